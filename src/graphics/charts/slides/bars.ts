@@ -34,7 +34,7 @@ export const appendBarChart: ChartKindRenderer = (paper, series, chart) => {
   appendBars(paper, series, chart, 'vertical')
   const centers = chartCategoryCenters(paper.plot, series, chart)
   appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(paper.context, paper.svg, series)
+  appendChartLegend(paper.context, paper.svg, series, chart.type)
 }
 
 export const appendHorizontalBarChart: ChartKindRenderer = (paper, series, chart) => {
@@ -42,7 +42,7 @@ export const appendHorizontalBarChart: ChartKindRenderer = (paper, series, chart
   appendHorizontalBarAxes(paper, series, chart, scale)
   const centers = horizontalCenters(paper.plot, series, chart)
   appendHorizontalCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(paper.context, paper.svg, series)
+  appendChartLegend(paper.context, paper.svg, series, chart.type)
 }
 
 type BarLabel = Parameters<typeof appendBarDataLabel>[2]

@@ -132,9 +132,13 @@ interface LegendSource {
   indices(): number[]
   color(index: number): string
   text(index: number): string
+  /** How the series looks in the plot; slices and bars are squares. */
+  look?(index: number): 'line' | 'dot' | undefined
 }
 
-const SHOWN = 4
+/** As many names as there is room for. */
+const roomFor = (position: string, { width, height }: Size): number =>
+  isAcross(position) ? Math.floor((width - 12) / 12) : Math.floor((height - 8) / 6)
 
 export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
   if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendDeclared') === 'false') return
@@ -145,14 +149,15 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const size = chartSize(svg)
   const hidden = new Set((factOf(svg, 'chartLegendHiddenEntries') ?? '').split(/\s+/).filter(Boolean).map(Number))
   const visible = source.indices().filter((index) => !hidden.has(index))
-  const shown = visible.slice(0, SHOWN)
+  const room = Math.max(4, roomFor(position, size))
+  const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length
   setFacts(svg, { chartLegendTotalVisibleEntries: visible.length, chartLegendDisplayedEntries: shown.length })
   if (cut) setFacts(svg, { chartLegendTruncatedEntries: cut })
   else removeFact(svg, 'chartLegendTruncatedEntries')
 
   const look = !box
-    ? { swatch: 2.4, rx: 1.2, dx: 3.4, dy: 2.35, font: 2.35, fill: '#373d3f' }
+    ? { swatch: 2.2, dx: 3.4, dy: 2.35, font: 2.35, fill: '#373d3f' }
     : source.family === 'series'
       ? { swatch: 3, dx: 4, dy: 3, font: 3.5, fill: '#57606a' }
       : { swatch: 4, dx: 6, dy: 3.5, font: 4, fill: '#57606a' }
@@ -172,14 +177,16 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     const { x, y } = placeOf(entry)
     const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
     const room = Math.max(4, Math.floor((next - x - look.dx - 1) / (fontSize * 0.52)))
+    const shape = source.look?.(index)
+    const height = shape === 'line' ? 0.6 : look.swatch
     appendSvg(context, svg, 'rect', {
       class: classOf('chart-legend'),
       'data-legend-entry-index': index,
       x,
-      y,
+      y: rounded(y + (look.swatch - height) / 2),
       width: look.swatch,
-      height: look.swatch,
-      rx: look.rx,
+      height,
+      rx: shape === 'dot' ? look.swatch / 2 : undefined,
       fill: source.color(index),
     })
     const label = appendSvg(context, svg, 'text', {
@@ -212,12 +219,21 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
 }
 
 /** One entry for each series. */
-export function appendChartLegend(context: ChartContext, svg: Element, series: readonly RenderSeries[]): void {
+export function appendChartLegend(
+  context: ChartContext,
+  svg: Element,
+  series: readonly RenderSeries[],
+  type = '',
+): void {
   renderChartLegend(context, svg, {
     family: 'series',
     indices: () => series.map((_, index) => index),
     color: (index) => chartSeriesFillColor(series[index]!, index),
     text: (index) => series[index]!.name || `Series ${index + 1}`,
+    look: (index) => {
+      const own = series[index]!.chartType ?? type
+      return /^(?:line(?!3D)|radar)/.test(own) ? 'line' : /^(?:scatter|bubble)/.test(own) ? 'dot' : undefined
+    },
   })
 }
 

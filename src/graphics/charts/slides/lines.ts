@@ -48,7 +48,7 @@ function finish(
   centers: readonly number[] = chartCategoryCenters(paper.plot, series, chart),
 ): void {
   appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
-  appendChartLegend(paper.context, paper.svg, series)
+  appendChartLegend(paper.context, paper.svg, series, chart.type)
 }
 
 export const appendLineChart: ChartKindRenderer = (paper, series, chart) => {

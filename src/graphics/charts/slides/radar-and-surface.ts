@@ -143,7 +143,7 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
       appendPointDataLabel(context, svg, { ...request, defaultPosition: 't' })
     }
   }
-  appendChartLegend(context, svg, series)
+  appendChartLegend(context, svg, series, chart.type)
 }
 
 /** A series with gaps isn't closed: it begins behind its first gap. */
@@ -247,7 +247,7 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
   }
   const centers = Array.from({ length: columns }, (_, column) => rounded(plot.x + (column + 0.5) * width))
   appendCategoryAxisLabels(paper, series, centers, undefined)
-  appendChartLegend(context, svg, series)
+  appendChartLegend(context, svg, series, chart.type)
 }
 
 function appendSurfaceWire(

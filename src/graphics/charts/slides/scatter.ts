@@ -78,7 +78,7 @@ export const appendScatterChart: ChartKindRenderer = ({ context, svg, plot, pref
       appendPointDataLabel(context, svg, { ...request, defaultPosition: 'r' })
     }
   }
-  appendChartLegend(context, svg, series)
+  appendChartLegend(context, svg, series, chart.type)
 }
 
 export const appendBubbleChart: ChartKindRenderer = ({ context, svg, plot, prefix }, series, chart) => {
@@ -131,5 +131,5 @@ export const appendBubbleChart: ChartKindRenderer = ({ context, svg, plot, prefi
       appendPointDataLabel(context, svg, { ...request, defaultPosition: 'r' })
     }
   }
-  appendChartLegend(context, svg, series)
+  appendChartLegend(context, svg, series, chart.type)
 }

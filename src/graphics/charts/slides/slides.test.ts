@@ -115,8 +115,8 @@ test.each([
 })
 
 test('long legends end with how many more there are', () => {
-  const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 6 }, () => series([1])) }
-  expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+2 more'])
+  const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 12 }, () => series([1])) }
+  expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+6 more'])
   expect(withClass(draw({ ...chart, legend: { visible: false } }), 'chart-legend')).toHaveLength(0)
 })
 

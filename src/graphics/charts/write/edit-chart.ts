@@ -150,7 +150,7 @@ export class ChartEdit {
         ...(data.color !== undefined && { color: data.color }),
         ...(data.sources && { sources: data.sources }),
       }
-      const fresh = fragment(seriesMarkup(record, index, kind))
+      const fresh = fragment(seriesMarkup(record, index, kind, index === series.length - 1))
       const known = old[index]?.element
       if (!known) {
         const last = plot.children.findLastIndex(({ name }) => name === 'c:ser')

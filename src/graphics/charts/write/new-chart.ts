@@ -108,6 +108,11 @@ export function cachedCells(source: CellRange | string, values: readonly Value[]
   )
 }
 
+/** Numbers that no cells hold. */
+const literalNumbers = (values: readonly (number | null)[]) =>
+  `<c:numLit><c:formatCode>General</c:formatCode><c:ptCount val="${values.length}"/>` +
+  `${values.map((value, index) => `<c:pt idx="${index}"><c:v>${value ?? 1}</c:v></c:pt>`).join('')}</c:numLit>`
+
 /** The columns of the sheet behind a chart: categories or places across first, then each series. */
 export function chartSheet(chart: Pick<RenderChart, 'series' | 'type'>): Value[][] {
   const [first] = chart.series
@@ -184,7 +189,7 @@ export function errorBarsMarkup(
   return `<c:errBars>${direction}${val('errBarType', type)}${val('errValType', valueType)}${val('noEndCap', false)}${amount}</c:errBars>`
 }
 
-export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartKind): string {
+export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartKind, isLast = false): string {
   const isPoints = kind.axes === 'values'
   const isBubble = kind.element === 'bubbleChart'
   const color = series.color ?? `accent${(index % 6) + 1}`
@@ -203,7 +208,16 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
   }
   const look = looks[kind.look] && `<c:spPr>${looks[kind.look]}</c:spPr>`
   const isPlainLine = kind.element === 'lineChart' && !series.marker
-  const marker = isPlainLine ? '<c:marker><c:symbol val="none"/></c:marker>' : ''
+  // Of prices only the closing ones have a mark of their own.
+  const isPrice = kind.element === 'stockChart'
+  const marker =
+    isPrice && isLast
+      ? `<c:marker><c:symbol val="dash"/><c:size val="8"/><c:spPr>${solidFill(color)}<a:ln w="19050">${solidFill(color)}</a:ln></c:spPr></c:marker>`
+      : isPlainLine || isPrice
+        ? '<c:marker><c:symbol val="none"/></c:marker>'
+        : kind.look === 'points' && !isBubble
+          ? `<c:marker><c:symbol val="circle"/><c:size val="6"/><c:spPr>${solidFill(color)}</c:spPr></c:marker>`
+          : ''
   const points = (series.dataPoints ?? []).flatMap((point) =>
     point.color
       ? `<c:dPt>${val('idx', point.index)}${val('bubble3D', false)}<c:spPr>${solidFill(point.color)}</c:spPr></c:dPt>`
@@ -221,7 +235,9 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
       : ''
   const [x, y] = isPoints ? ['xVal', 'yVal'] : ['cat', 'val']
   const sizes = series.bubbleSizes ?? values.map(() => 1)
-  const bubbles = isBubble ? cellsOf(sources?.bubbleSizes, column(at + 1, 2, sizes.length), sizes) : ''
+  const bubbles = !isBubble
+    ? ''
+    : cellsOf(sources?.bubbleSizes, column(at + 1, 2, sizes.length), sizes) || literalNumbers(sizes)
   const title = cellsOf(sources?.name, column(at, 1, 1), [name]) || `<c:v>${escapeXml10Text(name)}</c:v>`
   return (
     `<c:ser>${val('idx', index)}${val('order', index)}<c:tx>${title}</c:tx>${look}` +
@@ -302,10 +318,15 @@ export const view3DMarkup = (kind: ChartKind): string =>
     ? `<c:view3D>${val('rotX', kind.family === 'pie' ? 30 : 15)}${val('rotY', kind.family === 'pie' ? 0 : 20)}${val('rAngAx', kind.family !== 'pie')}</c:view3D>`
     : ''
 
-/** The whole part of a chart. A chart with a workbook of its own has relationship rId1 to it. */
-export function newChartMarkup(chart: NewChart): string {
+/**
+ * The whole part of a chart, with letters of that many points. A chart with a workbook of its own has relationship rId1
+ * to it.
+ */
+export function newChartMarkup(chart: NewChart, points = 10): string {
   const kind = madeKind(chart.type, chart)
-  const series = chart.series.map((one, index) => seriesMarkup(one, index, kind)).join('')
+  const series = chart.series
+    .map((one, index) => seriesMarkup(one, index, kind, index === chart.series.length - 1))
+    .join('')
   const { title, legend, dataLabels, plotFill, chartFill } = chart
   const hasOwnWorkbook = chart.series.every(({ sources }) => sources === undefined)
   const legendMarkup =
@@ -322,7 +343,7 @@ export function newChartMarkup(chart: NewChart): string {
     `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels) : ''))}` +
     `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +
     `<c:plotVisOnly val="1"/>${val('dispBlanksAs', chart.displayBlanksAs ?? 'gap')}</c:chart>${fill(chartFill)}` +
-    '<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1200"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>' +
+    `<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="${points * 100}"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>` +
     `${hasOwnWorkbook ? '<c:externalData r:id="rId1"><c:autoUpdate val="0"/></c:externalData>' : ''}</c:chartSpace>`
   )
 }

@@ -13,6 +13,7 @@ import { withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
 import { diagramColors } from '../read/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
+import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { newBase } from './insert'
 
@@ -28,7 +29,7 @@ function editChart(edit: DeckEdit, slideId: string, elementId: string, change: (
   }
   const source = element.chartXml ?? (element.chartPath && edit.loadPart?.(element.chartPath))
   const markup = attemptChart(() => {
-    const chart = new ChartEdit(source || newChartMarkup(element.chart!))
+    const chart = new ChartEdit(source || newChartMarkup(element.chart!, CHART_TEXT_SIZE))
     change(chart)
     return chart.markup
   })
@@ -91,7 +92,7 @@ export const objectActions: ActionTable = {
         ...(bubbleSizes && { bubbleSizes }),
       })),
     }
-    const chartXml = attemptChart(() => newChartMarkup(plan))
+    const chartXml = attemptChart(() => newChartMarkup(plan, CHART_TEXT_SIZE))
     edit.run({ type: 'addElement', slideId, element: withChartMarkup({ ...base, type: 'chart' }, chartXml, edit) })
   },
 

@@ -6,6 +6,9 @@ import { copyPart } from './copy-part'
 import { nextPath } from './media'
 import type { PartWriter } from './part-writer'
 
+/** In points; slides are read from afar. */
+export const CHART_TEXT_SIZE = 12
+
 const WORKBOOKS = 'ppt/embeddings'
 
 /** Writes what changed of a chart, and points its frame at the part. */
@@ -30,7 +33,7 @@ export function writeChart(
   } else {
     path = nextPath(editor, 'ppt/charts/chart', 'xml')
     editor.add({ path, contentType: CHART_CONTENT_TYPE, content: '' })
-    save(path, chartXml ?? newChartMarkup(wanted.chart ?? { series: [] }), '')
+    save(path, chartXml ?? newChartMarkup(wanted.chart ?? { series: [] }, CHART_TEXT_SIZE), '')
   }
   const kind = editor.text(path)!.includes('chartex')
     ? 'http://schemas.microsoft.com/office/2014/relationships/chartEx'
