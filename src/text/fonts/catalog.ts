@@ -236,19 +236,22 @@ export function eastAsianFontFamily(family: string, script: EastAsianScript): st
   return row && !row.fallbacks.some((name) => HOLDS_EAST_ASIAN.test(name)) ? EAST_ASIAN_STANDARDS[script] : family
 }
 
-/** Families that hold the characters of a script, by the script's tag, where it matters with the kind after a colon. */
+/**
+ * Families that hold the characters of a script, by the script's tag, where it matters with the kind after a colon. The
+ * simplified Chinese ones also have what texts of their neighbours seldom need.
+ */
 export const SCRIPT_FALLBACK_FAMILIES: Readonly<Record<string, readonly string[]>> = {
   'latin:sans': ['Noto Sans'],
   'latin:serif': ['Noto Serif'],
   'latin:mono': ['Liberation Mono', 'Noto Sans Mono'],
   'hans:sans': ['Noto Sans SC'],
   'hans:serif': ['Noto Serif SC'],
-  'hant:sans': ['Noto Sans TC'],
-  'hant:serif': ['Noto Serif TC'],
-  'jpan:sans': ['Noto Sans JP'],
-  'jpan:serif': ['Noto Serif JP'],
-  'kore:sans': ['Noto Sans KR'],
-  'kore:serif': ['Noto Serif KR'],
+  'hant:sans': ['Noto Sans TC', 'Noto Sans SC'],
+  'hant:serif': ['Noto Serif TC', 'Noto Serif SC'],
+  'jpan:sans': ['Noto Sans JP', 'Noto Sans SC'],
+  'jpan:serif': ['Noto Serif JP', 'Noto Serif SC'],
+  'kore:sans': ['Noto Sans KR', 'Noto Sans SC'],
+  'kore:serif': ['Noto Serif KR', 'Noto Serif SC'],
   arab: ['Noto Sans Arabic'],
   hebr: ['Noto Sans Hebrew'],
   math: ['STIX Two Math', 'Noto Sans Math'],
