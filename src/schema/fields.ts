@@ -109,9 +109,10 @@ export const anyOf = <const F extends readonly Field<unknown>[]>(
 ): Field<ValueOf<F[number]>> => ({ anyOf: fields, ...described(description) })
 
 /** `null` takes away what stands there. */
-export const nullable = <T>({ description = '', ...schema }: Field<T>): Field<T | null> => ({
+export const nullable = <T>({ description = '', 'x-aiOmit': isInternal, ...schema }: Field<T>): Field<T | null> => ({
   anyOf: [schema, { type: 'null' }],
   ...described(description),
+  ...(isInternal === true && { 'x-aiOmit': true }),
 })
 
 /** What a definition says that is passed beside the schema. */

@@ -72,6 +72,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   /** The family's table. It may replace commands that the service brings itself. */
   readonly commands: readonly AiCommand<Context>[]
   readonly fieldTexts?: AiFieldTexts
+  /** How `manifest.get` shows the input of commands unless it is told. */
+  readonly manifestFormat?: AiManifestRequest['format']
   readonly dialect?: AiSchemaDialect
   readonly limits: AiCommandServiceLimits
   readonly error?: AiErrorFactory
@@ -201,10 +203,12 @@ export class AiCommandService<Context = unknown> {
   }
 
   #addCommands(): void {
-    const { commands, fieldTexts, transfer, resourceOptions, hostCommands } = this.#options
+    const { commands, fieldTexts, manifestFormat, transfer, resourceOptions, hostCommands } = this.#options
     const unlessHost = (isOffered: unknown) => () => (isOffered ? undefined : this.#texts.unavailable)
     const shared: AiCommand<Context>[] = [
-      ...discoveryCommands<Context>((request) => this.getCommandManifest(request)),
+      ...discoveryCommands<Context>((request) =>
+        this.getCommandManifest({ ...(manifestFormat && { format: manifestFormat }), ...request }),
+      ),
       { ...aiSaveCommandDescriptor('document'), unavailable: unlessHost(resourceOptions?.persist) },
       ...transferCommands<Context>(transfer?.insertFields, unlessHost(transfer)),
       ...(resourceOptions?.resourceHost ? resourceCommands<Context>() : []),

@@ -224,4 +224,21 @@ export const FIELD_TEXTS: Readonly<Record<string, string>> = {
   scale: 'Pixels of the picture for each pixel of the slide.',
   clip: 'Part of the slide in pixels.',
   delivery: 'How the file is handed over.',
+  defaultRunStyle: 'Format of runs that say nothing of their own.',
+
+  // Where a name means something else in its place.
+  'addChart.series.values': 'Numbers, one for each category; null leaves a gap.',
+  'replaceChartData.series.values': 'Numbers, one for each category; null leaves a gap.',
+  'addSmartArt.items.id': 'Id by which other items name this one.',
+  'addSmartArt.items.parentId': 'Item below which this one stands.',
+  'addTable.cells.fillGradient': 'Gradient instead of a colour.',
+  'pasteTableCells.cells.fillGradient': 'Gradient instead of a colour.',
+  'addTable.cells.fillGradient.path': 'Form of a gradient that runs out from the middle.',
+  'pasteTableCells.cells.fillGradient.path': 'Form of a gradient that runs out from the middle.',
+  'updatePresentationView.view.gridSpacing.x': 'Pixels between lines from left to right.',
+  'updatePresentationView.view.gridSpacing.y': 'Pixels between lines from top to bottom.',
+  'updateSlideAnimation.patch.fill': 'What stays when it is over: "hold" keeps the end, "remove" the beginning.',
+  'updateSlideAnimation.patch.transition': 'Whether the object comes in or goes out.',
+  'updateSlideShow.customShows.id': 'Id of the custom show.',
+  'layout.measureText.text': 'Text in one format; paragraphs are for more.',
 }

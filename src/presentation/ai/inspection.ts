@@ -5,9 +5,10 @@ import {
   type PptxDocument,
   type PptxElement,
   type PptxSlide,
+  type PptxTextElement,
 } from '../model'
 import { parseCssColor, type ParsedColor } from '../render/colors'
-import type { TextMeasurer } from '../session/measuring'
+import type { TextMeasurement, TextMeasurer } from '../session/measuring'
 import { backgroundOf, paragraphsOf } from './summaries'
 
 export const FINDING_KINDS = [
@@ -221,6 +222,34 @@ function inspectOverlaps(
   }
 }
 
+/** Which way a text spills over its box, and what would mend it. */
+function overflowOf(slideId: string, element: PptxTextElement, found: TextMeasurement) {
+  const { id: elementId, height, width, autoFit } = element
+  const { overflowsY, suggestedHeight, suggestedFontScale: fontScale, requiredWidth, availableWidth } = found
+  const resized = (size: object): EditorAction => ({
+    type: 'updateElementGeometry',
+    slideId,
+    elements: [{ elementId, ...size }],
+  })
+  // Texts that were made smaller to fit do so at that size.
+  const shown = autoFit?.type === 'normal' ? (autoFit.fontScale ?? 100) : 100
+  if (overflowsY && shown > fontScale + 5) {
+    const smaller = { type: 'updateTextBoxFormat', slideId, elementIds: [elementId] } as const
+    return {
+      needs: suggestedHeight,
+      has: height,
+      suggestion:
+        fontScale < 100
+          ? { ...smaller, autoFit: { type: 'normal', fontScale } as const }
+          : resized({ height: suggestedHeight }),
+    }
+  }
+  // Fonts differ a little in width from place to place.
+  if (requiredWidth <= availableWidth * 1.05 + 2) return undefined
+  const wider = width + requiredWidth - availableWidth
+  return { needs: requiredWidth, has: availableWidth, suggestion: resized({ width: round(wider) }) }
+}
+
 function inspectTexts(
   deck: PptxDocument,
   slide: PptxSlide,
@@ -236,14 +265,13 @@ function inspectTexts(
     const { id } = element
     const one = { slideId, elementIds: [id] }
     const found = element.type === 'text' ? measure?.(deck, slide, element) : undefined
-    if (found?.overflowsY) {
-      const { suggestedHeight, suggestedFontScale: fontScale } = found
-      const message = `Text in ${id} needs ${Math.round(suggestedHeight)}px but the frame provides ${Math.round(element.height)}px.`
-      const suggestion: EditorAction =
-        fontScale < 100
-          ? { type: 'updateTextBoxFormat', ...one, autoFit: { type: 'normal', fontScale } }
-          : { type: 'updateElementGeometry', slideId, elements: [{ elementId: id, height: suggestedHeight }] }
-      const metrics = { requiredHeight: suggestedHeight, availableHeight: element.height, suggestedHeight }
+    const overflow = found && overflowOf(slideId, element as PptxTextElement, found)
+    if (overflow) {
+      const { suggestedHeight, requiredWidth, availableWidth } = found
+      const { needs, has, suggestion } = overflow
+      const message = `Text in ${id} needs ${Math.round(needs)}px but the frame provides ${Math.round(has)}px.`
+      const heights = { requiredHeight: suggestedHeight, availableHeight: element.height, suggestedHeight }
+      const metrics = { ...heights, requiredWidth, availableWidth }
       report('textOverflow', 'error', [element], message, metrics, suggestion)
     }
     const fontSize = Math.min(...runs.flatMap((run) => run.fontSize ?? []))

@@ -10,20 +10,22 @@ import {
   editorFindOffset,
   editorFindSnippet,
 } from '@/core/ai'
-import type { PptxDocument, PptxSlide } from '../model'
+import type { PptxDocument, PptxSlide, PptxTextElement } from '../model'
 import type { SlideCapture, SlideCaptureOptions } from '../render/capture'
 import type { TextMeasurer } from '../session/measuring'
 import { findText, type SearchOptions } from '../session/text-search'
 import { FINDING_KINDS, inspectDeckLayout, type InspectionOptions, inspectSlideLayout } from './inspection'
 import type { PresentationAiContext } from './service'
-import { paragraphsOf, slideGeometry, slideSummary } from './summaries'
+import { defined, paragraphsOf, slideGeometry, slideSummary } from './summaries'
 
 type Call = AiReadCall<PresentationAiContext>
 
 /** What the commands read from. */
 export interface DeckReader {
   readonly getDeck: () => PptxDocument
+  readonly getManifestHash: () => string
   readonly measure: TextMeasurer | undefined
+  readonly getHistory: (() => { readonly canUndo: boolean; readonly canRedo: boolean }) | undefined
   /** Brings elements into view and selects them. */
   readonly select: ((selection: { slideId: string; elementIds: readonly string[] }) => unknown) | undefined
   readonly capture: ((slideId: string, options: SlideCaptureOptions) => Promise<SlideCapture>) | undefined
@@ -37,6 +39,8 @@ const whole = (minimum: number, maximum?: number): AiSchemaRecord => ({
   ...(maximum !== undefined && { maximum }),
 })
 const flag: AiSchemaRecord = { type: 'boolean' }
+const anyNumber: AiSchemaRecord = { type: 'number' }
+const above0: AiSchemaRecord = { type: 'number', exclusiveMinimum: 0 }
 const atLeast = (minimum: number): AiSchemaRecord => ({ type: 'number', minimum })
 const closed = (properties: Readonly<Record<string, AiSchemaRecord>>, required: readonly string[] = []) => ({
   type: 'object' as const,
@@ -59,9 +63,24 @@ const inspection = closed({
 const refuse = (message: string, { commandIndex }: Call, field: string) =>
   aiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
 
+const INCLUDED = ['activeSlide', 'selection', 'selectedElements', 'history', 'theme'] as const
+
+/** Where other views of the file find a slide and elements on it. */
+export function locationOf(slide: PptxSlide, elementIds: readonly string[], text?: string) {
+  const ids = elementIds.map((id) => slide.elements.find((one) => one.id === id)?.sourceElementId ?? id)
+  const slideId = slide.sourceId ?? slide.id
+  const locator = { slideId, ...(ids.length === 1 && { shapeId: ids[0]! }) }
+  const isMany = ids.length > 1
+  return {
+    locator,
+    ...(text !== undefined && { highlights: [{ locator, type: 'text' as const, text }] }),
+    ...(isMany && { highlights: [{ locator, type: 'element' as const, ids }] }),
+  }
+}
+
 /** The commands by which connected applications read a presentation. */
 export function presentationReadCommands(reader: DeckReader): AiCommand<PresentationAiContext>[] {
-  const { getDeck, measure, select, capture } = reader
+  const { getDeck, getHistory, measure, select, capture } = reader
   const read = aiReadCommand<PresentationAiContext>
 
   const indexOf = (command: AiCommandInput, call: Call, field = 'reference'): number => {
@@ -84,7 +103,30 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
     throw refuse(`PPTX elements are not on slide ${slide.id}: ${missing.join(', ')}`, call, 'elementIds')
   }
 
+  const activeSlide = ({ activeSlideIndex }: PresentationAiContext) =>
+    activeSlideIndex === null ? undefined : getDeck().slides[activeSlideIndex]
+  const selectedElements = ({ selection }: PresentationAiContext) => {
+    const slide = getDeck().slides.find(({ id }) => id === selection?.slideId)
+    return slide?.elements.filter(({ id }) => selection?.elementIds.includes(id)) ?? []
+  }
+
   return [
+    read('context.get', {
+      title: 'Get context',
+      description: 'Read what kind of document this is, its revision and what is selected. Start here.',
+      optional: { include: { type: 'array', maxItems: 5, uniqueItems: true, items: { enum: INCLUDED } } },
+      run({ include = [] }, { context }) {
+        const records = {
+          activeSlide: () => activeSlide(context) ?? null,
+          selection: () => context.selection ?? null,
+          selectedElements: () => selectedElements(context),
+          history: () => getHistory?.() ?? { canUndo: false, canRedo: false },
+          theme: () => getDeck().theme ?? null,
+        }
+        const included = (include as readonly (keyof typeof records)[]).map((one) => [one, records[one]()])
+        return { ...context, manifestHash: reader.getManifestHash(), ...Object.fromEntries(included) }
+      },
+    }),
     read('document.get', {
       title: 'Get outline',
       description: 'List all slides with their titles, sections and notes: the quickest way to read a deck.',
@@ -131,6 +173,11 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
       required: { reference },
       run: (command, call) => slideGeometry(getDeck(), indexOf(command, call)),
     }),
+    read('slide.active.get', {
+      title: 'Get slide on screen',
+      description: 'Everything about the slide that people see.',
+      run: (_, { context }) => activeSlide(context) ?? null,
+    }),
     read('element.get', {
       title: 'Get element',
       description: 'Everything about one element: text with its formats, cells, series, effects.',
@@ -141,6 +188,21 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
       title: 'Get selection',
       description: 'Which slide people see, and which elements are selected.',
       run: (_, { context }) => ({ activeSlideIndex: context.activeSlideIndex, selection: context.selection ?? null }),
+    }),
+    read('selection.elements.get', {
+      title: 'Get selected elements',
+      description: 'Everything about the selected elements.',
+      run: (_, { context }) => ({ elements: selectedElements(context) }),
+    }),
+    read('history.get', {
+      title: 'Get history',
+      description: 'Whether steps can be undone or done again.',
+      run: () => getHistory?.() ?? { canUndo: false, canRedo: false },
+    }),
+    read('snapshot.get', {
+      title: 'Get everything',
+      description: 'The whole presentation with all records. It is large: document.get is the way to begin.',
+      run: () => getDeck(),
     }),
     read('theme.get', {
       title: 'Get theme',
@@ -160,6 +222,16 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         })),
       }),
     }),
+    read('layout.get', {
+      title: 'Get layout',
+      description: 'Everything about one layout.',
+      required: { layoutId: name },
+      run({ layoutId }, call) {
+        const layout = getDeck().layouts?.find(({ id }) => id === layoutId)
+        if (!layout) throw refuse(`PPTX layout not found: ${String(layoutId)}`, call, 'layoutId')
+        return layout
+      },
+    }),
     read('comments.get', {
       title: 'Get comments',
       description: 'Comments of a slide, or of all slides.',
@@ -169,6 +241,18 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         return {
           comments: slides.flatMap(({ id: slideId, comments = [] }) => comments.map((one) => ({ slideId, ...one }))),
         }
+      },
+    }),
+    read('comment.get', {
+      title: 'Get comment',
+      description: 'One comment of a slide.',
+      required: { slideId: name, commentId: name },
+      run(command, call) {
+        const slide = slideOf(command, call, 'slideId')
+        const comment = slide.comments?.find(({ id }) => id === command.commentId)
+        if (!comment)
+          throw refuse(`PPTX comment not found: ${slide.id}/${String(command.commentId)}`, call, 'commentId')
+        return { slideId: slide.id, ...comment }
       },
     }),
     read('findText', {
@@ -215,6 +299,36 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         return measure?.(getDeck(), slide, element) ?? null
       },
     }),
+    read('layout.measureText', {
+      group: 'layout',
+      title: 'Measure new text',
+      description: 'How much room a text would take in a box, before it stands on a slide.',
+      required: { width: above0 },
+      optional: {
+        height: above0,
+        text: { type: 'string' },
+        paragraphs: { type: 'array', minItems: 1, items: { $ref: '#/$defs/TextParagraph' } },
+        fontFamily: name,
+        fontSize: above0,
+        bold: flag,
+        italic: flag,
+        padding: closed({ left: anyNumber, top: anyNumber, right: anyNumber, bottom: anyNumber }),
+        columns: whole(1),
+        columnGap: atLeast(0),
+        autoFit: { $ref: '#/$defs/TextAutoFit' },
+        defaultRunStyle: { $ref: '#/$defs/TextRunStyle' },
+        wrap: { type: 'string' },
+      },
+      unavailable: () => (measure ? undefined : 'This Host cannot measure text.'),
+      run(command, call) {
+        const { width, height = 1e6, text, paragraphs, fontFamily, fontSize, bold, italic, ...body } = command
+        const run = { text, fontFamily, fontSize, bold, italic }
+        const given = paragraphs ?? (text === undefined ? undefined : [{ runs: [defined(run)] }])
+        if (!given) throw refuse('PPTX editor measureText requires either text or paragraphs', call, 'text')
+        const element = { ...body, type: 'text', id: 'measured', x: 0, y: 0, width, height, paragraphs: given }
+        return measure!(getDeck(), { id: 'measured', elements: [] }, element as unknown as PptxTextElement) ?? null
+      },
+    }),
     read('view.reveal', {
       group: 'view',
       title: 'Show on screen',
@@ -229,7 +343,8 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         checkElements(slide, elementIds, call)
         const selected = command.select === false ? [] : elementIds
         await select!({ slideId: slide.id, elementIds: selected })
-        return { revealed: true, selected: selected.length > 0, target: { slideId: slide.id, elementIds } }
+        const target = { slideId: slide.id, elementIds }
+        return { revealed: true, selected: selected.length > 0, target, location: locationOf(slide, elementIds) }
       },
     }),
     read('slide.render', {
@@ -281,9 +396,17 @@ function find(deck: PptxDocument, command: AiCommandInput) {
   )
   const from = editorFindOffset(command.from)
   const next = from + editorFindLimit(command.limit)
-  const matches = hits.slice(from, next).map(({ text, ...place }) => ({
+  const matches = hits.slice(from, next).map(({ text, start, end, ...place }) => ({
     ...place,
-    ...editorFindSnippet(text, place.start, place.end),
+    startOffset: start,
+    endOffset: end,
+    matchText: text.slice(start, end),
+    location: locationOf(
+      deck.slides.find(({ id }) => id === place.slideId)!,
+      [place.elementId],
+      text.slice(start, end),
+    ),
+    ...editorFindSnippet(text, start, end),
     ...(paragraphText === true && { paragraphText: text }),
   }))
   return { total: hits.length, matches, ...(next < hits.length && { truncated: true, nextFrom: next }) }

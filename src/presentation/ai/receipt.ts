@@ -27,8 +27,16 @@ export function presentationScopeDigests(deck: PptxDocument): ReadonlyMap<string
   return digests
 }
 
-/** What a change created, touched and removed. Slides that are the same records are compared no further. */
-export function receiptOf(before: PptxDocument, after: PptxDocument, revision: number): AiWriteReceipt {
+/**
+ * What commands created, touched and removed. Slides that are the same records are compared no further. Only a command
+ * that came alone can be told what it did.
+ */
+export function receiptOf(
+  before: PptxDocument,
+  after: PptxDocument,
+  revision: number,
+  commands: readonly { readonly type: string }[],
+): AiWriteReceipt {
   const changed = (one: PptxDocument, other: PptxDocument): PptxDocument => ({
     ...one,
     slides: one.slides.map((slide, index) =>
@@ -42,12 +50,15 @@ export function receiptOf(before: PptxDocument, after: PptxDocument, revision: n
   const createdIds = [...next.keys()].filter((id) => !old.has(id))
   const deletedIds = [...old.keys()].filter((id) => !next.has(id))
   const affectedIds = [...next].filter(([id, digest]) => old.has(id) && old.get(id) !== digest).map(([id]) => id)
-  const isNothing = createdIds.length + deletedIds.length + affectedIds.length === 0
+  const count = createdIds.length + deletedIds.length + affectedIds.length
+  const isNothing = count === 0
+  const [{ type } = { type: '' }] = commands
   return {
     revision,
     noop: isNothing,
     ...(createdIds.length > 0 && { createdIds }),
     ...(affectedIds.length > 0 && { affectedIds }),
     ...(deletedIds.length > 0 && { deletedIds }),
+    ...(commands.length === 1 && !isNothing && { effects: [{ commandIndex: 0, type, count }] }),
   }
 }

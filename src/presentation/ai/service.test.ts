@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { AiManifest } from '@/core/ai'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
-import { applyEditorActions, PptxKernelSession } from '../session'
+import { aiSourcesOf, applyEditorActions, PptxKernelSession } from '../session'
+import { measureText } from '../session/text-layout'
 import { inspectSlideLayout } from './inspection'
 import { createPresentationAi } from './service'
 
@@ -28,8 +29,14 @@ function open({ isReadOnly = false, resolveResource }: { isReadOnly?: boolean; r
       getDocument: () => session.peekDocument(),
       getRevision: () => session.getRevision(),
       apply: (actions, options) => applyEditorActions(session, actions, options),
+      ...aiSourcesOf(session),
     },
-    { isReadOnly: () => isReadOnly, ...(resolveResource && { resourceOptions: { resolveResource } }) },
+    {
+      isReadOnly: () => isReadOnly,
+      getSelection: () => ({ slideId: session.peekDocument().slides[0]!.id, elementIds: ['a'] }),
+      measure: (_deck, _slide, element) => measureText(element),
+      ...(resolveResource && { resourceOptions: { resolveResource } }),
+    },
   )
   const read = async <T>(type: string, fields: object = {}) =>
     ((await ai.executeCommands({ type, ...fields })) as { values: [T] }).values[0]
@@ -76,6 +83,47 @@ test('an assistant adds to a slide in one step, reads it back and mends what the
   session.undo()
   session.undo()
   expect(session.peekDocument().slides[0]!.elements.some(({ id }) => id === 'a')).toBe(false)
+})
+
+test('assistants read records, places and the files inside', async () => {
+  const { read, write, slideId } = open({ resolveResource: () => ({ blob: new Blob(['GIF8']), fileName: 'a.gif' }) })
+  await write({ type: 'addTextBox', slideId, id: 'a', text: 'One fine day', x: 1, y: 2 })
+  await write({ type: 'picture.insertFromPath', slideId, id: 'b', path: 'opaque' })
+  expect(await read('context.get', { include: ['selectedElements', 'history'] })).toMatchObject({
+    manifestHash: expect.stringMatching(/^m2-/),
+    selectedElements: [{ id: 'a' }],
+    history: { canUndo: true, canRedo: false },
+  })
+  expect(await read('findText', { query: 'fine' })).toMatchObject({
+    matches: [{ startOffset: 4, endOffset: 8, matchText: 'fine', location: { highlights: [{ text: 'fine' }] } }],
+  })
+  const { files } = await read<{ files: { path: string }[] }>('package.files.list')
+  const path = files.find((file) => file.path.startsWith('ppt/slides/slide'))!.path
+  expect(await read('package.file.read', { path })).toMatchObject({ content: expect.stringContaining('One fine day') })
+  expect(await read('picture.export', { slideId, elementId: 'b' })).toMatchObject({
+    resource: { bytes: 4, extension: 'gif' },
+  })
+  await expect(read('package.file.read', { path: 'ppt/nothing.xml' })).rejects.toMatchObject({
+    code: 'InvalidArgument',
+  })
+})
+
+test('texts are measured without a page, and spills are told with the write that made them', async () => {
+  const { ai, read, session, slideId } = open()
+  const long = 'word '.repeat(60).trim()
+  expect(await read('layout.measureText', { text: long, width: 200, height: 40 })).toMatchObject({ overflowsY: true })
+  expect(await read('layout.measureText', { text: 'word', width: 200, height: 40 })).toMatchObject({
+    overflowsY: false,
+    suggestedFontScale: 100,
+  })
+  const receipt = await ai.executeCommands(
+    { type: 'addTextBox', slideId, id: 'a', text: long, x: 100, y: 100, width: 200, height: 40 },
+    { baseRevision: session.getRevision(), diagnostics: { includeKinds: ['textOverflow'] } },
+  )
+  expect(receipt).toMatchObject({
+    effects: [{ commandIndex: 0, type: 'addTextBox' }],
+    diagnostics: [{ slideId, issues: [{ kind: 'textOverflow', elementIds: ['a'] }] }],
+  })
 })
 
 test('the inspection suggests nothing that would be refused', async () => {

@@ -20,7 +20,9 @@ import {
 } from '../model'
 import { ACTION_TEXTS, type OfferedAction } from './action-texts'
 import { FIELD_TEXTS } from './field-texts'
+import { type FileReader, presentationFileCommands } from './file-commands'
 import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
+import { inspectSlideLayout, type InspectionOptions } from './inspection'
 import { type DeckReader, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
 
@@ -48,9 +50,12 @@ export interface AiDeck {
   readonly getRevision: () => number
   /** Applies all actions as one step. It fails with the reason when one can't be done. */
   readonly apply: (actions: readonly EditorAction[], options: { readonly actorId?: string }) => unknown
+  readonly getHistory?: DeckReader['getHistory']
+  readonly getBytes?: FileReader['getBytes']
+  readonly readPart?: FileReader['readPart']
 }
 
-export interface PresentationAiOptions extends Partial<Omit<DeckReader, 'getDeck'>> {
+export interface PresentationAiOptions extends Partial<Pick<DeckReader, 'measure' | 'select' | 'capture'>> {
   readonly isReadOnly: () => boolean
   readonly getDocumentName?: () => string | undefined
   readonly getSelection?: () => PptxDeckSelection | undefined
@@ -134,7 +139,9 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
     }
   }
   const resolver = resolverOf(resourceOptions)
-  return new AiCommandService<PresentationAiContext>({
+  const { getDocument: getDeck, getRevision, getHistory, getBytes, readPart } = deck
+  const getManifestHash = () => ai.getCommandManifest().manifestHash
+  const ai: PresentationAi = new AiCommandService<PresentationAiContext>({
     version: 4,
     label: 'PPTX editor',
     editorKind: 'pptx',
@@ -143,8 +150,10 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       Object.entries(ACTION_SCHEMA_DEFINITIONS).map(([name, schema]) => [name, visibleSchema(schema)]),
     ),
     fieldTexts: { family: 'PPTX', texts: FIELD_TEXTS },
+    manifestFormat: 'signature',
     commands: [
-      ...presentationReadCommands({ getDeck: deck.getDocument, measure, select, capture }),
+      ...presentationReadCommands({ getDeck, getManifestHash, getHistory, measure, select, capture }),
+      ...presentationFileCommands(getDeck, getRevision, { getBytes, readPart }),
       ...writeCommands(),
       ...pictureCommands(resolver),
     ],
@@ -157,7 +166,7 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       const [first] = commands
       const isPicture = resolver && first?.type.startsWith('picture.')
       const actions = isPicture ? [await resolvePicture(first!, deck.getDocument(), resolver, getContext())] : commands
-      return write(deck, actions as readonly AiCommandInput[], execute)
+      return write(deck, actions as readonly AiCommandInput[], execute, measure)
     },
     ...(resourceOptions && { resourceOptions }),
     ...(transfer && {
@@ -175,9 +184,30 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       },
     }),
   })
+  return ai
 }
 
-function write(deck: AiDeck, commands: readonly AiCommandInput[], options: AiExecuteOptions): AiWriteReceipt {
+/** Findings on the slides that a write named or made, for callers who ask for them. */
+function diagnosticsOf(
+  deck: PptxDocument,
+  commands: readonly AiCommandInput[],
+  { createdIds = [] }: AiWriteReceipt,
+  wanted: unknown,
+  measure: DeckReader['measure'],
+) {
+  const { includeKinds } = wanted as InspectionOptions
+  const touched = new Set([...commands.map(({ slideId }) => slideId), ...createdIds])
+  return deck.slides.flatMap(({ id }, index) =>
+    touched.has(id) ? [inspectSlideLayout(deck, index, includeKinds ? { includeKinds } : {}, measure)] : [],
+  )
+}
+
+function write(
+  deck: AiDeck,
+  commands: readonly AiCommandInput[],
+  options: AiExecuteOptions,
+  measure: DeckReader['measure'],
+): AiWriteReceipt {
   for (const [index, command] of commands.entries()) checkPictures(command, index)
   const before = deck.getDocument()
   const { actorId } = options.executionIdentity ?? {}
@@ -186,7 +216,11 @@ function write(deck: AiDeck, commands: readonly AiCommandInput[], options: AiExe
   } catch (error) {
     throw refusalOf(error)
   }
-  return receiptOf(before, deck.getDocument(), deck.getRevision())
+  const after = deck.getDocument()
+  const receipt = receiptOf(before, after, deck.getRevision(), commands)
+  const { diagnostics } = options
+  if (!diagnostics) return receipt
+  return { ...receipt, diagnostics: diagnosticsOf(after, commands, receipt, diagnostics, measure) }
 }
 
 /** The first words that a refusal contains tell what kind it is. */

@@ -16,7 +16,8 @@ export function paragraphsOf(element: PptxElement): readonly PptxParagraph[] {
   return element.rows.flatMap(({ cells }) => cells.flatMap(({ merged, text }) => (merged ? [] : text)))
 }
 
-const defined = <T extends object>(record: T): T =>
+/** The record without members that are undefined. */
+export const defined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
 
 function textSummary(element: PptxElement): string | undefined {

@@ -2,7 +2,7 @@ import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
-import { applyEditorActions } from '../session'
+import { aiSourcesOf, applyEditorActions } from '../session'
 import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
 import type { DeckBinding } from './deck-binding'
@@ -48,6 +48,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
             finishTyping()
             applyEditorActions(session, actions, { ...facts, origin: 'ai' })
           },
+          ...aiSourcesOf(session),
         },
         {
           isReadOnly: () => !deck.isEditable.value,

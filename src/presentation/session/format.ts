@@ -9,9 +9,11 @@ import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { decodeBase64, encodeBase64, officePackageBytesMimeType } from '@/ooxml'
 import { createPresentationAi } from '../ai'
+import type { PptxPictureSource } from '../model'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
 import { applyEditorActions, type PptxKernelSession } from './session'
+import { measureText } from './text-layout'
 
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument.presentationml'
 const MACROS = 'application/vnd.ms-powerpoint'
@@ -58,6 +60,13 @@ function storedPresentation(state: unknown): Uint8Array<ArrayBuffer> | undefined
   return decodeBase64(presentation)
 }
 
+/** What connected applications read besides the records. */
+export const aiSourcesOf = (session: PptxKernelSession) => ({
+  getHistory: () => ({ canUndo: session.canUndo, canRedo: session.canRedo }),
+  getBytes: () => session.saveBytes().bytes,
+  readPart: (source: PptxPictureSource) => session.readPart(source),
+})
+
 /** An open presentation without a screen. It owns the session. */
 export function createPptxArtifact(
   session: PptxKernelSession,
@@ -74,6 +83,7 @@ export function createPptxArtifact(
   resourceOptions?: AiResourceOptions,
 ): OpenArtifact & { serializeState(): PptxSessionState } {
   const readonly = access === 'read'
+  session.setTextMeasurer((_deck, _slide, element) => measureText(element))
   const getState = () => {
     const revision = session.getRevision()
     return { revision, dirty: revision > 0 || (sessionState ?? undefined) !== undefined, readonly }
@@ -83,9 +93,11 @@ export function createPptxArtifact(
       getDocument: () => session.peekDocument(),
       getRevision: () => session.getRevision(),
       apply: (actions, options) => applyEditorActions(session, actions, { ...options, origin: 'ai' }),
+      ...aiSourcesOf(session),
     },
     {
       isReadOnly: () => readonly,
+      measure: (_deck, _slide, element) => measureText(element),
       getDocumentName: () => (typeof fileName === 'string' ? fileName : undefined),
       ...(resourceOptions && { resourceOptions }),
     },

@@ -1,4 +1,11 @@
-export { createPptxArtifact, createPptxArtifactPlugin, pptxBlob, PPTX_FORMAT, PPTX_MIME_TYPE } from './format'
+export {
+  aiSourcesOf,
+  createPptxArtifact,
+  createPptxArtifactPlugin,
+  pptxBlob,
+  PPTX_FORMAT,
+  PPTX_MIME_TYPE,
+} from './format'
 export { type GiantDeck, LARGEST_HELD, openGiantDeck } from './giant/giant-deck'
 export { type KernelChoice, loadPptxKernel } from './kernel'
 export type { TextMeasurement, TextMeasurer } from './measuring'

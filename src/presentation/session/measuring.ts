@@ -15,6 +15,9 @@ export interface TextMeasurement {
   readonly overflowsY: boolean
   /** Percent by which the text fits. */
   readonly suggestedFontScale: number
+  /** What the longest line takes, and what the box has for it, in pixels. */
+  readonly requiredWidth: number
+  readonly availableWidth: number
 }
 
 /** Measures texts where they are drawn; the kernel can't. */

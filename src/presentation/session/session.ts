@@ -8,6 +8,7 @@ import type {
   PptxChanges,
   PptxDocument,
   PptxHistoryState,
+  PptxPictureSource,
   PptxPlan,
   PptxResource,
   PptxTransaction,
@@ -241,6 +242,13 @@ export class PptxKernelSession {
   /** A part of the package, such as a picture; nothing when it is missing. */
   readResource(request: { readonly path: string } | { readonly sourcePath: string; readonly relId: string }) {
     return this.request<PptxResource | null>({ op: 'readResource', ...request })
+  }
+
+  /** The bytes of a picture or another medium as it is in the file. */
+  readPart({ relId, sourcePath, mediaPath }: PptxPictureSource): Uint8Array | undefined {
+    const request = mediaPath ? { path: mediaPath } : relId && sourcePath ? { sourcePath, relId } : undefined
+    const { bytes, base64 } = (request && this.readResource(request)) ?? {}
+    return bytes ? Uint8Array.from(bytes) : base64 === undefined ? undefined : decodeBase64(base64)
   }
 
   /** Keeps the bytes of a medium that slides only name, as long as the deck is open. */

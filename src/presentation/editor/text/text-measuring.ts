@@ -27,8 +27,15 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
       if (!body || !flow) return undefined
       // What the outline leaves free around the text belongs to the box.
       const around = element.height - body.clientHeight
-      const { paddingTop, paddingBottom } = getComputedStyle(body)
-      return { text: flow.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom), around }
+      const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(body)
+      const written = document.createRange()
+      written.selectNodeContents(flow)
+      return {
+        text: flow.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom),
+        around,
+        requiredWidth: written.getBoundingClientRect().width,
+        availableWidth: body.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight),
+      }
     }
     try {
       const full = heightAt(100)
@@ -40,7 +47,9 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
         suggestedFontScale = scale
         if (heightAt(scale)!.text <= room + 1) break
       }
-      return { suggestedHeight: Math.round((full.text + full.around) * 100) / 100, overflowsY, suggestedFontScale }
+      const { requiredWidth, availableWidth } = full
+      const suggestedHeight = Math.round((full.text + full.around) * 100) / 100
+      return { suggestedHeight, overflowsY, suggestedFontScale, requiredWidth, availableWidth }
     } finally {
       place.remove()
     }
