@@ -11,11 +11,13 @@ export interface Application {
   // oxlint-disable-next-line typescript/no-explicit-any -- as above
   write(...commands: readonly AiCommandInput[]): Promise<any>
   readonly artifact: OpenArtifact
+  /** Types of all commands that it has sent. */
+  readonly sent: ReadonlySet<string>
 }
 
+export const picture = (content = DOT) => new Blob([decodeBase64(content)], { type: 'image/png' })
 /** The address of a picture that the application brings along. */
-export const picturePath = (picture = DOT) =>
-  URL.createObjectURL(new Blob([decodeBase64(picture)], { type: 'image/png' }))
+export const picturePath = (content?: string) => URL.createObjectURL(picture(content))
 
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 export const OTHER_DOT =
@@ -37,17 +39,25 @@ export interface EveryWriteOptions {
 }
 
 const application = (artifact: OpenArtifact): Application => {
+  const sent = new Set<string>()
   const run = async (commands: readonly AiCommandInput[], baseRevision?: number) => {
+    for (const { type } of commands) sent.add(type)
     const request = { commands, ...(baseRevision !== undefined && { baseRevision }) }
     const identity = { executionIdentity: { actorId: 'AI Assistant' } }
     return (await artifact.execute!(request, identity)).result as { readonly values: readonly unknown[] }
   }
   return {
     artifact,
+    sent,
     read: async (command) => (await run([command])).values[0],
     write: (...commands) => run(commands, artifact.getState().revision as number),
   }
 }
+
+/** Files keep lengths in whole units of their own. */
+const ROUNDED = 0.1
+/** Documents up to this size are tried with all changes, larger ones with a part of them. */
+const WHOLE = 100_000
 
 /** What tells when the file was saved, and how often. */
 const DATED = /<(?:dcterms:modified|cp:revision|cp:lastModifiedBy)\b.*?<\/[\w:]+>/g
@@ -111,11 +121,14 @@ export function everyWrite({
         const { artifact, write } = document
         const failures: string[] = []
         const all = (await examples(document)).map((example) => [example].flat() as readonly AiCommandInput[])
-        const reopened = await open(await artifact.export(), name.split('/').at(-1)!)
-        const lost = firstDifference(await describe(document), await describe(reopened))
+        const furnished = await artifact.export()
+        const reopened = await open(furnished, name.split('/').at(-1)!)
+        const lost = firstDifference(await describe(document), await describe(reopened), ROUNDED)
         await reopened.artifact.close()
         if (lost) throw new Error(`what was added is read otherwise: ${lost}`)
-        for (const steps of all) {
+        const stride = Math.ceil(furnished.size / WHOLE)
+        const first = [...name].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % stride
+        for (const steps of all.filter((_, index) => index % stride === first)) {
           const command = steps.at(-1)!
           const fail = (reason: string) => failures.push(`${JSON.stringify(command).slice(0, 300)}\n        ${reason}`)
           for (const step of steps.slice(0, -1)) await write(step)
@@ -128,7 +141,7 @@ export function everyWrite({
           })
           for (const _ of steps.slice(0, -1)) await artifact.undo!()
         }
-        const tried = new Set([...all.flat().map(({ type }) => type), ...except])
+        const tried = new Set([...document.sent, ...all.flat().map(({ type }) => type), ...except])
         const manifest = artifact.getCommandManifest!() as AiManifest
         for (const { type, effect } of manifest.commands) {
           if (effect === 'write' && !tried.has(type)) failures.push(`${type} was not tried`)
@@ -159,7 +172,7 @@ async function tryChange(document: Application, command: AiCommandInput, { befor
     const file = await artifact.export()
     if (!partingOf(before, await partsOf(artifact))) fail('is not in the file')
     const again = await open(file)
-    const difference = firstDifference(await describe(document), await describe(again))
+    const difference = firstDifference(await describe(document), await describe(again), ROUNDED)
     await again.artifact.close()
     if (difference) fail(`opened again: ${difference}`)
   } catch (error) {

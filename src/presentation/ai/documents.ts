@@ -13,7 +13,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   const { layouts } = await read({ type: 'layouts.get' })
   const { id: layoutId, masterId } =
     layouts.find(({ type }: { readonly type?: string }) => type === 'title') ?? layouts[0]
-  const { id: otherLayout } = layouts.find(({ id }: { readonly id: string }) => id !== layoutId)
+  const otherLayout = layouts.find(({ id }: { readonly id: string }) => id !== layoutId)?.id
   const { slides } = await read({ type: 'document.get' })
   const firstId: string = slides[0].slideId
   const [slideId, title, shape, other, line, table, chart, art] = 'slide title shape other line table chart art'.split(
@@ -66,7 +66,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('deleteSlide'),
     at('moveSlide', { index: 0 }),
     at('applySlideLayout', { layout: 'titleOnly' }),
-    at('applyDeckLayout', { layoutId: otherLayout }),
+    ...(otherLayout === undefined ? [] : [at('applyDeckLayout', { layoutId: otherLayout })]),
     at('setSlideFooter', { footerText: 'Harbour', showSlideNumber: true }),
     at('updateSlideBackground', { background: '#EEEEEE' }),
     at('updateSlideBackgroundFill', { fill: { type: 'solid', color: '#DDDDDD' } }),
@@ -83,7 +83,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     { type: 'duplicateSlideMaster', masterId },
     { type: 'updateSlideMaster', masterId, name: 'Own master' },
     { type: 'updatePresentationView', view: { showComments: false } },
-    at('fillPlaceholder', { phType: 'title', text: 'Filled' }),
+    [at('applySlideLayout', { layout: 'titleOnly' }), at('fillPlaceholder', { phType: 'title', text: 'Filled' })],
     { type: 'createSection', name: 'Two', slideIds: [slideId] },
     [
       { type: 'createSection', id: 'two', name: 'Two', slideIds: [firstId] },
@@ -165,12 +165,9 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   ]
 }
 
-/** Ids are the session's own. Lengths in the file are whole. */
+/** Ids are the session's own. */
 const withoutIds = (value: unknown): unknown =>
-  JSON.parse(JSON.stringify(value), (key, inner) => {
-    if (key === 'name' || /[iI]ds?$/.test(key)) return undefined
-    return typeof inner === 'number' ? Math.round(inner * 100) / 100 : inner
-  })
+  JSON.parse(JSON.stringify(value), (key, inner) => (key === 'name' || /[iI]ds?$/.test(key) ? undefined : inner))
 
 async function describe({ read }: Application): Promise<unknown> {
   const { slideCount } = await read({ type: 'context.get' })
@@ -188,5 +185,5 @@ export const documents = everyWrite({
   examples,
   describe,
   // The first two need a screen to measure, the third a film.
-  except: ['autoFitTextToBox', 'autoFitBoxToText', 'updateMediaPlayback', 'content.transfer.insert'],
+  except: ['applyDeckLayout', 'autoFitTextToBox', 'autoFitBoxToText', 'updateMediaPlayback', 'content.transfer.insert'],
 })

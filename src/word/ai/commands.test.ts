@@ -1,270 +1,21 @@
 import { expect, test } from 'vitest'
-import type { AiCommandInput } from '@/core/ai'
 import { paragraphsOf, paragraphText } from '@/word/model'
 import { WordEditorController } from '../session'
-import { at, openForAi, range } from './ai.fixture'
+import { openForAi } from './ai.fixture'
+import { examplesOf, OTHERS, TEXTS } from './examples.fixture'
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
-const shape = (x: number) => ({ kind: 'shape', x, y: 10, width: 40, height: 30, shapeType: 'rect', text: `S${x}` })
-const place = { widthPx: 300, heightPx: 200, wrap: 'square' }
-const scannedPage = {
-  version: 1,
-  source: { documentId: 'scan', page: 1, widthPx: 600, heightPx: 800 },
-  regions: [
-    { key: 'a', role: 'printedText', box: { x: 50, y: 50, width: 200, height: 20 }, confidence: 1, text: 'Read' },
-  ],
-}
-const house = { items: [{ sourceId: 'doe' }] }
-
-/** A document with one of everything, made by the commands themselves. */
-async function openFurnished() {
-  const document = await openForAi(['Title', 'First words about rent.', 'Second [1] words.', 'Chapter', 'End.', '', ''])
-  const { write, controller } = document
-  const bytes = Uint8Array.from(atob(PICTURE), (letter) => letter.charCodeAt(0))
-  const { id: assetId } = await controller.registerMediaAsset(new Blob([bytes], { type: 'image/png' }))
-  const source = { id: 'doe', type: 'book', title: 'Houses', author: [{ family: 'Doe' }] }
-  const steps: readonly (readonly AiCommandInput[])[] = [
-    [
-      { type: 'paragraph.format', blockIds: ['p1', 'p4'], format: { styleId: 'Heading1' } },
-      { type: 'text.format', range: range('p1', 0, 3), format: { bold: true } },
-      { type: 'table.insert', id: 'tab', at: at('p3', 0), rows: 3, columns: 2 },
-      { type: 'comment.add', range: range('p2', 6, 11), text: 'Which?' },
-      { type: 'bookmark.add', range: range('p2', 0, 5), name: 'first' },
-      { type: 'footnote.add', at: at('p2', 5), text: 'A note' },
-      { type: 'endnote.add', at: at('p3', 6), text: 'Another' },
-      { type: 'math.insert', at: at('p5', 3), input: { kind: 'linear', text: 'x^2+1' } },
-      { type: 'citation.source.upsert', source },
-      { type: 'drawing.insert', id: 'drawing', at: at('p6', 0), drawing: { elements: [shape(0), shape(100)] } },
-      { type: 'picture.insert', id: 'picture', at: at('p4', 0), assetId },
-    ],
-    [
-      {
-        type: 'drawing.insert',
-        id: 'chart',
-        at: at('p7', 0),
-        drawing: { ...place, chart: { kind: 'column', series: [{ categories: ['x', 'y'], values: [1, 2] }] } },
-      },
-      {
-        type: 'drawing.insert',
-        id: 'smart',
-        at: at('p5', 0),
-        drawing: { ...place, smartArt: { layout: 'process1', items: [{ text: 'One' }, { text: 'Two' }] } },
-      },
-      {
-        type: 'table.fill',
-        tableId: 'tab',
-        values: [
-          ['Name', 'Age'],
-          ['Ann', '30'],
-          ['Bob', '40'],
-        ],
-      },
-      { type: 'toc.insert', afterBlockId: 'p1' },
-      { type: 'contentControl.insert', blockIds: ['p3'], title: 'Control', tag: 'cc' },
-      { type: 'link.add', range: range('p2', 12, 17), url: 'https://a.test' },
-      { type: 'caption.insert', target: 'tab', label: 'Table', text: 'People' },
-      { type: 'citation.insert', at: at('p2', 9), cluster: house },
-      { type: 'reference.insert', at: at('p5', 4), targetType: 'heading', targetId: 'p1', insertAs: 'text' },
-      { type: 'checkBox.insert', at: at('p5', 0), kind: 'contentControl', title: 'Tick' },
-      { type: 'index.insert', afterBlockId: 'p5', title: 'Index' },
-      { type: 'tracking.set', enabled: true },
-      { type: 'text.insert', at: at('p4', 1), text: 'new ' },
-      { type: 'tracking.set', enabled: false },
-    ],
-  ]
-  for (const step of steps) await write(...step)
-  return { ...document, assetId, made: steps.flat().map(({ type }) => type) }
-}
-
-/** Each command on the furnished document, and what its text says afterwards where that says enough. */
-const commandsOn = (id: Readonly<Record<string, string>>, assetId: string): readonly AiCommandInput[] => {
-  const [table, drawing, smart] = [{ tableId: 'tab' }, { drawingId: 'drawing' }, { drawingId: 'smart' }]
-  const node = { ...smart, nodeId: id['node']! }
-  const elementIds = [id['element']!, id['other']!]
-  const words = range('p2', 0, 3)
-  const cells = [id['cell']!, id['neighbour']!]
-  return [
-    { type: 'paragraph.setText', blockId: 'p1', text: 'Heading' },
-    { type: 'text.insertRich', at: at('p3', 2), paragraphs: [{ runs: [{ text: 'x' }] }, { runs: [{ text: 'y' }] }] },
-    { type: 'text.delete', range: words },
-    { type: 'text.format', range: words, format: { italic: true, color: 'FF0000' } },
-    { type: 'text.clearFormatting', range: range('p1', 0, 5) },
-    { type: 'text.transformCase', range: words, transform: 'upper' },
-    { type: 'text.replaceAll', query: 'words', replacement: 'lines' },
-    { type: 'break.insert', at: at('p2', 3), breakType: 'page' },
-    { type: 'range.deleteBetween', startBlockId: 'p4', endBlockId: 'p5' },
-    { type: 'paragraph.insert', after: 'p4', text: 'New' },
-    { type: 'paragraph.split', at: at('p4', 3) },
-    { type: 'paragraph.merge', firstBlockId: 'p4', secondBlockId: 'p5' },
-    { type: 'paragraph.delete', blockIds: ['p4'] },
-    { type: 'paragraph.format', blockIds: ['p3', 'p4'], format: { listType: 'bullet', spaceAfterPt: 3 } },
-    { type: 'document.blocks.move', blockIds: ['p4'], afterBlockId: 'p6' },
-    { type: 'document.blocks.copy', blockIds: ['p4', 'tab'], afterBlockId: 'p6' },
-    { type: 'horizontalLine.insert', afterBlockId: 'p4' },
-    { type: 'style.set', style: { id: 'Own', name: 'Own', basedOn: 'Normal', textFormat: { bold: true } } },
-    { type: 'style.roles.bind', bindings: [{ role: 'body', styleId: 'Normal' }] },
-    { type: 'table.row.insert', ...table, afterRowId: id['row']!, values: [['Cid', '50']] },
-    { type: 'table.row.delete', ...table, rowIds: [id['row']!] },
-    { type: 'table.row.resize', ...table, rowId: id['row']!, heightPt: 40 },
-    { type: 'table.column.insert', ...table, afterColumn: 0, values: [['City'], ['Rome'], ['Oslo']] },
-    { type: 'table.column.delete', ...table, columnIndexes: [1] },
-    { type: 'table.column.resize', ...table, columnIndex: 1, widthPt: 100 },
-    { type: 'table.cells.merge', ...table, cellIds: cells },
-    { type: 'table.cell.split', ...table, cellId: cells[0], columns: 2 },
-    { type: 'table.format', ...table, format: { alignment: 'center', borderPreset: 'outside', repeatHeaderRow: true } },
-    { type: 'table.cell.format', ...table, cellIds: cells, format: { shading: 'CCCCCC', verticalAlign: 'center' } },
-    { type: 'table.delete', ...table },
-    { type: 'picture.replace', pictureId: 'picture', assetId, altText: 'A dot' },
-    {
-      type: 'picture.format',
-      pictureId: 'picture',
-      format: { widthPx: 100, heightPx: 50, wrap: 'square', rotation: 90 },
-    },
-    { type: 'picture.delete', pictureId: 'picture' },
-    { type: 'math.replace', mathId: id['math']!, input: { kind: 'linear', text: 'a/b' } },
-    { type: 'math.edit', mathId: id['math']!, operations: [{ type: 'delete', nodeId: id['term']! }] },
-    { type: 'math.setDisplay', mathId: id['math']!, display: true },
-    { type: 'math.move', mathId: id['math']!, at: at('p2', 3) },
-    { type: 'math.delete', mathId: id['math']! },
-    { type: 'drawing.format', ...drawing, format: { widthPx: 350, altText: 'Shapes' } },
-    {
-      type: 'drawing.element.add',
-      ...drawing,
-      element: {
-        kind: 'connector',
-        x: 0,
-        y: 0,
-        width: 50,
-        height: 0,
-        fromElementId: elementIds[0],
-        endArrow: 'triangle',
-      },
-    },
-    { type: 'drawing.element.update', ...drawing, elementId: elementIds[0], changes: { text: 'New', fill: 'FF0000' } },
-    { type: 'drawing.element.delete', ...drawing, elementId: elementIds[0] },
-    {
-      type: 'drawing.applyPatch',
-      ...drawing,
-      upsert: [{ ...shape(200), clientKey: 'own' }],
-    },
-    { type: 'drawing.canvas.fit', ...drawing, padding: 5 },
-    { type: 'page.normalizeOrientation', ...drawing, rotation: 90 },
-    { type: 'drawing.elements.align', ...drawing, elementIds, mode: 'left' },
-    { type: 'drawing.elements.arrange', ...drawing, elementIds: [elementIds[0]], mode: 'bringToFront' },
-    { type: 'drawing.elements.group', ...drawing, elementIds },
-    { type: 'drawing.elements.duplicate', ...drawing, elementIds },
-    { type: 'drawing.duplicate', ...drawing },
-    { type: 'drawing.move', ...drawing, at: at('p4', 0) },
-    { type: 'drawing.delete', ...drawing },
-    { type: 'drawing.chart.update', drawingId: 'chart', patch: { title: 'New', series: [{ values: [3, 4] }] } },
-    { type: 'drawing.smartArt.node.update', ...node, text: 'Zwei' },
-    { type: 'drawing.smartArt.node.format', ...node, format: { fillColor: '00FF00', bold: true } },
-    { type: 'drawing.smartArt.format', ...smart, appearance: { colorDefinitionId: 'colorful1' } },
-    { type: 'drawing.smartArt.node.add', ...smart, text: 'Three' },
-    { type: 'drawing.smartArt.node.delete', ...node },
-    { type: 'drawing.smartArt.node.move', ...node, direction: 'up' },
-    { type: 'drawing.smartArt.node.demote', ...node },
-    { type: 'drawing.smartArt.layout.change', ...smart, layout: 'cycle2' },
-    { type: 'link.edit', linkId: id['link']!, url: 'https://b.test' },
-    { type: 'link.text.set', linkId: id['link']!, text: 'there' },
-    { type: 'link.remove', linkId: id['link']! },
-    { type: 'bookmark.rename', name: 'first', newName: 'second' },
-    { type: 'bookmark.delete', name: 'first' },
-    { type: 'reference.edit', fieldId: id['reference']!, insertAs: 'pageNumber' },
-    { type: 'reference.delete', fieldId: id['reference']! },
-    { type: 'field.insert', at: at('p3', 0), field: 'indexEntry', indexMain: 'pear' },
-    { type: 'field.unlink', fieldId: id['reference']! },
-    { type: 'field.delete', fieldId: id['reference']! },
-    { type: 'field.updateAll', includeGeneratedLists: true },
-    { type: 'toc.options', listId: id['contents']!, maxLevel: 1, title: 'Contents' },
-    { type: 'toc.update', listId: id['contents']!, mode: 'entire' },
-    { type: 'toc.delete', listId: id['contents']! },
-    { type: 'index.options', listId: id['index']!, title: 'Words', columns: 2 },
-    { type: 'authorities.insert', afterBlockId: 'p4', category: 1 },
-    { type: 'field.insert', at: at('p3', 0), field: 'authorityEntry', longCitation: 'A v. B', category: 1 },
-    { type: 'footnote.add', at: at('p2', 2), text: 'Marked', customMark: '*' },
-    { type: 'index.update', listId: id['index']! },
-    { type: 'index.delete', listId: id['index']! },
-    { type: 'footnote.edit', footnoteId: id['footnote']!, text: 'Changed' },
-    { type: 'footnote.delete', footnoteId: id['footnote']! },
-    { type: 'endnote.edit', endnoteId: id['endnote']!, text: 'Changed' },
-    { type: 'endnote.delete', endnoteId: id['endnote']! },
-    { type: 'note.convert', noteId: id['footnote']!, to: 'endnote' },
-    { type: 'citation.style.set', styleId: 'ieee' },
-    { type: 'citation.edit', fieldId: id['citation']!, cluster: { items: [{ sourceId: 'doe', locator: '5' }] } },
-    { type: 'citation.delete', fieldId: id['citation']! },
-    { type: 'citation.link', map: [{ number: 1, sourceId: 'doe' }] },
-    { type: 'bibliography.insert', at: at('p4', 0), title: 'Works' },
-    { type: 'section.insert', afterBlockId: 'p4', sectionType: 'nextPage' },
-    {
-      type: 'section.format',
-      sectionId: id['section']!,
-      format: { marginTop: 50, columnCount: 2, watermark: 'DRAFT' },
-    },
-    { type: 'headerFooter.set', sectionId: id['section']!, kind: 'header', text: 'Page {{PAGE}}' },
-    { type: 'headerFooter.configure', sectionId: id['section']!, kind: 'footer', differentFirstPage: true },
-    { type: 'note.separator.set', kind: 'footnote', part: 'separator', content: { line: false } },
-    { type: 'scan.applyReconstruction', clientKey: 'scan', draft: scannedPage },
-    { type: 'document.title.set', title: 'Houses' },
-    { type: 'document.language.set', language: 'de-DE' },
-    { type: 'document.property.set', name: 'Client', value: 'Ann', category: 'custom', valueType: 'string' },
-    { type: 'customXml.write', namespace: 'urn:a', localName: 'r', xml: '<r xmlns="urn:a"><b/></r>' },
-    { type: 'contentControl.update', id: id['control']!, title: 'New' },
-    { type: 'contentControl.data.set', id: id['control']!, values: [{ kind: 'text', text: 'Filled' }] },
-    { type: 'contentControl.unwrap', id: id['control']! },
-    { type: 'contentControl.delete', id: id['control']! },
-    { type: 'checkBox.update', target: { kind: 'contentControl', id: id['box']! }, checked: true },
-    { type: 'comment.reply', commentId: id['comment']!, text: 'This one' },
-    { type: 'comment.edit', commentId: id['comment']!, text: 'Who?' },
-    { type: 'comment.resolve', commentId: id['comment']!, resolved: true },
-    { type: 'comment.delete', commentId: id['comment']! },
-    { type: 'comment.deleteAll' },
-    { type: 'revision.accept' },
-    { type: 'revision.reject' },
-  ]
-}
-
-/** Tried elsewhere, or with nothing to do in this document. */
-const OTHERS =
-  'section.text.set paragraph.list style.delete table.bind table.view.set break.delete drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
 
 test('each command changes the document, survives saving, and can be undone', { timeout: 180_000 }, async () => {
-  const { write, read, controller, ai, assetId, made } = await openFurnished()
-  const include = 'drawings tables comments layout contentControls references equations citations'.split(' ')
-  const context = await read({ type: 'context.get', include })
-  const { drawings, tables, comments, layout, contentControls, references, equations, citations } = context
-  const drawingOf = (id: string) => drawings.items.find((one: any) => one.id === id)
-  const [list] = [references.generatedLists]
-  const noteOf = (type: string) => references.sources.find((one: any) => one.type === type).targetId
-  const links = /"id":"([^"]+)","type":"hyperlink"/.exec(JSON.stringify(controller.getDocument().blocks))
-  const commands = commandsOn(
-    {
-      element: drawingOf('drawing').elements[0].id,
-      other: drawingOf('drawing').elements[1].id,
-      node: drawingOf('smart').smartArt.nodes[1].id,
-      row: tables.items[0].rowIds[1],
-      cell: tables.items[0].cells[1][0].id,
-      neighbour: tables.items[0].cells[1][1].id,
-      math: equations.items[0].id,
-      term: equations.items[0].ast.children[0].id,
-      link: links![1]!,
-      reference: references.fields[0].id,
-      contents: list.find(({ kind }: any) => kind === 'tableOfContents').id,
-      index: list.find(({ kind }: any) => kind === 'index').id,
-      footnote: noteOf('footnote'),
-      endnote: noteOf('endnote'),
-      citation: citations.fields[0].id,
-      section: layout.sections[0].id,
-      control: contentControls.items.find(({ tag }: any) => tag === 'cc').id,
-      box: contentControls.items.find(({ title }: any) => title === 'Tick').id,
-      comment: comments.items[0].id,
-    },
-    assetId,
-  )
+  const document = await openForAi(TEXTS)
+  const { write, read, controller, ai } = document
+  const bytes = Uint8Array.from(atob(PICTURE), (letter) => letter.charCodeAt(0))
+  const { id: assetId } = await controller.registerMediaAsset(new Blob([bytes], { type: 'image/png' }))
+  const { examples, made } = await examplesOf(document, (number) => `p${number}`, assetId)
   expect(JSON.stringify(await read({ type: 'manifest.get' })).length, 'the list of commands fits').toBeLessThan(28_000)
   const textOf = (editor: WordEditorController) => paragraphsOf(editor.getDocument()).map(paragraphText)
   const before = JSON.stringify(controller.getDocument().blocks)
-  for (const command of commands) {
+  for (const command of examples) {
     expect(await write(command), command.type).not.toHaveProperty('noop')
     const saved = await controller.preview()
     const reopened = new WordEditorController({})
@@ -274,7 +25,7 @@ test('each command changes the document, survives saving, and can be undone', { 
     controller.undo()
     expect(JSON.stringify(controller.getDocument().blocks), command.type).toBe(before)
   }
-  const tried = new Set([...commands.map(({ type }) => type), ...made, ...OTHERS.split(' ')])
+  const tried = new Set([...examples.map(({ type }) => type), ...made, ...OTHERS.split(' ')])
   const offered = ai.getCommandManifest().commands.filter(({ effect }) => effect === 'write')
   expect(offered.map(({ type }) => type).filter((type) => !tried.has(type))).toEqual([])
 })

@@ -63,12 +63,11 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
   ]
 }
 
-/** Ids are the session's own; lengths in the file are inches. */
+/** Ids are the session's own. */
 const plain = (value: unknown): unknown =>
-  JSON.parse(JSON.stringify(value), (key, inner) => {
-    if (/(?:^id|Ids?|zIndex|revision|routeMode)$/.test(key)) return undefined
-    return typeof inner === 'number' ? Math.round(inner * 10) / 10 : inner
-  })
+  JSON.parse(JSON.stringify(value), (key, inner) =>
+    /(?:^id|Ids?|zIndex|revision|routeMode)$/.test(key) ? undefined : inner,
+  )
 
 async function describe({ read }: Application): Promise<unknown> {
   const { pages } = await read({ type: 'pages.get' })

@@ -265,14 +265,16 @@ export const slideActions: ActionTable = {
   fillPlaceholder(edit, action) {
     const { slideId, phType, idx, elementId, newElementIds } = action
     const slide = edit.slide(slideId)
-    const fits = ({ id, placeholder }: PptxElement) =>
-      elementId === undefined
-        ? placeholder !== undefined &&
-          (idx === undefined || placeholder.idx === idx) &&
-          (phType === undefined ||
-            placeholder.type === phType ||
-            (phType === 'title' && placeholder.type === 'ctrTitle'))
-        : id === elementId
+    const fits = ({ id, placeholder, tags }: PptxElement) => {
+      if (elementId !== undefined) return id === elementId
+      // Built-in layouts have places that are no placeholders of a layout part.
+      const type = placeholder?.type ?? (tags?.slideLayout === undefined ? undefined : tags.role)
+      return (
+        type !== undefined &&
+        (idx === undefined || placeholder?.idx === idx) &&
+        (phType === undefined || type === phType || (phType === 'title' && type === 'ctrTitle'))
+      )
+    }
     if (elementId === undefined && idx === undefined && phType === undefined) {
       throw new KernelFailure('InvalidAction', 'Name the placeholder by its type, its number or its element.')
     }
