@@ -50,6 +50,8 @@ export interface PresentationEditor {
   readonly imports: ContentImport
   /** The picture whose hidden parts are shown for cropping. */
   readonly cropping: Ref<string | undefined>
+  /** Whether shows have notes and a clock here, and the slides elsewhere, wherever there is a place for them. */
+  readonly usesPresenterView: Ref<boolean>
   /** From the current slide, or from the first one. */
   present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
   /** One step to undo. False when it was refused; the editor then says why. */

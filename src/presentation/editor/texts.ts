@@ -318,6 +318,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.show.current': ['From current slide', '从当前幻灯片开始'],
   'pptx.show.hide': ['Hide slide', '隐藏幻灯片'],
   'pptx.show.presenter': ['Presenter view', '演示者视图'],
+  'pptx.show.usesPresenterView': ['Use presenter view', '使用演示者视图'],
   'pptx.show.start': ['From beginning', '从头开始'],
   'pptx.slide.delete': ['Delete slide', '删除幻灯片'],
   'pptx.slide.duplicate': ['Duplicate slide', '复制幻灯片'],

@@ -17,6 +17,8 @@ export interface PresentationHost {
     readonly height: number
     readonly fullscreen: boolean
   }) => Promise<HostAudienceWindow | undefined> | HostAudienceWindow | undefined
+  /** `screenId` is that of a `ShowScreen`. */
+  readonly moveAudienceWindow?: (window: HostAudienceWindow, screenId: string) => unknown
   readonly setAlwaysOnTop?: (window: HostAudienceWindow, isOnTop: boolean) => unknown
   readonly preventDisplaySleep?: (isPrevented: boolean) => unknown
 }
@@ -24,6 +26,8 @@ export interface PresentationHost {
 export interface Audience {
   /** Where the audience's view stands. */
   readonly root: HTMLElement
+  /** Moves the slides to the next screen. Absent where there is only one. */
+  readonly moveOn?: () => Promise<void>
   close(): void
 }
 
@@ -39,14 +43,53 @@ interface ScreenDetails {
   readonly currentScreen: ScreenPlace
 }
 
-/** The screen that people look at, when there is a second one and the browser tells. */
-async function otherScreen(): Promise<ScreenPlace | undefined> {
+export interface ShowScreen {
+  readonly id: string
+  /** The page is on it. */
+  readonly current: boolean
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
+const hasOtherScreen = () => (window.screen as { isExtended?: boolean }).isExtended === true
+
+/** Whether slides can be shown to others while notes stay here, without asking anybody. */
+export const offersPresenterView = (host: PresentationHost | undefined): boolean =>
+  host?.openAudienceWindow !== undefined || hasOtherScreen()
+
+/** All screens; none when there is only one, or when the browser doesn't tell. */
+async function listScreens(): Promise<readonly ShowScreen[]> {
   const { getScreenDetails } = window as { getScreenDetails?: () => Promise<ScreenDetails> }
-  const isExtended = (window.screen as { isExtended?: boolean }).isExtended
-  if (!getScreenDetails || !isExtended) return undefined
+  if (!getScreenDetails || !hasOtherScreen()) return []
   // People may refuse to tell where their screens are.
   const details = await getScreenDetails.call(window).catch(() => undefined)
-  return details?.screens.find((screen) => screen !== details.currentScreen)
+  return (details?.screens ?? []).map((screen, index) => ({
+    id: `browser-screen-${index}`,
+    current: screen === details!.currentScreen,
+    left: screen.availLeft,
+    top: screen.availTop,
+    width: screen.availWidth,
+    height: screen.availHeight,
+  }))
+}
+
+/** Goes from screen to screen, beginning with the first that the page isn't on. */
+function screenTour(screens: readonly ShowScreen[], place: (screen: ShowScreen) => unknown) {
+  let at = Math.max(
+    0,
+    screens.findIndex(({ current }) => !current),
+  )
+  return {
+    first: screens[at],
+    ...(screens.length > 1 && {
+      async moveOn() {
+        at = (at + 1) % screens.length
+        await place(screens[at]!)
+      },
+    }),
+  }
 }
 
 /** The look of this page, for slides that stand in another window. */
@@ -80,12 +123,17 @@ export async function openAudience(
   host: PresentationHost | undefined,
   onClosed: () => void,
 ): Promise<Audience | undefined> {
+  const screens = await listScreens()
   const hosted = await host?.openAudienceWindow?.({ title, width: 960, height: 540, fullscreen: true })
   if (hosted) {
     const stopListening = hosted.onClosed?.(onClosed)
+    const { first, moveOn } = screenTour(screens, ({ id }) => host?.moveAudienceWindow?.(hosted, id))
+    // A host that can't move its window leaves it where it opened.
+    if (first) await Promise.resolve(host?.moveAudienceWindow?.(hosted, first.id)).catch(() => {})
     host?.setAlwaysOnTop?.(hosted, true)
     return {
       root: prepare(hosted.document, title, hosted.root),
+      ...(moveOn && host?.moveAudienceWindow && { moveOn }),
       close() {
         stopListening?.()
         host?.setAlwaysOnTop?.(hosted, false)
@@ -93,9 +141,12 @@ export async function openAudience(
       },
     }
   }
-  const screen = await otherScreen()
+  const { first: screen, moveOn } = screenTour(screens, ({ left, top, width, height }) => {
+    popup?.moveTo(left, top)
+    popup?.resizeTo(width, height)
+  })
   const place = screen
-    ? `left=${screen.availLeft},top=${screen.availTop},width=${screen.availWidth},height=${screen.availHeight},fullscreen`
+    ? `left=${screen.left},top=${screen.top},width=${screen.width},height=${screen.height},fullscreen`
     : 'width=960,height=540'
   const popup = window.open('', 'vornhall-audience', `popup,${place}`)
   if (!popup) return undefined
@@ -108,6 +159,7 @@ export async function openAudience(
   }, 500)
   return {
     root,
+    ...(moveOn && { moveOn }),
     close() {
       clearInterval(closing)
       popup.close()

@@ -1,7 +1,7 @@
 /** The show is a page of its own: it loads when somebody presents. */
 export const loadPresentationPlayer = () => import('./PresentationPlayer.vue')
 
-export type { PresentationHost } from './audience'
+export { offersPresenterView, type PresentationHost } from './audience'
 export { effectNameOf } from './effects'
 export { type AnimationStep, resolveAnimationSchedule, type SlideTimeline } from './steps'
 export { previewSlide, type SlidePreview } from './preview'

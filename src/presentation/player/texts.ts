@@ -24,5 +24,6 @@ export const playerTexts = /* @__PURE__ */ defineTexts({
   'presentation.elapsed': ['Time since the start', '已用时间'],
   'presentation.restartTimer': ['Restart the clock', '重新计时'],
   'presentation.audienceClosed': ['The audience’s window is closed.', '观众窗口已关闭。'],
+  'presentation.moveAudience': ['Show the slides on the next screen', '在下一个屏幕上放映'],
   'presentation.openAudience': ['Open it again', '重新打开'],
 })

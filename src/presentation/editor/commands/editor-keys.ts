@@ -321,7 +321,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     }
     let isDone = false
     if (event.key === 'F5') {
-      editor.present({ fromStart: !event.shiftKey, isPresenter: event.altKey })
+      editor.present({ fromStart: !event.shiftKey, ...(event.altKey && { isPresenter: true }) })
       isDone = true
     } else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
       openMenu()
