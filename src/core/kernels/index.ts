@@ -43,3 +43,4 @@ export {
 } from './legacy-conversion'
 export type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'
 export { runOffPage, workOffPage } from './off-page'
+export { decodeTiffPage, type TiffPagePicture } from './tiff-page'

@@ -1,11 +1,11 @@
 import type { ArtifactConverter, ConversionInput } from '@/core/artifacts'
+import { decodeTiffPage } from '@/core/kernels'
 import { renderMetafileBlobToPng, type MetafileRenderOptions } from '@/graphics/metafile/view'
 import { detectMetafileFormat } from '@/graphics/metafile'
 import { IMAGE_FORMAT_MANIFEST } from '../artifact-plugin'
 import { decodeToPng, importFailure } from './decode-to-png'
 import { decodeHeic } from './heic'
 import { isBmp, isGif, isHeic, isSvg, isTiff } from './recognize'
-import { decodeTiffPage } from './tiff'
 
 const maxInputBytes = 128 * 2 ** 20
 const recognizedBytes = 4096

@@ -1,3 +1,4 @@
+import { svgSource } from '@/graphics/pictures/view'
 import type { ImageSize } from '../model'
 
 /** What an imported picture may have. */
@@ -11,7 +12,7 @@ export const importFailure = (code: string, message: string): Error => Object.as
 /** A picture that the web view can show, as a PNG of a size that every device can hold. */
 export async function decodeToPng(picture: Blob, mimeType: string, isVector = false): Promise<Blob> {
   const blob = picture.type === mimeType ? picture : new Blob([picture], { type: mimeType })
-  const address = URL.createObjectURL(blob)
+  const address = isVector ? await svgSource(blob) : URL.createObjectURL(blob)
   try {
     const image = new Image()
     image.decoding = 'async'

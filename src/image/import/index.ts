@@ -4,4 +4,3 @@ export {
   rasterizeMetafileBlob,
   type RasterizeMetafileOptions,
 } from './converters'
-export { decodeTiffPage, type TiffPagePicture } from './tiff'

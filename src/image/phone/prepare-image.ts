@@ -1,6 +1,7 @@
+import { decodeTiffPage } from '@/core/kernels'
 import { decodeHeic } from '../import/heic'
 import { importFailure, maxImportPixels, maxImportSide } from '../import/decode-to-png'
-import { decodeTiffPage, rasterizeMetafileBlob } from '../import'
+import { rasterizeMetafileBlob } from '../import'
 import { detectImageMimeType, type ImageSize } from '../model'
 
 export interface PreparedImage {

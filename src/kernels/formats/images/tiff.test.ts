@@ -29,7 +29,29 @@ it('turns a page upright and tells how many there are', () => {
   expect(pixelsOf(png)).toEqual({ width: 2, height: 3 })
 })
 
+/** A file whose only list of pages goes on at the place that is given. */
+function endless(change: (view: DataView, list: number) => void): Uint8Array {
+  const file = tiff([red!, green!], 2)
+  const view = new DataView(file.buffer)
+  change(view, view.getUint32(4))
+  return file
+}
+
 it.each([
+  [
+    'a list of pages that leads back to itself',
+    () =>
+      decodeTiffPage(
+        endless((view, list) => view.setUint32(list + 2 + view.getUint16(list) * 12, list)),
+        0,
+      ),
+    'InvalidData',
+  ],
   ['a page that is not there', () => decodeTiffPage(tiff([red!], 1), 3), 'InvalidRange'],
   ['bytes of something else', () => decodeTiffPage(new Uint8Array([73, 73, 42, 0, 9, 9]), 0), 'InvalidData'],
 ])('refuses %s', (_name, decode, code) => expect(decode).toThrow(expect.objectContaining({ code })))
+
+it('reads what it can where a page names more than the file holds', () => {
+  const file = endless((view, list) => view.setUint32(list + 2 + 10 * 12 + 4, 2 ** 31))
+  expect(pixelsOf(decodeTiffPage(file, 0).png)).toEqual({ width: 2, height: 1 })
+})

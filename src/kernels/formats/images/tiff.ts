@@ -1,6 +1,9 @@
 import UTIF, { type IFD } from 'utif2'
 import { KernelFailure } from '../../frame'
 import { encodePng } from '@/graphics/pictures'
+import { decodeFax, type FaxStrip } from './fax'
+import { decodeLzw } from './lzw'
+import { secureDirectories } from './tiff-directories'
 
 export interface TiffPage {
   readonly width: number
@@ -47,6 +50,7 @@ export function decodeTiffPage(file: Uint8Array, index: number): { readonly page
 const damaged = (cause?: unknown) => new KernelFailure('InvalidData', 'The TIFF file is damaged.', undefined, { cause })
 
 function readDirectories(buffer: ArrayBuffer): IFD[] {
+  if (!secureDirectories(new Uint8Array(buffer))) throw damaged()
   try {
     const directories = UTIF.decode(buffer)
     if (directories.length) return directories
@@ -66,6 +70,7 @@ function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[])
   if (!knownCompressions.has(compression)) {
     throw new KernelFailure('NotSupported', `TIFF pictures of compression ${compression} can't be read.`)
   }
+  if (!secureStrips(page, buffer.byteLength)) throw damaged()
   try {
     if (tag(page, 284) === 2) return UTIF.toRGBA8(joinPlanes(buffer, page))
     decodeImage(buffer, page, directories)
@@ -73,6 +78,56 @@ function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[])
   } catch (error) {
     throw damaged(error)
   }
+}
+
+/** Some kinds are unpacked here: the library may never come to an end with damaged ones. */
+Object.assign(UTIF.decode, {
+  _decodeG2: decodeFaxAs('runs'),
+  _decodeG3: decodeFaxAs('ended'),
+  _decodeG4: decodeFaxAs('compared'),
+  _decodeLZW: decodeLzw,
+})
+
+function decodeFaxAs(kind: FaxStrip['kind']) {
+  return (
+    data: Uint8Array,
+    start: number,
+    length: number,
+    target: Uint8Array,
+    targetStart: number,
+    width: number,
+    order: number,
+    isMixed = false,
+  ): void => decodeFax({ data, start, length, width, isReversed: order === 2, kind, isMixed }, target, targetStart)
+}
+
+/**
+ * Keeps the pieces of a page within the file and their number within what the page needs. Answers whether its size and
+ * depth can be at all.
+ */
+function secureStrips(page: IFD, length: number): boolean {
+  const fields = page as unknown as Record<string, number[] | undefined>
+  const [width = 0, height = 0, depth = 1, channels = 1] = [256, 257, 258, 277].map((number) => tag(page, number))
+  if (depth > 64 || channels > 64) return false
+  const planes = tag(page, 284) === 2 ? channels : 1
+  const [tileWidth, tileHeight] = [tag(page, 322), tag(page, 323)]
+  let count = Math.ceil(height / Math.max(1, Math.min(height, tag(page, 278) ?? height))) * planes
+  if (tileWidth !== undefined || tileHeight !== undefined) {
+    if (!tileWidth || !tileHeight || tileWidth > 2 * width + 1024 || tileHeight > 2 * height + 1024) return false
+    count = Math.ceil(width / tileWidth) * Math.ceil(height / tileHeight) * planes
+    if ((fields.t324?.length ?? 0) < count) return false
+  }
+  for (const [starts, sizes] of [
+    ['t273', 't279'],
+    ['t324', 't325'],
+  ] as const) {
+    const [offsets, lengths] = [fields[starts], fields[sizes]]
+    if (!offsets) continue
+    fields[starts] = offsets.slice(0, count)
+    if (lengths)
+      fields[sizes] = lengths.slice(0, count).map((size, i) => Math.max(0, Math.min(size, length - offsets[i]!)))
+  }
+  return true
 }
 
 /** The library reads colours that stand side by side; here each has a picture of its own. */

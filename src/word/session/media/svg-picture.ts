@@ -1,4 +1,5 @@
 import { parseXmlString } from '@/ooxml'
+import { svgSource } from '@/graphics/pictures/view'
 import { WordEditorError } from '@/word/model'
 
 const SVG = 'http://www.w3.org/2000/svg'
@@ -54,21 +55,16 @@ export async function svgToPng(svg: Blob, size: { readonly width: number; readon
     const message = 'SVG registration requires a canvas to produce its PNG compatibility preview.'
     throw new WordEditorError('NotSupported', message)
   }
-  const url = URL.createObjectURL(svg)
-  try {
-    const image = new Image()
-    image.src = url
-    await image.decode()
-    const canvas = document.createElement('canvas')
-    canvas.width = Math.ceil(size.width)
-    canvas.height = Math.ceil(size.height)
-    const context = canvas.getContext('2d')
-    if (!context) throw new WordEditorError('NotSupported', 'SVG preview canvas is unavailable.')
-    context.drawImage(image, 0, 0, canvas.width, canvas.height)
-    const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
-    if (!png) throw new Error('SVG preview encoding failed.')
-    return png
-  } finally {
-    URL.revokeObjectURL(url)
-  }
+  const image = new Image()
+  image.src = await svgSource(svg)
+  await image.decode()
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.ceil(size.width)
+  canvas.height = Math.ceil(size.height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new WordEditorError('NotSupported', 'SVG preview canvas is unavailable.')
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  if (!png) throw new Error('SVG preview encoding failed.')
+  return png
 }

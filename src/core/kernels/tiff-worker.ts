@@ -1,0 +1,4 @@
+import { workOffPage } from './off-page'
+import { readTiffPage } from './tiff-file'
+
+workOffPage(readTiffPage)

@@ -1,0 +1,1 @@
+export { svgSource } from './svg-source'
