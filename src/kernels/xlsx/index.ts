@@ -67,6 +67,7 @@ export const createKernel = defineKernel(() => {
   let isDeterministic = false
   let anchorAttributes: readonly string[] = []
   let name: string | undefined
+  let maxCells: number | undefined
   /** A workbook whose opening the caller carries on by `continueOpening`. */
   let opening: Steps<OpenWorkbook> | undefined
   let isInSteps = false
@@ -111,7 +112,7 @@ export const createKernel = defineKernel(() => {
 
   return {
     open(bytes) {
-      const options = { ...(name ? { name } : {}), anchorAttributes }
+      const options = { ...(name ? { name } : {}), ...(maxCells === undefined ? {} : { maxCells }), anchorAttributes }
       if (!isInSteps) return begin(OpenWorkbook.open(bytes, clock, options))
       opening = OpenWorkbook.openInSteps(bytes, clock, options)
       return undefined
@@ -122,7 +123,13 @@ export const createKernel = defineKernel(() => {
       return state ?? readable().save({ isDeterministic })
     },
     requests: {
-      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string; isInSteps?: boolean }) {
+      importOptions(request: {
+        textAnchorAttributes?: readonly string[]
+        sourceName?: string
+        isInSteps?: boolean
+        maxCells?: number
+      }) {
+        ;({ maxCells } = request)
         isInSteps = request.isInSteps ?? false
         anchorAttributes = request.textAnchorAttributes ?? []
         name = request.sourceName?.replace(/(?<=.)\.[^.]*$/, '')

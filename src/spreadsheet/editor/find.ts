@@ -68,8 +68,8 @@ export function useWorkbookFind(
   watch(here, (now, before) => !now.length && before.length && painter.schedule())
   onScopeDispose(() => painter.dispose())
 
-  function replace(text: string, replacement: string, options: object): number {
-    const result = workbook.apply([{ type: 'workbook.replace', query: text, replacement, options }])
+  async function replace(text: string, replacement: string, options: object): Promise<number> {
+    const result = await workbook.run([{ type: 'workbook.replace', query: text, replacement, options }])
     return (result?.effects ?? []).reduce((sum, effect) => sum + Number(effect.result?.replacements ?? 0), 0)
   }
 

@@ -141,6 +141,8 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.unhideSeveral': ['Several…', '多个…'],
   'xlsx.grid.unmergeCells': ['Separate cells', '取消合并单元格'],
   'xlsx.slicer.blank': ['(blank)', '(空白)'],
+  'xlsx.work.stop': ['Stop', '停止'],
+  'xlsx.work.title': ['Changing many cells…', '正在更改大量单元格…'],
   'xlsx.slicer.clear': ['Clear the filter', '清除筛选'],
   'xlsx.slicer.name': ['Slicer: {title}', '切片器：{title}'],
   'xlsx.print.nothingToPrint': ['This sheet is empty: there is nothing to print.', '此工作表为空，没有可打印的内容。'],

@@ -38,6 +38,15 @@ export interface WorkbookBinding {
   retryOpen(): Promise<void>
   /** One undo step. Nothing when it was refused: the reason is then in `message`. */
   apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
+  /**
+   * As `apply`, in steps where it takes long: the page then lives on, `work` tells how far it is, and people can stop it.
+   * What is quick is done when the call returns.
+   */
+  run(actions: readonly SpreadsheetAction[]): Promise<TransactionResult | undefined>
+  /** A change that takes long. */
+  readonly work: Readonly<ShallowRef<LongWork | undefined>>
+  /** As `run`; answers why the workbook refused, or an empty text. Nothing to do, or no more wish to, is no refusal. */
+  attemptInSteps(actions: readonly SpreadsheetAction[]): Promise<string>
   /** As `apply`; answers why the workbook refused, or an empty text. Nothing to do is no refusal. */
   attempt(actions: readonly SpreadsheetAction[]): string
   /** What a failure of the workbook says to the person. */
@@ -51,6 +60,16 @@ export interface WorkbookBinding {
   /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
   captureOperation(): () => boolean
 }
+
+export interface LongWork {
+  /** From 0 to 1. */
+  readonly progress: number
+  /** Takes back what is done so far. */
+  stop(): void
+}
+
+/** People needn't hear of work that is done sooner. */
+const LONG_MILLISECONDS = 400
 
 export interface WorkbookBindingOptions {
   readonly isReadOnly: () => boolean
@@ -114,6 +133,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const openError = shallowRef<unknown>()
   const chartSheet = shallowRef<ChartSheet>()
   const message = ref('')
+  const work = shallowRef<LongWork>()
   const tasks = createEditorTaskScope()
   let retry: (() => Promise<void>) | undefined
   let unsubscribe: (() => void) | undefined
@@ -199,6 +219,35 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     }
   }
 
+  async function run(actions: readonly SpreadsheetAction[]): Promise<TransactionResult | undefined> {
+    if (!isEditable.value || !actions.length) return undefined
+    const actor = options.actor()
+    const stopped = new AbortController()
+    const begun = performance.now()
+    try {
+      const result = await session.value!.applyInSteps(
+        { actions, ...(actor ? { actor } : {}) },
+        {
+          baseRevision: snapshot.value.revision,
+          signal: stopped.signal,
+          onProgress(progress) {
+            if (performance.now() - begun < LONG_MILLISECONDS) return
+            work.value = { progress, stop: () => stopped.abort() }
+          },
+        },
+      )
+      message.value = ''
+      return result
+    } catch (error) {
+      if (stopped.signal.aborted) return undefined
+      message.value = describe(error)
+      options.onError(asError(error))
+      return undefined
+    } finally {
+      work.value = undefined
+    }
+  }
+
   return {
     session,
     snapshot,
@@ -214,6 +263,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     applyOrThrow,
     apply,
     describe,
+    run,
+    work,
+    async attemptInSteps(actions) {
+      message.value = ''
+      return actions.length && !(await run(actions)) ? message.value : ''
+    },
     attempt(actions) {
       message.value = ''
       return actions.length && !apply(actions) ? message.value : ''

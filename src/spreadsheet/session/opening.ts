@@ -54,9 +54,9 @@ export async function openWorkbookSession(
     throw new TypeError('collaborationState requires an XLSX lineage root')
   }
 
+  const { maxWorksheets, maxCells } = budgets
   const open = async () => {
     if (isOlder) {
-      const { maxWorksheets } = budgets
       const limit = maxWorksheets === undefined ? {} : { maxWorksheets }
       const workbook = await readOlderWorkbook(bytes, { sourceName, ...limit, ...(signal ? { signal } : {}) })
       const kernel = await openAbortableKernel(options)
@@ -66,6 +66,7 @@ export async function openWorkbookSession(
     const reading = {
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
+      ...(maxCells === undefined ? {} : { maxCells }),
       collaboration,
     }
     if (collaborationState) {
@@ -77,10 +78,20 @@ export async function openWorkbookSession(
     opened.mendedParts = mendedParts
     return opened
   }
-  const session = await open()
+  const tooManyCells = () =>
+    new ImportBudgetError(`${isJmp ? 'JMP table' : 'XLSX workbook'} exceeds the ${maxCells}-cell import budget`)
+  const session = await open().catch((error: unknown) => {
+    throw maxCells !== undefined && (error as { code?: unknown }).code === 'LimitExceeded' ? tooManyCells() : error
+  })
   try {
     throwIfEditorTaskAborted(signal)
-    assertWithinBudgets(session.getSnapshot().workbook, budgets, isJmp ? 'JMP table' : 'XLSX workbook')
+    const { worksheets } = session.getSnapshot().workbook
+    if (worksheets.length > (maxWorksheets ?? Infinity)) {
+      throw new ImportBudgetError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
+    }
+    // The cells of packages are counted while they are read.
+    const cells = isOlder ? worksheets.reduce((sum, sheet) => sum + countCells(sheet.cells), 0) : 0
+    if (cells > (maxCells ?? Infinity)) throw tooManyCells()
     return session
   } catch (error) {
     session.dispose()
@@ -95,21 +106,6 @@ async function packageOfTable(
 ): Promise<Uint8Array> {
   const input = { kind: 'bytes', blob: new Blob([bytes as BlobPart]), fileName } as const
   return readSourceBytes(await JMP_TO_XLSX_CONVERTER.convert(input, signal ? { signal } : {}))
-}
-
-function assertWithinBudgets(
-  { worksheets }: WorkbookState,
-  { maxWorksheets = Infinity, maxCells = Infinity }: ImportBudgets,
-  kind: string,
-): void {
-  if (worksheets.length > maxWorksheets) {
-    throw new ImportBudgetError(`XLSX workbook exceeds the ${maxWorksheets}-worksheet import budget`)
-  }
-  let cells = 0
-  for (const sheet of worksheets) {
-    cells += countCells(sheet.cells)
-    if (cells > maxCells) throw new ImportBudgetError(`${kind} exceeds the ${maxCells}-cell import budget`)
-  }
 }
 
 export async function openWorkbookSessionFromState(

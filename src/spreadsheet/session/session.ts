@@ -94,6 +94,8 @@ export interface ReadingOptions {
   /** The workbook's name is taken from it. */
   readonly sourceName?: string
   readonly textAnchorAttributes?: readonly string[]
+  /** A workbook with more cells is refused while it is read. */
+  readonly maxCells?: number
   /** Several people edit the workbook: edits go through an attached hook, and all machines calculate the same. */
   readonly collaboration?: boolean
   /** Where the co-authors stand; the package is the one in which they began. */
@@ -130,6 +132,8 @@ interface KernelReply {
 /** A change that is carried out in steps. */
 interface RunningBatch {
   readonly revision: number
+  /** The share that is done, as far as it's known. */
+  progress: number
   /** Gives its result, or throws why it failed. */
   outcome?: () => TransactionResult
 }
@@ -363,7 +367,7 @@ export class XlsxKernelSession {
     this.settle()
     this.assertRevision(options.baseRevision)
     this.live().request({ ...this.applyRequest(transaction, options), isInSteps: true, now: Date.now() })
-    const batch: RunningBatch = { revision: this.getRevision() }
+    const batch: RunningBatch = { revision: this.getRevision(), progress: 0 }
     this.batch = batch
     while (!batch.outcome) {
       this.continueBatch(12, onProgress)
@@ -390,7 +394,8 @@ export class XlsxKernelSession {
         readonly progress?: number
       }>({ op: 'continueApplying', milliseconds })
       if (!applied) {
-        if (progress !== undefined) onProgress?.(progress)
+        batch.progress = Math.max(batch.progress, progress ?? 0)
+        onProgress?.(batch.progress)
         return
       }
       this.batch = undefined
@@ -738,7 +743,7 @@ function prepareReading(
   options: Omit<ReadingOptions, 'collaboration' | 'collaborationState'> & { readonly isInSteps?: boolean },
   isShared: boolean,
 ): void {
-  if (options.sourceName || options.textAnchorAttributes?.length || options.isInSteps) {
+  if (Object.keys(options).length) {
     kernel.request({ op: 'importOptions', textAnchorAttributes: [], ...options })
   }
   kernel.request({ op: 'clock', ...(isShared ? SHARED_CLOCK : clock()) })

@@ -384,7 +384,7 @@ export class WorkbookModel {
 
   toDelimited(
     sheet: SheetReference,
-    options: { delimiter?: string; includeFormulas?: boolean; range?: string } = {},
+    options: { delimiter?: string; includeFormulas?: boolean; range?: string; onlyShown?: boolean } = {},
   ): string {
     return this.ask({ op: 'exportDelimited', sheet, options })
   }

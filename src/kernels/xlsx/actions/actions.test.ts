@@ -75,6 +75,23 @@ describe('cells', () => {
       { A1: 1, A2: 2, B1: '=A1:A2*2', B2: 4, C1: '=B1:B2*2', C2: 8, D1: 5 },
     ],
     [
+      'of a filtered list only what is shown is copied and emptied',
+      { A1: 'Count', A2: 1, A3: 2, A4: 3 },
+      [
+        { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: [1, 3] } },
+        {
+          type: 'range.copy',
+          sourceSheet: sheet,
+          sourceRange: 'A1:A4',
+          targetSheet: sheet,
+          targetRange: 'C1',
+          onlyShown: true,
+        },
+        { type: 'range.clear', sheet, range: 'A2:A4', applyTo: 'contents', onlyShown: true },
+      ],
+      { A1: 'Count', A3: 2, C1: 'Count', C2: 1, C3: 3 },
+    ],
+    [
       'values are copied without their formulas, turned and added',
       { A1: 1, A2: '=A1+1', C1: 10, D1: 20 },
       [

@@ -53,12 +53,12 @@ export const cellHandlers: ActionHandlers = {
     return areaSize(target)
   },
 
-  *'range.clear'({ sheet: reference, range, applyTo }, context) {
+  *'range.clear'({ sheet: reference, range, applyTo, onlyShown = false }, context) {
     const sheet = context.edit(reference)
     const area = areaOf(range)
     switch (applyTo) {
       case 'contents':
-        return yield* clearContents(context, sheet, area)
+        return yield* clearContents(context, sheet, area, onlyShown)
       case 'formats':
         return clearFormats(context, sheet, area)
       case 'comments':
@@ -66,7 +66,7 @@ export const cellHandlers: ActionHandlers = {
       case 'hyperlinks':
         return clearExtras(sheet, area, 'hyperlink')
       case 'all': {
-        const count = yield* clearContents(context, sheet, area)
+        const count = yield* clearContents(context, sheet, area, onlyShown)
         clearFormats(context, sheet, area)
         clearExtras(sheet, area, 'hyperlink')
         clearExtras(sheet, area, 'note')
@@ -132,12 +132,14 @@ function writeWholeCell(
 }
 
 /** Empties cells and keeps their looks, links and notes. Cells that a formula outside fills stay. */
-export function* clearContents(context: ActionContext, sheet: Sheet, area: Area): Steps<number> {
-  releaseCovered(context, sheet, area)
+export function* clearContents(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): Steps<number> {
+  const { rowFormats } = context.workbook
+  if (!onlyShown) releaseCovered(context, sheet, area)
   let count = 0
   for (const [band, done] of bandsOf(area, sheet.cells.usedArea()?.bottom ?? -1)) {
     yield done
     sheet.cells.forEachIn(band, (row, column) => {
+      if (onlyShown && rowFormats.get(sheet.cells.rowFormat(row)).filtered) return
       const formula = sheet.cells.formula(row, column)
       if (formula < 0 && sheet.arrays.get(-formula)?.dynamic) return
       if (formula) clearFormula(context, sheet, row, column)

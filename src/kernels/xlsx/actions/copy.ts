@@ -69,7 +69,9 @@ export const copyHandlers: ActionHandlers = {
   *'range.copy'(action, context) {
     const { sourceSheet, targetSheet, mode = 'all', operation, skipBlanks = false, transpose = false } = action
     const source = limited(context.sheet(sourceSheet), areaOf(action.sourceRange))
-    const height = source.bottom - source.top + 1
+    const rows = action.onlyShown ? shownRows(context, context.sheet(sourceSheet), source) : undefined
+    if (rows?.length === 0) return 0
+    const height = rows?.length ?? source.bottom - source.top + 1
     const width = source.right - source.left + 1
     const target = repeatedArea(areaOf(action.targetRange), transpose ? width : height, transpose ? height : width)
     // The source as it is now, whatever is written over it.
@@ -84,7 +86,7 @@ export const copyHandlers: ActionHandlers = {
       })
       return width
     }
-    if (mode === 'validation' || mode === 'all') copyRules(context, from, source, to, target, mode)
+    if (!rows && (mode === 'validation' || mode === 'all')) copyRules(context, from, source, to, target, mode)
     if (mode === 'validation') return areaSize(target)
     const parts: CopiedParts = {
       all: WHOLE_CELL,
@@ -99,7 +101,8 @@ export const copyHandlers: ActionHandlers = {
       for (let column = target.left; column <= target.right; column++) {
         const down = (row - target.top) % (transpose ? width : height)
         const across = (column - target.left) % (transpose ? height : width)
-        const sourceRow = source.top + (transpose ? across : down)
+        const place = transpose ? across : down
+        const sourceRow = rows?.[place] ?? source.top + place
         const sourceColumn = source.left + (transpose ? down : across)
         if (
           skipBlanks &&
@@ -118,10 +121,21 @@ export const copyHandlers: ActionHandlers = {
         } else copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
       }
     }
+    // Without some of their rows, arrays and merged ranges aren't what they were.
+    if (rows) return areaSize(target)
     if (parts.content === 'formulas' && !operation && !transpose) copyArrays(context, from, source, to, target)
     if (mode === 'all' && !transpose) copyMerges(from, source, to, target)
     return areaSize(target)
   },
+}
+
+/** The rows of an area that no filter hides; undefined when none is hidden. */
+function shownRows({ workbook }: ActionContext, sheet: Sheet, { top, bottom }: Area): readonly number[] | undefined {
+  const rows: number[] = []
+  for (let row = top; row <= bottom; row++) {
+    if (!workbook.rowFormats.get(sheet.cells.rowFormat(row)).filtered) rows.push(row)
+  }
+  return rows.length === bottom - top + 1 ? undefined : rows
 }
 
 /** A source of whole rows or columns ends with the used cells. */

@@ -245,10 +245,7 @@ class SheetDataReader {
     this.column = column
     if (!style && !formula && !inline && !rest && valueStart < 0) return i
     if (++this.count > this.options.budget) {
-      throw new KernelFailure(
-        'LimitExceeded',
-        `The workbook holds more than ${MOST_CELLS.toLocaleString('en-US')} cells.`,
-      )
+      throw new KernelFailure('LimitExceeded', 'The workbook holds more cells than can be worked with.')
     }
     const page = this.page(row, column)
     const index = row & 255

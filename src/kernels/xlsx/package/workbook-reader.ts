@@ -89,6 +89,8 @@ export interface ReadingOptions {
   readonly name?: string
   /** Attributes that are reported with cells, because other documents refer to them. */
   readonly anchorAttributes?: readonly string[]
+  /** A workbook with more cells is refused as soon as that is known. */
+  readonly maxCells?: number
 }
 
 export const readWorkbook = (bytes: Uint8Array, options?: ReadingOptions): ReadWorkbook =>
@@ -96,7 +98,7 @@ export const readWorkbook = (bytes: Uint8Array, options?: ReadingOptions): ReadW
 
 export function* readWorkbookInSteps(
   bytes: Uint8Array,
-  { anchorAttributes = [] }: ReadingOptions = {},
+  { anchorAttributes = [], maxCells = MOST_CELLS }: ReadingOptions = {},
 ): Steps<ReadWorkbook> {
   const file = new OpenXmlPackage(bytes)
   const path = findMainPart(file)
@@ -139,7 +141,7 @@ export function* readWorkbookInSteps(
   const charts = new Map<string, string>()
   const sheets: Sheet[] = []
   const selections = new Map<number, SourcePackage['selection']>()
-  let budget = MOST_CELLS
+  let budget = Math.min(maxCells, MOST_CELLS)
   for (const { name, key, path: sheetPath } of fileSheets) {
     if (key === undefined || !sheetPath) continue
     const sheet = workbook.createSheet(key, name)

@@ -6,11 +6,13 @@ export interface DelimitedExport {
   readonly delimiter?: string
   readonly includeFormulas?: boolean
   readonly range?: string
+  /** Leaves out rows that a filter hides. */
+  readonly onlyShown?: boolean
 }
 
 /** The cells from A1 to the last used one as shown text, a record a line. */
 export function exportDelimited(view: WorkbookView, reference: string | number, options: DelimitedExport = {}): string {
-  const { delimiter = ',', includeFormulas = false, range } = options
+  const { delimiter = ',', includeFormulas = false, range, onlyShown = false } = options
   if (delimiter.length !== 1 || delimiter === '"' || delimiter === '\n' || delimiter === '\r') {
     throw invalid('The delimiter is one character')
   }
@@ -21,6 +23,7 @@ export function exportDelimited(view: WorkbookView, reference: string | number, 
   const needsQuotes = new RegExp(`["\\r\\n${delimiter.replace(/[\\\]^-]/g, '\\$&')}]`)
   const lines: string[] = []
   for (let row = area.top; row <= Math.min(area.bottom, Math.max(used?.bottom ?? 0, area.top)); row++) {
+    if (onlyShown && view.workbook.rowFormats.get(sheet.cells.rowFormat(row)).filtered) continue
     const fields: string[] = []
     for (let column = area.left; column <= Math.min(area.right, Math.max(used?.right ?? 0, area.left)); column++) {
       const formula = sheet.cells.formula(row, column)
@@ -35,8 +38,9 @@ export function exportDelimited(view: WorkbookView, reference: string | number, 
   return lines.map((line) => `${line}\r\n`).join('')
 }
 
-/** Numbers without a format keep all their digits. */
+/** Numbers without a format keep the fifteen digits that count. */
 function shownText({ workbook }: WorkbookView, value: Parameters<typeof plainText>[0], style: number): string {
   const code = workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
-  return code === 'General' ? plainText(value) : formatScalar(workbook, value, style)
+  if (code !== 'General') return formatScalar(workbook, value, style)
+  return plainText(typeof value === 'number' ? Number(value.toPrecision(15)) : value)
 }

@@ -29,6 +29,7 @@ import {
   plainCellValue,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
+  type WorksheetState,
 } from '../../session'
 import { parseCellInput } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
@@ -40,6 +41,7 @@ import {
   type CopiedMerge,
   createSpreadsheetPayload,
   readSpreadsheetPayload,
+  shownPart,
   SPREADSHEET_MIME_TYPE,
   type SpreadsheetPayload,
 } from './spreadsheet-payload'
@@ -76,7 +78,7 @@ export interface GridClipboard {
   /** Pastes the values alone, or everything with rows and columns exchanged, wherever it was copied. */
   pasteAs(form: 'values' | 'transposed'): Promise<void>
   /** What was copied here last, in parts or combined with what is there; false when nothing was copied. */
-  pasteSpecial(options: PasteOptions): boolean
+  pasteSpecial(options: PasteOptions): Promise<boolean>
   /** What a copy of the selection puts on the clipboard. */
   content(): ClipboardContent
   paste(content: ClipboardReadResult): Promise<boolean>
@@ -132,26 +134,30 @@ export function useGridClipboard(
     return cells.map((row) => row.map(({ displayValue }) => displayValue))
   }
 
-  function payloadOf(range: CellRange, withCells: boolean): SpreadsheetPayload {
-    return createSpreadsheetPayload(snapshot.value, sheet.value, range, formatRangeAddress(range), withCells)
+  function payloadOf(part: WorksheetState, range: CellRange, withCells: boolean): SpreadsheetPayload {
+    return createSpreadsheetPayload(snapshot.value, part, range, formatRangeAddress(range), withCells)
   }
 
+  /** Of a filtered list, the rows that one sees. */
   function content(): ClipboardContent {
-    const range = copiedRange()
-    const texts = shownTexts(range)
-    const payload = payloadOf(range, true)
+    const whole = copiedRange()
+    const hidden = session.value!.view.getFilteredOutRows(sheet.value.id)
+    const { sheet: part, range, rows } = shownPart(sheet.value, whole, hidden)
+    const allTexts = shownTexts(whole)
+    const texts = rows.map((row) => allTexts[row - whole.start.row]!)
+    const payload = payloadOf(part, range, true)
     const plainText = texts.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
     stored = { text: plainText, payload }
     return registry.copy(
       { editorKind: 'xlsx', operation: 'copy', selection: selection.selection.value, data: payload },
       {
         plainText,
-        html: writeSpreadsheetHtml(sheet.value, range, texts),
+        html: writeSpreadsheetHtml(part, range, texts),
         customFormats: [
           { mime: SPREADSHEET_MIME_TYPE, payload: JSON.stringify(payload) },
           {
             mime: OFFICE_TABLE_MIME_TYPE,
-            payload: serializeOfficeTablePayload(createOfficeTable(sheet.value, range, texts)),
+            payload: serializeOfficeTablePayload(createOfficeTable(part, range, texts)),
           },
         ],
       },
@@ -168,13 +174,13 @@ export function useGridClipboard(
     const current = ++operation
     const { view } = session.value!
     const sheetId = sheet.value.id
-    const payload = payloadOf(range, false)
+    const payload = payloadOf(sheet.value, range, false)
     mark(isCut)
     const pieces: string[] = []
     for (let row = range.start.row; row <= range.end.row; row += ROWS_AT_ONCE) {
       const last = Math.min(range.end.row, row + ROWS_AT_ONCE - 1)
       const part = { start: { ...range.start, row }, end: { ...range.end, row: last } }
-      pieces.push(view.toDelimited(sheetId, { delimiter: '\t', range: formatRangeAddress(part) }))
+      pieces.push(view.toDelimited(sheetId, { delimiter: '\t', range: formatRangeAddress(part), onlyShown: true }))
       await new Promise((resolve) => setTimeout(resolve))
       if (operation !== current) return
     }
@@ -197,9 +203,9 @@ export function useGridClipboard(
   }
 
   /** A paste leaves what was copied where it is, so that it can be pasted again. */
-  function applyKeepingSource(actions: readonly SpreadsheetAction[]): boolean {
+  async function applyKeepingSource(actions: readonly SpreadsheetAction[]): Promise<boolean> {
     const copied = freshSource()
-    if (!workbook.apply(actions)) return false
+    if (!(await workbook.run(actions))) return false
     if (copied && !copied.isCut) source.value = { ...copied, revision: snapshot.value.revision }
     return true
   }
@@ -211,12 +217,12 @@ export function useGridClipboard(
     return source.value
   }
 
-  function moveCut(): boolean {
+  async function moveCut(): Promise<boolean> {
     const cut = freshSource()
     if (!cut?.isCut) return false
     source.value = undefined
     const { start } = selection.range.value
-    const isMoved = workbook.apply([
+    const isMoved = await workbook.run([
       {
         type: 'range.move',
         sourceSheet: cut.sheetId,
@@ -235,13 +241,13 @@ export function useGridClipboard(
   }
 
   /** Writes cells at the selection; a larger selection is filled with them. */
-  function pasteCells(
+  async function pasteCells(
     matrix: readonly (readonly CellInput[])[],
     merges: readonly CopiedMerge[],
     from: CellPosition = { row: 0, column: 0 },
     translateFormulas = false,
-  ): boolean {
-    const width = Math.max(...matrix.map((row) => row.length))
+  ): Promise<boolean> {
+    const width = widthOf(matrix)
     const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
     const { start, end } = selection.range.value
     const [height, breadth] = [end.row - start.row + 1, end.column - start.column + 1]
@@ -264,12 +270,13 @@ export function useGridClipboard(
         return { type: 'range.merge', sheet: sheetId, range: formatRangeAddress({ start: first, end: corner }) }
       }),
     ]
-    if (!applyKeepingSource(actions)) return false
+    if (!(await applyKeepingSource(actions))) return false
     if (isOne) selectBlock(start, { start, end: last })
     return true
   }
 
-  function pastePayload({ cells, merges, range, sheetId, revision, workbookId }: SpreadsheetPayload): boolean {
+  async function pastePayload(payload: SpreadsheetPayload): Promise<boolean> {
+    const { cells, merges, range, sheetId, revision, workbookId } = payload
     if (cells)
       return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.
@@ -277,7 +284,7 @@ export function useGridClipboard(
     return copyRange(sheetId, range, {})
   }
 
-  function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): boolean {
+  function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): Promise<boolean> {
     const { start } = selection.range.value
     return applyKeepingSource([
       {
@@ -286,6 +293,7 @@ export function useGridClipboard(
         sourceRange,
         targetSheet: sheet.value.id,
         targetRange: formatCellAddress(start),
+        onlyShown: true,
         ...options,
       },
     ])
@@ -325,10 +333,19 @@ export function useGridClipboard(
     return actions.length > 0 && workbook.apply(actions) !== undefined
   }
 
+  /** Systems have line ends of their own. */
+  function isOwnText({ plainText }: ClipboardReadResult): boolean {
+    if (!stored || !plainText) return false
+    const { text } = stored
+    return plainText === text || plainText.replaceAll('\r\n', '\n') === text.replaceAll('\r\n', '\n')
+  }
+
   /** Tries the richest form first. */
   async function paste(read: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
-    const payload = readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE])
+    // Large ranges travel as text alone, by which this grid knows them again.
+    const payload =
+      readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
     const cut = freshSource()
     if (cut?.isCut && payload?.sheetId === cut.sheetId && payload.range === cut.range) return moveCut()
     if (registry.canPaste(read)) {
@@ -336,7 +353,7 @@ export function useGridClipboard(
       if (await registry.paste(read, context)) return true
       if (!isCurrent()) return true
     }
-    if (payload && pastePayload(payload)) return true
+    if (payload && (await pastePayload(payload))) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {
       const { cells, merges } = cellsFromOfficeTable(table)
@@ -383,12 +400,12 @@ export function useGridClipboard(
       if (!workbook.isEditable.value) return
       const read = await registry.readSystem(formats)
       if (operation !== current) return
-      const isOwn = stored && (read.plainText === stored.text || !hasPasteableContent(read))
+      const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
       if (isOwn && freshSource()?.isCut) {
-        moveCut()
+        await moveCut()
         return
       }
-      if (isOwn && pastePayload(stored!.payload)) return
+      if (isOwn && (await pastePayload(stored!.payload))) return
       if (hasPasteableContent(read) && (await paste(read))) return
       const notices = {
         denied: 'clipboardDenied',
@@ -403,30 +420,31 @@ export function useGridClipboard(
       const read = await registry.readSystem(formats)
       if (operation !== current) return
       const copied = freshSource()
-      const isOwn = stored && (read.plainText === stored.text || !hasPasteableContent(read))
+      const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
       if (isOwn && copied) {
-        copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
+        await copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
         return
       }
       const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
       if (!matrix) notify('clipboardEmpty')
-      else pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+      else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
     },
-    pasteSpecial(options) {
+    async pasteSpecial(options) {
       const copied = freshSource()
-      return copied !== undefined && copyRange(copied.sheetId, copied.range, options)
+      return copied !== undefined && (await copyRange(copied.sheetId, copied.range, options))
     },
   }
 }
+
+const widthOf = (matrix: readonly (readonly unknown[])[]) =>
+  matrix.reduce((widest, { length }) => Math.max(widest, length), 0)
 
 /** Copied cells without formulas and looks; nothing when there were too many to travel. */
 const valuesOf = ({ cells }: SpreadsheetPayload) =>
   cells?.map((row) => row.map((cell): CellInput => ({ value: plainCellValue(cell as CellRecord) })))
 
 const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
-  Array.from({ length: Math.max(...matrix.map(({ length }) => length)) }, (_, column) =>
-    matrix.map((row) => row[column] ?? {}),
-  )
+  Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))
 
 /** Text of a page's table as if it had been typed; formulas stay text. */
 function typedCell(cell: CellInput): CellInput {

@@ -2,10 +2,12 @@ import {
   type CellRange,
   type CellRecord,
   cellAt,
+  formatCellAddress,
   parseRangeAddress,
   type WorkbookSnapshot,
   type WorksheetState,
 } from '../../session'
+import { moveFormulaText } from '../formula/move-references'
 
 export const SPREADSHEET_MIME_TYPE = 'application/x-quarnel-spreadsheet+json'
 
@@ -56,6 +58,32 @@ export function cellMatrix({ cells }: WorksheetState, { start, end }: CellRange)
       (__, column) => cellAt(cells, start.row + row, start.column + column) ?? {},
     ),
   )
+}
+
+/** A range without the rows that a filter hides, as if the others had always been neighbours. */
+export function shownPart(
+  sheet: WorksheetState,
+  { start, end }: CellRange,
+  hidden: readonly number[],
+): { readonly sheet: WorksheetState; readonly range: CellRange; readonly rows: readonly number[] } {
+  const skipped = new Set(hidden)
+  const rows = Array.from({ length: end.row - start.row + 1 }, (_, index) => start.row + index).filter(
+    (row) => !skipped.has(row),
+  )
+  if (!rows.length || rows.length === end.row - start.row + 1) return { sheet, range: { start, end }, rows }
+  const cells: Record<string, CellRecord> = {}
+  rows.forEach((from, index) => {
+    const row = start.row + index
+    for (let column = start.column; column <= end.column; column++) {
+      const cell = cellAt(sheet.cells, from, column)
+      if (!cell) continue
+      const { formula } = cell
+      cells[formatCellAddress({ row, column })] =
+        formula === undefined ? cell : { ...cell, formula: moveFormulaText(formula, row - from, 0) }
+    }
+  })
+  const last = { row: start.row + rows.length - 1, column: end.column }
+  return { sheet: { ...sheet, cells, merges: [] }, range: { start, end: last }, rows }
 }
 
 export function createSpreadsheetPayload(

@@ -123,7 +123,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         right: { start, end: { ...end, column: Math.min(end.column, start.column + more) } },
         left: { start: { ...start, column: Math.max(start.column, end.column - more) }, end },
       }[direction]
-      workbook.apply([
+      void workbook.run([
         {
           type: 'range.fill',
           sheet: sheet.value.id,
@@ -135,7 +135,7 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     },
     sort(direction) {
       const region = findDataRegion(sheet.value, selection.range.value)
-      workbook.apply([
+      void workbook.run([
         {
           type: 'range.sort',
           sheet: sheet.value.id,
@@ -148,19 +148,19 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     toggleFilter() {
       const { id, autoFilter } = sheet.value
       if (autoFilter) {
-        workbook.apply([{ type: 'filter.remove', sheet: id }])
+        void workbook.run([{ type: 'filter.remove', sheet: id }])
         return
       }
       const range = formatRangeAddress(findDataRegion(sheet.value, selection.range.value))
-      workbook.apply([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
+      void workbook.run([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
     },
     refreshPivots: () =>
-      void workbook.apply(
+      void workbook.run(
         snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) =>
           pivotTables.map(({ id }) => ({ type: 'pivot.refresh', pivotTable: id }) as const),
         ),
       ),
-    clearFilter: () => void workbook.apply([{ type: 'filter.clear', sheet: sheet.value.id }]),
+    clearFilter: () => void workbook.run([{ type: 'filter.clear', sheet: sheet.value.id }]),
     stamp(kind) {
       const now = new Date()
       const { dateSystem = 1900 } = snapshot.value.workbook.locale ?? {}

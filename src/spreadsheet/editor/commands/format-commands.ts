@@ -173,13 +173,13 @@ export function useFormatCommands(
     range,
     style: patch,
   })
-  const apply = (patch: CellStyle) => void workbook.apply(each((range) => format(range, patch)))
+  const apply = (patch: CellStyle) => void workbook.run(each((range) => format(range, patch)))
 
   function merge(kind: MergeKind) {
     const target = { sheet: sheet.value.id }
     const unmerge = each((range) => ({ type: 'range.unmerge', ...target, range }))
     if (kind === 'unmerge' || (kind === 'center' && isMerged.value)) {
-      workbook.apply(unmerge)
+      void workbook.run(unmerge)
       return
     }
     const eligible = selection.addresses.value.filter((address) => {
@@ -188,7 +188,7 @@ export function useFormatCommands(
     })
     if (!eligible.length) return
     const across = kind === 'across' ? { across: true } : {}
-    workbook.apply([
+    void workbook.run([
       ...unmerge,
       ...eligible.map((range) => ({ type: 'range.merge', ...target, range, ...across }) as const),
       ...(kind === 'center' ? eligible.map((range) => format(range, { horizontalAlignment: 'center' })) : []),
@@ -233,7 +233,7 @@ export function useFormatCommands(
       }
       // Only cells that have a fill change: the others get no record of their own for it.
       const { id, cells } = sheet.value
-      workbook.apply(selection.ranges.value.flatMap((range) => stripStyles(id, cells, range, withoutFill)))
+      void workbook.run(selection.ranges.value.flatMap((range) => stripStyles(id, cells, range, withoutFill)))
     },
     setNumberFormat: (numberFormat) => apply({ numberFormat }),
     stepDecimals(step) {
@@ -256,13 +256,13 @@ export function useFormatCommands(
         ({ start, end }) =>
           ({ type: 'row.autofit', sheet: sheet.value.id, index: start.row, count: end.row - start.row + 1 }) as const,
       )
-      workbook.apply([...each((range) => format(range, { wrapText })), ...heights])
+      void workbook.run([...each((range) => format(range, { wrapText })), ...heights])
     },
     merge,
     setBorders(preset) {
       lastBorder.value = preset
       const specs = borderPresetSpecs(preset, borderColor.value, borderLine.value)
-      workbook.apply(
+      void workbook.run(
         each((range) => specs.map((options) => ({ type: 'range.borders', sheet: sheet.value.id, range, options }))),
       )
     },
@@ -271,9 +271,11 @@ export function useFormatCommands(
       const { value: held } = painter
       if (!held || !workbook.isEditable.value) return
       painter.value = undefined
-      workbook.apply(each((range) => ({ ...format(range, held), replace: true }) as SpreadsheetAction))
+      void workbook.run(each((range) => ({ ...format(range, held), replace: true }) as SpreadsheetAction))
     },
     clear: (applyTo) =>
-      void workbook.apply(each((range) => ({ type: 'range.clear', sheet: sheet.value.id, range, applyTo }))),
+      void workbook.run(
+        each((range) => ({ type: 'range.clear', sheet: sheet.value.id, range, applyTo, onlyShown: true })),
+      ),
   }
 }

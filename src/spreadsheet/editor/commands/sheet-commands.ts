@@ -45,9 +45,9 @@ export interface SheetCommands {
   setView(view: { readonly showGridLines?: boolean; readonly showRowColHeaders?: boolean }): void
   /** The whole rows or columns that are selected, else those that the selection touches. */
   targets(axis: Axis): readonly DimensionInterval[]
-  insert(axis: Axis, side?: 'before' | 'after'): void
-  delete(axis: Axis): void
-  moveBy(axis: Axis, step: number): void
+  insert(axis: Axis, side?: 'before' | 'after'): Promise<void>
+  delete(axis: Axis): Promise<void>
+  moveBy(axis: Axis, step: number): Promise<void>
   askSize(axis: Axis): Promise<void>
   autoFit(axis: Axis): void
   setHidden(axis: Axis, hidden: boolean): void
@@ -160,29 +160,29 @@ export function useSheetCommands(
       ]),
     setView: (settings) => void workbook.apply([{ type: 'sheet.view.set', sheet: sheet.value.id, view: settings }]),
     targets,
-    insert(axis, side = 'before') {
+    async insert(axis, side = 'before') {
       const { start, end } = selection.range.value
       const count = end[axis] - start[axis] + 1
       const index = side === 'before' ? start[axis] : end[axis] + 1
       const action = { type: `${axis}.insert`, sheet: sheet.value.id, index, count } as SpreadsheetAction
-      if (workbook.apply([action])) focusAt(axis, index)
+      if (await workbook.run([action])) focusAt(axis, index)
     },
-    delete(axis) {
+    async delete(axis) {
       const intervals = targets(axis)
       const total = countOf(sheet.value, axis)
       const removed = intervals.reduce((sum, { count }) => sum + count, 0)
       if (removed >= total) return
-      if (workbook.apply(buildDimensionDeleteActions(axis, sheet.value.id, intervals))) {
+      if (await workbook.run(buildDimensionDeleteActions(axis, sheet.value.id, intervals))) {
         focusAt(axis, Math.min(intervals[0]!.index, Math.max(0, total - removed - 1)))
       }
     },
-    moveBy(axis, step) {
+    async moveBy(axis, step) {
       const { start, end } = selection.range.value
       const count = end[axis] - start[axis] + 1
       const destination = start[axis] + step
       if (destination < 0 || destination > countOf(sheet.value, axis) - count) return
       const action = { type: `${axis}.move`, sheet: sheet.value.id, index: start[axis], count, destination }
-      if (!workbook.apply([action as SpreadsheetAction])) return
+      if (!(await workbook.run([action as SpreadsheetAction]))) return
       const moved = {
         start: { ...start, [axis]: destination },
         end: { ...end, [axis]: destination + count - 1 },
@@ -197,7 +197,7 @@ export function useSheetCommands(
       const typed = await ask.size(axis, own ?? fallback)
       if (typed !== null) workbook.apply(buildDimensionSizeActions(axis, id, intervals, Number(typed)))
     },
-    autoFit: (axis) => void workbook.apply(buildAutoFitActions(axis, sheet.value.id, targets(axis))),
+    autoFit: (axis) => void workbook.run(buildAutoFitActions(axis, sheet.value.id, targets(axis))),
     setHidden(axis, hidden) {
       const intervals = targets(axis)
       // Hidden neighbours of the selection count as meant: nobody can select them.
@@ -205,7 +205,7 @@ export function useSheetCommands(
         const first = Math.max(0, index - 1)
         return { index: first, count: Math.min(countOf(sheet.value, axis) - first, index + count + 1 - first) }
       })
-      workbook.apply(buildVisibilityActions(axis, sheet.value.id, hidden ? intervals : wider, hidden))
+      void workbook.run(buildVisibilityActions(axis, sheet.value.id, hidden ? intervals : wider, hidden))
     },
     group(operation, axis) {
       const columns = wholeDimensionIntervals(selection.addresses.value, 'column', sheet.value)

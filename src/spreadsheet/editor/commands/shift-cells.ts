@@ -7,7 +7,7 @@ type Ports = Pick<WorkbookEditor, 'workbook' | 'selection' | 'sheets' | 'panels'
 export function shiftSelectedCells({ workbook, selection, sheets, panels }: Ports, kind: 'insert' | 'delete'): void {
   const { start, end } = selection.range.value
   const spansAll = (axis: 'row' | 'column') => start[axis] === 0 && end[axis] >= countOf(workbook.sheet.value, axis) - 1
-  if (spansAll('row')) sheets[kind]('column')
-  else if (spansAll('column')) sheets[kind]('row')
+  if (spansAll('row')) void sheets[kind]('column')
+  else if (spansAll('column')) void sheets[kind]('row')
   else panels.open(`${kind}Cells`)
 }

@@ -277,14 +277,16 @@ export function useCellEditing(
     return true
   }
 
-  /** The text into every selected cell; references move along with it. */
+  /** The text into every selected cell that no filter hides; references move along with it. */
   function commitToSelection(): boolean {
     const { value: from } = cell
     if (!from) return false
     const typed = balanced(text.value)
     const actions: SpreadsheetAction[] = []
+    const hidden = new Set(workbook.session.value!.view.getFilteredOutRows(sheet.value.id))
     for (const { start: first, end } of selection.ranges.value) {
       for (let row = first.row; row <= end.row; row++) {
+        if (hidden.has(row)) continue
         for (let column = first.column; column <= end.column; column++) {
           const moved = typed.startsWith('=') ? moveFormulaText(typed, row - from.row, column - from.column) : typed
           const address = formatCellAddress({ row, column })

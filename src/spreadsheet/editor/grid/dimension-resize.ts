@@ -100,7 +100,7 @@ export function useDimensionResize(
     const intervals = targets(axis, index)
     const actions: SpreadsheetAction[] = buildAutoFitActions(axis, sheet.value.id, intervals)
     if (isEditable.value) {
-      workbook.apply(actions)
+      void workbook.run(actions)
       return
     }
     const textOf = (address: string) => workbook.session.value!.view.formatCellDisplay(sheet.value.id, address)

@@ -27,13 +27,15 @@ export function fillTarget({ start, end }: CellRange, { row, column }: CellPosit
 export function useFillHandle(workbook: WorkbookBinding, view: GridView, selection: GridSelection): FillHandle {
   const preview = shallowRef<CellRange>()
 
-  function fillTo(target: CellRange) {
+  async function fillTo(target: CellRange) {
     const source = selection.selection.value.range
     const address = formatRangeAddress(target)
     if (address === source) return
     const sheet = workbook.sheet.value.id
     const options = { mode: 'auto' } as const
-    const isFilled = workbook.apply([{ type: 'range.fill', sheet, sourceRange: source, targetRange: address, options }])
+    const isFilled = await workbook.run([
+      { type: 'range.fill', sheet, sourceRange: source, targetRange: address, options },
+    ])
     if (isFilled) selection.selectRanges([address], selection.active.value)
   }
 
@@ -51,7 +53,7 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
           preview.value = fillTarget(source, cell)
           view.reveal(cell)
         },
-        end: () => preview.value && fillTo(preview.value),
+        end: () => void (preview.value && fillTo(preview.value)),
         finally: () => (preview.value = undefined),
       })
     },
@@ -66,7 +68,7 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
         return row
       }
       const last = Math.max(depthOf(start.column - 1), depthOf(end.column + 1))
-      if (last > end.row) fillTo({ start, end: { row: last, column: end.column } })
+      if (last > end.row) void fillTo({ start, end: { row: last, column: end.column } })
     },
   }
 }

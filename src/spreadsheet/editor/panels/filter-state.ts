@@ -55,9 +55,9 @@ export interface FilterState {
   selectOnly(options: readonly FilterOption[]): void
   labelOf(option: FilterOption): string
   /** Answers false when the workbook refused it; its message says why. */
-  apply(): boolean
-  clear(): boolean
-  sort(direction: 'ascending' | 'descending'): boolean
+  apply(): Promise<boolean>
+  clear(): Promise<boolean>
+  sort(direction: 'ascending' | 'descending'): Promise<boolean>
 }
 
 /** Which options are ticked: all or none, and by key those that are the other way round. */
@@ -218,8 +218,9 @@ export function useFilterState(
     return { values, includeBlanks: values.length < kept.length }
   }
 
-  const act = (action: Parameters<WorkbookBinding['apply']>[0][number]) => workbook.apply([action]) !== undefined
-  const clear = () =>
+  const act = async (action: Parameters<WorkbookBinding['run']>[0][number]) =>
+    (await workbook.run([action])) !== undefined
+  const clear = async () =>
     criteria.value === undefined || act({ type: 'filter.clear', sheet: sheet.value.id, column: column() })
 
   return {

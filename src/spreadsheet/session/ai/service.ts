@@ -1,5 +1,6 @@
 import {
   AiCommandService,
+  type AiErrorFactory,
   aiErrorFactoryOf,
   type AiCommandInput,
   type AiContentTransferStore,
@@ -25,6 +26,8 @@ export interface SpreadsheetAiOptions {
   readonly actor?: AiActor
   /** `resolveResource` in it gives what stands behind the host's paths. */
   readonly resourceOptions?: AiResourceOptions
+  /** Asked for each change before any is made. */
+  readonly permission?: (command: AiCommandInput, context: SpreadsheetAiContext) => boolean | Promise<boolean>
   /** For sessions that stand open in an editor. */
   readonly reveal?: RevealCells
   readonly transfer?: {
@@ -41,7 +44,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
   const { actor, resourceOptions, transfer } = options
   const format = (options.format ?? resourceOptions?.format) === 'jmp' ? 'jmp' : 'xlsx'
   const isReadOnly = () => format === 'jmp' || options.isReadOnly()
-  const error = aiErrorFactoryOf(SpreadsheetAiError)
+  const permission = options.permission ?? (resourceOptions?.permission as SpreadsheetAiOptions['permission'])
   const text = (description: string) => ({ type: 'string' as const, description })
   return new AiCommandService<SpreadsheetAiContext>({
     version: 3,
@@ -53,14 +56,26 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
       ...(format === 'xlsx' ? spreadsheetWriteCommands<SpreadsheetAiContext>() : []),
     ],
     limits: { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 },
-    error,
+    error: spreadsheetError,
+    namesFields: true,
+    facts: { format },
+    unknownCode: 'NotSupported',
+    texts: {
+      denied: (type) => `Host denied spreadsheet action ${type}`,
+      unknown: (type) => `Unsupported ${format === 'jmp' ? 'JMP' : 'spreadsheet'} AI command: ${type}.`,
+      separateCalls: 'Spreadsheet read and write commands must be executed in separate calls.',
+    },
+    ...(permission && { permission }),
     isReadOnly,
     getRevision: () => session.getRevision(),
     getContext: () => buildSpreadsheetAiContext(session, isReadOnly(), format),
     write: (commands, options) => {
       const writer = options.executionIdentity ? { id: options.executionIdentity.actorId } : actor
       if (!writer) {
-        throw error('PermissionDenied', 'The Host must provide an authenticated actor for spreadsheet AI writes')
+        throw spreadsheetError(
+          'PermissionDenied',
+          'The Host must provide an authenticated actor for spreadsheet AI writes',
+        )
       }
       const resolve = resourceOptions?.resolveResource as ResourceResolver | undefined
       return applyCommands(session, commands, options, writer, resolve)
@@ -75,6 +90,19 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
         },
       },
     }),
+  })
+}
+
+const plainError = aiErrorFactoryOf(SpreadsheetAiError)
+
+/** Conflicts are told in the words by which the editor knows them, too. */
+const spreadsheetError: AiErrorFactory = (code, message, options = {}) => {
+  const { baseRevision, revision } = (options.details ?? {}) as { baseRevision?: number; revision?: number }
+  if (code !== 'RevisionConflict' || baseRevision === undefined) return plainError(code, message, options)
+  const conflict = `Spreadsheet revision conflict: expected ${baseRevision}, current ${revision}`
+  return plainError(code, conflict, {
+    ...options,
+    details: { expectedRevision: baseRevision, currentRevision: revision },
   })
 }
 

@@ -49,11 +49,15 @@ export function cellAt(cells: SheetCells, row: number, column: number): CellReco
   return cells[columnIndexToName(column) + (row + 1)]
 }
 
-export function countCells(cells: SheetCells): number {
+/** Counting ends once there are more than `enough`. */
+export function countCells(cells: SheetCells, enough = Infinity): number {
   const blocks = viewBlocks(cells)
   if (!blocks) return Object.keys(cells).length
   let count = 0
-  for (const block of blocks) if (block) count += block.size
+  for (const block of blocks) {
+    if (block) count += block.size
+    if (count > enough) break
+  }
   return count
 }
 

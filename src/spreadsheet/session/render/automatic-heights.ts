@@ -32,7 +32,7 @@ export function createAutomaticHeights() {
   return (sheet: WorksheetState, columns: AxisLayout, theme: WorkbookTheme): ReadonlyMap<number, number> => {
     const heights = new Map<number, number>()
     const blocks = cellBlocksOf(sheet.cells)
-    if (!blocks || countCells(sheet.cells) > MOST_CELLS) return heights
+    if (!blocks || countCells(sheet.cells, MOST_CELLS) > MOST_CELLS) return heights
     const basis = [columns, theme, sheet.merges, sheet.rowHeights]
     if (basis.some((part, index) => part !== knownFor[index])) {
       known = new WeakMap()

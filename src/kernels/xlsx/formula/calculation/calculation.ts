@@ -71,18 +71,11 @@ export class Calculation {
   /** Marks formulas, and with them everything that reads them. */
   markRun(run: FormulaRun, from = run.top, to = run.bottom): void {
     const { sheet, column } = run
-    let start = -1
-    for (let row = from; row <= to + 1; row++) {
-      const isNew = row <= to && this.marks.get(sheet, row, column) === 0 && !this.rounds.has(keyOf(sheet, row, column))
-      if (isNew) {
-        this.marks.set(sheet, row, column, WAITING)
-        if (start < 0) start = row
-      } else if (start >= 0) {
-        this.markFilled(run, start, row - 1)
-        this.changed.push({ sheet, top: start, left: column, bottom: row - 1, right: column })
-        start = -1
-      }
-    }
+    const isRound = (row: number) => this.rounds.size > 0 && this.rounds.has(keyOf(sheet, row, column))
+    this.marks.fill(sheet, column, from, to, WAITING, isRound, (first, last) => {
+      this.markFilled(run, first, last)
+      this.changed.push({ sheet, top: first, left: column, bottom: last, right: column })
+    })
   }
 
   /** The cells that marked array formulas fill wait with them. */

@@ -26,6 +26,34 @@ export class CellMarks {
     page[index] = mark
   }
 
+  /** Marks the cells of a column that have no mark and aren't `left out`, and tells of each stretch of them. */
+  fill(
+    sheet: number,
+    column: number,
+    from: number,
+    to: number,
+    mark: number,
+    isLeftOut: (row: number) => boolean,
+    visit: (first: number, last: number) => void,
+  ): void {
+    let start = -1
+    for (let block = from >>> 8; block <= to >>> 8; block++) {
+      const page = this.page(sheet, block, column)
+      const top = block * 256
+      for (let row = Math.max(from, top); row <= Math.min(to, top + 255); row++) {
+        if (page[row - top] === 0 && !isLeftOut(row)) {
+          page[row - top] = mark
+          this.count++
+          if (start < 0) start = row
+        } else if (start >= 0) {
+          visit(start, row - 1)
+          start = -1
+        }
+      }
+    }
+    if (start >= 0) visit(start, to)
+  }
+
   private page(sheet: number, block: number, column: number): Uint8Array {
     const blocks = (this.sheets[sheet] ??= [])
     while (blocks.length <= block) blocks.push([])

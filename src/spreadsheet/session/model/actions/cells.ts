@@ -71,17 +71,23 @@ export const cellActions = [
       ),
     },
   ),
-  define('range.clear', 'Clear range', 'Clear what the cells of a range hold.', {
-    sheet,
-    range,
-    applyTo: choice('What to clear. "contents" keeps formats, notes and links.', [
-      'contents',
-      'all',
-      'formats',
-      'comments',
-      'hyperlinks',
-    ]),
-  }),
+  define(
+    'range.clear',
+    'Clear range',
+    'Clear what the cells of a range hold.',
+    {
+      sheet,
+      range,
+      applyTo: choice('What to clear. "contents" keeps formats, notes and links.', [
+        'contents',
+        'all',
+        'formats',
+        'comments',
+        'hyperlinks',
+      ]),
+    },
+    { onlyShown: flag('Whether rows that a filter hides stay as they are.') },
+  ),
   define(
     'range.copy',
     'Copy range',
@@ -105,6 +111,7 @@ export const cellActions = [
       ]),
       skipBlanks: flag('Whether empty source cells leave the target cells alone.'),
       transpose: flag('Whether rows become columns.'),
+      onlyShown: flag('Whether rows that a filter hides are left out, so that the others close up.'),
     },
   ),
   define('range.move', 'Move range', 'Move cells to another place. References to them follow.', {
