@@ -3,24 +3,31 @@ import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted }
 import type { EditorAction, PptxDocument } from '../model'
 import { createPartSource, PartCache } from '../render'
 import {
+  announceStage,
   applyEditorActions,
   createPptx,
+  type DownloadProgress,
   type GiantDeck,
   type KernelChoice,
   LARGEST_HELD,
   openGiantDeck,
+  type OpeningStage,
+  type OpeningWatch,
   openPptxEditing,
   type PptxKernelSession,
   type PptxSessionChange,
+  type PptxSource,
+  resolvePptxSource,
 } from '../session'
 
-export type DeckSource = Blob | ArrayBuffer | Uint8Array
+/** A text is the address of a file. */
+export type DeckSource = PptxSource
 
 /** Files from this size on are tried as giants when they can't be opened whole. */
 const LARGE = 2 ** 28
 
 /** For editing, or only for reading where a file is too large for that. */
-async function openFitting(source: DeckSource, id: string, choice: KernelChoice) {
+async function openFitting(source: Exclude<DeckSource, string>, id: string, choice: KernelChoice & OpeningWatch) {
   const isBlob = source instanceof Blob
   if (isBlob && source.size > LARGEST_HELD) return openGiantDeck(source, id, choice)
   try {
@@ -43,6 +50,8 @@ export interface DeckBinding {
   /** Rises with every change. */
   readonly revision: Readonly<Ref<number>>
   readonly loading: Readonly<Ref<boolean>>
+  /** What is done while it loads, and how much of the file has come, in percent. */
+  readonly opening: Readonly<ShallowRef<{ readonly stage: OpeningStage; readonly percent?: number } | undefined>>
   readonly openError: Readonly<ShallowRef<unknown>>
   /** Why the last change was refused; empty when there is nothing to say. */
   readonly message: Ref<string>
@@ -75,6 +84,7 @@ export interface DeckBindingOptions {
   readonly onLoaded: (deck: PptxDocument) => void
   readonly onChange: (change: PptxSessionChange) => void
   readonly onError: (error: Error) => void
+  readonly onProgress: (progress: DownloadProgress) => void
 }
 
 /** The name of steps that are undone together with the one before them. */
@@ -88,6 +98,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   const parts = shallowRef<PartCache>()
   const revision = ref(0)
   const loading = ref(false)
+  const opening = shallowRef<{ readonly stage: OpeningStage; readonly percent?: number }>()
   const openError = shallowRef<unknown>()
   const message = ref('')
   const tasks = createEditorTaskScope()
@@ -145,12 +156,22 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     const either = signal ? AbortSignal.any([task, signal]) : task
     const kernelModuleUrl = options.kernelModuleUrl()
     const choice = { signal: either, ...(kernelModuleUrl && { kernelModuleUrl }) }
+    const onStage = (stage: OpeningStage) => void (task.aborted || (opening.value = { stage }))
+    const onProgress = (progress: DownloadProgress) => {
+      if (task.aborted) return
+      const { loaded, total } = progress
+      const percent = total ? Math.min(100, Math.round((100 * loaded) / total)) : undefined
+      opening.value = { stage: 'downloading', ...(percent !== undefined && { percent }) }
+      options.onProgress(progress)
+    }
     try {
-      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
+      const file = await resolvePptxSource(source ?? (await createPptx(choice)), { ...choice, onStage, onProgress })
+      const opened = await openFitting(file, options.fileName(), { ...choice, onStage })
       if (either.aborted) {
         opened.dispose()
         throw editorTaskAbortError(either)
       }
+      await announceStage('rendering', onStage)
       if ('file' in opened) bindGiant(opened)
       else bind(opened)
       options.onLoaded(document.value!)
@@ -161,7 +182,10 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       openError.value = error
       options.onError(asError(error))
     } finally {
-      if (tasks.signal === task) loading.value = false
+      if (tasks.signal === task) {
+        loading.value = false
+        opening.value = undefined
+      }
     }
   }
 
@@ -190,6 +214,7 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     parts,
     revision,
     loading,
+    opening,
     openError,
     message,
     isEditable,

@@ -14,11 +14,13 @@ import type { TextMark } from './text/text-marks'
 export type SlideViewMode = 'all' | 'single'
 
 export interface PptxEditorProps extends EditorLocaleProps {
-  /** Nothing for a new presentation. */
-  source?: Blob | ArrayBuffer | Uint8Array | null
+  /** A file or its address; nothing for a new presentation. */
+  source?: DeckSource | null
   fileName?: string
   /** Names the document for recovery and versions; the file name unless given. */
   documentId?: string
+  /** Keeps all editors in this browser that show the same document in step. */
+  sync?: boolean
   versionAdapter?: VersionAdapter
   /** False switches recovery off; without a store of the host's own, the browser's database is used. */
   recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean

@@ -96,6 +96,15 @@ test('a presentation beside another one follows to the same slide and object', a
   await expect.poll(() => beside.element().querySelectorAll('.qrn-kit-ui-selection-overlay').length).toBe(1)
 })
 
+test('two editors of one document in a browser stay in step, also with a file from an address', async () => {
+  const source = URL.createObjectURL(new Blob([Deck.create().kernel.save().slice()]))
+  const [one, other] = [await open({ source, sync: true }), await open({ source, sync: true })]
+  expect(one.wrapper.emitted('progress')).toBeDefined()
+  one.wrapper.vm.setSlidesHidden([0], true)
+  await expect.poll(() => other.wrapper.vm.getDocument()!.slides[0]!.hidden).toBe(true)
+  await expect.poll(() => other.wrapper.findAll('.qrn-kit-pptx-presence-rail__marker').length).toBe(1)
+})
+
 test('a host shows what it wants, and hears what people make of it', async () => {
   const { wrapper } = await open({
     slide: 2,

@@ -9,7 +9,17 @@ export {
 export { type GiantDeck, LARGEST_HELD, openGiantDeck } from './giant/giant-deck'
 export { type KernelChoice, loadPptxKernel } from './kernel'
 export type { TextMeasurement, TextMeasurer } from './measuring'
-export { createPptx, openPptxEditing, type OpenPptxOptions } from './opening'
+export {
+  announceStage,
+  createPptx,
+  type DownloadProgress,
+  type OpeningStage,
+  type OpeningWatch,
+  openPptxEditing,
+  type OpenPptxOptions,
+  type PptxSource,
+  resolvePptxSource,
+} from './opening'
 export {
   applyEditorActions,
   type ApplyOptions,
@@ -19,4 +29,5 @@ export {
   type PptxSessionChange,
   type SaveDiagnostic,
 } from './session'
+export { EditorSyncLink, type EditorSyncPort, type EditorSyncPresence } from './sync'
 export { findText, type SearchOptions, type TextHit } from './text-search'

@@ -180,7 +180,7 @@ export class PptxKernelSession {
   }
 
   apply(planned: PptxTransaction, { origin = 'local', trackUndo = true }: ApplyOptions = {}): PptxSessionChange {
-    const transaction = { ...planned, uid: crypto.randomUUID() }
+    const transaction = { uid: crypto.randomUUID(), ...planned }
     return this.adopt(this.request({ op: 'apply', transaction, options: { origin, trackUndo } }), origin)!
   }
 

@@ -40,6 +40,8 @@ export interface DeckCoauthoring {
   readonly people: ComputedRef<readonly PresenceParticipant[]>
   /** Nothing while the presentation isn't shared. */
   readonly session: Readonly<ShallowRef<CoauthoringSession | undefined>>
+  /** Other editors of the document in this browser. People of a shared presentation come first. */
+  showOthers(participants: readonly DeckParticipant[]): void
   /** Shares the open presentation. Fails when none is open, or when it is shared already. */
   join(adapter: CollaborationAdapter<DeckTransaction>, options?: DeckJoinOptions): Promise<CoauthoringSession>
 }
@@ -144,5 +146,6 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
   const people = computed(() =>
     participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
   )
-  return { participants, people, session, join }
+  const showOthers = (list: readonly DeckParticipant[]) => void (session.value || (participants.value = list))
+  return { participants, people, session, showOthers, join }
 }
