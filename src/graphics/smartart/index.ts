@@ -61,7 +61,11 @@ export {
   readSmartArtParts,
   type SmartArtParts,
 } from './edit/read-parts'
+export { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from './edit/save-parts'
 export type { DrawingmlSmartArt } from './edit/smart-art'
+export { changeDrawingTexts } from './edit/stored-drawing'
+export { changedParagraphs, showChanges, shrunkBy } from './edit/stored-shapes'
+export { changedPieces } from './model/changed-pieces'
 export {
   type DiagramSynchronization,
   removeDrawingmlDiagramDrawingCacheReference,

@@ -20,6 +20,8 @@ export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textF
   readonly clientKey?: string
   /** Where it was read in the package. */
   readonly sourcePath?: string
+  /** In a diagram's stored drawing: the point that this shape presents. */
+  readonly diagramShapeId?: string
   /** The blocks of a text box. */
   readonly textBlocks?: readonly WordBlock[]
   readonly __runningFieldTextBlocks?: readonly WordBlock[]

@@ -256,6 +256,7 @@ function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: n
     ...(adjustments.length > 0 && { adjustments }),
     ...(slope && { outline: slopeOutline(slope) }),
     ...(custom?.pictureRelationshipId && custom.id && { pictureId: custom.id }),
+    ...(custom?.id && { presentationId: custom.id }),
     ...(custom?.fillColor && { fill: custom.fillColor }),
     ...(custom?.lineColor && { line: custom.lineColor }),
     order,
@@ -290,7 +291,9 @@ function textScenes(
   const textAnchor = ANCHORS[anchor as 't']
   const pixels = (paragraph: ItemParagraph) => size * POINT * paragraphShare(item, paragraph)
   const common = { ...(textAlign && { textAlign }), colorIndex }
-  const text = { preset: 'rect', role: 'text', styleLabel, order, colorIndex } as const
+  const presentationId = item.custom?.id
+  const look = { styleLabel, order, colorIndex, ...(presentationId && { presentationId }) }
+  const text = { preset: 'rect', role: 'text', ...look } as const
   const { rotation, ...place } = area
   const turned = rotation ? { rotation } : {}
   const [first] = paragraphs

@@ -1,7 +1,7 @@
 import { DRAWINGML_SMARTART_DEFAULT_COLORS, DRAWINGML_SMARTART_DEFAULT_QUICK_STYLE } from '../catalog/color-catalog'
 import { smartArtLayoutEntry } from '../catalog/layout-catalog'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
-import type { DrawingmlDiagramNode, HierarchyBranch } from '../model/diagram-data'
+import type { DrawingmlDiagramData, DrawingmlDiagramNode, HierarchyBranch } from '../model/diagram-data'
 import { drawingmlDiagramVisualNodes } from '../model/outline'
 import { drawingmlDiagramModelId } from '../model/model-id'
 import { contentConnections } from '../model/structure'
@@ -323,7 +323,11 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
   }
 
   const nextData = structureChanged
-    ? { ...data, ...rebuilt(prefix, outline, document), ...(direction && { direction }) }
+    ? {
+        ...data,
+        ...rebuilt(prefix, outline, document, layout === model.layout ? data : {}),
+        ...(direction && { direction }),
+      }
     : { ...data, ...kept(all, content, outline) }
   if (structureChanged && isBeyondCapacity(nextData, layout.uniqueId)) throw new Error('layout-drops-nodes')
   return {
@@ -340,9 +344,43 @@ export function applyDrawingmlSmartArtOperation<Model extends DrawingmlSmartArt>
 
 const textsOf = (nodes: readonly DrawingmlDiagramNode[]) => nodes.map(({ text = '' }) => text)
 
-/** What other programs noted about the presentation doesn't fit another outline. */
-function rebuilt(prefix: string, outline: Outline, document: DrawingmlDiagramNode | undefined) {
+/**
+ * What was noted about the presentation of the nodes that are still there, such as sizes set by hand. New nodes look like
+ * the one beside them.
+ */
+function keptPresentation(
+  outline: Outline,
+  { nodes: all = [], connections = [] }: Partial<DrawingmlDiagramData>,
+): Pick<DrawingmlDiagramData, 'nodes' | 'connections'> {
+  const points = all.filter(({ type }) => type === 'pres')
+  if (points.length === 0) return {}
+  const known = new Set(all.map(({ id }) => id))
+  const owners = outline.nodes.map((node) => {
+    const beside = known.has(node.id) ? node : outline.siblingsOf(node).find(({ id }) => known.has(id))
+    return [beside?.id, node.id!] as const
+  })
+  const joined = connections.filter(({ type }) => type === 'presOf')
+  const documents = all.flatMap(({ id, type }) => (type === 'doc' ? [[id, id!] as const] : []))
+  return {
+    nodes: [...documents, ...owners].flatMap(([like, id]) =>
+      points
+        .filter((point) => point.presentationAssociationId === like)
+        .map((point) => ({ ...point, presentationAssociationId: id })),
+    ),
+    connections: owners.flatMap(([like, id]) =>
+      joined.filter(({ sourceId }) => sourceId === like).map((connection) => ({ ...connection, sourceId: id })),
+    ),
+  }
+}
+
+function rebuilt(
+  prefix: string,
+  outline: Outline,
+  document: DrawingmlDiagramNode | undefined,
+  before: Partial<DrawingmlDiagramData>,
+) {
   const nodes = outlineOrder(outline.nodes, outline.parents)
+  const presentation = keptPresentation(outline, before)
   const joined = parentConnections(prefix, nodes, outline.parents)
   const tops = nodes.filter((node) => node.id && !outline.parentOf(node))
   const roots = document?.id
@@ -356,8 +394,8 @@ function rebuilt(prefix: string, outline: Outline, document: DrawingmlDiagramNod
       }))
     : []
   return {
-    nodes: document ? [document, ...nodes] : nodes,
-    connections: [...roots, ...joined],
+    nodes: [...(document ? [document] : []), ...nodes, ...(presentation.nodes ?? [])],
+    connections: [...roots, ...joined, ...(presentation.connections ?? [])],
     points: textsOf(nodes),
   }
 }

@@ -12,6 +12,7 @@ import {
   insertInOrder,
   remove,
 } from './diagram-xml'
+import { changedPieces } from './changed-pieces'
 import { drawingmlDiagramNodeIsAssistant } from './structure'
 
 /** Writes the attributes that have a value onto the point's properties. */
@@ -36,7 +37,21 @@ export function createPoint(
   return point
 }
 
-function createParagraph(near: Element, text: string, like?: Element): Element {
+/** A paragraph with that text. What another one says and looks like stays as far as the text does. */
+export function createParagraph(near: Element, text: string, like?: Element): Element {
+  const texts = childrenOf(like, 'a:r').flatMap((run) => childOf(run, 'a:t') ?? [])
+  if (text && texts.length > 1 && !childrenOf(like).some((child) => /^(?:br|fld)$/.test(child.localName))) {
+    const paragraph = like!.cloneNode(true) as Element
+    const pieces = changedPieces(
+      texts.map((one) => one.textContent),
+      text,
+    )
+    for (const [index, run] of childrenOf(paragraph, 'a:r').entries()) {
+      if (pieces[index]) childOf(run, 'a:t')!.textContent = pieces[index]
+      else remove(run)
+    }
+    return paragraph
+  }
   const paragraph = createElement(near, 'a:p')
   const properties = childOf(like, 'a:pPr')
   if (properties) paragraph.appendChild(properties.cloneNode(true))

@@ -8,7 +8,7 @@ const TRANSITIONS = ['parTrans', 'sibTrans']
 
 /**
  * Keeps the points of the tree in its order, and joins them anew. What programs noted about the presentation goes, since
- * it no longer fits; where it holds pictures, that of the nodes that are still there stays. Gives the document's point.
+ * it no longer fits; where it holds pictures or sizes set by hand, that of the nodes that are still there stays. Gives the document's point.
  */
 export function rewriteStructure(
   model: Element,
@@ -27,14 +27,19 @@ export function rewriteStructure(
   }
   writeProperties(document, documentProperties)
 
-  const hasPictures = all.some((point) => typeOf(point) === 'pres' && find(point, 'a:blip'))
+  const isSameLayout = !documentProperties.loTypeId
+  const hasSize = (point: Element) =>
+    Array.from(childOf(point, 'dgm:prSet')?.attributes ?? []).some(({ name }) => name.startsWith('cust'))
+  const hasLook = all.some(
+    (point) => typeOf(point) === 'pres' && (find(point, 'a:blip') || (isSameLayout && hasSize(point))),
+  )
   const kept = new Set(tree.nodes.map(({ id }) => drawingmlDiagramModelId(id)))
   const gone = all.filter((point) => {
     const type = typeOf(point)
     if (type === 'doc') return false
     if (type !== 'pres') return TRANSITIONS.includes(type) || !kept.has(idOf(point))
     const owner = attributeOf(childOf(point, 'dgm:prSet'), 'presAssocID')
-    return !hasPictures || Boolean(owner && owner !== idOf(document) && !kept.has(owner))
+    return !hasLook || Boolean(owner && owner !== idOf(document) && !kept.has(owner))
   })
   gone.forEach(remove)
   const goneIds = new Set(gone.map(idOf))
@@ -50,7 +55,7 @@ export function rewriteStructure(
   for (const connection of childrenOf(connections, 'dgm:cxn')) {
     const ends = ['srcId', 'destId'].map((name) => attributeOf(connection, name) ?? '')
     const isPresentation = /^pres(?:Par)?Of$/.test(attributeOf(connection, 'type') ?? '')
-    if (!hasPictures || !isPresentation || ends.some((id) => goneIds.has(id))) remove(connection)
+    if (!hasLook || !isPresentation || ends.some((id) => goneIds.has(id))) remove(connection)
   }
   for (const { sourceId, targetId, order } of tree.edges) {
     const srcId = sourceId === tree.documentId ? idOf(document) : drawingmlDiagramModelId(sourceId)

@@ -37,6 +37,8 @@ export interface DiagramSceneShape extends Box {
   readonly isPicture?: true
   /** The point whose picture fills this one shape. */
   readonly pictureId?: string
+  /** The point of type "pres" that says how it differs from others of its kind. */
+  readonly presentationId?: string
 }
 
 /** A node with its place, in pixels from the top left corner of the diagram. */

@@ -24,6 +24,8 @@ export interface DrawingmlSmartArtSceneShape extends Box {
   readonly shadow?: number
   /** The node that it belongs to. */
   readonly nodeId?: string
+  /** The point that presents it, by which the shapes of stored drawings are named. */
+  readonly presentationId?: string
   readonly text?: string
   readonly textColor?: string
   readonly fontSize?: number
@@ -142,7 +144,8 @@ export function drawingmlSmartArtShapes(
   return sceneTransform ? projectDiagramShapes(flat, sceneTransform, appearance) : flat
 }
 
-function geometryOf({ x, y, width, height, preset, outline, adjustments, rotation }: DiagramSceneShape) {
+function geometryOf(shape: DiagramSceneShape) {
+  const { x, y, width, height, preset, outline, adjustments, rotation, presentationId } = shape
   return {
     x,
     y,
@@ -152,6 +155,7 @@ function geometryOf({ x, y, width, height, preset, outline, adjustments, rotatio
     ...(outline && { outline }),
     ...(adjustments && { adjustments }),
     ...(rotation !== undefined && { rotation }),
+    ...(presentationId && { presentationId }),
   }
 }
 

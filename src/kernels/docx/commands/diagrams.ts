@@ -13,6 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
+import { withNewTexts } from '../smart-art/stored-drawing'
 import type { CommandFamily } from './family'
 
 const MOST_ITEMS = 64
@@ -71,7 +72,11 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
     const { editable } = drawingmlDiagramEditability(data, layout)
     return { ...model, editable, data, layout, ...(appearanceChanged && { appearance }) }
   }, diagram)
-  replaceNode(edit, found, [drawn(edit, found.node, next)])
+  // The drawing that came with a diagram is better than one made anew.
+  const isOnlyText = operations.every(({ type }) => type === 'node.update')
+  const elements = isOnlyText ? withNewTexts(found.node.elements, diagram.data, next.data) : undefined
+  const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
+  replaceNode(edit, found, [node])
 }
 
 type NodeCommand = Extract<DocxCommand, { readonly type: `drawing.smartArt.node.${string}` }>

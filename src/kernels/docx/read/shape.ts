@@ -322,6 +322,7 @@ export class ShapeReader {
       ...common,
       zIndex: this.elements.length,
       kind: 'shape',
+      ...(element.attributes.modelId && { diagramShapeId: element.attributes.modelId }),
       ...place,
       shapeType: preset ?? 'rect',
       ...(shapeAdjustments.length > 0 && { shapeAdjustments }),

@@ -13,6 +13,7 @@ import { withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
 import { diagramColors } from '../read/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
+import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
 import { newBase } from './insert'
@@ -133,17 +134,20 @@ export const objectActions: ActionTable = {
     const art = { data: element.diagram!, layout: element.diagramLayout ?? {}, appearance: element.appearance ?? {} }
     try {
       const colors = diagramColors(scopeOfDeck(edit.deck))
-      const { data, layout, appearance } = applyDrawingmlSmartArtOperation(
+      const { data, layout, appearance, structureChanged } = applyDrawingmlSmartArtOperation(
         elementId,
         art,
         operation as SmartArtOperation,
         colors,
       )
-      edit.updateElement(
-        slideId,
-        element,
-        withDrawing({ ...element, diagram: data, diagramLayout: layout, appearance }, edit),
-      )
+      const { diagramDrawingElements: shapes = [] } = element
+      const next = { ...element, diagram: data, diagramLayout: layout, appearance }
+      const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
+      const draw = () => {
+        const drawn = diagramElements(next, colors)
+        return structureChanged && layout === art.layout ? withOldLooks(drawn, shapes) : drawn
+      }
+      edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? draw() })
     } catch (cause) {
       throw refused(cause)
     }

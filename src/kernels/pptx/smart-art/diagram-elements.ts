@@ -58,7 +58,9 @@ function withoutFill(element: PptxElement): PptxElement {
 
 function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxElement {
   const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth = 1, shade, shadow, text } = shape
-  const box = { id, x: round(x), y: round(y), width: round(width), height: round(height) }
+  const { presentationId: diagramShapeId } = shape
+  const place = { x: round(x), y: round(y), width: round(width), height: round(height) }
+  const box = { id, ...(diagramShapeId && { diagramShapeId }), ...place }
   const line = stroke && {
     border: paint(stroke)!,
     borderWidth: strokeWidth,

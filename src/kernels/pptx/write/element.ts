@@ -208,6 +208,10 @@ function pictureShape({ src, relId, sourcePath, fillRect, ...element }: PptxImag
 function diagramDrawing(elements: readonly PptxElement[], path: string, part: PartWriter): string {
   // Pictures in it are the drawing's own.
   const drawing = new PartWriter(part.save, path, EMPTY_DRAWING, part.scope.inheritance)
+  const named = elements.filter(({ type }) => type === 'text').map(({ diagramShapeId }) => diagramShapeId)
+  // A shape keeps its name as long as it alone shows its texts.
+  const nameOf = ({ id, type, diagramShapeId: name }: PptxElement) =>
+    name && type === 'text' && named.filter((other) => other === name).length === 1 ? name : modelId(id)
   const shapes = elements.flatMap((element) => {
     const shown = element.type === 'image' ? pictureShape(element) : withoutConnector(element)
     const node = emptyShape(shown)
@@ -217,7 +221,7 @@ function diagramDrawing(elements: readonly PptxElement[], path: string, part: Pa
       .write()
       .replaceAll(/(<\/?)p:/g, '$1dsp:')
       .replace('<dsp:nvPr/>', '')
-    return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${modelId(element.id)}"`)]
+    return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${nameOf(element)}"`)]
   })
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +

@@ -1,0 +1,168 @@
+import { type PackageEditor, parseXmlString, RelationshipTypes, serializeXmlString } from '@/ooxml'
+import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
+import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
+import { removeDrawingmlDiagramDrawingCacheReference, synchronizeDrawingmlDiagramData } from '../model/data-writer'
+import { type DrawingmlDiagramData, type DrawingmlDiagramNode, parseDrawingmlDiagramData } from '../model/diagram-data'
+import { drawingmlDiagramSemanticTree } from '../model/outline'
+import { NODE_FORMAT_KEYS } from './node-format'
+import {
+  drawingmlSmartArtApplicationData,
+  drawingmlSmartArtDataXml,
+  drawingmlSmartArtDocumentProperties,
+  drawingmlSmartArtLayoutXml,
+} from './package-parts'
+import type { DrawingmlSmartArt } from './smart-art'
+
+const TYPES = 'application/vnd.openxmlformats-officedocument.drawingml'
+
+/** Relationship, name of the file, content type. */
+const PARTS = {
+  data: ['diagramData', 'data', `${TYPES}.diagramData+xml`],
+  layout: ['diagramLayout', 'layout', `${TYPES}.diagramLayout+xml`],
+  quickStyle: ['diagramQuickStyle', 'quickStyle', `${TYPES}.diagramStyle+xml`],
+  colors: ['diagramColors', 'colors', `${TYPES}.diagramColors+xml`],
+  drawing: [RelationshipTypes.DiagramDrawing, 'drawing', 'application/vnd.ms-office.drawingml.diagramDrawing+xml'],
+} as const
+type PartName = keyof typeof PARTS
+
+/** A diagram with the ids of the relationships to its parts. One that was never saved has none. */
+export interface SavedSmartArt extends DrawingmlSmartArt {
+  readonly relationships?: { readonly [name in PartName]?: string | undefined }
+  /** The data part that it came from. */
+  readonly dataPath?: string | undefined
+}
+
+/** The part of a document that shows a diagram, while it is being saved. */
+export interface SmartArtOwner {
+  readonly editor: PackageEditor
+  /** Where new parts go, such as "word/diagrams". */
+  readonly folder: string
+  /** The part that a relationship of the owner leads to. */
+  partOf(id: string | undefined): string | undefined
+  relate(type: string, path: string): string
+  /** A relationship of the data part to a picture. */
+  relatePicture(path: string, source: string): string
+  /** What the diagram looks like, for programs that don't lay it out themselves. */
+  writeDrawing(path: string): string
+  /** For documents of the strict dialect: texts of parts with the usual namespaces, and back. */
+  load?(path: string): string | undefined
+  inDialect?(text: string): string
+}
+
+const saysTheSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
+/** Writes the parts of a diagram that is new, copied or changed, and gives the ids by which a frame refers to them. */
+export function saveSmartArt(owner: SmartArtOwner, wanted: SavedSmartArt, old: SavedSmartArt | undefined) {
+  const { colorDefinitionId: colors = 'accent1_2', quickStyleDefinitionId: style = 'simple1' } = wanted.appearance
+  const ids = old?.relationships ?? {}
+  const put = (name: PartName, write: (path: string) => string) => putPart(owner, name, ids[name], write)
+  /** A definition that still counts stays as it is. */
+  const putUnless = (isSame: boolean | undefined, name: PartName, write: () => string) =>
+    isSame && owner.partOf(ids[name]) !== undefined ? ids[name]! : put(name, write)
+  const isSame = (key: 'colorDefinitionId' | 'quickStyleDefinitionId') =>
+    old && old.appearance[key] === wanted.appearance[key]
+  const drawing = put('drawing', (path) => owner.writeDrawing(path))
+  return {
+    'r:dm': put('data', (path) => writeData(owner, path, wanted, old, drawing)),
+    'r:lo': putUnless(old && old.layout.uniqueId === wanted.layout.uniqueId, 'layout', () =>
+      drawingmlSmartArtLayoutXml(wanted),
+    ),
+    'r:qs': putUnless(
+      isSame('quickStyleDefinitionId'),
+      'quickStyle',
+      () => drawingmlOfficeSmartArtQuickStyleXml(style) ?? drawingmlOfficeSmartArtQuickStyleXml('simple1')!,
+    ),
+    'r:cs': putUnless(
+      isSame('colorDefinitionId'),
+      'colors',
+      () => drawingmlOfficeSmartArtColorsXml(colors) ?? drawingmlOfficeSmartArtColorsXml('accent1_2')!,
+    ),
+  }
+}
+
+/** Writes only what the diagram looks like, as after a change of its size. */
+export function saveSmartArtDrawing(owner: SmartArtOwner, { relationships }: SavedSmartArt): void {
+  const { drawing } = relationships ?? {}
+  if (drawing !== undefined) putPart(owner, 'drawing', drawing, (path) => owner.writeDrawing(path))
+}
+
+/** Writes a part in the place of an old one, or a new part; gives the relationship to it. */
+function putPart(owner: SmartArtOwner, kind: PartName, old: string | undefined, write: (path: string) => string) {
+  const { editor, folder, inDialect = (text) => text } = owner
+  const known = owner.partOf(old)
+  if (known !== undefined) {
+    editor.write(known, inDialect(write(known)))
+    return old!
+  }
+  const [type, name, contentType] = PARTS[kind]
+  const path = editor.freePath(`${folder}/${name}%.xml`)
+  editor.add({ path, contentType, content: '' })
+  editor.write(path, inDialect(write(path)))
+  return owner.relate(type, path)
+}
+
+const formatOf = (node: DrawingmlDiagramNode | undefined) => NODE_FORMAT_KEYS.map((key) => node?.[key])
+const outlineOf = (data: DrawingmlDiagramData) => drawingmlDiagramSemanticTree(data).edges
+
+function writeData(
+  owner: SmartArtOwner,
+  path: string,
+  wanted: SavedSmartArt,
+  old: SavedSmartArt | undefined,
+  drawingId: string,
+): string {
+  const source = sourceOf(owner, path, wanted)
+  const relatePicture = (picture: string) => owner.relatePicture(path, picture)
+  const document = parseXmlString(source ?? drawingmlSmartArtDataXml(wanted, { relatePicture }))
+  const root = document.documentElement
+  removeDrawingmlDiagramDrawingCacheReference(root)
+  if (source !== undefined) {
+    const { data } = wanted
+    const was = parseDrawingmlDiagramData(root)
+    const byId = new Map((old?.data ?? was).nodes?.map((node) => [node.id, node]))
+    const formatted = data.nodes?.filter((node) => !saysTheSame(formatOf(node), formatOf(byId.get(node.id)))) ?? []
+    const [now, then] = [wanted, old ?? wanted].map(drawingmlSmartArtDocumentProperties)
+    const hasNewLook = old !== undefined && !saysTheSame(wanted.appearance, old.appearance)
+    synchronizeDrawingmlDiagramData(root, data, {
+      relatePicture,
+      formattedNodeIds: formatted.flatMap(({ id }) => id ?? []),
+      resetFormatting: formatted.some((node) =>
+        NODE_FORMAT_KEYS.some((key) => node[key] === undefined && byId.get(node.id)?.[key] !== undefined),
+      ),
+      removeMissing: !saysTheSame(outlineOf(data), outlineOf(was)) || now!.loTypeId !== then!.loTypeId,
+      documentProperties: Object.fromEntries(Object.entries(now!).filter(([name, value]) => then![name] !== value)),
+      ...(hasNewLook && { application: drawingmlSmartArtApplicationData(wanted) }),
+    })
+  }
+  const xml = serializeXmlString(document)
+  const end = xml.lastIndexOf('</')
+  const list = xml.lastIndexOf('</dgm:extLst>')
+  const extension =
+    '<a:ext xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" uri="http://schemas.microsoft.com/office/drawing/2008/diagram">' +
+    `<dsp:dataModelExt xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" relId="${drawingId}" ` +
+    'minVer="http://schemas.openxmlformats.org/drawingml/2006/diagram"/></a:ext>'
+  return list >= 0
+    ? xml.slice(0, list) + extension + xml.slice(list)
+    : `${xml.slice(0, end)}<dgm:extLst>${extension}</dgm:extLst>${xml.slice(end)}`
+}
+
+/** The data part that a diagram came from. A copy takes over its pictures and links. */
+function sourceOf(owner: SmartArtOwner, path: string, { dataPath, data }: SavedSmartArt): string | undefined {
+  const { editor } = owner
+  const text = dataPath === undefined ? undefined : owner.load ? owner.load(dataPath) : editor.text(dataPath)
+  // What was pasted from another document may name a part of this one by chance.
+  const isOurs = data.nodes?.some(({ id }) => id && text?.includes(`modelId="${id}"`))
+  if (!isOurs || !text || dataPath === undefined) return undefined
+  if (path === dataPath) return text
+  const ids = new Map(
+    editor
+      .relationships(dataPath)
+      .map(({ id, type, target, isExternal, partPath }) => [
+        id,
+        editor.relate(path, type, partPath ?? target, isExternal),
+      ]),
+  )
+  return text.replaceAll(/(\sr:\w+\s*=\s*")([^"]*)"/g, (whole, start: string, id: string) =>
+    ids.has(id) ? `${start}${ids.get(id)}"` : whole,
+  )
+}

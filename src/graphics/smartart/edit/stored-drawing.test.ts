@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import type { DrawingmlDiagramData } from '../model/diagram-data'
+import { changedPieces } from '../model/changed-pieces'
+import { changeDrawingTexts } from './stored-drawing'
+
+const data = (...texts: string[]): DrawingmlDiagramData => ({
+  points: texts,
+  nodes: texts.map((text, index) => ({ id: `n${index}`, text })),
+  connections: texts.map((_, index) => ({ type: 'presOf', sourceId: `n${index}`, targetId: 's', targetOrder: index })),
+})
+const A = 'http://schemas.openxmlformats.org/drawingml/2006/main'
+const drawing = (...paragraphs: string[]) =>
+  `<dsp:drawing xmlns:dsp="d" xmlns:a="${A}"><dsp:sp modelId="s"><dsp:txBody>${paragraphs.join('')}</dsp:txBody></dsp:sp></dsp:drawing>`
+const paragraph = (...runs: string[]) =>
+  `<a:p>${runs.map((text, size) => `<a:r><a:rPr sz="${size + 1}00"/><a:t>${text}</a:t></a:r>`).join('')}</a:p>`
+
+test('a changed text of a diagram changes its paragraph of the stored drawing, whose runs keep their looks', () => {
+  const old = drawing(paragraph('One'), paragraph('Two ', 'and ', 'more'))
+  expect(changeDrawingTexts(old, data('One', 'Two and more'), data('One', 'Two and less'))).toBe(
+    drawing(paragraph('One'), paragraph('Two ', 'and ', 'less')),
+  )
+  expect(changeDrawingTexts(old, data('Else', 'Two and more'), data('Else', 'Two'))).toBeUndefined()
+})
+
+test.each([
+  [['a ', 'link', '.'], 'a long link.', ['a ', 'long link', '.']],
+  [['a ', 'link', '.'], 'a link!.', ['a ', 'link!', '.']],
+  [['a ', 'link', '.'], 'a other.', ['a ', 'other', '.']],
+  [['a ', 'link', '.'], '', ['', '', '']],
+])('%j becomes %j in its pieces', (pieces, text, changed) => {
+  expect(changedPieces(pieces, text)).toEqual(changed)
+})

@@ -1,0 +1,85 @@
+import type { DrawingmlDiagramData, DrawingmlDiagramNode } from '../model/diagram-data'
+import { lineCount, widthEstimate } from '../placement/text-fit'
+
+/** The nodes whose texts a shape of a stored drawing shows, first to last. The shape is named as the point that presents them. */
+export function nodesOfShape(
+  { nodes = [], connections = [] }: DrawingmlDiagramData,
+  shapeId: string | undefined,
+): DrawingmlDiagramNode[] {
+  return connections
+    .filter(({ type, targetId }) => type === 'presOf' && targetId === shapeId)
+    .toSorted((a, b) => (a.targetOrder ?? 0) - (b.targetOrder ?? 0))
+    .flatMap(({ sourceId }) => nodes.find(({ id }) => id === sourceId) ?? [])
+}
+
+/** Whether shapes with these names show all texts that have changed. */
+export function showChanges(
+  before: DrawingmlDiagramData,
+  after: DrawingmlDiagramData,
+  shapeIds: readonly (string | undefined)[],
+): boolean {
+  const texts = new Map(after.nodes?.map(({ id, text }) => [id, text]))
+  const shown = new Set(shapeIds.flatMap((id) => nodesOfShape(before, id).map((node) => node.id)))
+  return (before.nodes ?? []).every(({ id, text }) => text === texts.get(id) || shown.has(id))
+}
+
+export interface ShapeParagraph {
+  readonly text: string
+  /** The paragraph that it takes its look from. */
+  readonly from: number
+}
+
+/**
+ * The paragraphs of a stored shape after a change of texts alone. Nothing where the shape says something else than its
+ * nodes, so that nobody can tell what belongs to whom.
+ */
+export function changedParagraphs(
+  before: DrawingmlDiagramData,
+  after: DrawingmlDiagramData,
+  shapeId: string | undefined,
+  paragraphs: readonly string[],
+): readonly ShapeParagraph[] | undefined {
+  const texts = new Map(after.nodes?.map(({ id, text = '' }) => [id, text]))
+  const shown = nodesOfShape(before, shapeId)
+  const kept = paragraphs.map((text, from) => ({ text, from }))
+  if (shown.every(({ id, text = '' }) => texts.get(id) === text)) return kept
+  const changed: ShapeParagraph[] = []
+  let at = 0
+  for (const { id, text: old = '' } of shown) {
+    let end = at + 1
+    const said = () => paragraphs.slice(at, end).join('\n')
+    while (end < paragraphs.length && said().length < old.length) end++
+    if (at >= paragraphs.length || said() !== old) return undefined
+    const next = texts.get(id) ?? ''
+    // A single paragraph may hold several lines.
+    const lines = end - at === 1 && old.includes('\n') ? [next] : next.split('\n')
+    if (next === old) changed.push(...kept.slice(at, end))
+    else changed.push(...lines.map((text, line) => ({ text, from: Math.min(at + line, end - 1) })))
+    at = end
+  }
+  return [...changed, ...kept.slice(at)]
+}
+
+interface TextRoom {
+  readonly width: number
+  readonly height: number
+  /** Of the letters, in pixels. */
+  readonly fontSize: number
+  readonly fontFamily?: string
+}
+
+const SMALLEST = 0.4
+
+/** How much smaller letters must be for a text to fit. */
+function shareThatFits(text: string, { width, height, fontSize, fontFamily }: TextRoom): number {
+  for (let share = 1; share > SMALLEST; share -= 0.05) {
+    const size = fontSize * share
+    const lines = lineCount(text, width, (part) => widthEstimate(part, fontFamily) * size)
+    if (lines !== undefined && lines * size * 1.2 <= height) return share
+  }
+  return SMALLEST
+}
+
+/** How much smaller the letters of a shape become when it gets another text; those that fit stay as they are. */
+export const shrunkBy = (old: string, text: string, room: TextRoom): number =>
+  Math.min(1, shareThatFits(text, room) / shareThatFits(old, room))

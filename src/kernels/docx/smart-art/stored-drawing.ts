@@ -1,0 +1,52 @@
+import {
+  changedParagraphs,
+  changeDrawingTexts,
+  type DrawingmlDiagramData,
+  showChanges,
+  shrunkBy,
+} from '@/graphics/smartart'
+import type { DrawingNode, WordDrawingElement } from '@/word/model'
+import { saysTheSame } from '../write/source'
+
+/** The elements of a stored drawing with other texts. Nothing when a shape doesn't say what its nodes do. */
+export function withNewTexts(
+  elements: readonly WordDrawingElement[],
+  before: DrawingmlDiagramData,
+  after: DrawingmlDiagramData,
+): WordDrawingElement[] | undefined {
+  const changed: WordDrawingElement[] = []
+  const shapes = elements.filter(({ text }) => text).map(({ diagramShapeId }) => diagramShapeId)
+  if (!showChanges(before, after, shapes)) return undefined
+  for (const element of elements) {
+    const { diagramShapeId, text: old, width, height, textFormat } = element
+    const next = diagramShapeId && old ? changedParagraphs(before, after, diagramShapeId, old.split('\n')) : []
+    if (!next) return undefined
+    const text = next.map((paragraph) => paragraph.text).join('\n')
+    if (next.length === 0 || text === old) {
+      changed.push(element)
+      continue
+    }
+    const { fontSizePt = 18 } = textFormat ?? {}
+    const share = shrunkBy(old!, text, { width, height, fontSize: fontSizePt / 0.75 })
+    changed.push({ ...element, text, textFormat: { ...textFormat, fontSizePt: Math.round(fontSizePt * share) } })
+  }
+  return changed
+}
+
+const lookOf = ({ widthPx, heightPx, elements }: DrawingNode) => [
+  widthPx,
+  heightPx,
+  elements.map(({ text: _text, textFormat: { fontSizePt: _size, ...letters } = {}, ...look }) => [look, letters]),
+]
+
+/** The stored drawing of a diagram with its new texts; nothing when more than those has changed. */
+export function storedDrawing(
+  text: string | undefined,
+  node: DrawingNode,
+  before: DrawingNode,
+  data: DrawingmlDiagramData,
+  old: DrawingmlDiagramData,
+): string | undefined {
+  const isStored = node.elements.some(({ diagramShapeId }) => diagramShapeId)
+  return text && isStored && saysTheSame(lookOf(node), lookOf(before)) ? changeDrawingTexts(text, old, data) : undefined
+}
