@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { documentText } from './document-text'
 import { createPptxArtifactPlugin } from './format'
+import { openPptxEditing } from './opening'
+import { applyEditorActions } from './session'
 
 test('a session goes on from what was kept of an earlier one', async () => {
   const plugin = createPptxArtifactPlugin()
@@ -14,4 +18,30 @@ test('a session goes on from what was kept of an earlier one', async () => {
   expect(result).toMatchObject({ values: [{ total: 1 }] })
   expect(next.getState()).toMatchObject({ dirty: true })
   await next.close()
+})
+
+test('a session goes on from an editor’s steps over the file that it began with', async () => {
+  const source = Deck.create().kernel.save()
+  const session = await openPptxEditing(source.slice(), { id: 'talk' })
+  const [slide] = session.peekDocument().slides
+  applyEditorActions(session, [{ type: 'addTextBox', slideId: slide!.id, text: 'Ships' }])
+  const editor = JSON.parse(JSON.stringify(session.snapshot()))
+  expect(documentText(session.peekDocument())).toContain('Slides: 2\nSlide size: 960 x 540')
+  session.dispose()
+
+  const plugin = createPptxArtifactPlugin()
+  const open = (sessionState: object) =>
+    plugin.open({ format: 'pptx', source, sessionState } as never, undefined as never)
+  const next = await open({ editor })
+  const { result } = await next.execute!({ commands: [{ type: 'findText', query: 'ships' }] } as never)
+  expect(result).toMatchObject({ values: [{ total: 1 }] })
+  const saved = await openPptxEditing(await ((await next.export!({} as never)) as Blob).arrayBuffer())
+  expect(saved.peekDocument().slides[0]!.elements).toHaveLength(3)
+  saved.dispose()
+  await next.close()
+
+  const log = { ...editor.log, baseDocumentId: 'other' }
+  await expect(open({ editor: { ...editor, log } })).rejects.toThrow(
+    'Editor session snapshot log baseDocumentId must match baseDocument id',
+  )
 })

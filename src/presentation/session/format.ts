@@ -9,10 +9,11 @@ import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { decodeBase64, encodeBase64, officePackageBytesMimeType } from '@/ooxml'
 import { createPresentationAi } from '../ai'
-import type { PptxPictureSource } from '../model'
+import { normalizeDeckSelection, type PptxDeckSelection, type PptxPictureSource } from '../model'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
 import { applyEditorActions, type PptxKernelSession } from './session'
+import { type EditorSessionSnapshot, validateEditorSessionSnapshot } from './snapshot'
 import { measureText } from './text-layout'
 
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument.presentationml'
@@ -51,6 +52,15 @@ export interface PptxSessionState {
   readonly version: 1
   /** The presentation with all changes, as a file in Base64. */
   readonly presentation: string
+  readonly selection: PptxDeckSelection
+}
+
+/** Editors keep a session as its deck and steps, over the file that it began with. */
+function storedSnapshot(state: unknown): EditorSessionSnapshot | undefined {
+  const { editor } = (state ?? {}) as { readonly editor?: unknown }
+  if (typeof editor !== 'object' || editor === null) return undefined
+  validateEditorSessionSnapshot(editor)
+  return editor
 }
 
 function storedPresentation(state: unknown): Uint8Array<ArrayBuffer> | undefined {
@@ -83,6 +93,10 @@ export function createPptxArtifact(
   resourceOptions?: AiResourceOptions,
 ): OpenArtifact & { serializeState(): PptxSessionState } {
   const readonly = access === 'read'
+  let selection = normalizeDeckSelection(
+    session.peekDocument(),
+    (sessionState as Partial<PptxSessionState>)?.selection ?? {},
+  )
   session.setTextMeasurer((_deck, _slide, element) => measureText(element))
   const getState = () => {
     const revision = session.getRevision()
@@ -98,6 +112,8 @@ export function createPptxArtifact(
     {
       isReadOnly: () => readonly,
       measure: (_deck, _slide, element) => measureText(element),
+      getSelection: () => normalizeDeckSelection(session.peekDocument(), selection),
+      select: (wanted) => void (selection = normalizeDeckSelection(session.peekDocument(), wanted)),
       getDocumentName: () => (typeof fileName === 'string' ? fileName : undefined),
       ...(resourceOptions && { resourceOptions }),
     },
@@ -130,7 +146,11 @@ export function createPptxArtifact(
         `The PPTX session exports only its native format; convert through a registered pptx-to-${wanted} converter instead.`,
       )
     },
-    serializeState: () => ({ version: 1, presentation: encodeBase64(session.saveBytes().bytes) }),
+    serializeState: () => ({
+      version: 1,
+      presentation: encodeBase64(session.saveBytes().bytes),
+      selection: normalizeDeckSelection(session.peekDocument(), selection),
+    }),
     close() {
       ai.close()
       session.dispose()
@@ -173,11 +193,14 @@ export function createPptxArtifactPlugin(choice: KernelChoice = {}): ArtifactPlu
       return createPptxArtifact(session, request, resourcesOf(context))
     },
     async open(request, context) {
+      const { sessionState } = request as { readonly sessionState?: unknown }
+      const snapshot = storedSnapshot(sessionState)
       // What was kept of an earlier session is newer than the file.
-      const stored = storedPresentation((request as { readonly sessionState?: unknown }).sessionState)
+      const stored = snapshot ? undefined : storedPresentation(sessionState)
       if (!stored && request.source === undefined) throw new TypeError('PPTX source is required.')
       const bytes = stored ?? (await load(request.source!))
-      const session = await openPptxEditing(bytes, { ...choice, id: named(request) })
+      const session = await openPptxEditing(bytes, { ...choice, id: snapshot?.baseDocument.id ?? named(request) })
+      if (snapshot) session.restore(snapshot)
       return createPptxArtifact(session, request, resourcesOf(context))
     },
   }

@@ -29,5 +29,7 @@ export {
   type PptxSessionChange,
   type SaveDiagnostic,
 } from './session'
+export { documentText } from './document-text'
+export { type EditorSessionSnapshot, validateEditorSessionSnapshot } from './snapshot'
 export { EditorSyncLink, type EditorSyncPort, type EditorSyncPresence } from './sync'
 export { findText, type SearchOptions, type TextHit } from './text-search'

@@ -14,6 +14,7 @@ import type {
   PptxTransaction,
 } from '../model'
 import { measureActions, type TextMeasurer } from './measuring'
+import type { EditorSessionSnapshot } from './snapshot'
 
 export interface PptxSessionChange {
   readonly document: PptxDocument
@@ -207,6 +208,34 @@ export class PptxKernelSession {
     return () => {
       if (this.collaboration === hook) this.collaboration = undefined
     }
+  }
+
+  /** The session as plain data, from which it can go on over the same file. */
+  snapshot(): EditorSessionSnapshot {
+    const { baseDocument, log, semanticLog } = this.request<
+      Omit<EditorSessionSnapshot, 'document' | 'persistenceDomain'>
+    >({ op: 'logs' })
+    return {
+      baseDocument,
+      document: this.deck,
+      log,
+      ...(semanticLog && { semanticLog }),
+      persistenceDomain: 'imported-source',
+    }
+  }
+
+  /** Goes on from what an earlier session over the same file has kept. Its steps can't be undone any more. */
+  restore({ document, log, semanticLog }: EditorSessionSnapshot): void {
+    const { changes, state } = this.request<PptxChangeAnswer>({
+      op: 'restore',
+      document,
+      log,
+      ...(semanticLog && { semanticLog }),
+    })
+    this.state = state
+    this.deck = adoptChanges(this.deck, changes)
+    this.revision++
+    this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
   }
 
   /** Names the present state, to which the deck can return. */

@@ -52,7 +52,7 @@ function check(holds: boolean, message: string): asserts holds {
   if (!holds) throw new Error(message)
 }
 
-function checkPresence(presence: unknown): asserts presence is EditorSyncPresence {
+export function checkPresence(presence: unknown): asserts presence is EditorSyncPresence {
   check(isRecord(presence), 'Editor sync presence must be an object')
   const { actorId, selection, updatedAt, color, name } = presence
   check(isName(actorId), 'Editor sync presence actorId must be a string')
