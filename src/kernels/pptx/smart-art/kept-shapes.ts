@@ -1,0 +1,99 @@
+import { changedParagraphs, changedPieces, type DrawingmlDiagramData, showChanges, shrunkBy } from '@/graphics/smartart'
+import type { PptxElement, PptxParagraph, PptxRun, PptxTextElement } from '@/presentation/model'
+
+const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
+const linesOf = ({ paragraphs }: PptxTextElement) => paragraphs.map(textOf).join('\n')
+
+/** The paragraph with another text; its runs keep their links and looks. */
+function withText(paragraph: PptxParagraph, text: string): PptxParagraph {
+  if (text === textOf(paragraph)) return paragraph
+  const { runs, endRunStyle = {} } = paragraph
+  if (runs.length === 0) return { ...paragraph, runs: [{ ...endRunStyle, text }] }
+  const pieces = changedPieces(
+    runs.map((run) => run.text),
+    text,
+  )
+  const kept = runs.flatMap((run, index): PptxRun[] => (pieces[index] ? [{ ...run, text: pieces[index] }] : []))
+  return { ...paragraph, runs: kept.length > 0 ? kept : [{ ...runs[0]!, text }] }
+}
+
+/** The shapes of a stored drawing with other texts. Nothing when one doesn't say what its nodes do. */
+export function withNewTexts(
+  shapes: readonly PptxElement[],
+  before: DrawingmlDiagramData,
+  after: DrawingmlDiagramData,
+): PptxElement[] | undefined {
+  const texts = shapes.filter(({ type }) => type === 'text')
+  if (
+    !showChanges(
+      before,
+      after,
+      texts.map(({ diagramShapeId }) => diagramShapeId),
+    )
+  )
+    return undefined
+  const changed: PptxElement[] = []
+  for (const shape of shapes) {
+    if (shape.type !== 'text') {
+      changed.push(shape)
+      continue
+    }
+    const { paragraphs, diagramShapeId } = shape
+    const next = changedParagraphs(before, after, diagramShapeId, paragraphs.map(textOf))
+    if (!next) return undefined
+    const now = { ...shape, paragraphs: next.map(({ text, from }) => withText(paragraphs[from]!, text)) }
+    changed.push(linesOf(now) === linesOf(shape) ? shape : fitted(now, linesOf(shape)))
+  }
+  return changed
+}
+
+/** Longer texts get smaller letters. */
+function fitted(shape: PptxTextElement, old: string): PptxTextElement {
+  const { width, height, padding = {}, paragraphs, defaultRunStyle = {} } = shape
+  const { left = 0, right = 0, top = 0, bottom = 0 } = padding
+  const sizes = paragraphs.flatMap(({ runs }) => runs.map(({ fontSize = defaultRunStyle.fontSize ?? 18 }) => fontSize))
+  const room = { width: width - left - right, height: height - top - bottom, fontSize: Math.max(...sizes) / 0.75 }
+  const share = shrunkBy(old, linesOf(shape), room)
+  if (share === 1) return shape
+  const smaller = (run: PptxRun): PptxRun => ({
+    ...run,
+    fontSize: Math.round((run.fontSize ?? defaultRunStyle.fontSize ?? 18) * share),
+  })
+  return { ...shape, paragraphs: paragraphs.map((one) => ({ ...one, runs: one.runs.map(smaller) })) }
+}
+
+const LOOK = ['fill', 'fillGradient', 'fillImage', 'border', 'borderWidth', 'line', 'shadow', 'opacity'] as const
+
+/** Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. */
+export function withOldLooks(shapes: readonly PptxElement[], before: readonly PptxElement[]): PptxElement[] {
+  const known = new Map(before.toReversed().map((shape) => [shape.diagramShapeId, shape]))
+  const paragraphs = before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : []))
+  const byText = new Map(paragraphs.map((paragraph) => [textOf(paragraph), paragraph]))
+  return shapes.map((shape) => {
+    const old = shape.diagramShapeId === undefined ? undefined : known.get(shape.diagramShapeId)
+    if (!old) return shape
+    const isPainted = 'fill' in shape || 'fillGradient' in shape
+    const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK) } : shape
+    if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
+    const letters = old.paragraphs[0]?.runs[0]
+    const { color = old.defaultRunStyle?.color, bold = false, italic } = letters ?? {}
+    const withRuns = (paragraph: PptxParagraph): PptxParagraph => {
+      const text = textOf(paragraph)
+      const bullet = /^• /.exec(text)?.[0] ?? ''
+      const { runs = [] } = byText.get(text.slice(bullet.length)) ?? {}
+      const { fontSize } = paragraph.runs[0] ?? {}
+      const look = { ...(color && { color }), bold, ...(italic && { italic }) }
+      if (runs.length === 0) return { ...paragraph, runs: paragraph.runs.map((run) => ({ ...run, ...look })) }
+      const kept = runs.map((run) => ({ ...(color && { color }), ...run, ...(fontSize && { fontSize }) }))
+      return { ...paragraph, runs: bullet ? [{ ...kept[0]!, ...NO_LINK, text: bullet }, ...kept] : kept }
+    }
+    return { ...painted, paragraphs: painted.paragraphs.map(withRuns) } as PptxElement
+  })
+}
+
+const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: undefined }
+
+const only = (value: object, keys: readonly string[]) =>
+  Object.fromEntries(Object.entries(value).filter(([key]) => keys.includes(key)))
+const without = <Value extends object>(value: Value, keys: readonly string[]): Value =>
+  Object.fromEntries(Object.entries(value).filter(([key]) => !keys.includes(key))) as Value
