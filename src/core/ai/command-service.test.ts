@@ -57,7 +57,10 @@ it('answers reads in order, without their bytes', async () => {
     success: true,
     revision: 5,
     noop: true,
-    values: [{ id: 1, withheldBinary: true, withheldBinaryCount: 1 }, { revision: 5 }],
+    values: [
+      { id: 1, withheldBinary: true, withheldBinaryCount: 1 },
+      { revision: 5, manifestHash: expect.any(String) },
+    ],
   })
 })
 
@@ -122,7 +125,7 @@ it('writes a batch as one transaction and has the host store it', async () => {
   expect(answer).toEqual({ success: true, revision: 6, createdIds: ['a'], persistence: { persisted: true } })
   expect(applied.mock.calls).toEqual([[2]])
   const request = { revision: 6, trigger: 'write', summary: 'Two.', createdIds: ['a'], affectedIds: [], deletedIds: [] }
-  expect(persist).toHaveBeenCalledWith(request, { revision: 6 })
+  expect(persist).toHaveBeenCalledWith(request, { revision: 6, manifestHash: expect.any(String) })
 })
 
 describe('the manifest', () => {

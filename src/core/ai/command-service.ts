@@ -8,7 +8,7 @@ import { projectAiError } from './error-projection'
 import { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './family-manifest'
 import { registerAiHostCommands, type AiHostCommand } from './host-commands'
 import { aiResponseByteLength } from './json-size'
-import type { AiCommandDescriptor, AiManifest } from './manifest'
+import { type AiCommandDescriptor, type AiManifest, aiManifestDigest } from './manifest'
 import type { AiResourceDescriptor, AiResourceOptions } from './resource-host'
 import { AiOutputResourceManager } from './resources'
 import { aiSaveCommandDescriptor, createAiSaveGate, type AiPersistenceResult, type AiSaveGate } from './saving'
@@ -62,6 +62,10 @@ export interface AiCommandServiceTexts {
   readonly separateCalls: string
   /** Why a command is missing that needs something of the host. */
   readonly unavailable: string
+  /** The host refused a change. */
+  readonly denied: (type: string) => string
+  /** Nothing of that name exists. Names that are close follow. */
+  readonly unknown: (type: string) => string
 }
 
 export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
@@ -78,6 +82,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   readonly limits: AiCommandServiceLimits
   readonly error?: AiErrorFactory
   readonly texts?: Partial<AiCommandServiceTexts>
+  /** The code for commands that don't exist; "InvalidArgument" unless the family has another. */
+  readonly unknownCode?: string
   readonly isReadOnly: () => boolean
   readonly getRevision: () => number
   readonly getContext: () => Context
@@ -122,15 +128,18 @@ export class AiCommandService<Context = unknown> {
   readonly #maxBytes: number
   readonly #saveGate: AiSaveGate
   readonly #entries = new Map<string, Entry<Context>>()
+  #knownHash: { readonly key: string; readonly hash: string } | undefined
 
   constructor(options: AiCommandServiceOptions<Context>) {
-    const { label, isReadOnly, getRevision, getContext, resourceOptions = {} } = options
+    const { label, isReadOnly, getRevision, resourceOptions = {} } = options
     this.#options = options
     this.#error = options.error ?? aiError
     this.#texts = {
       readOnly: `This ${label} session is read-only: write commands are unavailable.`,
       separateCalls: 'Read and write commands must be executed in separate calls.',
       unavailable: 'This command requires a Host capability that is not configured.',
+      denied: (type) => `The host denied ${type}.`,
+      unknown: (type) => `Unknown ${label} command type: ${type}.`,
       ...options.texts,
     }
     this.#maxBytes = resourceOptions.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES
@@ -148,14 +157,24 @@ export class AiCommandService<Context = unknown> {
       editorLabel: label,
       isReadOnly,
       getRevision,
-      getContext,
+      getContext: () => this.getContext(),
     })
     this.#addCommands()
   }
 
   /** What `context.get` answers. */
-  getContext(): Context {
-    return this.#options.getContext()
+  getContext(): Context & { readonly manifestHash: string } {
+    return { ...this.#options.getContext(), manifestHash: this.#manifestHash() }
+  }
+
+  /** Worked out anew only when other commands are on offer. */
+  #manifestHash(): string {
+    const offered = [...this.#entries.values()].filter(({ command }) => !this.#refusal(command))
+    const key = offered.map(({ descriptor }) => descriptor.type).join()
+    if (this.#knownHash?.key !== key) {
+      this.#knownHash = { key, hash: aiManifestDigest(offered.map(({ descriptor }) => descriptor)) }
+    }
+    return this.#knownHash.hash
   }
 
   getCommandManifest(request?: AiManifestRequest): AiManifest {
@@ -266,7 +285,7 @@ export class AiCommandService<Context = unknown> {
 
   /** The row of a command, once it is known to be on offer and well formed. */
   #resolve(command: AiCommandInput, commandIndex: number): AiCommand<Context> {
-    const { label, defs, dialect } = this.#options
+    const { unknownCode = 'InvalidArgument', defs, dialect } = this.#options
     const path = `commands[${commandIndex}]`
     const place = { commandIndex, path: `${path}.type` }
     const type: unknown = command?.type
@@ -280,7 +299,7 @@ export class AiCommandService<Context = unknown> {
         type,
         offered.map((other) => other.descriptor.type),
       )
-      throw this.#error('InvalidArgument', `Unknown ${label} command type: ${type}.${aiCommandTypeHint(suggestions)}`, {
+      throw this.#error(unknownCode, `${this.#texts.unknown(type)}${aiCommandTypeHint(suggestions)}`, {
         ...place,
         details: { type, suggestions },
       })
@@ -297,10 +316,10 @@ export class AiCommandService<Context = unknown> {
     commands: readonly AiCommandInput[],
     baseRevision: unknown,
   ): Promise<AiCommandResult> {
-    const { getRevision, getContext } = this.#options
+    const { getRevision } = this.#options
     const revision = getRevision()
     this.#assertRevision(baseRevision, { required: false })
-    const context = getContext()
+    const context = this.getContext()
     const values = await Promise.all(
       rows.map(async (row, commandIndex) => {
         const call = { commandIndex, context, resources: this.resources }
@@ -379,7 +398,7 @@ export class AiCommandService<Context = unknown> {
         throw this.#error('PermissionDenied', 'Host authorization failed.', { commandIndex, cause })
       }
       if (!isAllowed) {
-        throw this.#error('PermissionDenied', `The host denied ${command.type}.`, { commandIndex })
+        throw this.#error('PermissionDenied', this.#texts.denied(command.type), { commandIndex })
       }
     }
     // The host may have taken a while.

@@ -1,5 +1,5 @@
 import { aiManifestDigest, type AiCommandDescriptor, type AiManifest, type AiManifestCommand } from './manifest'
-import type { AiSchemaDefinitions } from './schema'
+import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from './schema'
 import { renderAiSchemaSignature } from './signature'
 
 /** What a caller of `manifest.get` wants to know more of. */
@@ -17,6 +17,10 @@ export interface AiFamilyDescription {
   readonly defs?: AiSchemaDefinitions
   /** Sizes that callers should know before they write or read. */
   readonly statedLimits?: Readonly<Record<string, number>>
+  /** What else the family's manifest says, such as how it measures. */
+  readonly facts?: Readonly<Record<string, unknown>>
+  /** Commands in short name their fields. */
+  readonly namesFields?: boolean
 }
 
 /** The shared definitions that these commands speak of, by themselves or by others. */
@@ -34,12 +38,21 @@ function referencedDefinitions(commands: unknown, defs: AiSchemaDefinitions): Ai
   return found
 }
 
+function fieldNames(schema: AiSchema) {
+  const { properties = {}, required: always = [] } = schema as AiSchemaRecord
+  const names = Object.keys(properties).filter((name) => name !== 'type')
+  const [required, optional] = [true, false].map((isRequired) =>
+    names.filter((name) => always.includes(name) === isRequired),
+  )
+  return { ...(required!.length > 0 && { required }), ...(optional!.length > 0 && { optional }) }
+}
+
 /**
  * A family's manifest. Commands come with their schemas only when particular types are asked for; what is asked for
  * and doesn't exist, or isn't on offer here, is named.
  */
 export function buildAiManifest(
-  { version, name, readingStrategy, defs, statedLimits }: AiFamilyDescription,
+  { version, name, readingStrategy, defs, statedLimits, facts, namesFields = false }: AiFamilyDescription,
   /** Every command of the family, and whether this session offers it. */
   commands: readonly { readonly descriptor: AiCommandDescriptor; readonly isAvailable: boolean }[],
   access: AiManifest['access'],
@@ -65,13 +78,14 @@ export function buildAiManifest(
   const describe = (descriptor: AiCommandDescriptor): AiManifestCommand => {
     if (types.length && format === 'json-schema') return descriptor
     const { schema, resultSchema: _, ...compact } = descriptor
-    if (!types.length) return compact
+    if (!types.length) return namesFields ? { ...compact, ...fieldNames(schema) } : compact
     return { ...compact, signature: renderAiSchemaSignature(descriptor.type, schema, { defs }) }
   }
   const listed = selected.map(describe)
   return {
     version,
     ...(name && { name }),
+    ...facts,
     access,
     readingStrategy,
     manifestHash: aiManifestDigest(available),

@@ -26,7 +26,12 @@ export interface AiCommandDescriptor {
 
 /** A descriptor as a manifest lists it: with its schema only when the caller asked for that command. */
 export type AiManifestCommand = Omit<AiCommandDescriptor, 'schema' | 'resultSchema'> &
-  Partial<Pick<AiCommandDescriptor, 'schema' | 'resultSchema'>> & { readonly signature?: string }
+  Partial<Pick<AiCommandDescriptor, 'schema' | 'resultSchema'>> & {
+    readonly signature?: string
+    /** Names of fields, where a family gives them without being asked. */
+    readonly required?: readonly string[]
+    readonly optional?: readonly string[]
+  }
 
 /** What `manifest.get` answers. Families add fields of their own. */
 export interface AiManifest {

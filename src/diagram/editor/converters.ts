@@ -4,9 +4,8 @@ import {
   throwIfEditorTaskAborted,
   withEditorTaskAbort,
 } from '@/core/artifacts'
-import type { ShapePreset, VsdxElement, VsdxPage, VsdxStencil } from '../model'
+import { shapeFromPreset, type ShapePreset, type VsdxElement, type VsdxPage, type VsdxStencil } from '../model'
 import { createVsdx, exportVsdxSession, loadVssx, openVsdxEditing, VSDX_FORMAT_MANIFEST } from '../session'
-import { shapeFromPreset } from './commands/shapes'
 
 const { id: format, extensions, mimeTypes } = VSDX_FORMAT_MANIFEST
 const target: ConverterEndpoint = { format, extensions, mimeTypes }

@@ -10,7 +10,9 @@ import {
   hasAiReadCommand,
 } from '@/core/ai'
 import { createElementTransferAdapter } from '@/ui/canvas'
+import type { VsdxStencil } from '../model'
 import { createVsdxAiApi, type VsdxAiApi } from '../session'
+import { BUILT_IN_STENCILS } from '../stencils'
 import type { DiagramEditor } from './editor-context'
 import { PASTED_FORMATS, type PastePlace } from './transfer/clipboard'
 import { PICTURE_TYPES } from './transfer/pictures'
@@ -22,7 +24,8 @@ type Ports = Pick<
 
 interface DrawingAiOptions {
   readonly fileName: () => string
-  readonly author: () => { readonly id: string; readonly name?: string }
+  /** Those that the host brings. */
+  readonly stencils: () => readonly VsdxStencil[]
   readonly resourceOptions: () => AiResourceOptions | undefined
   readonly transferStore: () => AiContentTransferStore | undefined
   readonly describeRead: (state: AiReadState) => string
@@ -141,7 +144,7 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): DrawingA
       const store = options.transferStore()
       const api = createVsdxAiApi(session, {
         access: () => (editor.isReadOnly.value ? 'read' : 'readWrite'),
-        actor: options.author(),
+        stencils: [...BUILT_IN_STENCILS, ...options.stencils()],
         reveal: (request) => revealElements(editor, request),
         selection: () => ({
           tab: options.fileName(),

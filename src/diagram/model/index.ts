@@ -27,7 +27,7 @@ export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from
 export { vsdxDeepEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
 export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
-export { type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
+export { shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {
   circleArc,
   formatPathData,

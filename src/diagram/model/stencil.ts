@@ -1,4 +1,5 @@
-import type { Point, ShapeGeometry, VsdxTextMargins } from './element'
+import type { Point, ShapeGeometry, VsdxShape, VsdxTextMargins } from './element'
+import type { VsdxPage } from './page'
 
 /** A shape that can be placed on a page, as a shapes panel lists it. */
 export interface ShapePreset {
@@ -33,6 +34,46 @@ export interface VsdxStencil {
   readonly id: string
   readonly label: string
   readonly shapes: readonly ShapePreset[]
+}
+
+/** A shape keeps this far from the upper and left edge of the page; it may reach past the others. */
+const EDGE = 20
+
+/** The shape that a preset makes on the page, with its middle at the point or in the middle of the page. */
+export function shapeFromPreset(
+  preset: ShapePreset,
+  page: VsdxPage,
+  identity: { readonly id: string; readonly sourceShapeId: number },
+  { x = page.width / 2, y = page.height / 2 }: Partial<Point> = {},
+): VsdxShape {
+  const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
+  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid } = preset
+  const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
+  const text = preset.defaultText ?? label
+  return {
+    ...identity,
+    kind: 'shape',
+    shapeType,
+    name: label || text || shapeType,
+    x: Math.max(EDGE, x - width / 2),
+    y: Math.max(EDGE, y - height / 2),
+    width,
+    height,
+    fill,
+    stroke,
+    strokeWidth,
+    ...(text && { text }),
+    ...(geometry && { geometry }),
+    ...(path && { path }),
+    ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
+    ...(textMargins && { textMargins }),
+    ...(textRotation && { textRotation }),
+    ...(masterId !== undefined && { masterId }),
+    ...(sourceStencilId && { sourceStencilId }),
+    ...(sourceMasterId !== undefined && { sourceMasterId }),
+    ...(sourceMasterGuid && { sourceMasterGuid }),
+    zIndex: page.elements.length,
+  }
 }
 
 /** Numbers made of a text: the same stencil gives the same ids each time. */

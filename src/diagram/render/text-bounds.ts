@@ -1,10 +1,12 @@
-import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement } from '../model'
+import { connectorMiddle, VSDX_TEXT_MARGINS, type VsdxElement, type VsdxTextMargins } from '../model'
 import { layOutText, layOutVerticalText, type TextArea } from './text-layout'
 import { availableMeasurer } from './text-style'
 
 export interface TextBounds {
   /** Where the text may stand, with its margins. */
   readonly box: TextArea
+  readonly margins: VsdxTextMargins
+  readonly lineCount: number
   /** Where its lines stand. */
   readonly content: TextArea
   /** How far the lines reach beyond the box inside its margins. */
@@ -29,11 +31,13 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
     height: Math.max(0, place.height - margins.top - margins.bottom),
   }
   const layOut = element.textDirection === 'vertical' ? layOutVerticalText : layOutText
-  const { box: content } = layOut(element, inner, availableMeasurer(), isLabel ? 12 : 13)
+  const { box: content, pieces } = layOut(element, inner, availableMeasurer(), isLabel ? 12 : 13)
   const isBoxed = !isLabel || element.textBox?.height !== undefined
   return {
     box: place,
     content,
+    margins,
+    lineCount: new Set(pieces.map(({ x, baseline }) => (element.textDirection === 'vertical' ? x : baseline))).size,
     overflowX: Math.max(0, content.width - inner.width),
     overflowY: isBoxed ? Math.max(0, content.height - inner.height) : 0,
   }

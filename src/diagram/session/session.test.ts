@@ -190,6 +190,17 @@ test('a page is drawn over its background, with escaped texts', () => {
   expect(svg.indexOf('#123456')).toBeLessThan(svg.indexOf('feDropShadow'))
 })
 
+test('applications insert the shapes that the stencils list, outline and all', async () => {
+  const { result: listed } = await call({}, [], { type: 'stencils.get' })
+  const { stencils } = (listed.values as { stencils: readonly { shapes: readonly { id: string }[] }[] }[])[0]!
+  expect(stencils.flatMap(({ shapes }) => shapes).map(({ id }) => id)).toContain('diamond')
+  const insert = (masterId: string) => ({ ...at, type: 'shape.insert', masterId, text: 'Ready?' })
+  const { session } = await call({}, [], insert('diamond'))
+  const [inserted] = session.peekPages()[0]!.elements
+  expect(inserted).toMatchObject({ width: 80, text: 'Ready?', geometry: expect.anything() })
+  await expect(call({}, [], insert('none'))).rejects.toThrow('Unknown master shape none.')
+})
+
 test('the text of a new shape looks the same when its file is opened again', () => {
   const session = sessionOf()
   session.transact([{ type: 'element.add', pageId: 0, element: shape(1, { text: 'New' }) }])

@@ -1,4 +1,4 @@
-import type { ShapePreset } from '../model'
+import type { ShapePreset, VsdxStencil } from '../model'
 import { pictureIconPaths, STENCILS, type StencilEntry, type StencilIconPath, stencilIconPaths } from './catalog'
 import { ICON_STENCILS, type IconGroup, type IconStencil } from './icon-catalog'
 import type { IconTables } from './icon-masters'
@@ -26,6 +26,15 @@ export const STENCIL_TILES: readonly StencilTile[] = [
 export const BUILT_IN_STENCIL_PRESETS: readonly ShapePreset[] = STENCILS.filter(
   ({ group }) => group === 'basic',
 ).flatMap((entry) => stencilPresets(entry, basicMasters[entry.id]!))
+
+/** The same, stencil by stencil. */
+export const BUILT_IN_STENCILS: readonly VsdxStencil[] = STENCILS.filter(({ group }) => group === 'basic').map(
+  (entry) => ({
+    id: panelId(entry),
+    label: entry.label,
+    shapes: BUILT_IN_STENCIL_PRESETS.filter(({ stencilId }) => stencilId === panelId(entry)),
+  }),
+)
 
 const GROUPS: Readonly<Record<StencilEntry['group'], () => Promise<{ readonly masters: MasterTexts }>>> = {
   basic: () => Promise.resolve({ masters: basicMasters }),

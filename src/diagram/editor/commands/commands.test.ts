@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
-import type { VsdxElement, VsdxPage, VsdxShape } from '../../model'
+import { shapeFromPreset, type VsdxElement, type VsdxPage, type VsdxShape } from '../../model'
 import { buildCommentSubmission } from '@/ui/canvas'
 import { parseVsdxCsv } from './csv'
 import { nearestConnectionSite, nearestSide } from './glue'
 import { lineEndMaskImage, parseLineEnd } from './line-ends'
 import { quickAddNode, quickAddPosition } from './quick-add'
-import { shapeFromPreset } from './shapes'
 import { subprocessShapePosition } from './subprocess'
 import { recolour, variantColors } from './themes'
 

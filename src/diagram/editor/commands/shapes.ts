@@ -1,49 +1,9 @@
-import type { Point, ShapePreset, VsdxPage, VsdxShape } from '../../model'
+import { type Point, shapeFromPreset, type ShapePreset } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 
 export interface ElementIdentity {
   readonly id: string
   readonly sourceShapeId: number
-}
-
-/** A shape keeps this far from the upper and left edge of the page; it may reach past the others. */
-const EDGE = 20
-
-/** The shape that a preset makes on the page, with its middle at the point or in the middle of the page. */
-export function shapeFromPreset(
-  preset: ShapePreset,
-  page: VsdxPage,
-  identity: ElementIdentity,
-  { x = page.width / 2, y = page.height / 2 }: Partial<Point> = {},
-): VsdxShape {
-  const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
-  const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid } = preset
-  const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
-  const text = preset.defaultText ?? label
-  return {
-    ...identity,
-    kind: 'shape',
-    shapeType,
-    name: label || text || shapeType,
-    x: Math.max(EDGE, x - width / 2),
-    y: Math.max(EDGE, y - height / 2),
-    width,
-    height,
-    fill,
-    stroke,
-    strokeWidth,
-    ...(text && { text }),
-    ...(geometry && { geometry }),
-    ...(path && { path }),
-    ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
-    ...(textMargins && { textMargins }),
-    ...(textRotation && { textRotation }),
-    ...(masterId !== undefined && { masterId }),
-    ...(sourceStencilId && { sourceStencilId }),
-    ...(sourceMasterId !== undefined && { sourceMasterId }),
-    ...(sourceMasterGuid && { sourceMasterGuid }),
-    zIndex: page.elements.length,
-  }
 }
 
 /** Adds the shape and selects it. */

@@ -1,6 +1,14 @@
 import { encodeBase64 } from '@/ooxml'
 import type { AiCommandInput } from '@/core/ai'
-import type { Point, VsdxConnector, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../../model'
+import {
+  type Point,
+  shapeFromPreset,
+  type VsdxConnector,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  type VsdxShape,
+} from '../../model'
 import { elementOf, vsdxAiError } from './error'
 import { type GlueRequest, resolveGlueConnectionPoint, resolveGlueSite, type ResolvedGlue } from './glue'
 import type { Plan, WriteBatch } from './write-batch'
@@ -16,10 +24,14 @@ export function planShape(batch: WriteBatch, page: VsdxPage, command: AiCommandI
   const isText = command.type === 'text-box.insert'
   const { x, y, width, height, name, altText, semanticRole, cornerRadius, style = {} } = command as Fields
   const { fill, ...look } = style as Fields
+  const identity = batch.identity(page, command, index, isText ? 'text' : 'shape')
+  const master = batch.master(command.masterId, index)
+  const size = { width: width as number, height: height as number }
   const element = {
-    ...batch.identity(page, command, index, isText ? 'text' : 'shape'),
+    ...(master && shapeFromPreset({ label: '', ...size, ...master }, page, identity)),
+    ...identity,
     kind: 'shape',
-    shapeType: command.shapeType ?? batch.masterShapeType(command.masterId, index) ?? (isText ? 'TextBox' : 'Shape'),
+    shapeType: command.shapeType ?? master?.shapeType ?? (isText ? 'TextBox' : 'Shape'),
     x,
     y,
     width,

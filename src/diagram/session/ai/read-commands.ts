@@ -20,6 +20,7 @@ import {
   resolveVsdxPageImageExportPage,
   vsdxPageImageExportSize,
 } from '../../render'
+import { BUILT_IN_STENCILS } from '../../stencils'
 import { inFlowOrder } from '../flow-layout'
 import { proposeVsdxLayout } from '../layout'
 import type { VsdxKernelEditorSession } from '../session'
@@ -44,10 +45,12 @@ import {
 type Call = AiReadCall<VsdxAiContext>
 type Command = Readonly<Record<string, unknown>>
 
-const PAGE_SIZE = 100
+/** Items of one answer, unless the caller says how many, and at most. */
+export const PAGE_SIZE = 100
+export const MOST_PAGE_SIZE = 200
 const paging: Readonly<Record<string, AiSchema>> = {
   from: { type: 'integer', minimum: 0 },
-  limit: { type: 'integer', minimum: 1, maximum: 200 },
+  limit: { type: 'integer', minimum: 1, maximum: MOST_PAGE_SIZE },
 }
 const pageId: AiSchema = { type: 'integer', minimum: 0 }
 const inclusions = (...names: readonly Inclusion[]): AiSchema => ({
@@ -208,7 +211,13 @@ export function vsdxReadCommands(
     read('stencils.get', {
       title: 'List master shapes',
       description: 'List the stencils whose shapes shape.insert accepts.',
-      run: () => ({ stencils: options.stencils ?? [] }),
+      run: () => ({
+        stencils: (options.stencils ?? BUILT_IN_STENCILS).map(({ shapes, ...stencil }) => ({
+          ...stencil,
+          // Outlines would fill the answer.
+          shapes: shapes.map(({ id, label, shapeType, width, height }) => ({ id, label, shapeType, width, height })),
+        })),
+      }),
     }),
     read('selection.get', {
       group: 'view',

@@ -1,4 +1,5 @@
 import {
+  AI_DEFAULT_MAX_RESPONSE_BYTES,
   type AiCommandInput,
   AiCommandService,
   type AiContentTransferStore,
@@ -9,10 +10,11 @@ import {
   aiWriteCommand,
   type AiWriteReceipt,
 } from '@/core/ai'
+import { BUILT_IN_STENCILS } from '../../stencils'
 import type { VsdxKernelEditorSession } from '../session'
 import { refusalOf, vsdxAiError } from './error'
 import { planCommand } from './plan'
-import { vsdxReadCommands } from './read-commands'
+import { MOST_PAGE_SIZE, PAGE_SIZE, vsdxReadCommands } from './read-commands'
 import { VSDX_AI_DEFINITIONS, VSDX_FIELD_TEXTS, VSDX_WRITE_COMMANDS } from './schemas'
 import { type Plan, type StencilOffer, WriteBatch } from './write-batch'
 
@@ -28,6 +30,7 @@ export interface VsdxAiContext {
   readonly pageCount: number
   readonly elementCount: number
   readonly coordinates: typeof COORDINATES
+  readonly limits: Readonly<Record<string, number>>
 }
 
 /** What the user has selected. */
@@ -43,9 +46,10 @@ export interface VsdxAiSelection {
 
 export interface VsdxAiOptions {
   readonly access?: 'read' | 'readWrite' | (() => 'read' | 'readWrite')
+  /** Whose shapes can be inserted by their ids; the built-in ones unless given. */
+  readonly stencils?: readonly StencilOffer[]
   /** Who writes when the host names nobody in the call. */
   readonly actor?: { readonly id: string; readonly name?: string }
-  readonly stencils?: readonly StencilOffer[]
   readonly selection?: () => VsdxAiSelection | undefined
   /** Brings elements into view. */
   readonly reveal?: (request: object, context: VsdxAiContext) => unknown
@@ -65,6 +69,8 @@ export type VsdxAiApi = AiCommandService<VsdxAiContext>
 const VERSION = 3
 const MOST_PICTURE_BYTES = 20 * 2 ** 20
 
+const LIMITS = { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 }
+
 const COORDINATES = {
   unit: 'px',
   pixelsPerInch: 96,
@@ -81,6 +87,7 @@ const READING_STRATEGY =
 /** The commands by which connected applications read and change a drawing. */
 export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxAiOptions = {}): VsdxAiApi {
   const { access = 'readWrite', resourceOptions, transfer, hostCommands, permission } = options
+  const { maxResponseBytes = AI_DEFAULT_MAX_RESPONSE_BYTES } = resourceOptions ?? {}
   const accessNow = () => (typeof access === 'function' ? access() : access)
   const getContext = (): VsdxAiContext => {
     const pages = session.peekPages()
@@ -96,6 +103,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
       pageCount: pages.length,
       elementCount: pages.reduce((sum, { elements }) => sum + elements.length, 0),
       coordinates: COORDINATES,
+      limits: { ...LIMITS, maxResponseBytes, defaultPageSize: PAGE_SIZE, maxPageSize: MOST_PAGE_SIZE },
     }
   }
   const resolveResource = resourceOptions?.resolveResource as
@@ -117,7 +125,9 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
         ...(type === 'image.insertFromPath' && { unavailable: unlessResolver }),
       })),
     ],
-    limits: { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 },
+    facts: { coordinates: COORDINATES },
+    limits: LIMITS,
+    texts: { separateCalls: 'VSDX read and write commands must be executed in separate calls.' },
     error: vsdxAiError,
     isReadOnly: () => accessNow() === 'read',
     getRevision: () => session.getRevision(),
@@ -127,7 +137,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
         ? { id: execute.executionIdentity.actorId }
         : options.actor
       const batch = new WriteBatch(session, {
-        stencils: options.stencils ?? [],
+        stencils: options.stencils ?? BUILT_IN_STENCILS,
         author: actor?.name ?? actor?.id ?? 'Assistant',
         maxPictureBytes: MOST_PICTURE_BYTES,
         resolveResource,

@@ -187,15 +187,20 @@ const holds = (outer: Box, inner: Box): boolean =>
 export function textLayout(element: VsdxElement) {
   const bounds = vsdxTextBounds(element)
   if (!bounds) return undefined
-  const { box, content, overflowX, overflowY } = bounds
+  const { box, content, margins, lineCount, overflowX, overflowY } = bounds
   const hasOverflow = overflowX > 1 || overflowY > 1
   return {
     box: roundedBox(box),
     contentBounds: roundedBox(content),
+    margins,
     isClipped: hasOverflow,
     hasOverflow,
     overflowX: rounded(overflowX),
     overflowY: rounded(overflowY),
+    lineCount,
+    measurement: 'estimated',
+    // Labels of connectors have no box that says where they end.
+    confidence: element.kind === 'connector' && !element.textBox ? 0.5 : 0.65,
   }
 }
 

@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import type { Point, VsdxAction, VsdxElement, VsdxPage } from '../../model'
+import type { Point, ShapePreset, VsdxAction, VsdxElement, VsdxPage } from '../../model'
 import type { VsdxKernelEditorSession } from '../session'
 import { vsdxAiError } from './error'
 
@@ -14,7 +14,7 @@ export interface Plan {
 export interface StencilOffer {
   readonly id?: string
   readonly label?: string
-  readonly shapes: readonly { readonly id: string; readonly shapeType: string; readonly label?: string }[]
+  readonly shapes: readonly (Pick<ShapePreset, 'id' | 'shapeType'> & Partial<ShapePreset>)[]
 }
 
 /** What the host lends to writes. */
@@ -101,11 +101,11 @@ export class WriteBatch {
     return id
   }
 
-  masterShapeType(masterId: unknown, commandIndex: number): string | undefined {
+  master(masterId: unknown, commandIndex: number): StencilOffer['shapes'][number] | undefined {
     if (masterId === undefined) return undefined
     for (const { shapes } of this.host.stencils) {
       const shape = shapes.find(({ id }) => id === masterId)
-      if (shape) return shape.shapeType
+      if (shape) return shape
     }
     const message = `Unknown master shape ${String(masterId)}. Read stencils.get for available masters.`
     throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].masterId` })
