@@ -120,7 +120,13 @@ export function everyWrite({
       'every change on offer': async (document: Application, { name }) => {
         const { artifact, write } = document
         const failures: string[] = []
-        const all = (await examples(document)).map((example) => [example].flat() as readonly AiCommandInput[])
+        const given = await examples(document).catch((error: { readonly code?: string }) => {
+          if (error.code === 'ReadOnly') return []
+          throw error
+        })
+        // A protected document refuses all changes.
+        if (given.length === 0) return
+        const all = given.map((example) => [example].flat() as readonly AiCommandInput[])
         const furnished = await artifact.export()
         const reopened = await open(furnished, name.split('/').at(-1)!)
         const lost = firstDifference(await describe(document), await describe(reopened), ROUNDED)

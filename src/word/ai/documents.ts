@@ -19,6 +19,7 @@ async function examples(application: Application) {
     const paragraphFormat = { outlineLevel: 0 }
     await write({ type: 'style.set', style: { id: 'Heading1', name: 'heading 1', basedOn: 'Normal', paragraphFormat } })
   }
+  await write({ type: 'tracking.set', enabled: false })
   const nameOf = (number: number) => `own${number}`
   await write(
     ...TEXTS.map((text, index) => ({

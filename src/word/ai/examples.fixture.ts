@@ -92,9 +92,10 @@ export async function examplesOf(
     'equations',
     'citations',
     'layout',
+    'styles',
   ]
   const context = await read({ type: 'context.get', include })
-  const { drawings, tables, contentControls, references, equations, citations, layout } = context
+  const { drawings, tables, contentControls, references, equations, layout, styles } = context
   const named = (items: readonly any[], id: string) => items.find((one) => one.id === id)
   const { elements } = named(drawings.items, 'drawing')
   const { rowIds, cells: grid } = named(tables.items, 'tab')
@@ -118,6 +119,7 @@ export async function examplesOf(
     endnote: created('endnote.add'),
     citation: created('citation.insert'),
     section: layout.sections[0].id,
+    style: styles.items.find(({ type }: any) => type === 'paragraph').id,
     control: control('Control'),
     box: control('Tick'),
     comment: created('comment.add'),
@@ -134,7 +136,7 @@ export async function examplesOf(
     { type: 'text.format', range: words, format: { italic: true, color: 'FF0000' } },
     { type: 'text.clearFormatting', range: range(p(1), 0, 5) },
     { type: 'text.transformCase', range: words, transform: 'upper' },
-    { type: 'text.replaceAll', query: 'words', replacement: 'lines' },
+    { type: 'text.replaceAll', query: ' rent.', replacement: ' houses.' },
     { type: 'break.insert', at: at(p(2), 3), breakType: 'page' },
     { type: 'range.deleteBetween', startBlockId: p(4), endBlockId: p(5) },
     { type: 'paragraph.insert', after: p(4), text: 'New' },
@@ -146,7 +148,7 @@ export async function examplesOf(
     { type: 'document.blocks.copy', blockIds: [p(4), 'tab'], afterBlockId: p(6) },
     { type: 'horizontalLine.insert', afterBlockId: p(4) },
     { type: 'style.set', style: { id: 'Own', name: 'Own', basedOn: 'Normal', textFormat: { bold: true } } },
-    { type: 'style.roles.bind', bindings: [{ role: 'body', styleId: 'Normal' }] },
+    { type: 'style.roles.bind', bindings: [{ role: 'body', styleId: id['style']! }] },
     { type: 'table.row.insert', ...table, afterRowId: id['row']!, values: [['Cid', '50']] },
     { type: 'table.row.delete', ...table, rowIds: [id['row']!] },
     { type: 'table.row.resize', ...table, rowId: id['row']!, heightPt: 40 },
@@ -246,7 +248,7 @@ export async function examplesOf(
       format: { marginTop: 50, columnCount: 2, watermark: 'DRAFT' },
     },
     { type: 'headerFooter.set', sectionId: id['section']!, kind: 'header', text: 'Page {{PAGE}}' },
-    { type: 'headerFooter.configure', sectionId: id['section']!, kind: 'footer', differentFirstPage: true },
+    { type: 'headerFooter.configure', sectionId: id['section']!, kind: 'footer', pageNumberStart: 7 },
     { type: 'note.separator.set', kind: 'footnote', part: 'separator', content: { line: false } },
     { type: 'scan.applyReconstruction', clientKey: 'scan', draft: scannedPage },
     { type: 'document.title.set', title: 'Houses' },

@@ -204,7 +204,10 @@ function showPageNumber(
 }
 
 /** Tracked changes of the line speak of its old runs. */
-function withRuns({ markup: _markup, ...line }: HeaderFooterMarkup, runs: readonly HeaderFooterRun[]): HeaderFooterMarkup {
+function withRuns(
+  { markup: _markup, ...line }: HeaderFooterMarkup,
+  runs: readonly HeaderFooterRun[],
+): HeaderFooterMarkup {
   return { ...line, runs }
 }
 
@@ -221,37 +224,33 @@ function configure(
   const { differentFirstPage, differentOddEven, linkedToPrevious, includePageNumber } = options
   const { pageNumberFormat, pageNumberStart } = options
   const { link } = MEMBERS[variant]
-  const record = edit.get('sections')[index]![kind] ?? {}
+  const record = edit.get('sections')[index]![kind] ?? EMPTY
   if (linkedToPrevious !== undefined) {
     setPart(edit, index, kind, patchFormat<HeaderFooter>(record, { [link]: linkedToPrevious }))
   }
   if (includePageNumber !== undefined) showPageNumber(edit, index, kind, variant, includePageNumber)
-  if (pageNumberFormat !== undefined || pageNumberStart !== undefined) {
-    // Both sides count the same pages.
-    for (const part of ['header', 'footer'] as const) {
-      const patch = {
-        ...(pageNumberFormat !== undefined && { pageNumberFormat }),
-        ...(pageNumberStart !== undefined && { pageNumberStart }),
-      } as Partial<HeaderFooter>
-      setPart(edit, index, part, patchFormat<HeaderFooter>(edit.get('sections')[index]![part] ?? {}, patch))
-    }
-  }
-  if (differentFirstPage !== undefined) {
-    for (const part of ['header', 'footer'] as const) {
-      setPart(edit, index, part, { ...edit.get('sections')[index]![part], differentFirstPage })
-    }
-  }
+  // Both sides count the same pages and have the same variants.
+  setOptions(edit, index, {
+    ...(pageNumberFormat !== undefined && { pageNumberFormat }),
+    ...(pageNumberStart !== undefined && { pageNumberStart }),
+    ...(differentFirstPage !== undefined && { differentFirstPage }),
+  } as Partial<HeaderFooter>)
   if (differentOddEven === undefined) return
-  for (const at of edit.get('sections').keys()) {
-    for (const part of ['header', 'footer'] as const) {
-      setPart(edit, at, part, { ...edit.get('sections')[at]![part], differentOddEven })
-    }
+  for (const at of edit.get('sections').keys()) setOptions(edit, at, { differentOddEven })
+}
+
+const EMPTY: HeaderFooter = {}
+
+function setOptions(edit: DocumentEdit, index: number, options: Partial<HeaderFooter>): void {
+  if (Object.keys(options).length === 0) return
+  for (const part of ['header', 'footer'] as const) {
+    setPart(edit, index, part, patchFormat<HeaderFooter>(edit.get('sections')[index]![part] ?? EMPTY, options))
   }
 }
 
 function setPart(edit: DocumentEdit, index: number, kind: HeaderFooterKind, record: HeaderFooter): void {
   const section = edit.get('sections')[index]!
-  if (section[kind] !== record) replaceSection(edit, index, { ...section, [kind]: record })
+  if ((section[kind] ?? EMPTY) !== record) replaceSection(edit, index, { ...section, [kind]: record })
 }
 
 function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.set'>): void {

@@ -110,7 +110,7 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
   const old = paragraphText(paragraph)
   if (text === old) {
     const { format } = command
-    const isFormatted = format && text !== '' && Object.keys(format).length > 0
+    const isFormatted = format && text !== '' && setsAny(format)
     const range = rangeIn(blockId, 0, text.length)
     return [...(isFormatted ? [{ type: 'text.format', range, format } as const] : []), ...comments]
   }
@@ -128,6 +128,8 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
   }
   return [...replaceText(document, paragraph, text, command), ...comments]
 }
+
+const setsAny = (format: TextFormat) => Object.values(format).some((value) => value !== undefined)
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
 function exchange(
@@ -201,14 +203,15 @@ function replaceText(
         : commonFormat(formats)
   const format: TextFormat = { ...base, ...given }
   const whole = rangeIn(blockId, 0, text.length)
-  const lacksSome = text !== '' && Object.keys(first).some((key) => first[key] !== undefined && !(key in format))
+  const lacksSome =
+    text !== '' && Object.keys(first).some((key) => first[key] !== undefined && format[key] === undefined)
   const paragraphs = [{ runs: [{ text, format }] }]
   return [
     ...exchange(document, blockId, 0, old, (offset) =>
       text ? { type: 'text.insertRich', at: { blockId, offset }, paragraphs, keepLeadingNumber: true } : undefined,
     ),
     ...(lacksSome ? [{ type: 'text.clearFormatting', range: whole } as const] : []),
-    ...(lacksSome && Object.keys(format).length > 0 ? [{ type: 'text.format', range: whole, format } as const] : []),
+    ...(lacksSome && setsAny(format) ? [{ type: 'text.format', range: whole, format } as const] : []),
   ]
 }
 
