@@ -7,21 +7,40 @@ export interface AiBatchLimits {
   readonly maxRequestBytes?: number
 }
 
+/** What is said of calls that hold too little or too much. */
+export interface AiBatchTexts {
+  readonly empty: string
+  readonly tooMany: (limit: number, received: number) => string
+  readonly tooLarge: (limit: number, received: number) => string
+  readonly tooManyWrites: (limit: number, received: number) => string
+}
+
+export const AI_BATCH_TEXTS: AiBatchTexts = {
+  empty: 'A batch must contain at least one command.',
+  tooMany: (limit, received) => `A batch is limited to ${limit} commands; received ${received}.`,
+  tooLarge: (limit, received) => `A batch is limited to ${limit} bytes; received ${received}.`,
+  tooManyWrites: (limit, received) => `A call is limited to ${limit} write commands; received ${received}.`,
+}
+
 export function assertAiBatchShape(
   commands: readonly unknown[],
-  { error = aiError, limits }: { readonly error?: AiErrorFactory; readonly limits: AiBatchLimits },
+  {
+    error = aiError,
+    limits,
+    texts = AI_BATCH_TEXTS,
+  }: { readonly error?: AiErrorFactory; readonly limits: AiBatchLimits; readonly texts?: AiBatchTexts },
 ): void {
   const { maxCommands, maxRequestBytes } = limits
-  if (commands.length === 0) throw error('InvalidArgument', 'A batch must contain at least one command.')
+  if (commands.length === 0) throw error('InvalidArgument', texts.empty)
   if (commands.length > maxCommands) {
-    throw error('LimitExceeded', `A batch is limited to ${maxCommands} commands; received ${commands.length}.`, {
+    throw error('LimitExceeded', texts.tooMany(maxCommands, commands.length), {
       details: { limit: maxCommands, received: commands.length },
     })
   }
   if (maxRequestBytes === undefined) return
   const size = aiResponseByteLength(commands)
   if (size > maxRequestBytes) {
-    throw error('LimitExceeded', `A batch is limited to ${maxRequestBytes} bytes; received ${size}.`, {
+    throw error('LimitExceeded', texts.tooLarge(maxRequestBytes, size), {
       details: { limit: maxRequestBytes, received: size },
     })
   }

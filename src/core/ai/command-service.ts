@@ -1,4 +1,10 @@
-import { assertAiBaseRevision, assertAiBatchShape, type AiBatchLimits } from './batch'
+import {
+  AI_BATCH_TEXTS,
+  assertAiBaseRevision,
+  assertAiBatchShape,
+  type AiBatchLimits,
+  type AiBatchTexts,
+} from './batch'
 import { sanitizeAiBinaryResponse } from './binary-content'
 import type { AiCommand, AiCommandInput } from './command'
 import { describeAiFields, type AiFieldTexts } from './command-schema'
@@ -57,8 +63,10 @@ export interface AiCommandServiceLimits extends AiBatchLimits {
 }
 
 /** The sentences in which families differ. */
-export interface AiCommandServiceTexts {
+export interface AiCommandServiceTexts extends AiBatchTexts {
   readonly readOnly: string
+  /** The same of one command, where the family says it with its name. */
+  readonly refusedWrite?: (type: string) => string
   readonly separateCalls: string
   /** Why a command is missing that needs something of the host. */
   readonly unavailable: string
@@ -84,6 +92,15 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   readonly texts?: Partial<AiCommandServiceTexts>
   /** The code for commands that don't exist; "InvalidArgument" unless the family has another. */
   readonly unknownCode?: string
+  /** The code for failures that have none of their own; "ActionFailed" unless the family has another. */
+  readonly failureCode?: string
+  /** What answers to reads say beside their values. */
+  readonly readReceipt?: Readonly<Record<string, unknown>>
+  /**
+   * The failure for a caller who asks the manifest about a type that doesn't exist, or that is refused with this code.
+   * Without it the manifest names such types.
+   */
+  readonly refuseAsked?: (type: string, code?: string) => Error
   readonly isReadOnly: () => boolean
   readonly getRevision: () => number
   readonly getContext: () => Context
@@ -135,6 +152,7 @@ export class AiCommandService<Context = unknown> {
     this.#options = options
     this.#error = options.error ?? aiError
     this.#texts = {
+      ...AI_BATCH_TEXTS,
       readOnly: `This ${label} session is read-only: write commands are unavailable.`,
       separateCalls: 'Read and write commands must be executed in separate calls.',
       unavailable: 'This command requires a Host capability that is not configured.',
@@ -178,6 +196,12 @@ export class AiCommandService<Context = unknown> {
   }
 
   getCommandManifest(request?: AiManifestRequest): AiManifest {
+    const { refuseAsked } = this.#options
+    for (const type of (refuseAsked && request?.types) ?? []) {
+      const entry = this.#entries.get(type)
+      const refusal = entry && this.#refusal(entry.command)
+      if (!entry || refusal) throw refuseAsked!(type, refusal?.code)
+    }
     const isReadOnly = this.#options.isReadOnly()
     const commands = [...this.#entries.values()].map(({ command, descriptor }) => ({
       descriptor,
@@ -253,16 +277,20 @@ export class AiCommandService<Context = unknown> {
 
   /** Why a command of the family can't run now. */
   #refusal({
+    type,
     effect,
     unavailable,
   }: AiCommand<Context>): { readonly code: string; readonly message: string } | undefined {
-    if (effect !== 'read' && this.#options.isReadOnly()) return { code: 'ReadOnly', message: this.#texts.readOnly }
+    if (effect !== 'read' && this.#options.isReadOnly()) {
+      const { refusedWrite, readOnly } = this.#texts
+      return { code: 'ReadOnly', message: refusedWrite?.(type) ?? readOnly }
+    }
     const message = unavailable?.()
     return message === undefined ? undefined : { code: 'NotSupported', message }
   }
 
   async #run(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
-    assertAiBatchShape(commands, { error: this.#error, limits: this.#options.limits })
+    assertAiBatchShape(commands, { error: this.#error, limits: this.#options.limits, texts: this.#texts })
     const saved = await this.#saveGate.run(commands, options)
     if (saved) return { ...saved }
     const rows = commands.map((command, commandIndex) => this.#resolve(command, commandIndex))
@@ -316,7 +344,7 @@ export class AiCommandService<Context = unknown> {
     commands: readonly AiCommandInput[],
     baseRevision: unknown,
   ): Promise<AiCommandResult> {
-    const { getRevision } = this.#options
+    const { getRevision, readReceipt } = this.#options
     const revision = getRevision()
     this.#assertRevision(baseRevision, { required: false })
     const context = this.getContext()
@@ -330,18 +358,16 @@ export class AiCommandService<Context = unknown> {
     )
     // Answers from two revisions together would mislead.
     this.#assertRevision(revision)
-    return { success: true, revision, noop: true, values }
+    return { success: true, revision, noop: true, ...readReceipt, values }
   }
 
   async #write(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
     const { limits, write } = this.#options
     const { maxWriteCommands = Infinity } = limits
     if (commands.length > maxWriteCommands) {
-      throw this.#error(
-        'LimitExceeded',
-        `A call is limited to ${maxWriteCommands} write commands; received ${commands.length}.`,
-        { details: { limit: maxWriteCommands, received: commands.length } },
-      )
+      throw this.#error('LimitExceeded', this.#texts.tooManyWrites(maxWriteCommands, commands.length), {
+        details: { limit: maxWriteCommands, received: commands.length },
+      })
     }
     this.#assertRevision(options.baseRevision)
     await this.#assertPermitted(commands, options.baseRevision)
@@ -423,7 +449,7 @@ export class AiCommandService<Context = unknown> {
       }
       if (typeof code === 'string' || name === 'AbortError') throw cause
       const message = cause instanceof Error ? cause.message : String(cause)
-      throw this.#error('ActionFailed', message, { commandIndex, cause })
+      throw this.#error(this.#options.failureCode ?? 'ActionFailed', message, { commandIndex, cause })
     }
   }
 }

@@ -127,7 +127,14 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     ],
     facts: { coordinates: COORDINATES },
     limits: LIMITS,
-    texts: { separateCalls: 'VSDX read and write commands must be executed in separate calls.' },
+    texts: {
+      empty: 'A command batch must contain at least one command',
+      tooMany: (limit, received) => `A batch may contain at most ${limit} commands, received ${received}`,
+      tooLarge: (limit, received) =>
+        `A request may be at most ${limit} bytes, received ${received}. Split the work into smaller batches.`,
+      tooManyWrites: (limit, received) => `A batch may contain at most ${limit} write commands, received ${received}`,
+      separateCalls: 'VSDX read and write commands must be executed in separate calls.',
+    },
     error: vsdxAiError,
     isReadOnly: () => accessNow() === 'read',
     getRevision: () => session.getRevision(),

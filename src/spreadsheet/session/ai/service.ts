@@ -60,7 +60,20 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     namesFields: true,
     facts: { format },
     unknownCode: 'NotSupported',
+    failureCode: 'InvalidArgument',
+    readReceipt: { createdIds: [], affectedIds: [], deletedIds: [], effects: [] },
+    refuseAsked: (type, code) => {
+      const name = format.toUpperCase()
+      return code
+        ? spreadsheetError(code, `${name} command is unavailable in this session: ${type}`)
+        : spreadsheetError('NotSupported', `Unsupported ${name} AI command type: ${type}`)
+    },
     texts: {
+      empty: 'AI command batch cannot be empty',
+      tooMany: (limit, received) => `AI command batch contains ${received} commands; maximum is ${limit}`,
+      tooLarge: (limit, received) => `Spreadsheet AI request is ${received} bytes; maximum is ${limit}`,
+      tooManyWrites: (limit, received) => `Transaction contains ${received} writes; maximum is ${limit}`,
+      refusedWrite: (type) => `Cannot execute ${type} in a read-only spreadsheet session`,
       denied: (type) => `Host denied spreadsheet action ${type}`,
       unknown: (type) => `Unsupported ${format === 'jmp' ? 'JMP' : 'spreadsheet'} AI command: ${type}.`,
       separateCalls: 'Spreadsheet read and write commands must be executed in separate calls.',
@@ -98,6 +111,9 @@ const plainError = aiErrorFactoryOf(SpreadsheetAiError)
 /** Conflicts are told in the words by which the editor knows them, too. */
 const spreadsheetError: AiErrorFactory = (code, message, options = {}) => {
   const { baseRevision, revision } = (options.details ?? {}) as { baseRevision?: number; revision?: number }
+  if (code === 'InvalidArgument' && options.path?.endsWith('].author')) {
+    return plainError(code, 'comment.add.author is Host-owned and is not allowed in an AI action', options)
+  }
   if (code !== 'RevisionConflict' || baseRevision === undefined) return plainError(code, message, options)
   const conflict = `Spreadsheet revision conflict: expected ${baseRevision}, current ${revision}`
   return plainError(code, conflict, {

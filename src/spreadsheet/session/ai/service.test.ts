@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest'
+import type { AiCommandInput } from '@/core/ai'
+import { sessionOf } from '../session.fixture'
+import { createSpreadsheetAi, type SpreadsheetAiOptions } from './service'
+
+const set = (address: string, value: unknown) => ({ type: 'cell.set', sheet: 'Sheet1', address, cell: { value } })
+const cells = { type: 'range.get', sheet: 'Sheet1', range: 'A1', fields: ['value'] }
+
+function open(options: Partial<SpreadsheetAiOptions> = {}) {
+  const session = sessionOf({ A1: 1 })
+  const ai = createSpreadsheetAi(session, { isReadOnly: () => false, actor: { id: 'ann' }, ...options })
+  const run = (...commands: readonly AiCommandInput[]) => ai.executeCommands(commands, { baseRevision: 0 })
+  return { session, ai, run }
+}
+
+test.each([
+  [[], 'InvalidArgument', 'AI command batch cannot be empty'],
+  [Array(101).fill(cells), 'LimitExceeded', 'AI command batch contains 101 commands; maximum is 100'],
+  [Array(51).fill(set('A1', 2)), 'LimitExceeded', 'Transaction contains 51 writes; maximum is 50'],
+  [[{ type: 'cell.sett' }], 'NotSupported', 'Unsupported spreadsheet AI command: cell.sett. Did you mean cell.set'],
+  [[{ ...cells, sheet: 'None' }], 'InvalidArgument', 'None'],
+  [[{ type: 'manifest.get', types: ['none'] }], 'NotSupported', 'Unsupported XLSX AI command type: none'],
+  [
+    [{ type: 'comment.add', sheet: 'Sheet1', address: 'A1', text: 'a', author: { id: 'bob' } }],
+    'InvalidArgument',
+    'comment.add.author is Host-owned and is not allowed in an AI action',
+  ],
+])('refuses %j', async (commands, code, message) => {
+  const { run, session } = open()
+  await expect(run(...commands)).rejects.toMatchObject({ code, message: expect.stringContaining(message) })
+  expect(session.getRevision()).toBe(0)
+})
+
+test('says which revisions part when a change was planned too early', async () => {
+  const { ai, run } = open()
+  await run(set('A1', 2))
+  await expect(run(set('A1', 3))).rejects.toMatchObject({
+    message: 'Spreadsheet revision conflict: expected 0, current 1',
+    details: { expectedRevision: 0, currentRevision: 1 },
+  })
+  expect(await ai.executeCommands([cells])).toMatchObject({ noop: true, createdIds: [], effects: [] })
+})
+
+test('the host is asked for each change before any is made', async () => {
+  const permission = vi.fn((command: AiCommandInput) => command.address !== 'A2')
+  const { run, session } = open({ permission })
+  await expect(run(set('A1', 2), set('A2', 3))).rejects.toMatchObject({
+    code: 'PermissionDenied',
+    message: 'Host denied spreadsheet action cell.set',
+    commandIndex: 1,
+  })
+  expect([permission.mock.calls.length, session.getRevision()]).toEqual([2, 0])
+})
+
+test('a workbook that is only read offers no changes', async () => {
+  const { ai, run } = open({ isReadOnly: () => true })
+  expect(ai.getCommandManifest()).toMatchObject({ format: 'xlsx', access: 'read' })
+  expect(ai.getCommandManifest().commands.every(({ effect }) => effect === 'read')).toBe(true)
+  const message = 'Cannot execute cell.set in a read-only spreadsheet session'
+  await expect(run(set('A1', 2))).rejects.toMatchObject({ code: 'ReadOnly', message })
+  expect(() => ai.getCommandManifest({ types: ['cell.set'] })).toThrow(
+    'XLSX command is unavailable in this session: cell.set',
+  )
+})
