@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { collectGeneratedLists, contentsLookOf, type DocxCommand, type FieldNode, walkInlineNodes } from '@/word/model'
+import {
+  collectGeneratedLists,
+  contentsLookOf,
+  type DocxCommand,
+  type FieldNode,
+  type TableBlock,
+  walkInlineNodes,
+} from '@/word/model'
 import { ids, openDocument, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -55,6 +62,15 @@ test.each<[name: string, levels: number[], options: object, lines: string[]]>([
     expect(collectGeneratedLists(one.document)).toEqual([])
     expect(ids(one)).toEqual(blocks.map((block) => block.id))
   }
+})
+
+test('a table of contents asked for in a table comes behind it', () => {
+  const cell = '<w:tbl><w:tr><w:tc><w:p><w:r><w:t>Cell</w:t></w:r></w:p></w:tc></w:tr></w:tbl>'
+  const kernel = openDocument({ styles, body: `${cell}${heading(1, 'H0')}` })
+  const table = kernel.document.blocks[0] as TableBlock
+  run(kernel, { type: 'toc.insert', afterBlockId: table.rows[0]!.cells[0]!.blocks[0]!.id, title: 'Contents' })
+  expect(kernel.document.blocks.map(({ type }) => type)).toEqual(['table', 'paragraph', 'paragraph', 'paragraph'])
+  expect(collectGeneratedLists(kernel.document)).toMatchObject([{ titleBlockId: kernel.document.blocks[1]!.id }])
 })
 
 test('an update takes new headings and keeps known pages', () => {

@@ -142,8 +142,12 @@ export function placeList(
     ? withField(edit, entries, generatedList.instruction, true).map((entry) => ({ ...entry, generatedList }))
     : entries
   const blocks = [...head, ...list]
-  if (typeof afterBlockId === 'string') edit.insertBlocks(afterBlockId, 'after', blocks)
-  else edit.insertBlocks(edit.blocks.at(0)!.id, 'before', blocks)
+  if (typeof afterBlockId === 'string') {
+    // Lists stand in the body: one asked for in a table comes behind it.
+    const position = edit.blocks.positionOf(afterBlockId)
+    const place = position === undefined ? afterBlockId : edit.blocks.at(position)!.id
+    edit.insertBlocks(place, 'after', blocks)
+  } else edit.insertBlocks(edit.blocks.at(0)!.id, 'before', blocks)
   const last = blocks.at(-1)!.id
   const following = edit.blocks.isTopLevel(last) ? edit.blocks.at(edit.blocks.positionOf(last)! + 1) : undefined
   if (generatedList && following) edit.replace({ ...following, generatedListEnd: id })
