@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
 import { createBlankDocument, createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
@@ -154,6 +154,31 @@ test('an input method puts its text in once, and the pages stay those of the mod
   expect(focus()).toEqual({ blockId: 'p0', offset: 4 })
   await userEvent.keyboard('x')
   expect(shown()).toEqual(['on你好xe', 'two'])
+})
+
+test('text that comes while a button has the keyboard goes where the caret stands', async () => {
+  const { caret, texts, shown } = await mountCanvas(paragraphs('one', ''))
+  await caret('p1', 0)
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  button.focus()
+  await cdp().send('Input.insertText', { text: 'é漢' })
+  expect(texts()).toEqual(['one', 'é漢'])
+  await expect.poll(shown).toEqual(['one', 'é漢'])
+})
+
+test('pages whose elements were changed by something else are drawn anew', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warn.mockRestore())
+  const { caret, controller, host, texts, shown } = await mountCanvas(paragraphs('one', 'two', 'three'))
+  for (const paragraph of host.querySelectorAll('p')) paragraph.replaceChildren()
+  const range = { anchor: { blockId: 'p1', offset: 1 }, focus: { blockId: 'p1', offset: 2 } }
+  controller.execute({ type: 'text.format', range, format: { bold: true } })
+  await expect.poll(shown).toEqual(['one', 'two', 'three'])
+  await caret('p1', 1, 2)
+  await userEvent.keyboard('x')
+  expect(texts()).toEqual(['one', 'txo', 'three'])
+  await expect.poll(shown).toEqual(['one', 'txo', 'three'])
 })
 
 test('what is copied comes back as it was, and as text where it is only text', async () => {
