@@ -108,10 +108,6 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   ],
   'imageEditor.failure.EncodingError': ['The image could not be decoded.', '无法解码该图片。'],
   'imageEditor.failure.heic': ['This device can’t decode HEIC photos.', '这台设备无法解码 HEIC 照片。'],
-  'imageEditor.failure.tooComplex': [
-    'This drawing repeats its shapes too often to be shown.',
-    '此图形重复引用的次数过多，无法显示。',
-  ],
   'imageEditor.failure.noSize': ['The picture has no size that could be used.', '图片没有可用的尺寸。'],
   'imageEditor.failure.conversionFailed': ['The picture could not be converted.', '图片转换失败。'],
   'imageEditor.failure.tooLarge': ['Pictures above 128 MB can’t be opened.', '图片超过 128 MB，无法打开。'],

@@ -12,6 +12,9 @@ export async function verifySha256(bytes: Uint8Array<ArrayBuffer>, digest: strin
   return bytes
 }
 
+/** The page is older than the kernels beside it, or something changed them on the way: loading the page anew may help. */
 export function digestMismatch(options?: ErrorOptions): Error {
-  return new Error('The kernel module was refused: SHA-256 mismatch', options)
+  return Object.assign(new Error('The kernel module was refused: SHA-256 mismatch', options), {
+    code: 'KernelFetchError',
+  })
 }

@@ -60,6 +60,19 @@ test('broken files are refused with a sentence, and the document before stays op
   expect(request({ op: 'projection' })).toMatchObject({ total: 1 })
 })
 
+test('cells and gaps span no more columns than a table can have', () => {
+  const cell = (properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr><w:p/></w:tc>`
+  const wide = '<w:gridSpan w:val="2000000000"/>'
+  const gap = '<w:trPr><w:gridBefore w:val="2000000000"/></w:trPr>'
+  const kernel = openDocument(`<w:tbl><w:tr>${cell(wide)}${cell()}</w:tr><w:tr>${gap}${cell()}</w:tr></w:tbl><w:p/>`)
+  const [table] = kernel.document.blocks
+  const spans = table?.type === 'table' && table.rows.map(({ gridBefore, cells }) => [gridBefore, cells[0]!.columnSpan])
+  expect(spans).toEqual([
+    [undefined, 63],
+    [63, undefined],
+  ])
+})
+
 test('a live base carries the state on, and edits after it are saved into the first package', () => {
   const one = openDocument(body('One', 'two'))
   run(one, { type: 'text.insert', at: { blockId: ids(one)[0]!, offset: 3 }, text: '!' })

@@ -170,13 +170,20 @@ function readTableProperties(theme: WordTheme, properties: XmlElement | undefine
   })
 }
 
-function readRowProperties(properties: XmlElement | undefined) {
+/** As many columns as word processors make; a table may list more of them itself. */
+const MOST_COLUMNS = 63
+
+function readRowProperties(properties: XmlElement | undefined, mostColumns: number) {
+  const skipped = (name: string) => {
+    const columns = numberOf(valueOf(properties, name))
+    return columns === undefined ? undefined : Math.min(columns, mostColumns)
+  }
   const height = childOf(properties, 'w:trHeight')?.attributes
   const cantSplit = switchOf(properties, 'w:cantSplit')
   const value = pointsOf(height?.['w:val'])
   return defined({
-    gridBefore: numberOf(valueOf(properties, 'w:gridBefore')),
-    gridAfter: numberOf(valueOf(properties, 'w:gridAfter')),
+    gridBefore: skipped('w:gridBefore'),
+    gridAfter: skipped('w:gridAfter'),
     gridBeforeWidth: readWidth(childOf(properties, 'w:wBefore')),
     gridAfterWidth: readWidth(childOf(properties, 'w:wAfter')),
     height: pt(value),
@@ -223,6 +230,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
   const id = nodeId('table', path)
   const properties = childOf(element, 'w:tblPr')
   const grid = childOf(element, 'w:tblGrid')
+  const mostColumns = Math.max(MOST_COLUMNS, grid?.children.length ?? 0)
   const rows: (Omit<TableRow, 'cells'> & { cells: TableCell[] })[] = []
   /** The cell that a vertical merge may go on with, by its first grid column. */
   let above = new Map<number, OpenCell>()
@@ -230,7 +238,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
   const readRow = (row: XmlElement, at: string) => {
     const rowId = nodeId('row', at)
     const rowProperties = childOf(row, 'w:trPr')
-    const own = readRowProperties(rowProperties)
+    const own = readRowProperties(rowProperties, mostColumns)
     const changed = rowProperties?.children.find((child) => child.name === 'w:ins' || child.name === 'w:del')
     const revision = changed && change(context, changed, { tableId: id, rowId })
     const cells: TableCell[] = []
@@ -241,7 +249,8 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     const readCell = (cell: XmlElement, cellPath: string) => {
       const cellId = nodeId('cell', cellPath)
       const cellProperties = childOf(cell, 'w:tcPr')
-      const span = Math.max(1, numberOf(valueOf(cellProperties, 'w:gridSpan')) ?? 1)
+      const wanted = numberOf(valueOf(cellProperties, 'w:gridSpan')) ?? 1
+      const span = Math.max(1, Math.min(wanted, mostColumns - column))
       const merge = childOf(cellProperties, 'w:vMerge')
       const read = context.readBlocks(cell.children, cellPath, part)
       const last = read.at(-1)

@@ -64,7 +64,15 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file is in an older format, or it is not what its name says. Save it in a current format, then open it again.',
     '此文件为旧格式，或其内容与文件名不符。请另存为当前格式，然后重新打开。',
   ],
+  'failure.inner': [
+    'That didn’t work. Try again; if it fails again, save your work and open the document anew.',
+    '操作未能完成。请重试；如仍然失败，请先保存，然后重新打开文档。',
+  ],
   'failure.InvalidEncoding': ['This file is not valid {encoding} text.', '此文件不是有效的 {encoding} 文本。'],
+  'failure.KernelFetchError': [
+    'A part of the editor could not be loaded. Save your work, reload the page, then try again.',
+    '无法加载编辑器的一部分。请先保存，然后重新加载页面并重试。',
+  ],
   'failure.limit': [
     'This document would need more memory than is safe. Split it into smaller documents, then open them.',
     '此文档所需内存过大。请将其拆分为较小的文档后再打开。',
@@ -74,6 +82,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'The file can no longer be read: it was changed, moved or deleted meanwhile. Open it again.',
     '无法继续读取此文件：文件可能已被更改、移动或删除。请重新打开。',
   ],
+  'failure.offline': [
+    'There is no connection, and this part of the editor isn’t on the device yet. Connect, then try again.',
+    '当前没有网络连接，且此设备尚未下载编辑器的这一部分。请连接网络后重试。',
+  ],
   'failure.QuotaExceededError': [
     'This device has no room left to keep drafts. Save your work as a file, then delete documents that you no longer need from the recent list.',
     '此设备已没有空间保存草稿。请将文档另存为文件，并从最近列表中删除不再需要的文档。',
@@ -81,6 +93,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
   'failure.UnstorableCharacter': [
     "Line {line} holds the character {character}, which {encoding} can't store. Remove or replace it, then save again.",
     '第 {line} 行包含 {encoding} 无法保存的字符“{character}”。请删除或替换该字符，然后重新保存。',
+  ],
+  'failure.tooComplex': [
+    'This drawing repeats its shapes too often to be shown.',
+    '此图形重复引用的次数过多，无法显示。',
   ],
   'failure.unsupported': [
     "This file is packed in a way that can't be read here. Save it again in the program it comes from.",

@@ -22,6 +22,17 @@ test.each([
   ['in the words of the area', failure('limit'), '太长'],
   ['as thrown where nobody knows better', failure('unknown'), 'as thrown'],
   ['as thrown where the details are missing', failure('Gap'), 'as thrown'],
-  ['without a message', new DOMException('', 'Odd'), 'Odd'],
+  ['without a message', Object.assign(new Error(''), { name: 'Odd' }), 'Odd'],
+  ['in general about what browsers say', new TypeError('x is not a function'), expect.stringContaining('请重试')],
+  [
+    'in general about what libraries say',
+    Object.assign(new Error('invalid distance'), { code: 3 }),
+    expect.stringContaining('请重试'),
+  ],
+  [
+    'of its parts that are missing',
+    new TypeError('Failed to fetch dynamically imported module: x'),
+    expect.stringContaining('加载'),
+  ],
   ['what is no error', 'plain', 'plain'],
 ])('a failure speaks %s', (_, error, expected) => expect(failureText(i18n, error, 'text')).toEqual(expected))

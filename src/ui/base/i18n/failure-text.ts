@@ -10,7 +10,8 @@ interface Facts extends Error {
 /**
  * What a failure says to a person, in their language: the text that its `key` names, else `failure.CODE` for its
  * `details.reason`, `code` or name, filled with its details; else the same for its cause; else its own message. An area
- * with words of its own for some codes gives its prefix: "text" prefers `text.failure.CODE`.
+ * with words of its own for some codes gives its prefix: "text" prefers `text.failure.CODE`. What browsers and libraries
+ * say about their insides goes to the console, and people read a general sentence.
  */
 export function failureText(i18n: EditorI18n, error: unknown, area?: string): string {
   if (!(error instanceof Error)) return String(error)
@@ -20,7 +21,20 @@ export function failureText(i18n: EditorI18n, error: unknown, area?: string): st
     const text = knownText(i18n, cause, area)
     if (text) return text
   }
-  return error.message || error.name
+  if (!isInner(error)) return error.message || error.name
+  if (!logged.has(error)) console.error(error)
+  logged.add(error)
+  if (!/dynamically imported module|importing a module script/i.test(error.message)) return i18n.t('failure.inner')
+  return i18n.t(globalThis.navigator?.onLine !== false ? 'failure.KernelFetchError' : 'failure.offline')
+}
+
+const logged = new WeakSet<Error>()
+const INNER: readonly unknown[] = [TypeError, RangeError, ReferenceError, SyntaxError, URIError, DOMException]
+
+/** Errors with a code in words, and those of our own classes, speak to people. */
+function isInner(error: Facts): boolean {
+  const { code } = error
+  return typeof code !== 'string' && (typeof code === 'number' || INNER.includes(error.constructor))
 }
 
 function knownText(i18n: EditorI18n, { key, parameters, code, details, name }: Facts, area?: string) {
