@@ -30,6 +30,7 @@ import {
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
+import { withoutForbiddenCharacters } from '@/ooxml'
 import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
@@ -165,12 +166,18 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const { document, selection } = props
       if (isReadonly() || !data || !document || !selection) return
       const adapters = registry()
-      const content = adapters.readDataTransfer(data, [
+      const given = adapters.readDataTransfer(data, [
         WORD_FRAGMENT_MIME,
         OFFICE_TABLE_MIME_TYPE,
         OFFICE_IMAGES_MIME_TYPE,
         OFFICE_DRAWING_MIME_TYPE,
       ])
+      // Texts copied from PDF files have characters that no document can hold.
+      const content = {
+        ...given,
+        html: withoutForbiddenCharacters(given.html),
+        plainText: withoutForbiddenCharacters(given.plainText),
+      }
       // An event's data is gone after the first wait.
       const files = dataTransferImages(data)
       const { custom, plainText } = content
