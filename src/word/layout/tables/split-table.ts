@@ -108,7 +108,7 @@ function splitPlainAt(split: Split, rowIndex: number, left: number, isForced: bo
   const room = left - lineAboveRow(table, row)
   const parts = row.cells.map((cell) => splitCell(cell, table, geometry, room, context, isForced))
   if (!isForced && parts.some(({ head }, index) => hasContent(row.cells[index]!) && !hasContent(head))) return undefined
-  if (!parts.some(({ head }) => hasContent(head)) || !parts.some(({ tail }) => hasContent(tail))) return undefined
+  if (!parts.some(({ head }) => hasContent(head)) || !parts.some(({ tail }) => tail.blocks.length > 0)) return undefined
   const cut = (side: keyof CellSplit): TableRow => ({ ...withoutHeight(row), cells: parts.map((part) => part[side]) })
   return piecesOf(table, [...rows.slice(0, rowIndex), cut('head')], [cut('tail'), ...rows.slice(rowIndex + 1)])
 }
@@ -168,7 +168,7 @@ function splitSpannedAt(split: Split, rowIndex: number, left: number, isForced: 
       const isOwn = first === rowIndex
       if (isOwn && !isForced && hasContent(cell) && !hasContent(parts.head)) return undefined
       if (isOwn && hasContent(parts.head)) hasProgress = true
-      if (isOwn && hasContent(parts.tail)) hasRest = true
+      if (isOwn && parts.tail.blocks.length > 0) hasRest = true
       const headRows = rowIndex - first + (isInside ? 1 : 0)
       put(heads, first, spanning(parts.head, headRows))
       put(tails, rowIndex, spanning(parts.tail, last - rowIndex + 1))
