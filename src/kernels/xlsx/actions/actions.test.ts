@@ -10,6 +10,30 @@ type Case = [string, Cells, SpreadsheetAction[], Record<string, CellValue>]
 
 const column = { A1: 1, A2: 2, A3: 3, B1: '=SUM(A1:A3)', B2: '=$A$2' }
 
+test('tables know the formulas that their columns hold, and add up their last column', () => {
+  const workbook = workbookOf({
+    A1: 'Name',
+    B1: 'Count',
+    C1: 'Double',
+    A2: 'a',
+    B2: 1,
+    C2: '=B2*2',
+    A3: 'b',
+    B3: 2,
+    C3: '=B3*2',
+    A4: 'x',
+  })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:C3' })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+  expect(cellsOf(workbook)).toMatchObject({ A4: 'Total', C4: '=SUBTOTAL(109,Table1[Double])', A5: 'x' })
+  const total = { column: 1, function: 'average' } as const
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { total } })
+  expect(valuesOf(workbook)).toMatchObject({ B4: 1.5, C4: 6 })
+  change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: false } })
+  change(workbook, { type: 'cell.set', sheet, address: 'B4', cell: { value: 5 }, validateInput: true })
+  expect(valuesOf(workbook)).toMatchObject({ C4: 10 })
+})
+
 test('sizes follow what cells show', () => {
   const workbook = workbookOf({
     A1: { value: 45_000, style: { numberFormat: 'yyyy-mm-dd' } },

@@ -291,7 +291,7 @@ function isTorn(area: Area, change: Extract<AxisChange, { type: 'reorder' }>): b
 }
 
 /** Inserts or deletes a block of cells; those behind it in its rows or columns move. */
-function* changeCells(
+export function* changeCells(
   context: ActionContext,
   key: number,
   area: Area,

@@ -1,4 +1,4 @@
-import { contains, hasContentIn, intersection, type Sheet, type SheetTable } from '../store'
+import { contains, hasContentIn, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
 import { writeFormula, writeValue } from './cell-input'
 import type { ActionContext } from './context'
 import { copyCell } from './copy'
@@ -15,10 +15,27 @@ export function growTable(context: ActionContext, sheet: Sheet, row: number, col
     const isInRows = row >= area.top && row <= area.bottom
     if (isInColumns && row === area.bottom + 1 && !totalsRows) addRow(context, sheet, table, row, column)
     else if (isInRows && column === area.right + 1) addColumn(context, sheet, table, row, column)
+    else if (totalsRows && row === area.bottom && isInColumns) noteTotal(sheet, table, row, column)
     else if (contains(area, row, column)) fillColumn(context, sheet, table, row, column)
     else continue
     return
   }
+}
+
+export function withoutTotal(column: TableColumnRecord): TableColumnRecord {
+  const { totalsFunction: _, totalsLabel: __, ...rest } = column
+  return rest
+}
+
+/** What somebody writes into the totals row is no longer what was chosen for the column. */
+function noteTotal(sheet: Sheet, table: SheetTable, row: number, at: number): void {
+  const value = sheet.cells.formula(row, at) ? undefined : sheet.cells.value(row, at)
+  const columns = table.columns.map((column, offset) => {
+    if (table.area.left + offset !== at) return column
+    const next = withoutTotal(column)
+    return typeof value === 'string' ? { ...next, totalsLabel: value } : next
+  })
+  replace(sheet, table, { ...table, columns })
 }
 
 function hasContent(sheet: Sheet, row: number, column: number): boolean {

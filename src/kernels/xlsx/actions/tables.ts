@@ -1,13 +1,17 @@
-import { finish } from '../package/steps'
+import { TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
+import { finish, type Steps } from '../package/steps'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
-import { writeValue } from './cell-input'
+import { writeFormula, writeValue } from './cell-input'
+import { clearContents } from './cells'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 import { followChange } from './follow-change'
+import { changeCells } from './structure'
+import { withoutTotal } from './table-growth'
 
 const DEFAULT_STYLE = 'TableStyleMedium2'
 
 export const tableHandlers: ActionHandlers = {
-  'table.create'({ sheet: reference, range, options = {} }, context) {
+  *'table.create'({ sheet: reference, range, options = {} }, context) {
     const sheet = context.edit(reference)
     const { headerRow = true, totalsRow = false, style = DEFAULT_STYLE } = options
     let area = areaOf(range)
@@ -15,13 +19,14 @@ export const tableHandlers: ActionHandlers = {
     if (headerRow && area.bottom === area.top) area = { ...area, bottom: area.bottom + 1 }
     const name = options.name ?? freeName(context)
     checkName(context, name)
+    const columns = readHeaders(context, sheet, area, headerRow, [])
     const table: SheetTable = {
       id: context.newId('table'),
       name,
       area,
       headerRows: headerRow ? 1 : 0,
       totalsRows: totalsRow ? 1 : 0,
-      columns: readHeaders(context, sheet, area, headerRow, []),
+      columns: yield* withFormulas(context, sheet, area, headerRow ? 1 : 0, totalsRow ? 1 : 0, columns),
       style: {
         name: style,
         showRowStripes: true,
@@ -35,7 +40,7 @@ export const tableHandlers: ActionHandlers = {
     return 1
   },
 
-  'table.update'({ table: reference, patch }, context) {
+  *'table.update'({ table: reference, patch }, context) {
     const { sheet, table } = findTable(context, reference)
     const { name = table.name, headerRow = table.headerRows > 0, totalsRow = table.totalsRows > 0 } = patch
     if (name !== table.name) {
@@ -44,14 +49,15 @@ export const tableHandlers: ActionHandlers = {
         followChange(context, { type: 'renameTable', from: table.name, to: name }, -1, (row, column) => [row, column]),
       )
     }
-    const edited = context.workbook.edit(sheet.key)
     let area = patch.range ? areaOf(patch.range) : table.area
-    if (!patch.range && totalsRow !== table.totalsRows > 0)
-      area = { ...area, bottom: area.bottom + (totalsRow ? 1 : -1) }
+    const isTotalsChanged = !patch.range && totalsRow !== table.totalsRows > 0
+    if (isTotalsChanged) yield* changeTotalsRow(context, sheet.key, area, totalsRow)
+    if (isTotalsChanged) area = { ...area, bottom: area.bottom + (totalsRow ? 1 : -1) }
     if (!patch.range && headerRow !== table.headerRows > 0) {
       if (headerRow && area.top === 0) throw new Error('There is no room for a header row')
       area = { ...area, top: area.top + (headerRow ? -1 : 1) }
     }
+    const edited = context.workbook.edit(sheet.key)
     refuseOverlap(edited, area, table)
     const isMoved = area !== table.area || headerRow !== table.headerRows > 0
     const next: SheetTable = {
@@ -63,6 +69,8 @@ export const tableHandlers: ActionHandlers = {
       columns: isMoved ? readHeaders(context, edited, area, headerRow, table.columns) : table.columns,
     }
     edited.tables = edited.tables.map((one) => (one.id === table.id ? next : one))
+    if (isTotalsChanged && totalsRow) writeTotals(context, edited, next)
+    if (patch.total) setTotal(context, edited, next, patch.total.column, patch.total.function)
     return 1
   },
 
@@ -86,6 +94,104 @@ export const tableHandlers: ActionHandlers = {
     context.deleted.add(table.id)
     return 1
   },
+}
+
+/** Columns that hold one formula all the way down have it from now on. */
+function* withFormulas(
+  { engine }: ActionContext,
+  { key, cells }: Sheet,
+  area: Area,
+  headerRows: number,
+  totalsRows: number,
+  columns: readonly TableColumnRecord[],
+): Steps<TableColumnRecord[]> {
+  const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
+  const found: TableColumnRecord[] = []
+  for (const [offset, column] of columns.entries()) {
+    yield
+    const at = area.left + offset
+    const formula = cells.formula(first, at)
+    const source = formula > 0 ? engine.source(formula, first, at) : ''
+    const place = { sheet: key, row: first, column: at }
+    let isSame = formula > 0
+    for (let row = first + 1; isSame && row <= last; row++) {
+      const own = cells.formula(row, at)
+      isSame =
+        own === formula ||
+        (own > 0 && engine.source(own, row, at) === engine.translate(source, place, { ...place, row }))
+    }
+    found.push(isSame ? { ...column, calculatedFormula: source } : column)
+  }
+  return found
+}
+
+/** Makes room for a totals row below an area, or empties the one that goes. */
+function* changeTotalsRow(context: ActionContext, key: number, area: Area, isAdded: boolean): Steps<void> {
+  if (!isAdded) {
+    yield* clearContents(context, context.workbook.edit(key), { ...area, top: area.bottom }, false)
+    return
+  }
+  const below = { ...area, top: area.bottom + 1, bottom: area.bottom + 1 }
+  let isFree = true
+  context.workbook.sheet(key)!.cells.forEachIn(below, () => (isFree = false))
+  if (!isFree) yield* changeCells(context, key, below, 'row', 'insert')
+}
+
+/** A new totals row says what it said before, else it adds up or counts the last column. */
+function writeTotals(context: ActionContext, sheet: Sheet, table: SheetTable): void {
+  const { area, columns } = table
+  const isKnown = columns.some(({ totalsFunction, totalsLabel }) => totalsFunction ?? totalsLabel)
+  columns.forEach(({ totalsFunction, totalsLabel }, offset) => {
+    if (totalsLabel) writeValue(context, sheet, area.bottom, area.left + offset, totalsLabel)
+    else if (totalsFunction && totalsFunction in TOTALS_FUNCTIONS) {
+      setTotal(context, sheet, table, offset, totalsFunction as TotalsFunction)
+    }
+  })
+  if (isKnown) return
+  const last = columns.length - 1
+  let hasNumbers = false
+  for (let row = area.top + table.headerRows; row < area.bottom && !hasNumbers; row++) {
+    hasNumbers = typeof sheet.cells.value(row, area.right) === 'number'
+  }
+  if (last > 0) {
+    const label = context.workbook.content.locale.locale.startsWith('zh') ? '汇总' : 'Total'
+    writeValue(context, sheet, area.bottom, area.left, label)
+    changeColumn(sheet, table, 0, (column) => ({ ...column, totalsLabel: label }))
+  }
+  setTotal(context, sheet, table, last, hasNumbers ? 'sum' : 'count')
+}
+
+function setTotal(
+  context: ActionContext,
+  sheet: Sheet,
+  { id, area, columns, totalsRows }: SheetTable,
+  offset: number,
+  kind: TotalsFunction | 'none',
+): void {
+  const column = columns[offset]
+  if (!column || !totalsRows) throw new Error('The table has no such total')
+  const at = area.left + offset
+  if (kind === 'none') writeValue(context, sheet, area.bottom, at, null)
+  else {
+    const name = column.name.replace(/['#[\]]/g, "'$&")
+    writeFormula(context, sheet, area.bottom, at, `=SUBTOTAL(${TOTALS_FUNCTIONS[kind]},[${name}])`)
+  }
+  changeColumn(sheet, { id }, offset, (old) =>
+    kind === 'none' ? withoutTotal(old) : { ...withoutTotal(old), totalsFunction: kind },
+  )
+}
+
+function changeColumn(
+  sheet: Sheet,
+  { id }: Pick<SheetTable, 'id'>,
+  offset: number,
+  change: (column: TableColumnRecord) => TableColumnRecord,
+): void {
+  sheet.tables = sheet.tables.map((table) =>
+    table.id === id
+      ? { ...table, columns: table.columns.map((column, index) => (index === offset ? change(column) : column)) }
+      : table,
+  )
 }
 
 /** By id, then by name in any letter case. */

@@ -7,6 +7,7 @@ import {
   childrenOf,
   contentOf,
   descendantsOf,
+  isOn,
   numberOf,
   parseXmlTree,
   type XmlNode,
@@ -49,6 +50,8 @@ interface Context {
   readonly source: string
   readonly theme: WorkbookTheme
   readonly geometry: SheetGeometry
+  /** Parts with the pictures of controls, by the numbers of their drawings. */
+  readonly controlPictures: ReadonlyMap<string, string>
   /** Makes ids from the file's numbers. */
   readonly idOf: (kind: string, number: string) => string
   readonly drawings: DrawingRecord[]
@@ -63,6 +66,7 @@ export function readDrawing(
   sheetKey: number,
   theme: WorkbookTheme,
   geometry: SheetGeometry,
+  controlPictures: ReadonlyMap<string, string> = new Map(),
 ): DrawingReading {
   const source = file.load(part) ?? ''
   const context: Context = {
@@ -71,6 +75,7 @@ export function readDrawing(
     source,
     theme,
     geometry,
+    controlPictures,
     idOf: (kind, number) => `${kind}-${sheetKey}-${number}`,
     drawings: [],
     charts: [],
@@ -110,9 +115,17 @@ export function readAnchor(node: XmlNode, geometry: SheetGeometry): ObjectAnchor
 
 function readObject(context: Context, node: XmlNode, anchor: ObjectAnchor, groupId?: string): void {
   const properties = [...descendantsOf(node, 'xdr:cNvPr')][0]?.attributes
-  const { id = '0', name = '', descr } = properties ?? {}
-  const common = { name, ...(descr ? { altText: descr } : {}), anchor, ...(groupId ? { groupId } : {}) }
-  if (node.name === 'xdr:pic')
+  const { id = '0', name = '', descr, hidden } = properties ?? {}
+  const picture = isOn(hidden) ? context.controlPictures.get(id) : undefined
+  const common = {
+    name,
+    ...(descr ? { altText: descr } : {}),
+    anchor,
+    ...(groupId ? { groupId } : {}),
+    ...(isOn(hidden) && !picture ? { hidden: true } : {}),
+  }
+  if (picture) context.drawings.push(pictureFrom(context, picture, { id: context.idOf('drawing', id), ...common }))
+  else if (node.name === 'xdr:pic')
     context.drawings.push(readPicture(context, node, { id: context.idOf('drawing', id), ...common }))
   else if (node.name === 'xdr:sp' || node.name === 'xdr:cxnSp') {
     context.drawings.push(readShape(context, node, { id: context.idOf('drawing', id), ...common }))
@@ -159,7 +172,7 @@ function frameOf(transform: XmlNode | undefined, offset: string, extent: string)
   return { x: pixels(place.x), y: pixels(place.y), width: pixels(size.cx), height: pixels(size.cy) }
 }
 
-type CommonFields = Pick<DrawingRecord, 'id' | 'name' | 'altText' | 'anchor' | 'groupId'>
+type CommonFields = Pick<DrawingRecord, 'id' | 'name' | 'altText' | 'anchor' | 'groupId' | 'hidden'>
 
 function readPicture(context: Context, node: XmlNode, common: CommonFields): DrawingRecord {
   const blip = childOf(childOf(node, 'xdr:blipFill'), 'a:blip')
@@ -168,12 +181,21 @@ function readPicture(context: Context, node: XmlNode, common: CommonFields): Dra
   const style = readStyle(childOf(node, 'xdr:spPr'), context.theme)
   const alpha = numberOf(childOf(blip, 'a:alphaModFix')?.attributes.amt)
   const whole = alpha === undefined ? style : { ...style, opacity: alpha / 100_000 }
+  return pictureFrom(context, part, common, whole)
+}
+
+function pictureFrom(
+  context: Context,
+  part: string | undefined,
+  common: CommonFields,
+  style: DrawingStyle = {},
+): DrawingRecord {
   const contentType = part ? context.file.contentType(part) || 'image/png' : 'image/png'
   let data: string | undefined
   return {
     ...common,
     type: 'image',
-    ...(Object.keys(whole).length ? { style: whole } : {}),
+    ...(Object.keys(style).length ? { style } : {}),
     contentType,
     // Made when somebody draws the picture: it may be large, and the sheet may never be shown.
     get data() {

@@ -34,7 +34,7 @@ import { readSelection } from './sheet-settings'
 import { finish, type Steps } from './steps'
 import { readTable } from './tables'
 import { readOwnSettings } from './own-settings'
-import { childOf, childrenOf, isOn, numberOf, parseXmlTree, type XmlNode } from './xml-tree'
+import { childOf, childrenOf, descendantsOf, isOn, numberOf, parseXmlTree, type XmlNode } from './xml-tree'
 
 /** The package that a workbook was read from, and where its content stands in it. */
 export interface SourcePackage {
@@ -152,7 +152,11 @@ export function* readWorkbookInSteps(
     const filters = readTables(file, sheetPath, sheet, styles, tables)
     const drawingPart = file.relatedPart(sheetPath, 'drawing')
     const geometry = new SheetGeometry(sheet, workbook.rowFormats)
-    const objects = drawingPart && attempt(() => readDrawing(file, drawingPart, key, theme, geometry))
+    const objects =
+      drawingPart &&
+      attempt(() =>
+        readDrawing(file, drawingPart, key, theme, geometry, controlPictures(file, sheetPath, reading.root)),
+      )
     const sparklineGroups = attempt(() => readSparklines(reading.root, palette)) ?? []
     if (objects) for (const [id, part] of objects.chartParts) charts.set(id, part)
     sheet.settings = {
@@ -345,3 +349,14 @@ function readCalculation(node: XmlNode | undefined): CalculationSettings {
 }
 
 export type { ExternalLink, NameRecord, WorkbookState }
+
+/** Some controls have a picture of themselves in the file, for programs that can't run them. */
+function controlPictures(file: OpenXmlPackage, path: string, root: XmlNode): ReadonlyMap<string, string> {
+  const pictures = new Map<string, string>()
+  for (const control of descendantsOf(root, 'control')) {
+    const reference = childOf(control, 'controlPr')?.attributes['r:id']
+    const part = reference && file.loadRelationships(path).find(({ id }) => id === reference)?.partPath
+    if (part && control.attributes.shapeId) pictures.set(control.attributes.shapeId, part)
+  }
+  return pictures
+}

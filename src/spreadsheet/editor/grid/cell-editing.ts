@@ -125,6 +125,9 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
 }
 export const arrowStep = (key: string) => ARROWS[key]
 
+/** Entries so many rows away are offered for completing a text. */
+const MOST_NEIGHBOURS = 1000
+
 export function useCellEditing(
   workbook: WorkbookBinding,
   view: GridView,
@@ -195,6 +198,8 @@ export function useCellEditing(
     void nextTick(() => {
       const input = inputs.get(place.value)
       input?.focus({ preventScroll: true })
+      // The browser may have taken away what is written again, so that nothing seems to have changed.
+      if (input && input.value !== text.value) input.value = text.value
       if (wantedCaret) input?.setSelectionRange(...wantedCaret)
       wantedCaret = undefined
     })
@@ -345,13 +350,17 @@ export function useCellEditing(
   }
 
   /** Completes a text that one entry of the column begins with. */
+  /** How many characters at the end were offered, not typed. */
+  let completed = 0
+
   function completeFromColumn() {
     const { value: position } = cell
     const typed = text.value
     if (!position || !isEntering.value || caret.value !== typed.length || !/^[^\s=+\-\d]/.test(typed)) return
     const found = new Map<string, string>()
     for (const step of [-1, 1]) {
-      for (let row = position.row + step; row >= 0; row += step) {
+      const last = position.row + step * MOST_NEIGHBOURS
+      for (let row = position.row + step; row >= 0 && row !== last; row += step) {
         const value = plainCellValue(recordAt({ row, column: position.column }))
         if (value === null || value === '') break
         if (typeof value === 'string' && value.toLowerCase().startsWith(typed.toLowerCase())) {
@@ -362,6 +371,7 @@ export function useCellEditing(
     const [only] = found.values()
     if (found.size !== 1 || only!.length <= typed.length) return
     setText(typed + only!.slice(typed.length), typed.length, only!.length)
+    completed = only!.length - typed.length
   }
 
   function onKeydown(event: KeyboardEvent) {
@@ -449,7 +459,8 @@ export function useCellEditing(
     },
     input(where) {
       const input = inputs.get(where)!
-      const isAdding = input.value.length > text.value.length
+      const isAdding = input.value.length > text.value.length - completed
+      completed = 0
       if (!cell.value && !start(undefined, input.value, where)) {
         input.value = where === 'bar' ? shownText.value : ''
         return

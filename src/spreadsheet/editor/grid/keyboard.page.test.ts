@@ -74,6 +74,8 @@ test.each<[string, string, () => unknown, unknown]>([
   ['E2', '{Alt>}={/Alt}', () => content('E2'), '=SUM(B2:D2)'],
   ['E2', '7{Enter}8{Enter}', () => ['E2', 'E3'].map(content), [7, 8]],
   ['E2', '=B2*2{Enter}', () => content('E2'), '=B2*2'],
+  ['F3', 'Apple{Enter}ap{Enter}', () => ['F3', 'F4'].map(content), ['Apple', 'apple']],
+  ['F3', 'Apple{Enter}ap{Backspace}{Enter}', () => content('F4'), 'ap'],
   ['E2', '7{Escape}', () => content('E2'), null],
   ['B2', '{F2}5{Enter}', () => content('B2'), 15],
   ['B2', '7{Enter}{Control>}z{/Control}', () => content('B2'), 1],

@@ -82,7 +82,7 @@ function usedArea(sheet: WorksheetState, rows: AxisLayout, columns: AxisLayout):
     row = Math.max(row, placed.row)
     column = Math.max(column, placed.column)
   }
-  const objects = [...sheet.charts, ...sheet.drawings]
+  const objects = [...sheet.charts, ...sheet.drawings.filter(({ hidden }) => !hidden)]
   for (const { anchor } of objects) {
     const right = startOf(columns, anchor.column) + (anchor.offsetX ?? 0) + anchor.width
     const bottom = startOf(rows, anchor.row) + (anchor.offsetY ?? 0) + anchor.height

@@ -37,6 +37,7 @@ export {
   type SheetCells,
 } from './sheet-cells'
 export type * from './sheet-objects'
+export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
 export { sheetChart, sheetSeries } from './sheet-chart'
 export * from './workbook-state'
 export type { CellInput } from './actions/cells'

@@ -17,6 +17,7 @@ export interface ObjectAnchor {
 export interface TableColumn {
   readonly name: string
   /** "sum", "average", "count" and the format's other names; "custom" with a formula in the cell. */
+  /** One of `TOTALS_FUNCTIONS`, or "custom". */
   readonly totalsFunction?: string
   readonly totalsLabel?: string
   readonly calculatedFormula?: string
@@ -290,6 +291,8 @@ export interface DrawingRecord {
   readonly altText?: string
   readonly anchor: ObjectAnchor
   readonly groupId?: string
+  /** Not shown: the stand-in of a control, or something that its author hid. */
+  readonly hidden?: boolean
   readonly style?: DrawingStyle
   /** Pictures: a data URL, or a reference to bytes that are held elsewhere. */
   readonly data?: string

@@ -33,7 +33,9 @@ export function findAccessibilityIssues({ worksheets }: Pick<WorkbookState, 'wor
       return [
         ...(worksheets.length > 1 && /^(?:sheet|工作表)\s*\d+$/i.test(sheet.name) ? [issue('sheetName', 'A1')] : []),
         ...sheet.drawings
-          .filter(({ type, altText, text }) => !altText?.trim() && (type === 'image' || !text?.trim()))
+          .filter(
+            ({ type, altText, text, hidden }) => !hidden && !altText?.trim() && (type === 'image' || !text?.trim()),
+          )
           .map((drawing) => issue('pictureText', formatCellAddress(drawing.anchor), drawing)),
         ...sheet.charts
           .filter(({ title }) => !title?.trim())

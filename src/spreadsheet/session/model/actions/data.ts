@@ -1,7 +1,8 @@
 import type { FilterCriteria } from '../sheet-objects'
 import { address, range, sheet } from './cells'
 import { define } from './definition'
-import { flag, members, number, record, text } from './fields'
+import { choice, flag, members, number, record, text } from './fields'
+import { TOTALS_FUNCTIONS, type TotalsFunction } from '../table-totals'
 
 const column = number('Zero-based column offset in the filtered range.', { minimum: 0 })
 const table = text('Table ID or name.')
@@ -52,7 +53,26 @@ export const tableActions = [
     'table.update',
     'Edit table',
     'Rename or resize a table, or switch its header and totals rows.',
-    { table, patch: members('Settings to change.', {}, { name: tableName, range, headerRow, totalsRow }) },
+    {
+      table,
+      patch: members(
+        'Settings to change.',
+        {},
+        {
+          name: tableName,
+          range,
+          headerRow,
+          totalsRow,
+          total: members('What the totals row says of one column.', {
+            column: number('Zero-based column offset in the table.', { minimum: 0 }),
+            function: choice('"none" empties the cell.', [
+              'none',
+              ...(Object.keys(TOTALS_FUNCTIONS) as TotalsFunction[]),
+            ]),
+          }),
+        },
+      ),
+    },
     { sheet },
   ),
   define(
