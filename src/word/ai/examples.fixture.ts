@@ -10,6 +10,7 @@ const scannedPage = {
     { key: 'a', role: 'printedText', box: { x: 50, y: 50, width: 200, height: 20 }, confidence: 1, text: 'Read' },
   ],
 }
+const formatted = [{ runs: [{ text: 'This ' }, { text: 'one', format: { bold: true } }] }]
 const house = { items: [{ sourceId: 'doe' }] }
 
 /** What the paragraphs say that the examples speak of. */
@@ -156,6 +157,7 @@ export async function examplesOf(
     { type: 'table.column.delete', ...table, columnIndexes: [1] },
     { type: 'table.column.resize', ...table, columnIndex: 1, widthPt: 100 },
     { type: 'table.cells.merge', ...table, cellIds: cells },
+    { type: 'table.cells.merge', ...table, from: { row: 0, column: 0 }, to: { row: 1, column: 1 } },
     { type: 'table.cell.split', ...table, cellId: cells[0], columns: 2 },
     { type: 'table.format', ...table, format: { alignment: 'center', borderPreset: 'outside', repeatHeaderRow: true } },
     { type: 'table.cell.format', ...table, cellIds: cells, format: { shading: 'CCCCCC', verticalAlign: 'center' } },
@@ -225,7 +227,7 @@ export async function examplesOf(
     { type: 'toc.options', listId: id['contents']!, maxLevel: 1, title: 'Contents' },
     { type: 'toc.update', listId: id['contents']!, mode: 'entire' },
     { type: 'toc.delete', listId: id['contents']! },
-    { type: 'index.options', listId: id['index']!, title: 'Words', columns: 2 },
+    { type: 'index.options', listId: id['index']!, title: 'Words', columns: 2, headingFormat: '-A-' },
     { type: 'authorities.insert', afterBlockId: p(4), category: 1 },
     { type: 'field.insert', at: at(p(3), 0), field: 'authorityEntry', longCitation: 'A v. B', category: 1 },
     { type: 'footnote.add', at: at(p(2), 2), text: 'Marked', customMark: '*' },
@@ -233,10 +235,10 @@ export async function examplesOf(
     { type: 'index.delete', listId: id['index']! },
     { type: 'footnote.edit', footnoteId: id['footnote']!, text: 'Changed' },
     { type: 'footnote.delete', footnoteId: id['footnote']! },
-    { type: 'endnote.edit', endnoteId: id['endnote']!, text: 'Changed' },
+    { type: 'endnote.edit', endnoteId: id['endnote']!, body: formatted },
     { type: 'endnote.delete', endnoteId: id['endnote']! },
     { type: 'note.convert', noteId: id['footnote']!, to: 'endnote' },
-    { type: 'citation.style.set', styleId: 'ieee' },
+    { type: 'citation.style.set', styleId: 'ieee', locale: 'en-GB' },
     { type: 'citation.edit', fieldId: id['citation']!, cluster: { items: [{ sourceId: 'doe', locator: '5' }] } },
     { type: 'citation.delete', fieldId: id['citation']! },
     { type: 'citation.link', map: [{ number: 1, sourceId: 'doe' }] },
@@ -260,7 +262,7 @@ export async function examplesOf(
     { type: 'contentControl.unwrap', id: id['control']! },
     { type: 'contentControl.delete', id: id['control']! },
     { type: 'checkBox.update', target: { kind: 'contentControl', id: id['box']! }, checked: true },
-    { type: 'comment.reply', commentId: id['comment']!, text: 'This one' },
+    { type: 'comment.reply', commentId: id['comment']!, body: formatted },
     { type: 'comment.edit', commentId: id['comment']!, text: 'Who?' },
     { type: 'comment.resolve', commentId: id['comment']!, resolved: true },
     { type: 'comment.delete', commentId: id['comment']! },

@@ -54,6 +54,12 @@ export const paragraphFormat = shared(
   'Paragraph: only what is named changes; null removes the direct value.',
 )
 
+/** What comments and notes say: one of these. */
+export const content = {
+  text: text('What it says.'),
+  body: shared('richText', 'The same with formats and links, in the place of text.'),
+}
+
 /** One section, by its heading. */
 export const section = (description: string) => shared('section', description)
 
@@ -97,6 +103,28 @@ export const definitions: AiSchemaDefinitions = {
     'offset',
   ]),
   range: record({ anchor: position(), focus: position() }, ['anchor', 'focus']),
+  richText: listOf(
+    record(
+      {
+        runs: listOf(
+          record(
+            {
+              text: text('Text.'),
+              format: textFormat,
+              hyperlink: record({ url: address }, ['url'], 'Makes the text a link.'),
+            },
+            ['text'],
+          ),
+          'Stretches of text.',
+          0,
+        ),
+        format: paragraphFormat,
+        styleId: name('Paragraph style.'),
+      },
+      ['runs'],
+    ),
+    'Paragraphs.',
+  ),
   section: record(
     {
       blockId: name("The heading's paragraph."),

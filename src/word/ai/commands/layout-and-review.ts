@@ -16,6 +16,7 @@ import {
   text,
   textFormat,
   whole,
+  content,
 } from '../schemas'
 import { afterBlock, write } from './row'
 import { commentFields } from './text'
@@ -223,8 +224,9 @@ export const reviewCommands: readonly AiCommand[] = [
     'review',
     'comment.add',
     'Comment on a range, a whole block, or words that stand there once.',
-    { text: text('What it says.') },
+    {},
     {
+      ...content,
       range: range(),
       blockId: name('Paragraph that the comment is about as a whole.'),
       find: record(
@@ -244,8 +246,8 @@ export const reviewCommands: readonly AiCommand[] = [
       externalId: commentFields['externalId']!,
     },
   ),
-  write('review', 'comment.reply', 'Answer a comment.', { ...comment, ...noteText }),
-  write('review', 'comment.edit', 'Change a comment.', { ...comment, ...noteText }),
+  write('review', 'comment.reply', 'Answer a comment.', comment, content),
+  write('review', 'comment.edit', 'Change a comment.', comment, content),
   write('review', 'comment.resolve', 'Resolve or reopen a comment.', { ...comment, resolved: flag('Resolved.') }),
   write('review', 'comment.delete', 'Delete a comment with its answers.', comment),
   write(
@@ -263,7 +265,17 @@ export const reviewCommands: readonly AiCommand[] = [
     expectedText: text('Text that is there now.'),
     text: text('New text.'),
   }),
-  write('review', 'tracking.set', 'Switch the tracking of changes on or off.', { enabled: flag('Tracked.') }),
+  write(
+    'review',
+    'tracking.set',
+    'Switch the tracking of changes on or off.',
+    {},
+    {
+      enabled: flag('Tracked.'),
+      trackFormatting: flag('Formats are tracked, too.'),
+      trackMoves: flag('Text that moves is tracked as moved.'),
+    },
+  ),
   write('review', 'revision.accept', 'Accept tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
   write('review', 'revision.reject', 'Reject tracked changes, or all.', {}, { revisionIds: names('Changes.') }),
   write('review', 'history.undo', 'Take the last step back.', {}, {}, { batchable: false }),

@@ -1,5 +1,20 @@
 import type { AiCommand, AiSchema } from '@/core/ai'
-import { address, flag, listOf, name, names, oneOf, position, range, record, section, text, whole } from '../schemas'
+import {
+  address,
+  content,
+  flag,
+  languageTag,
+  listOf,
+  name,
+  names,
+  oneOf,
+  position,
+  range,
+  record,
+  section,
+  text,
+  whole,
+} from '../schemas'
 import { afterBlock, newId, within, write } from './row'
 
 const level = (description: string) => whole(description, 1, 9)
@@ -91,6 +106,7 @@ const numberFormat = oneOf(
 const preserveFormatting = flag('Keeps its format when it is updated.')
 const includePosition = flag('Adds "above" or "below".')
 const customMark = name('A mark in the place of the number, such as "*".')
+const letter = text('Letter.', { pattern: '^.$' })
 const indexOptions: Readonly<Record<string, AiSchema>> = {
   title: text('Heading above it.'),
   columns: whole('Columns.', 1, 4),
@@ -100,11 +116,19 @@ const indexOptions: Readonly<Record<string, AiSchema>> = {
   bookmark: name('Only entries inside of this bookmark.'),
   identifier: name('Only entries with this identifier.'),
   sortOrder: oneOf('Order of Chinese entries.', 'stroke', 'pinyin'),
+  headingFormat: text('How the letter above each group is written, such as "A" or "-A-".'),
+  letterRange: record({ start: letter, end: letter }, ['start', 'end'], 'Only entries of these letters.'),
+  entryPageSeparator: text('Between an entry and its pages; a comma without it.'),
+  pageListSeparator: text('Between pages.'),
+  pageRangeSeparator: text('Between first and last page.'),
+  crossReferenceSeparator: text('Before "See".'),
+  pageSequenceIdentifier: name('Puts the number of this sequence before pages.'),
+  sequenceSeparator: text('Between the two numbers.'),
 }
 const targetType = oneOf('Kind of target.', 'bookmark', 'heading', 'numberedItem', 'caption', 'footnote', 'endnote')
 const targetId = name('Target; context.get lists them under references.')
 const insertAs = oneOf('What is shown.', ...FORMS)
-const noteText = { text: text('What it says.') }
+const keepTitle = flag('Leaves the heading above it.')
 const labels = names('Caption labels such as "Figure"; those that the document counts without it.')
 const find = record(
   { blockId: name('Paragraph.'), within: section('Section.'), text: name('Text that stands there once.') },
@@ -138,6 +162,55 @@ const cluster = record(
   'What is cited.',
 )
 
+const people = (description: string) =>
+  listOf(
+    record({
+      family: name('Family name.'),
+      given: name('Given names.'),
+      'non-dropping-particle': name('Particle before the family name, such as "van".'),
+      literal: name('Name of an organisation, alone.'),
+    }),
+    description,
+  )
+const textOrNumber = (description: string): AiSchema => ({ type: ['string', 'number'], description })
+const date = (description: string) =>
+  record(
+    {
+      'date-parts': listOf(
+        { ...listOf({ type: 'integer' }, 'Year, month, day.'), maxItems: 3 },
+        'The date, such as [[2024, 5, 31]]; two for a span.',
+      ),
+      literal: name('A date in words, alone.'),
+    },
+    [],
+    description,
+  )
+/** All that documents keep of a work. */
+const source = record(
+  {
+    id: name('Its id.'),
+    type: name('Kind, such as book, chapter, article-journal, webpage or report; document without it.'),
+    author: people('Authors.'),
+    editor: people('Editors.'),
+    title: name('Title.'),
+    'container-title': name('Journal, book or site that it stands in.'),
+    issued: date('When it appeared.'),
+    accessed: date('When it was read.'),
+    volume: textOrNumber('Volume.'),
+    issue: textOrNumber('Issue.'),
+    page: textOrNumber('Pages, such as "12-20".'),
+    edition: textOrNumber('Edition.'),
+    publisher: name('Publisher.'),
+    'publisher-place': name('City.'),
+    DOI: name('DOI.'),
+    URL: name('Address.'),
+    ISBN: name('ISBN.'),
+    ISSN: name('ISSN.'),
+  },
+  ['id'],
+  'A work in CSL JSON.',
+)
+
 export const referenceCommands: readonly AiCommand[] = [
   write('references', 'link.add', 'Make text a link.', { range: range(), url: address }),
   write(
@@ -162,7 +235,7 @@ export const referenceCommands: readonly AiCommand[] = [
     { target: name('Table, picture or drawing, or a paragraph.'), label: name('Such as "Table".') },
     {
       id: newId,
-      ...noteText,
+      text: text('What it says.'),
       position: oneOf('Place; above tables and below all else without it.', 'above', 'below'),
       key: name('A name of your own, by which reference.link finds it later.'),
       bookmarkName: name('A bookmark for it, instead of a key.'),
@@ -326,12 +399,18 @@ export const referenceCommands: readonly AiCommand[] = [
       mode: oneOf('What is renewed.', 'entire', 'pageNumbers'),
     },
   ),
-  write('references', 'toc.delete', 'Delete a table of contents.', { listId: name('Table of contents.') }),
-  write('references', 'footnote.add', 'Add a footnote.', { at: position(), ...noteText }, { customMark }),
-  write('references', 'footnote.edit', 'Change a footnote.', { footnoteId: name('Footnote.'), ...noteText }),
+  write(
+    'references',
+    'toc.delete',
+    'Delete a table of contents.',
+    { listId: name('Table of contents.') },
+    { keepTitle },
+  ),
+  write('references', 'footnote.add', 'Add a footnote.', { at: position() }, { ...content, customMark }),
+  write('references', 'footnote.edit', 'Change a footnote.', { footnoteId: name('Footnote.') }, content),
   write('references', 'footnote.delete', 'Delete a footnote.', { footnoteId: name('Footnote.') }),
-  write('references', 'endnote.add', 'Add an endnote.', { at: position(), ...noteText }, { customMark }),
-  write('references', 'endnote.edit', 'Change an endnote.', { endnoteId: name('Endnote.'), ...noteText }),
+  write('references', 'endnote.add', 'Add an endnote.', { at: position() }, { ...content, customMark }),
+  write('references', 'endnote.edit', 'Change an endnote.', { endnoteId: name('Endnote.') }, content),
   write('references', 'endnote.delete', 'Delete an endnote.', { endnoteId: name('Endnote.') }),
   write('references', 'note.convert', 'Turn a footnote into an endnote, or the other way round.', {
     noteId: name('Note.'),
@@ -346,7 +425,7 @@ export const referenceCommands: readonly AiCommand[] = [
   ),
   write('references', 'index.options', 'Change an index.', { listId: name('Index.') }, indexOptions),
   write('references', 'index.update', 'Bring an index up to date.', { listId: name('Index.') }),
-  write('references', 'index.delete', 'Delete an index.', { listId: name('Index.') }),
+  write('references', 'index.delete', 'Delete an index.', { listId: name('Index.') }, { keepTitle }),
   write(
     'references',
     'authorities.insert',
@@ -364,17 +443,18 @@ export const referenceCommands: readonly AiCommand[] = [
     listId: name('Table of authorities.'),
   }),
   write('citations', 'citation.source.upsert', 'Add or change a source of citations.', {
-    source: {
-      type: 'object',
-      description: 'A work in CSL JSON: id, type, author, title, issued, container-title, page, DOI and so on.',
-      required: ['id'],
-      properties: { id: name('Its id.') },
-    },
+    source,
   }),
   write('citations', 'citation.source.delete', 'Delete a source.', { sourceId: name('Source.') }),
-  write('citations', 'citation.style.set', 'Choose how works are cited.', {
-    styleId: oneOf('Style.', 'apa', 'chicago', 'gb7714', 'harvard', 'ieee', 'mla', 'turabian'),
-  }),
+  write(
+    'citations',
+    'citation.style.set',
+    'Choose how works are cited.',
+    {
+      styleId: oneOf('Style.', 'apa', 'chicago', 'gb7714', 'harvard', 'ieee', 'mla', 'turabian'),
+    },
+    { locale: languageTag },
+  ),
   write('citations', 'citation.insert', 'Cite works.', { at: position(), cluster }),
   write('citations', 'citation.edit', 'Change what a citation names.', { fieldId: name('Citation.'), cluster }),
   write('citations', 'citation.delete', 'Delete a citation.', { fieldId: name('Citation.') }),

@@ -19,6 +19,9 @@ export const bindingParents = {
   ),
 }
 
+const corner = (description: string) =>
+  record({ row: whole('Row.'), column: whole('Column.') }, ['row', 'column'], description)
+
 export const tableCommands: readonly AiCommand[] = [
   write(
     'tables',
@@ -73,7 +76,11 @@ export const tableCommands: readonly AiCommand[] = [
     columnIndex: whole('Column from 0.'),
     widthPt: number('Width in points.', 1, 1584),
   }),
-  write('tables', 'table.cells.merge', 'Merge cells.', { ...table, cellIds: names('Cells that form a rectangle.') }),
+  write('tables', 'table.cells.merge', 'Merge cells: those named, or all from one corner to the other.', table, {
+    cellIds: names('Cells that form a rectangle.'),
+    from: corner('First row and column, counted from 0.'),
+    to: corner('Last row and column.'),
+  }),
   write(
     'tables',
     'table.cell.split',

@@ -1,6 +1,6 @@
 import type { AiCommand, AiSchemaRecord } from '@/core/ai'
 import {
-  address,
+  content,
   flag,
   listOf,
   name,
@@ -11,6 +11,7 @@ import {
   range,
   record,
   section,
+  shared,
   text,
   textFormat,
   whole,
@@ -18,11 +19,12 @@ import {
 import { afterBlock, newId, write } from './row'
 
 export const commentFields: Readonly<Record<string, AiSchemaRecord>> = {
-  text: text('What it says.'),
+  ...content,
   marker: text('A word of the caller’s own: a comment with the same marker is not written twice.'),
   externalId: name('By which another system knows it.'),
 }
 
+const comment = record(commentFields, [], 'A comment on the paragraph.')
 const keepLeadingNumber = flag('Keeps a typed number such as "1. " where the paragraph shows one by itself.')
 const findOptions = record(
   {
@@ -48,7 +50,7 @@ export const textCommands: readonly AiCommand[] = [
         'inheritFirstRun',
         'explicit',
       ),
-      comment: record(commentFields, ['text'], 'A comment on the paragraph.'),
+      comment,
       keepLeadingNumber,
     },
   ),
@@ -62,28 +64,7 @@ export const textCommands: readonly AiCommand[] = [
     'Insert paragraphs with formats and links.',
     {
       at: position(),
-      paragraphs: listOf(
-        record(
-          {
-            runs: listOf(
-              record(
-                {
-                  text: text('Text.'),
-                  format: textFormat,
-                  hyperlink: record({ url: address }, ['url'], 'Makes the text a link.'),
-                },
-                ['text'],
-              ),
-              'Stretches of text.',
-              0,
-            ),
-            format: paragraphFormat,
-            styleId: name('Paragraph style.'),
-          },
-          ['runs'],
-        ),
-        'Paragraphs; the first joins the one that is there.',
-      ),
+      paragraphs: shared('richText', 'Paragraphs; the first joins the one that is there.'),
     },
     { keepLeadingNumber },
   ),
@@ -140,6 +121,7 @@ export const textCommands: readonly AiCommand[] = [
       before: name('Block before which it goes.'),
       text: text('Its text.'),
       inheritTypography: flag('Takes over how the letters beside it look.'),
+      comment,
     },
   ),
   write('paragraphs', 'paragraph.split', 'Split a paragraph.', { at: position() }),

@@ -105,7 +105,14 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
     text = text.slice(typed)
   }
   const comments: DocxCommand[] = comment
-    ? [{ type: 'comment.add', scope: 'block', range: rangeIn(blockId, 0, 0), ...comment } as DocxCommand<'comment.add'>]
+    ? [
+        saying({
+          type: 'comment.add',
+          scope: 'block',
+          range: rangeIn(blockId, 0, 0),
+          ...comment,
+        }) as unknown as DocxCommand,
+      ]
     : []
   const old = paragraphText(paragraph)
   if (text === old) {
@@ -129,7 +136,9 @@ export function setParagraphText(expansion: Expansion, command: SetText): DocxCo
   return [...replaceText(document, paragraph, text, command), ...comments]
 }
 
-const setsAny = (format: TextFormat) => Object.values(format).some((value) => value !== undefined)
+/** Names with underscores are what the file alone knows of. */
+const setsAny = (format: TextFormat) =>
+  Object.entries(format).some(([name, value]) => value !== undefined && !name.startsWith('__'))
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
 function exchange(
@@ -337,6 +346,13 @@ function placeComment({ document }: Expansion, command: CommentCommand): DocxCom
   return { scope: 'block', ...rest, range: rangeIn(blockId, 0, 0) } as unknown as DocxCommand
 }
 
+/** Comments and notes say a text, or the same with formats. */
+function saying(command: Command): Command {
+  const { type, text, body } = command
+  if ((text === undefined) === (body === undefined)) throw invalid(`${type} needs exactly one of text and body.`)
+  return withoutNullFormats(command)
+}
+
 function expandOne(expansion: Expansion, command: Command): readonly DocxCommand[] {
   const plain = command as unknown as DocxCommand
   switch (command.type) {
@@ -351,7 +367,17 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'customXml.write':
       return [writeCustomXml(command)]
     case 'comment.add':
-      return [commentOn(expansion, command)]
+      return [commentOn(expansion, saying(command))]
+    case 'paragraph.insert':
+      if (command['comment']) saying({ type: 'comment.add', ...(command['comment'] as object) })
+      return [plain]
+    case 'comment.reply':
+    case 'comment.edit':
+    case 'footnote.add':
+    case 'footnote.edit':
+    case 'endnote.add':
+    case 'endnote.edit':
+      return [saying(command) as unknown as DocxCommand]
     case 'text.insertRich':
       return [withoutTypedNumber(expansion, withoutNullFormats(plain as RichText))]
     case 'drawing.insert':
