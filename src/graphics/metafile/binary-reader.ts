@@ -87,13 +87,6 @@ export class BinaryReader {
     return new BinaryReader(this.bytes, this.start + offset, count)
   }
 
-  /** One character a byte, up to the first zero. */
-  ascii(offset: number, count: number): string {
-    const bytes = this.slice(offset, count)
-    const end = bytes.indexOf(0)
-    return Array.from(end < 0 ? bytes : bytes.subarray(0, end), (byte) => String.fromCharCode(byte)).join('')
-  }
-
   utf16le(offset: number, count: number): string {
     this.require(offset, count)
     return withoutTrailingZeros(utf16.decode(this.slice(offset, count & ~1)))

@@ -146,6 +146,28 @@ describe('WMF', () => {
     expect(parseMetafile(bytes).bounds).toMatchObject(bounds)
   })
 
+  test.each([
+    [134, [0xd6, 0xd0, 0xce, 0xc4], '中文', [20, 20]],
+    [204, [0xcf, 0xf0], 'Пр', [10, 10]],
+    [0, [0xe9], 'é', [10]],
+  ])('8-bit text has the encoding of its font, whose character set is %i', (charset, bytes, text, dx) => {
+    const name = [...bytes, ...new Array<number>(32 - bytes.length).fill(0)]
+    const font = [...shorts(-12, 0, 0, 0, 400), 0, 0, 0, charset, 0, 0, 0, 0, ...name]
+    const advances = shorts(...bytes.map(() => 10))
+    const odd = bytes.length % 2 ? [0] : []
+    const output = [...shorts(5, 5, bytes.length, 0), ...bytes, ...odd, ...advances]
+    const { records } = parseMetafile(
+      wmf([
+        [0x2fb, font],
+        [0x12d, shorts(0)],
+        [0xa32, output],
+      ]),
+    )
+    const [created, , drawn] = records.map(({ command }) => command)
+    expect(created).toMatchObject({ object: { faceName: text } })
+    expect(drawn).toMatchObject({ text, dx })
+  })
+
   test('reads sizes whose upper half holds rubbish', () => {
     const bytes = wmf([pen, pen])
     bytes[18 + 16 + 2] = 0x4a

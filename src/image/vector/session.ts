@@ -92,9 +92,10 @@ function replaceCommand(document: MetafileDocument, id: string, next: MetafileCo
 export const metafilePreviewDpi = (zoom: number): number =>
   Math.min(1200, Math.max(usualDpi, Math.ceil(zoom / 100) * usualDpi))
 
-export function metafileRasterSize({ sourceSize, intrinsicDpi }: MetafileSession, dpi = usualDpi): ImageSize {
-  const width = Math.max(1, (sourceSize.width * dpi) / intrinsicDpi.width)
-  const height = Math.max(1, (sourceSize.height * dpi) / intrinsicDpi.height)
+export function metafileRasterSize({ sourceSize }: MetafileSession, dpi = usualDpi): ImageSize {
+  // Sizes of pictures count 96 to the inch, however finely the device could draw that they were made for.
+  const width = Math.max(1, (sourceSize.width * dpi) / 96)
+  const height = Math.max(1, (sourceSize.height * dpi) / 96)
   const scale = Math.min(
     1,
     maxRasterSide / width,

@@ -7,6 +7,7 @@ import { MetafileParseError } from '../parse-error'
 import { RecordLoop } from '../record-loop'
 import { BITMAP_RECORDS } from './bitmap-records'
 import { commentRecord, isEmfPlusComment } from './comment-record'
+import { TextEncoding } from '../text-encoding'
 import type { EmfContext, EmfDecoders } from './decoder'
 import { CLIP_RECORDS, DRAWING_RECORDS } from './drawing-records'
 import { OBJECT_RECORDS } from './object-records'
@@ -42,7 +43,13 @@ export function parseEmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
   loop.records.push({ type: 1, name: emfRecordName(1), offset: 0, size: headerSize })
 
   const plus = createEmfPlusParseState(limits)
-  const context: EmfContext = { charset: options.charset ?? 'windows-1252', plus }
+  const encoding = new TextEncoding(options.charset)
+  const context: EmfContext = {
+    get charset() {
+      return encoding.charset
+    },
+    plus,
+  }
   const copies = new PictureCopies()
   loop.run(
     headerSize,
@@ -55,6 +62,7 @@ export function parseEmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
     ({ type, offset, size }) => {
       const record = reader.child(offset, size)
       const command = DECODERS[type]?.(record, context)
+      encoding.note(command)
       if (type === COMMENT && isEmfPlusComment(record)) copies.noteNewer(loop.records.length, command !== undefined)
       else if (plus.isDual && !plus.sharesDeviceContext) copies.noteOlder(loop.records.length, type)
       return command

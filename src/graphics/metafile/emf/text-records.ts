@@ -3,6 +3,7 @@ import { gdiColor } from '../color'
 import type { TextCommand } from '../command'
 import type { FontObject } from '../drawing-objects'
 import { MetafileParseError } from '../parse-error'
+import { advancesOfCharacters } from '../text-encoding'
 import { type EmfDecoder, type EmfDecoders, MAX_COUNT } from './decoder'
 
 function readLogFontW(reader: BinaryReader, offset: number): FontObject {
@@ -30,11 +31,11 @@ function readEmfTextBlock(reader: BinaryReader, offset: number, charset: string 
   const count = reader.u32(offset + 8)
   const textOffset = reader.u32(offset + 12)
   const options = reader.u32(offset + 16)
-  const text =
-    charset === undefined
-      ? reader.utf16le(textOffset, count * 2)
-      : decodeMetafileText(reader.slice(textOffset, count), charset)
-  const dx = readAdvances(reader, reader.u32(offset + 36), options & PAIRED_ADVANCES ? count * 2 : count)
+  const bytes = charset === undefined ? undefined : reader.slice(textOffset, count)
+  const text = bytes ? decodeMetafileText(bytes, charset) : reader.utf16le(textOffset, count * 2)
+  const isPaired = (options & PAIRED_ADVANCES) !== 0
+  const advances = readAdvances(reader, reader.u32(offset + 36), isPaired ? count * 2 : count)
+  const dx = bytes && advances && !isPaired ? advancesOfCharacters(bytes, advances, charset!) : advances
   return {
     kind: 'text',
     point: reader.point(offset),

@@ -9,12 +9,12 @@ import {
 import { encodeRgbaDib, type PixelImage, RGBA_DIB_BITS } from '../dib/rgba-dib'
 import type { MetafileDocument } from '../document'
 import type { MetafilePaint, MetafileStroke } from '../drawing-objects'
-import { parseMetafile } from '../format'
 import { exceedsBitmapLimits, resolveMetafileLimits } from '../limits'
 import { MetafileParseError } from '../parse-error'
 import { attachLazyDib } from './decoded-images'
 import type { MetafileRenderOptions } from './render-options'
 import { createSurface, surfaceContext2d } from './surface'
+import { parseNestedMetafile } from './nested-metafiles'
 
 /** Gives the pixels of a compressed picture. */
 async function decodeEncodedImage(
@@ -133,7 +133,7 @@ export class ImageResolution {
       let resolved = this.nested.get(command.data)
       if (!resolved) {
         const resolution = new ImageResolution(options, isLazy, depth + 1, this.nested)
-        resolved = resolution.resolveDocument(parseMetafile(command.data, options))
+        resolved = resolution.resolveDocument(parseNestedMetafile(command.data, options))
         this.nested.set(command.data, resolved)
       }
       return { ...command, resolvedDocument: await resolved }

@@ -1,9 +1,10 @@
 import type { EmbeddedMetafileCommand, NestedMetafileCommand } from '../command'
 import type { MetafileDocument } from '../document'
 import { parseMetafile } from '../format'
-import { normalizeRect } from '../geometry'
+import { normalizeRect, type Point, type Size } from '../geometry'
 import { exceedsBitmapLimits } from '../limits'
-import { metafileOutputSize } from '../mapping'
+import { metafileDeviceProjection, metafileOutputSize } from '../mapping'
+import type { MetafileRenderOptions } from './render-options'
 import type { MetafileCanvasRenderer } from './renderer'
 import { type MetafileSurface, surfaceContext2d } from './surface'
 
@@ -11,6 +12,10 @@ import { type MetafileSurface, surfaceContext2d } from './surface'
 export interface RecordBudget {
   left: number
 }
+
+/** Inner pictures are often cut a little short; what there is of them is drawn all the same. */
+export const parseNestedMetafile = (data: Uint8Array, options: MetafileRenderOptions): MetafileDocument =>
+  parseMetafile(data, { ...options, errorMode: options.strict ? 'strict' : 'warn' })
 
 /** Draws a picture that another one holds; a fault in it is one of that drawing alone. */
 function renderNested(
@@ -22,7 +27,7 @@ function renderNested(
     return parent.refuse('Embedded metafile nesting limit exceeded')
   }
   try {
-    const document = command.resolvedDocument ?? parseMetafile(command.data, parent.options)
+    const document = command.resolvedDocument ?? parseNestedMetafile(command.data, parent.options)
     const { width, height } = sizeOf(document)
     if (exceedsBitmapLimits(width, height, parent.limits)) {
       return parent.refuse('Nested metafile surface exceeds configured limits')
@@ -44,30 +49,43 @@ export function drawEmbeddedMetafile(renderer: MetafileCanvasRenderer, command: 
   if (nested) context.drawImage(nested.surface, 0, 0)
 }
 
+const distance = (from: Point, to: Point): number => Math.hypot(to.x - from.x, to.y - from.y)
+
 /** Into a parallelogram. */
 export function drawNestedMetafile(renderer: MetafileCanvasRenderer, command: NestedMetafileCommand): void {
-  const nested = renderNested(renderer, command, (document) => metafileOutputSize(document))
-  if (!nested) return
-  const { context } = renderer
-  const { document, surface } = nested
-  const { bounds } = document
-  const scaleX = surface.width / Math.max(1, Math.abs(bounds.right - bounds.left))
-  const scaleY = surface.height / Math.max(1, Math.abs(bounds.bottom - bounds.top))
+  const { context, limits } = renderer
   const source = normalizeRect(command.source)
-  const width = Math.max(1, (source.right - source.left) * scaleX)
-  const height = Math.max(1, (source.bottom - source.top) * scaleY)
-  const [origin, across, down] = command.destination.map(renderer.map)
+  const [origin, across, down] = command.destination.map(renderer.map) as [Point, Point, Point]
+  /** The part of the inner picture that is shown, in pixels of its own. */
+  const cutout = (document: MetafileDocument, size: Size) => {
+    const { origin: start, scale } = metafileDeviceProjection(document, size)
+    return {
+      x: (source.left - start.x) * scale.width,
+      y: (source.top - start.y) * scale.height,
+      width: Math.max(1, (source.right - source.left) * scale.width),
+      height: Math.max(1, (source.bottom - source.top) * scale.height),
+    }
+  }
+  // Drawn as large as it is shown, its letters and lines stay sharp.
+  const sizeOf = (document: MetafileDocument): Size => {
+    const size = metafileOutputSize(document)
+    const { width, height } = cutout(document, size)
+    const scale = Math.min(8, Math.max(distance(origin, across) / width, distance(origin, down) / height))
+    const larger = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) }
+    return scale > 1 && !exceedsBitmapLimits(larger.width, larger.height, limits) ? larger : size
+  }
+  const nested = renderNested(renderer, command, sizeOf)
+  if (!nested) return
+  const { x, y, width, height } = cutout(nested.document, nested.surface)
   context.save()
   context.transform(
-    (across!.x - origin!.x) / width,
-    (across!.y - origin!.y) / width,
-    (down!.x - origin!.x) / height,
-    (down!.y - origin!.y) / height,
-    origin!.x,
-    origin!.y,
+    (across.x - origin.x) / width,
+    (across.y - origin.y) / width,
+    (down.x - origin.x) / height,
+    (down.y - origin.y) / height,
+    origin.x,
+    origin.y,
   )
-  const x = (source.left - bounds.left) * scaleX
-  const y = (source.top - bounds.top) * scaleY
-  context.drawImage(surface, x, y, width, height, 0, 0, width, height)
+  context.drawImage(nested.surface, x, y, width, height, 0, 0, width, height)
   context.restore()
 }

@@ -1,4 +1,5 @@
 import { type BinaryReader, decodeMetafileText } from '../binary-reader'
+import { advancesOfCharacters } from '../text-encoding'
 import { gdiColor } from '../color'
 import { type ArcMode, type BitmapCommand, type MetafileCommand, type RegionOperation, SOURCE_COPY } from '../command'
 import type { Point, Rect } from '../geometry'
@@ -78,10 +79,12 @@ const extTextOut: WmfDecoder = (reader, { charset }) => {
   const options = reader.u16(12)
   const hasBounds = (options & (OPAQUE | CLIPPED)) !== 0
   const start = hasBounds ? 22 : 14
-  const text = decodeMetafileText(reader.slice(start, count), charset)
+  const bytes = reader.slice(start, count)
+  const text = decodeMetafileText(bytes, charset)
   const advances = start + count + (count % 2)
   const available = Math.max(0, Math.floor((reader.length - advances) / 2))
-  const dx = Array.from({ length: Math.min(count, available) }, (_, index) => reader.i16(advances + index * 2))
+  const all = Array.from({ length: Math.min(count, available) }, (_, index) => reader.i16(advances + index * 2))
+  const dx = advancesOfCharacters(bytes, all, charset)
   const bounds = hasBounds && {
     bounds: { left: reader.i16(14), top: reader.i16(16), right: reader.i16(18), bottom: reader.i16(20) },
   }

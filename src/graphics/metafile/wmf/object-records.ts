@@ -1,7 +1,8 @@
-import type { BinaryReader } from '../binary-reader'
+import { type BinaryReader, decodeMetafileText } from '../binary-reader'
 import { type ColorText, gdiColor } from '../color'
 import type { MetafileObject } from '../drawing-objects'
 import { normalizeRect, type Rect } from '../geometry'
+import { encodingOfCharset } from '../text-encoding'
 import { bitmap16ToDib } from './bitmap16'
 import { takeLowestFreeIndex, type WmfDecoder, type WmfDecoders } from './decoder'
 
@@ -106,6 +107,9 @@ export const OBJECT_RECORDS: WmfDecoders = {
   0x2fb: create((reader) => {
     const offset = 6
     reader.require(offset, 18)
+    const charset = reader.u8(offset + 13)
+    const name = reader.slice(offset + 18, Math.min(32, reader.length - offset - 18))
+    const end = name.indexOf(0)
     return {
       kind: 'font',
       height: reader.i16(offset),
@@ -116,8 +120,8 @@ export const OBJECT_RECORDS: WmfDecoders = {
       italic: reader.u8(offset + 10) !== 0,
       underline: reader.u8(offset + 11) !== 0,
       strikeOut: reader.u8(offset + 12) !== 0,
-      charset: reader.u8(offset + 13),
-      faceName: reader.ascii(offset + 18, Math.min(32, reader.length - offset - 18)),
+      charset,
+      faceName: decodeMetafileText(end < 0 ? name : name.subarray(0, end), encodingOfCharset(charset)),
     }
   }),
   0x2fc: create((reader) => ({

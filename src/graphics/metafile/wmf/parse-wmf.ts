@@ -6,6 +6,7 @@ import type { Point, Rect, Size } from '../geometry'
 import { resolveMetafileLimits } from '../limits'
 import { MetafileParseError } from '../parse-error'
 import { RecordLoop } from '../record-loop'
+import { TextEncoding } from '../text-encoding'
 import type { WmfContext, WmfDecoders } from './decoder'
 import { DRAWING_RECORDS, escapeRecord } from './drawing-records'
 import { OBJECT_RECORDS } from './object-records'
@@ -41,8 +42,11 @@ export function parseWmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
   // Many writers count the bytes that say where the picture stands, even after these have been cut off.
   loop.checkDeclaredSize(start + declaredBytes - PLACEABLE_BYTES, start + 6)
 
+  const encoding = new TextEncoding(options.charset)
   const context: WmfContext = {
-    charset: options.charset ?? 'windows-1252',
+    get charset() {
+      return encoding.charset
+    },
     objects: new Set(),
     embedded: { chunks: [], total: 0 },
   }
@@ -54,7 +58,11 @@ export function parseWmf(input: ArrayBufferLike | ArrayBufferView, options: Meta
       const name = wmfRecordName(type)
       return { type, name, offset, size: words * 2, headerBytes: 6, isSizeSound: words >= 3, isEnd: type === END }
     },
-    ({ type, offset, size }) => DECODERS[type]?.(reader.child(offset, size), context),
+    ({ type, offset, size }) => {
+      const command = DECODERS[type]?.(reader.child(offset, size), context)
+      encoding.note(command)
+      return command
+    },
   )
 
   const unitsPerInch = placeable ? reader.u16(14) : 0
