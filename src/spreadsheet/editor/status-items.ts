@@ -28,10 +28,12 @@ export function useStatusItems(
     const { numberFormat } = selection.activeCell.value.style ?? {}
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
     const item = (id: string, value: string) => ({ id, label: t(`status.${id}`, { value }) })
+    // The sum of dates is beyond the calendar.
+    const figure = (id: string, value: number) => (/^#+$/.test(text(value)) ? [] : [item(id, text(value))])
     return [
-      ...(numbers ? [item('average', text(sum / numbers))] : []),
+      ...(numbers ? figure('average', sum / numbers) : []),
       item('count', String(populated)),
-      ...(numbers ? [item('sum', text(sum))] : []),
+      ...(numbers ? figure('sum', sum) : []),
     ]
   })
   return computed(() => {

@@ -15,6 +15,13 @@ const sales = cellsOf(
   ['Grand  Total', null, 9, 12],
 )
 
+test('dates are not added up', () => {
+  const date = { value: 45_536, style: { numberFormat: 'yyyy-mm-dd' } }
+  const cells = { ...cellsOf(['Item', 'Day', 'Cost'], ['a', 0, 5], ['b', 0, 6]), B2: date, B3: date }
+  const { valueFields, rowFields } = suggestPivotTable(cells, 'A1:C3')
+  expect([valueFields, rowFields]).toEqual([[{ sourceColumn: 'Cost', aggregation: 'sum' }], ['Item']])
+})
+
 test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
   [
     'a table with headers and totals',

@@ -1,3 +1,4 @@
+import { tokenizeNumberFormatSection } from '@/text/numbers'
 import {
   cellAt,
   type CellValue,
@@ -35,6 +36,8 @@ interface ColumnProfile {
   readonly nonBlankCount: number
   readonly numericCount: number
   readonly uniqueCount: number
+  /** Whether its first number is shown as a date. */
+  readonly isDate: boolean
 }
 
 /** A column with more different texts would make too many columns. */
@@ -71,17 +74,23 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       nonBlankCount: filled.length,
       numericCount: filled.filter((value) => typeof value === 'number').length,
       uniqueCount: new Set(filled).size,
+      isDate: isDateCode(
+        cellAt(cells, top + 1 + values.findIndex((value) => typeof value === 'number'), start.column + index)?.style
+          ?.numberFormat,
+      ),
     }
   })
 
   const used = columns.filter(({ nonBlankCount }) => nonBlankCount > 0)
   const numeric = used.filter(({ numericCount, nonBlankCount }) => numericCount >= share(nonBlankCount))
+  // Dates are neither added up nor names.
+  const amounts = numeric.filter(({ isDate }) => !isDate)
   const [row, ...texts] = used.filter((column) => !numeric.includes(column))
   const column = texts.findLast(
     ({ uniqueCount, nonBlankCount }) => uniqueCount < nonBlankCount && uniqueCount <= MOST_COLUMNS,
   )
   const counted = columns.findLast((one) => one !== row && one !== column)
-  const values = numeric.length ? numeric.slice(0, 2) : counted ? [counted] : []
+  const values = amounts.length ? amounts.slice(0, 2) : counted ? [counted] : []
   const range = { start: { ...start, row: top }, end: { ...end, row: bottom } }
   const [rows, across] = [row ? [row] : [], column ? [column] : []]
   const fieldsOf = (list: readonly ColumnProfile[]) => list.map(({ field }) => field)
@@ -91,7 +100,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
     destinationAddress: formatCellAddress({ row: top, column: end.column + 2 }),
     rowFields: fieldsOf(rows),
     columnFields: fieldsOf(across),
-    valueFields: values.map(({ field }) => ({ sourceColumn: field, aggregation: numeric.length ? 'sum' : 'count' })),
+    valueFields: values.map(({ field }) => ({ sourceColumn: field, aggregation: amounts.length ? 'sum' : 'count' })),
     rowLabels: labelsOf(rows),
     columnLabels: labelsOf(across),
     valueLabels: labelsOf(values),
@@ -101,6 +110,8 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
     excludedTotalRow,
   }
 }
+
+const isDateCode = (code = '') => tokenizeNumberFormatSection(code.split(';')[0]!).isDate
 
 /** Whether a row looks like the headers of the one below it. */
 function isHeader(row: readonly CellValue[], below: readonly CellValue[]): boolean {

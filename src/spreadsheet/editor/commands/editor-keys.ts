@@ -9,8 +9,6 @@ export interface EditorKeyPorts {
   /** Nothing where the feature is switched off. */
   readonly openFind?: () => void
   readonly openPalette?: () => void
-  /** Opens the list of the active cell, or the filter of its column; false when it has neither. */
-  readonly openChoices: () => boolean
   /** The grid's own keys. */
   readonly onGridKey: (event: KeyboardEvent) => void
 }
@@ -19,7 +17,7 @@ export interface EditorKeyPorts {
 export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardEvent) => void {
   return (event) => {
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
-    const { isEditingCell, isPanelOpen, save, print, openFind, openPalette, openChoices, onGridKey } = ports()
+    const { isEditingCell, isPanelOpen, save, print, openFind, openPalette, onGridKey } = ports()
     const isCommand = event.ctrlKey || event.metaKey
     const target = event.target as Element
     const isInGrid = target.closest('.qrn-kit-xlsx-grid') !== null
@@ -40,8 +38,8 @@ export function createEditorKeys(ports: () => EditorKeyPorts): (event: KeyboardE
       print()
       return
     }
-    if (isFree && event.altKey && !isCommand && event.key === 'ArrowDown' && openChoices()) {
-      take()
+    if (isFree && !isInGrid && event.altKey && !isCommand && event.key === 'ArrowDown') {
+      onGridKey(event)
       return
     }
     // Beside the grid, plain keys belong to the control that has the focus.

@@ -31,6 +31,8 @@ export interface GridKeyboardPorts {
   readonly openFind: () => void
   readonly openContextMenu: () => void
   readonly focusNameBox: () => void
+  /** Opens the list of the active cell, or the filter of its column; false when it has neither. */
+  readonly openChoices: () => boolean
 }
 
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'altKey'> & { readonly isCommand: boolean }
@@ -55,7 +57,8 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
 
   function move(key: Key): boolean {
     const step = arrowStep(key.key)
-    if (!step || key.altKey) return false
+    if (!step) return false
+    if (key.altKey && key.key === 'ArrowDown' && ports.openChoices()) return true
     const [down, right] = step
     const from = origin(key.shiftKey)
     const { rows, columns } = view.geometry.value

@@ -52,6 +52,7 @@ test.each([
   ['C90', '{PageDown}', 'C100'],
   ['C5', '{PageUp}', 'C1'],
   ['Y5', '{Alt>}{PageDown}{/Alt}', 'Z5'],
+  ['B2', '{Alt>}{ArrowDown}{ArrowRight}{/Alt}', 'C3'],
 ])('from %s the keys %s select %s', async (start, keys, selected) => {
   await begin(start)
   await userEvent.keyboard(keys)

@@ -66,6 +66,7 @@ export const objectPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.chart.type': ['Type of chart', '图表类型'],
   'xlsx.chart.valueAxis': ['Title of the value axis', '数值轴标题'],
   'xlsx.chart.width': ['Width', '宽度'],
+  'xlsx.link.cells': ['Cells', '区域'],
   'xlsx.link.cell': ['Cell', '单元格'],
   'xlsx.link.display': ['Text in the cell', '要显示的文字'],
   'xlsx.link.kind.inside': ['Place in this workbook', '本工作簿中的位置'],
