@@ -14,7 +14,7 @@ const book = {
   archive: { resolve: (path: string) => Object.keys(files).find((name) => name.toLowerCase() === path.toLowerCase()) },
   read: (path: string) => new TextEncoder().encode(files[path]),
   readText: (path: string) => files[path],
-  mediaType: () => 'image/png',
+  mediaType: (path: string) => (path.endsWith('.png') ? 'image/png' : 'application/xhtml+xml'),
 } as unknown as EpubBook
 
 test('a chapter loses what could run or lead away', () => {
@@ -43,6 +43,24 @@ describe('pictures and styles', () => {
     const css = page.querySelector('style')!.textContent!
     expect(css).toContain('b { color: red }')
     expect(css.match(/url\("blob:|none/g)).toEqual(['url("blob:', 'none', 'none'])
+    resources.dispose()
+  })
+
+  test('are all that a page may hold of other pages', () => {
+    const resources = new EpubResourceUrls(book)
+    const page = parseEpubMarkup(
+      `<body><iframe src="2.xhtml"></iframe><embed src="2.xhtml"><object data="2.xhtml"><p>Instead</p></object>
+       <object data="data:text/html,x"></object><object data="i.png" width="9">Map</object>
+       <svg><image href="https://x.org/i.png"/><image xlink:href="i.png"/></svg></body>`,
+      'text/html',
+    )
+    resources.rewriteChapter(page, 'O/1.xhtml')
+    expect(page.querySelector('iframe, embed, object')).toBeNull()
+    expect(page.querySelector('p')!.textContent).toBe('Instead')
+    const { src, width, alt } = page.querySelector('img')!
+    expect([src, width, alt]).toEqual([expect.stringMatching(/^blob:/), 9, 'Map'])
+    const drawn = [...page.querySelectorAll('image')].map((image) => image.getAttribute('href'))
+    expect(drawn).toEqual([null, expect.stringMatching(/^blob:/)])
     resources.dispose()
   })
 })

@@ -12,14 +12,38 @@ const references: readonly (readonly [element: string, attribute: string])[] = [
   ['source', 'src'],
   ['track', 'src'],
   ['input', 'src'],
-  ['object', 'data'],
-  ['embed', 'src'],
-  ['iframe', 'src'],
 ]
 
 const importRule = /@import\s+(?:url\(\s*)?(["']?)([^"')\s;]+)\1\s*\)?[^;]*;/gi
 const urlFunction = /url\(\s*(["']?)([^"')]+)\1\s*\)/gi
 const carriesContent = (address: string): boolean => /^(?:data|blob):/i.test(address)
+
+const copiedAttributes = ['id', 'class', 'style', 'width', 'height', 'title']
+
+/**
+ * Pages within pages would run their own code here, so they go. Pictures that are embedded as such pages become plain ones,
+ * and other embedded files make way for what the chapter shows in their place.
+ */
+function replaceFrames(document: Document, mediaTypeOf: (path: string) => string): void {
+  for (const element of Array.from(document.querySelectorAll('*'))) {
+    const { localName } = element
+    if (!['iframe', 'frame', 'object', 'embed'].includes(localName)) continue
+    const address = element.getAttribute(localName === 'object' ? 'data' : 'src')?.trim() ?? ''
+    const type = /^data:([^;,]*)/i.exec(address)?.[1] ?? (isExternalReference(address) ? '' : mediaTypeOf(address))
+    if (!type.startsWith('image/')) {
+      element.replaceWith(...(localName === 'object' ? element.childNodes : []))
+      continue
+    }
+    const image = document.createElementNS(xhtmlNamespace, 'img')
+    for (const name of copiedAttributes) {
+      const value = element.getAttribute(name)
+      if (value !== null) image.setAttribute(name, value)
+    }
+    image.setAttribute('src', address)
+    image.setAttribute('alt', element.textContent?.trim() ?? '')
+    element.replaceWith(image)
+  }
+}
 
 /** Addresses for the files of a book, made once and shared by all chapters on screen. Nothing is fetched from outside. */
 export class EpubResourceUrls {
@@ -68,6 +92,7 @@ export class EpubResourceUrls {
 
   /** Puts addresses into a chapter for all that it shows, and its style sheets into the chapter itself. */
   rewriteChapter(document: Document, basePath: string): void {
+    replaceFrames(document, (path) => this.book.mediaType(resolveBookPath(path, basePath)))
     for (const [name, attribute] of references) {
       for (const element of document.getElementsByTagNameNS('*', name)) {
         const value = element.getAttribute(attribute)?.trim()
@@ -78,7 +103,9 @@ export class EpubResourceUrls {
       }
     }
     for (const element of document.querySelectorAll('[srcset]')) element.removeAttribute('srcset')
-    for (const image of document.getElementsByTagNameNS('*', 'image')) this.#rewriteDrawnImage(image, basePath)
+    for (const name of ['image', 'feImage']) {
+      for (const image of document.getElementsByTagNameNS('*', name)) this.#rewriteDrawnImage(image, basePath)
+    }
     for (const link of Array.from(document.getElementsByTagNameNS('*', 'link'))) this.#inlineLink(link, basePath)
     for (const style of document.getElementsByTagNameNS('*', 'style')) {
       // Sheets that were just put in are finished.
@@ -93,13 +120,13 @@ export class EpubResourceUrls {
   }
 
   #rewriteDrawnImage(image: Element, basePath: string): void {
-    const isLinked = image.hasAttributeNS(xlinkNamespace, 'href')
-    const value = isLinked ? image.getAttributeNS(xlinkNamespace, 'href') : image.getAttribute('href')
-    if (!value || isExternalReference(value)) return
-    const url = this.url(resolveBookPath(value, basePath))
-    if (!url) return
-    if (isLinked) image.setAttributeNS(xlinkNamespace, 'xlink:href', url)
-    else image.setAttribute('href', url)
+    const value = (image.getAttribute('href') ?? image.getAttributeNS(xlinkNamespace, 'href'))?.trim()
+    image.removeAttributeNS(xlinkNamespace, 'href')
+    image.removeAttribute('href')
+    if (!value) return
+    const isOutside = isExternalReference(value) && !carriesContent(value)
+    const url = carriesContent(value) ? value : isOutside ? undefined : this.url(resolveBookPath(value, basePath))
+    if (url) image.setAttribute('href', url)
   }
 
   #inlineLink(link: Element, basePath: string): void {
