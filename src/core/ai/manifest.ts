@@ -22,6 +22,10 @@ export interface AiCommandDescriptor {
   readonly requiresRevision: boolean
   /** Whether the command answers page by page. */
   readonly paged?: boolean
+  /** What the caller needs first, and where it comes from. */
+  readonly prerequisite?: string
+  /** Changes that the command counts as, where it isn't one. */
+  readonly actionCost?: string
 }
 
 /** A descriptor as a manifest lists it: with its schema only when the caller asked for that command. */

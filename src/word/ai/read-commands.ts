@@ -194,9 +194,7 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
         fullContent,
       },
       run(request, { context }) {
-        const { manifestHash } = ports.getManifest({})
-        const head = { ...context, manifestHash }
-        return readContext(contextSource(controller, ports.showControl), head, request as ContextRequest)
+        return readContext(contextSource(controller, ports.showControl), { ...context }, request as ContextRequest)
       },
     }),
     read('manifest.get', {

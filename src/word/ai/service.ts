@@ -11,7 +11,7 @@ import {
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
-import { objectDefinitions, wordWriteCommands } from './commands'
+import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
 import { placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
 import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
@@ -143,6 +143,7 @@ export class DocxAiAdapter {
       label: 'Word',
       editorKind: 'docx',
       readingStrategy,
+      facts: { unsupported: unsupportedCommands },
       defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
       dialect: wordSchemaDialect,
       commands: [...reads, ...zoneCommandRows(zones, zonePorts), ...writes].map((command) => this.bounded(command)),

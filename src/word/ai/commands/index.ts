@@ -1,4 +1,5 @@
 import type { AiCommand, AiSchemaRecord } from '@/core/ai'
+import { docxCommandSchema } from '@/word/model'
 import { TAGGED } from '../identities/tag-codec'
 import { layoutCommands, reviewCommands } from './layout-and-review'
 import { objectCommands, pathCommands, transferInsertCommand } from './objects'
@@ -29,6 +30,20 @@ function withTagSchema(command: AiCommand, tagSchema: AiSchemaRecord): AiCommand
   return { ...command, schema: { ...schema, properties: { ...properties, contentControl } } }
 }
 
+const REGISTERED = 'media.register (CLI register-media / MCP office_register_media)'
+const PREREQUISITES: Readonly<Record<string, string>> = {
+  'picture.insert': `assetId ← ${REGISTERED}`,
+  'picture.replace': `assetId ← ${REGISTERED}`,
+  'drawing.element.add': `image.assetId ← ${REGISTERED}`,
+  'content.transfer.insert': 'handle ← content.transfer.capture',
+}
+
+/** What callers count who must know beforehand how many changes a call makes. */
+const COSTS: Readonly<Record<string, string>> = {
+  'paragraph.setText': '0 if unchanged; otherwise 1 for nonempty old text plus 1 for nonempty new text',
+  'range.deleteBetween': 'number of tables in the inclusive range plus 1 if it contains paragraphs',
+}
+
 /** The changes that connected applications can make to a Word document. The commands of one call are one step. */
 export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: OfferedWrites): readonly AiCommand[] =>
   [
@@ -40,4 +55,18 @@ export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: Offer
     ...reviewCommands,
     ...(resolvesPaths ? pathCommands : []),
     ...(transfers ? [transferInsertCommand] : []),
-  ].map((command) => (tagSchema ? withTagSchema(command, tagSchema) : command))
+  ].map((command) => {
+    const { type } = command
+    const [prerequisite, actionCost] = [PREREQUISITES[type], COSTS[type]]
+    return {
+      ...(tagSchema ? withTagSchema(command, tagSchema) : command),
+      ...(prerequisite && { prerequisite }),
+      ...(actionCost && { actionCost }),
+    }
+  })
+
+/** Changes of the model that applications are told not to look for. */
+export const unsupportedCommands: readonly string[] = (() => {
+  const offered = new Set(wordWriteCommands({ resolvesPaths: true, transfers: true }).map(({ type }) => type))
+  return Object.keys(docxCommandSchema).filter((type) => !offered.has(type))
+})()

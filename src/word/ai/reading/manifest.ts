@@ -1,13 +1,14 @@
 import type { AiManifest, AiManifestCommand, AiManifestRequest } from '@/core/ai'
 
 /** A command in a line: what holds for nearly all of them is said once for all. */
-const inShort = ({ type, description, group, effect, batchable, paged }: AiManifestCommand) => ({
+const inShort = ({ type, description, group, effect, batchable, paged, prerequisite }: AiManifestCommand) => ({
   type,
   group,
   effect,
   description,
   ...(paged && { paged }),
   ...(!batchable && { batchable }),
+  ...(prerequisite && { prerequisite }),
 })
 
 const notes =
