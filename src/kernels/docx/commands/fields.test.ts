@@ -66,6 +66,9 @@ describe('fields', () => {
     run(kernel, caption(kernel, 0, 'First'))
     run(kernel, { type: 'reference.updateAll' })
     expect(texts(kernel)).toEqual(['OneFigure 2', 'Figure 1: First', 'two', 'Figure 2: Second'])
+    const fieldId = fields(kernel).find(({ fieldType }) => fieldType === 'REF')!.id
+    run(kernel, { type: 'reference.edit', fieldId, insertAs: 'pageNumber' })
+    expect(texts(kernel)[0]).toBe('One1')
   })
 
   test.each<[string, Readonly<Record<string, unknown>>, string, string]>([

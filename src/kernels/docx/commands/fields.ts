@@ -255,7 +255,11 @@ function editReference(edit: DocumentEdit, command: DocxCommand<'reference.edit'
     preserveFormatting: command.preserveFormatting ?? /MERGEFORMAT/i.test(old),
   })
   const { target: _, ...rest } = findNode(edit, fieldId, 'Reference', 'field').node
-  const next: FieldNode = { ...rest, instruction, fieldType: instruction.split(' ', 1)[0]! }
+  const fieldType = instruction.split(' ', 1)[0]!
+  // Only layout knows the page; until then the old words would mislead.
+  const isNewPage = fieldType === 'PAGEREF' && rest.fieldType !== 'PAGEREF'
+  const given = isNewPage ? withResult(edit, rest, '1') : rest
+  const next: FieldNode = { ...given, instruction, fieldType }
   replaceNode(edit, findNode(edit, fieldId, 'Reference', 'field'), [next])
   updateFields(edit, (field) => field.id === fieldId)
   withTextStyle(edit, findNode(edit, fieldId, 'Reference', 'field').node, textStyleId)
