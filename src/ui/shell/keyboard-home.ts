@@ -33,6 +33,10 @@ const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
   .map((kind) => `[data-ui-overlay="${kind}"] [data-state="open"]`)
   .join()
 
+const VANISHING = '[data-ui-overlay] [data-state="closed"]'
+/** Menus and dialogs give the focus to what opened them once they have vanished, in milliseconds at most. */
+const VANISHED = 600
+
 const homes = new Set<KnownHome>()
 /** Where the person works. */
 let current: KnownHome | undefined
@@ -41,6 +45,8 @@ let isOwed = false
 /** The person goes from control to control with the keyboard. */
 let isWalking = false
 let isPressed = false
+/** Until then nothing that a menu or dialog leaves behind takes the keys from the document again. */
+let quietUntil = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 
 const isShown = (home: KnownHome | undefined) => home?.element()?.checkVisibility() === true
@@ -59,11 +65,13 @@ function homeOf(element: Element): KnownHome | undefined {
   return within.length ? within.reduce((found, home) => (isAround(home, found) ? home : found)) : undefined
 }
 
+/** Nothing has the keyboard, or what vanishes after it was used. */
 function isLost({ activeElement } = document) {
-  return !activeElement || activeElement === document.body
+  return !activeElement || activeElement === document.body || (isOwed && isIn(activeElement, VANISHING))
 }
 
 function giveKeys(home: KnownHome): void {
+  if (document.activeElement && isIn(document.activeElement, VANISHING)) quietUntil = performance.now() + VANISHED
   isOwed = false
   const list = home.list?.isConnected ? home.list : undefined
   const item = list?.querySelector<HTMLElement>('[data-active="true"], [aria-selected="true"], [tabindex="0"]')
@@ -97,6 +105,7 @@ const settleSoon = () => (timer ??= setTimeout(settle))
 function onPointerDown({ target }: Event): void {
   if (!(target instanceof Element)) return
   isPressed = isOwed = true
+  quietUntil = 0
   isWalking = false
   if (!isInOverlay(target)) current = homeOf(target)
 }
@@ -123,7 +132,9 @@ function onFocusIn({ target }: Event): void {
     const list = target.closest('[data-own-keys]')
     if (list || !target.matches(CONTROLS)) home.list = list
   }
-  if (isOwed) settleSoon()
+  const isLeftBehind = performance.now() < quietUntil && !isPressed && target.matches(CONTROLS)
+  if (isLeftBehind && current && home === current) giveKeys(current)
+  else if (isOwed) settleSoon()
 }
 
 function onFocusOut({ relatedTarget }: FocusEvent): void {
@@ -135,9 +146,11 @@ function onKeyDown(event: KeyboardEvent): void {
   if (!(target instanceof Element)) return
   if (isInOverlay(target)) {
     if (key === 'Enter' || key === ' ') isOwed = true
+    settleSoon()
   } else if (key === 'Tab' || key === 'F6') {
     isWalking = true
     isOwed = false
+    quietUntil = 0
   }
   if (key === 'Enter' && isIn(target, '.qrn-kit-ui-ribbon-surface input')) leaveField(target)
 
@@ -146,7 +159,8 @@ function onKeyDown(event: KeyboardEvent): void {
   if (document.querySelector(OPEN_OVERLAY)) return
   giveKeys(current)
   const { activeElement } = document
-  if (isLost() || !activeElement) return
+  // Keys can't be handed into a frame: its owner hears them here.
+  if (isLost() || !activeElement || activeElement instanceof HTMLIFrameElement) return
   event.stopImmediatePropagation()
   if (!activeElement.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
 }

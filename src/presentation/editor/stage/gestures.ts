@@ -157,8 +157,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const snaps = ({ altKey }: PointerEvent) =>
     !altKey && (isSnapping.value || viewGuides.isSnappingToGrid.value || viewGuides.areGuidesShown.value)
 
+  /** A text whose frame is changed is typed on where its caret was. */
+  let resumeTyping: (() => void) | undefined
+
   function begin(event: PointerEvent, gesture: Gesture) {
     stop()
+    resumeTyping = undefined
     const start = view.toSlide(event)
     const target = view.scroller.value!
     const { pointerId, pointerType } = event
@@ -187,6 +191,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       if (isKept && isUnderWay) gesture.end(view.toSlide(last), last)
       else if (isKept) gesture.click?.(last)
       clear()
+      resumeTyping?.()
     }
     target.addEventListener('pointerup', (last) => finish(last, true), { signal })
     target.addEventListener('pointercancel', (last) => finish(last, false), { signal })
@@ -497,11 +502,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     event.preventDefault()
     if (deck.isEditable.value && handle) {
       const { editorResizeHandle, editorConnectorHandle, editorCropHandle } = handle.dataset
+      const [{ value: place }, { value: caret }] = [text.place, text.range]
       text.end()
       if (editorResizeHandle) resize(event, editorResizeHandle as HandleDirection)
       else if (editorCropHandle) crop(event, editorCropHandle as HandleDirection)
       else if (editorConnectorHandle) reconnect(event, editorConnectorHandle as 'start' | 'end')
       else rotate(event)
+      if (place && caret) resumeTyping = () => text.begin(place, caret)
       return
     }
     const editedId = text.place.value?.elementId

@@ -223,7 +223,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
 
     onKeydown(event) {
       if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
-      if (!host()?.isSameNode(event.target as Node)) return
+      // Beside a picture the caret stands in an element of its own.
+      const { target } = event
+      if (!(target instanceof Element) || (target !== host() && !target.hasAttribute(marks.caretOffset))) return
       composition.finishForUserInput()
       domSelection.read()
       const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
