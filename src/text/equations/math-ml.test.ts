@@ -21,7 +21,7 @@ test.each([
   ['x_x^x', `<msubsup>${row}${row}${row}</msubsup>`],
   ['\\sum_x^x x', `<mrow><munderover><mo>∑</mo>${row}${row}</munderover>${x}</mrow>`],
   ['\\int_x x', `<mrow><msub><mo>∫</mo>${row}</msub>${x}</mrow>`],
-  ['(x)', `<mrow><mo>(</mo>${x}<mo>)</mo></mrow>`],
+  ['(x)', `<mrow><mo stretchy="false">(</mo>${x}<mo stretchy="false">)</mo></mrow>`],
   ['\\hat x', `<mover>${row}<mo>\u0302</mo></mover>`],
   ['\\begin{matrix}x&x\\end{matrix}', `<mtable><mtr><mtd>${x}</mtd><mtd>${x}</mtd></mtr></mtable>`],
   ['\\begin{aligned}x\\\\x\\end{aligned}', `<mtable><mtr><mtd>${x}</mtd></mtr><mtr><mtd>${x}</mtd></mtr></mtable>`],
@@ -49,7 +49,7 @@ test.each<[MathNode, string]>([
   ],
   [
     createMathNode('delimiter', [base, base], { props: { endChar: '', separatorChar: '|' } }),
-    `<mrow><mo>(</mo>${x}<mo>|</mo>${x}<mo></mo></mrow>`,
+    `<mrow><mo stretchy="false">(</mo>${x}<mo stretchy="false">|</mo>${x}<mo></mo></mrow>`,
   ],
   [createMathNode('bar', [base]), `<mrow style="text-decoration:overline">${x}</mrow>`],
 ])('%j', (node, markup) => {

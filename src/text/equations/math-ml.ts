@@ -92,10 +92,14 @@ export function renderMathNodeMathMl(
     case 'equationArray':
       return renderLines(node, path, options)
     case 'delimiter': {
-      const separator = props.separatorChar ? operator(props.separatorChar) : ''
+      const size = node.children.some(isTall) ? {} : PLAIN
+      const sign = (character: unknown) => mathMlTag('mo', escapeMathXml(character), character ? size : {})
+      const separator = props.separatorChar ? sign(props.separatorChar) : ''
       const content = each().join(separator)
-      return mathMlTag('mrow', operator(props.beginChar ?? '(') + content + operator(props.endChar ?? ')'))
+      return mathMlTag('mrow', sign(props.beginChar ?? '(') + content + sign(props.endChar ?? ')'))
     }
+    case 'function':
+      return mathMlTag('mrow', each().join(mathMlTag('mspace', '', { width: '0.167em' })))
     case 'nary':
       return mathMlTag('mrow', renderNaryOperator(node, operator(props.char ?? '∫'), row) + inside('base'))
     case 'accent':
@@ -117,6 +121,13 @@ export function renderMathNodeMathMl(
       return mathMlTag('mrow', children())
   }
 }
+
+/** Signs that may grow get the room of the largest even where they don't. */
+const PLAIN = { stretchy: 'false' }
+const TALL = ['fraction', 'nary', 'matrix', 'equationArray', 'limitLower', 'limitUpper', 'radical', 'groupChar']
+
+/** Whether brackets around it must grow. */
+const isTall = ({ kind, children }: MathNode): boolean => TALL.includes(kind) || children.some(isTall)
 
 /** The signs "&" of the lines don't show: the first one of each line stands under that of the others, and so on. */
 function renderLines(array: MathNode, path: readonly string[], options: MathMlOptions): string {
@@ -170,7 +181,9 @@ function renderRun(run: MathNode, path: readonly string[], options: MathMlOption
     const [token, number, letter, space] = match
     if (number) return mathMlTag('mn', number)
     if (letter) return mathMlTag('mi', escapeMathXml(letter), upright)
-    return mathMlTag(space ? 'mtext' : 'mo', escapeMathXml(token))
+    // What people type for it is a hyphen.
+    const shown = token === '-' ? '−' : token
+    return mathMlTag(space ? 'mtext' : 'mo', escapeMathXml(shown), /[()[\]{}|]/.test(token) ? PLAIN : {})
   })
   return mathMlTag('mrow', tokens.join(''), attributes)
 }

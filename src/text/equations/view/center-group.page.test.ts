@@ -19,7 +19,7 @@ it('stacks the sides of an equation, and leaves everything else alone', () => {
 it('draws brackets as high as what they hold', async () => {
   const equations = [show('[x]'), show('\\left[\\begin{matrix}a\\\\b\\\\c\\end{matrix}\\right]')]
   document.body.append(...equations)
-  await document.fonts.load('16px "Noto Sans Math"', '∑')
+  await document.fonts.load('16px "STIX Two Math"', '∑')
   const [low, high] = equations.map((equation) => equation.querySelector('mo')!.getBoundingClientRect().height)
   for (const equation of equations) equation.remove()
   expect(high).toBeGreaterThan(2 * low!)

@@ -27,12 +27,13 @@ const families = [
   ['Noto Serif SC', 'noto-serif-sc', notoSerifSc],
   ['Noto Sans Symbols', 'noto-sans-symbols', notoSansSymbols],
   ['Noto Sans Symbols 2', 'noto-sans-symbols-2', notoSansSymbols2],
-  // Its one file holds far more than the package tells.
+  // Their one file holds far more than the package tells.
+  ['STIX Two Math', 'stix-two-math', { latin: 'U+20-7E,U+A0-2BFF,U+1D400-1D7FF' }],
   ['Noto Sans Math', 'noto-sans-math', { latin: 'U+20-7E,U+A0-2BFF,U+1D400-1D7FF,U+1EE00-1EEFF' }],
 ] as const
 
 const urls = import.meta.glob<string>(
-  '/node_modules/@fontsource/{arimo,tinos,cousine,carlito,caladea,gelasio,archivo-black,noto-sans,noto-serif,noto-sans-sc,noto-serif-sc,noto-sans-symbols,noto-sans-symbols-2,noto-sans-math}/files/*-{400,700}-{normal,italic}.woff',
+  '/node_modules/@fontsource/{arimo,tinos,cousine,carlito,caladea,gelasio,archivo-black,noto-sans,noto-serif,noto-sans-sc,noto-serif-sc,noto-sans-symbols,noto-sans-symbols-2,noto-sans-math,stix-two-math}/files/*-{400,700}-{normal,italic}.woff',
   { eager: true, query: '?url&no-inline', import: 'default' },
 )
 
