@@ -34,7 +34,10 @@ export const appTexts = {
   'host.notesTransferFailed': ['The notebook could not be transferred.', '无法传输笔记内容。'],
   'host.noWindows': ['Document windows are not available.', '原生文档窗口不可用'],
   'drafts.noDatabase': ['This browser can’t keep drafts on the device.', '当前 WebView 不支持本地自动保存。'],
-  'drafts.databaseFailed': ['The drafts on this device could not be opened.', '无法打开 HarmonyOS 自动保存数据库。'],
+  'drafts.databaseFailed': [
+    'This browser’s list of documents can’t be used now. Files that you save are safe.',
+    '无法打开 HarmonyOS 自动保存数据库。',
+  ],
   'services.unavailable': [
     'This app doesn’t offer that. Install a newer version.',
     '当前客户端未提供此服务，请安装新版应用',

@@ -1,7 +1,7 @@
 import { getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
   type DocumentVersion,
-  holdName,
+  holdSnapshot,
   type PersistenceArtifact,
   RecoveryController,
   type RecoveryControllerOptions,
@@ -43,6 +43,8 @@ export interface PersistenceWorkspace {
   /** Kept work that is being offered. */
   readonly recoveryRecord: Readonly<ShallowRef<RecoveryRecord | undefined>>
   readonly recoveryError: Readonly<Ref<string>>
+  /** Why unsaved work isn't kept; empty while it is, and once people have read it. */
+  readonly keepingError: Ref<string>
   /** Saving a version met a newer one. */
   readonly hasConflict: Ref<boolean>
   /** Another document was loaded: offers what was kept of it. Not for snapshots that are restored. */
@@ -87,6 +89,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const versionError = ref('')
   const recoveryRecord = shallowRef<RecoveryRecord>()
   const recoveryError = ref('')
+  const keepingError = ref('')
+  /** What people were told already: every further snapshot would fail the same way. */
+  let toldFailure: string | undefined
   const hasConflict = ref(false)
   /** The version that the next save goes on from. */
   let baseVersionId: string | undefined
@@ -107,14 +112,21 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     fileName: options.fileName,
     baseVersion: () => (baseVersionId === undefined ? undefined : { baseVersionId }),
     // A snapshot that nobody needs any more is no fault.
-    onError: (error) => error.code !== 'aborted' && options.onError(error),
+    onError(error) {
+      if (error.code === 'aborted') return
+      if (artifact.dirty && error.code !== toldFailure) {
+        toldFailure = error.code
+        keepingError.value = failureText(i18n.value, error, 'recovery')
+      }
+      options.onError(error)
+    },
   })
   const isWanted = () => given !== false && options.recoveryEnabled()
 
   /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
   async function holdPlace(index: number): Promise<Place | undefined> {
     const documentId = index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`
-    const release = await holdName(`vornhall.recovery.${artifact.format}.${documentId}`)
+    const release = await holdSnapshot({ documentId, format: artifact.format })
     if (!release) return undefined
     try {
       return { documentId, release, record: await store.get(documentId, artifact.format) }
@@ -168,8 +180,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     // A failure has been reported by then.
     void recovery.flush().catch(() => {})
   }
-  recovery.subscribe(({ capturing }) => {
+  recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
     if (capturing) lastSnapshot = Date.now()
+    else if (!error && lastCapturedAt) toldFailure = undefined
   })
 
   /** The offered work is decided on; the next one follows. */
@@ -254,10 +267,12 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     versionError,
     recoveryRecord,
     recoveryError,
+    keepingError,
     hasConflict,
     documentOpened,
     documentChanged,
     confirmSaved: async () => {
+      keepingError.value = ''
       if (own) await recovery.confirmSaved()
     },
     refreshVersions,

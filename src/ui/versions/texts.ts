@@ -15,6 +15,10 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
     'This browser can’t keep unsaved changes. Save the document often.',
     '此浏览器无法保留未保存的更改。请经常保存文档。',
   ],
+  'recovery.failure.migration-failed': [
+    'Unsaved changes can’t be kept while another window shows an older version of this page. Close that window.',
+    '另一个窗口正在使用旧版页面，暂时无法保留未保存的更改。请关闭该窗口。',
+  ],
   'recovery.failure.quota-exceeded': [
     'There is no room left on this device to keep unsaved changes. Save the document now.',
     '此设备空间不足，无法保留未保存的更改。请立即保存文档。',
