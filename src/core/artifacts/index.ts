@@ -6,6 +6,7 @@ export {
   yieldToPage,
   type EditorTaskScope,
 } from './task-scope'
+export { StateTrail } from './state-trail'
 export type {
   ArtifactCapabilities,
   ArtifactCapability,

@@ -1,3 +1,4 @@
+import { StateTrail } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
 import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
 import { decodeBase64, encodeBase64 } from '@/ooxml'
@@ -85,6 +86,7 @@ export class PptxKernelSession {
   private state: PptxHistoryState
   private deck: PptxDocument
   private revision = 0
+  private readonly trail = new StateTrail()
   private measurer: TextMeasurer | undefined
   private readonly listeners = new Set<Listener>()
   private isDisposed = false
@@ -121,6 +123,11 @@ export class PptxKernelSession {
   /** 0 after opening; it rises with every change, undoing included. */
   getRevision(): number {
     return this.revision
+  }
+
+  /** Names the content: after undoing all changes it is the same as before them. */
+  getStateId(): number {
+    return this.trail.stateId
   }
 
   get canUndo(): boolean {
@@ -182,18 +189,19 @@ export class PptxKernelSession {
 
   apply(planned: PptxTransaction, { origin = 'local', trackUndo = true }: ApplyOptions = {}): PptxSessionChange {
     const transaction = { uid: crypto.randomUUID(), ...planned }
-    return this.adopt(this.request({ op: 'apply', transaction, options: { origin, trackUndo } }), origin)!
+    const answer = this.request<PptxChangeAnswer>({ op: 'apply', transaction, options: { origin, trackUndo } })
+    return this.adopt(answer, origin, trackUndo ? 'changed' : 'replaced')!
   }
 
   /** Nothing when there was nothing to undo. */
   undo(actorId?: string): PptxSessionChange | undefined {
     if (this.collaboration) return undefined
-    return this.adopt(this.request({ op: 'undo', ...(actorId && { actorId }) }), 'local')
+    return this.adopt(this.request({ op: 'undo', ...(actorId && { actorId }) }), 'local', 'undone')
   }
 
   redo(actorId?: string): PptxSessionChange | undefined {
     if (this.collaboration) return undefined
-    return this.adopt(this.request({ op: 'redo', ...(actorId && { actorId }) }), 'local')
+    return this.adopt(this.request({ op: 'redo', ...(actorId && { actorId }) }), 'local', 'redone')
   }
 
   /** What takes edits in place of the session, while several people work on the deck. */
@@ -235,6 +243,7 @@ export class PptxKernelSession {
     this.state = state
     this.deck = adoptChanges(this.deck, changes)
     this.revision++
+    this.trail.replaced()
     this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
   }
 
@@ -248,6 +257,7 @@ export class PptxKernelSession {
     this.state = state
     this.deck = adoptChanges(this.deck, changes)
     this.revision++
+    this.trail.replaced()
     this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
   }
 
@@ -336,9 +346,11 @@ export class PptxKernelSession {
   private adopt(
     { changes, state, applied }: PptxChangeAnswer,
     origin: PptxChangeOrigin,
+    step: 'changed' | 'replaced' | 'undone' | 'redone',
   ): PptxSessionChange | undefined {
     this.state = state
     if (!applied) return undefined
+    this.trail[step]()
     this.deck = adoptChanges(this.deck, changes)
     this.revision++
     const { transaction, inverse } = applied

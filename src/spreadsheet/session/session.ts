@@ -1,4 +1,4 @@
-import { throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
+import { StateTrail, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import {
   KernelAssetUnavailableError,
   OfficeKernelError,
@@ -168,6 +168,7 @@ export class XlsxKernelSession {
   private state: KernelState
   /** Added to the kernel's revision, which begins anew with another workbook. */
   private revisionOffset = 0
+  private readonly trail = new StateTrail()
   private snapshot: WorkbookSnapshot | undefined
   private readers = 0
   private isDisposed = false
@@ -308,6 +309,11 @@ export class XlsxKernelSession {
     return model
   }
 
+  /** Names the content: after undoing all changes it is the same as before them. */
+  getStateId(): number {
+    return this.trail.stateId
+  }
+
   getRevision(): number {
     return this.state.revision + this.revisionOffset
   }
@@ -438,7 +444,10 @@ export class XlsxKernelSession {
   }
 
   private finishApplying({ result }: { readonly result: TransactionResult }): TransactionResult {
-    if (!result.noop) this.emit('document')
+    if (!result.noop) {
+      this.trail.changed()
+      this.emit('document')
+    }
     return { ...result, revision: result.revision + this.revisionOffset }
   }
 
@@ -556,6 +565,7 @@ export class XlsxKernelSession {
     }
     this.revisionOffset = revision - this.state.revision
     this.snapshot = undefined
+    this.trail.replaced()
     this.emit('document')
     return this.getSnapshot()
   }
@@ -599,7 +609,10 @@ export class XlsxKernelSession {
     }
     if (!isDryRun) {
       this.adopt(reply)
-      if (reply.changes) this.emit('document')
+      if (reply.changes) {
+        this.trail.replaced()
+        this.emit('document')
+      }
     }
     const { result } = reply
     return { ...reply, result: { ...result, revision: result.revision + this.revisionOffset } }
@@ -615,6 +628,7 @@ export class XlsxKernelSession {
     this.request({ op: 'restore', handle })
     this.revisionOffset = revision - this.state.revision
     this.snapshot = undefined
+    this.trail.replaced()
     this.emit('document')
   }
 
@@ -693,6 +707,7 @@ export class XlsxKernelSession {
     const isPossible = op === 'undo' ? this.state.canUndo : this.state.canRedo
     if (isPossible && !this.isShared) {
       this.request({ op })
+      this.trail[op === 'undo' ? 'undone' : 'redone']()
       this.emit('history')
     }
     return this.getSnapshot()

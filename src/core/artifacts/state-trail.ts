@@ -1,0 +1,35 @@
+/**
+ * Names the states that a document goes through, so that a state to which people undo is known again: a saved document
+ * counts as saved once more when a change was taken back.
+ */
+export class StateTrail {
+  #last = 0
+  #states = [0]
+  #at = 0
+
+  /** Equal ids mean equal content. */
+  get stateId(): number {
+    return this.#states[this.#at]!
+  }
+
+  /** One step that can be undone. */
+  changed(): void {
+    this.#states.splice(++this.#at, Infinity, ++this.#last)
+  }
+
+  undone(): void {
+    if (this.#at > 0) this.#at--
+    else this.replaced()
+  }
+
+  redone(): void {
+    if (this.#at < this.#states.length - 1) this.#at++
+    else this.replaced()
+  }
+
+  /** A change that undoing leaves alone: from here on no state is as it was before. */
+  replaced(): void {
+    this.#states = [++this.#last]
+    this.#at = 0
+  }
+}
