@@ -19,8 +19,8 @@ export interface ActivityEntry {
   readonly at: string
   readonly durationMs?: number
   readonly detail?: string
-  /** Something to show in the document. */
-  readonly location?: unknown
+  /** The tab that it concerned. */
+  readonly location?: string
   readonly revealCommand?: unknown
 }
 
@@ -34,12 +34,16 @@ export function logActivity({ state }: Workspace, entry: ActivityEntry): void {
 
 /** Logs what connected AI applications do, as it happens. Gives the function that ends this. */
 export function followOperations(workspace: Workspace): () => void {
-  return workspace.registry.harness.subscribeOperations((record) => logActivity(workspace, entryOf(record)))
+  return workspace.registry.harness.subscribeOperations((record) => {
+    workspace.state.lastRequest = record.startedAt
+    logActivity(workspace, entryOf(workspace, record))
+  })
 }
 
-function entryOf(record: OperationRecord): ActivityEntry {
+function entryOf({ state }: Workspace, record: OperationRecord): ActivityEntry {
   const { operationId, artifactId, commandTypes, startedAt, completedAt, beforeRevision, afterRevision } = record
   const [first = ''] = commandTypes
+  const tab = state.tabs.find(({ id }) => id === artifactId)
   const op = commandTypes.length > 1 ? `${first} +${commandTypes.length - 1}` : first
   return {
     id: operationId,
@@ -48,7 +52,8 @@ function entryOf(record: OperationRecord): ActivityEntry {
     title: record.summary ?? op,
     op,
     summary: record.error?.message ?? '',
-    target: artifactId,
+    target: tab?.fileName ?? artifactId,
+    ...(tab && { format: tab.format, location: tab.id }),
     at: startedAt,
     ...(typeof beforeRevision === 'number' && { beforeRevision }),
     ...(typeof afterRevision === 'number' && { afterRevision }),

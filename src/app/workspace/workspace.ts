@@ -54,6 +54,8 @@ export interface WorkspaceState {
   /** Panels and dialogs that are open. */
   panels: ReadonlySet<Panel>
   activity: readonly ActivityEntry[]
+  /** When a connected application last asked for something; ISO 8601. */
+  lastRequest: string | undefined
 }
 
 /** What the workspace holds for an open document besides its record. */
@@ -116,6 +118,7 @@ export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
       phone: false,
       panels: new Set(),
       activity: [],
+      lastRequest: undefined,
     }),
     work: new Map(),
     writer: new OrderedDraftWriter(),
