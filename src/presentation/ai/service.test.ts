@@ -58,6 +58,11 @@ test('a write that changes nothing leaves no step, and new slides look as their 
   const { layoutId, inheritedBackground } = added!
   expect(layoutId).toBeDefined()
   expect(saved.peekDocument().slides[1]).toMatchObject({ layoutId, inheritedBackground })
+
+  const title = session.peekDocument().layouts!.find(({ type }) => type === 'title')!
+  await write({ type: 'createSlide', layoutId: title.id }, { type: 'createSlide' })
+  const placeholders = session.peekDocument().slides.at(-1)!.elements.map(({ placeholder }) => placeholder?.type)
+  expect(placeholders, 'content follows a title').toEqual(['title', 'obj'])
 })
 
 test('an assistant adds to a slide in one step, reads it back and mends what the inspection finds', async () => {

@@ -15,8 +15,10 @@ import {
   ACTION_SCHEMA_DEFINITIONS,
   type EditorAction,
   editorActionSchema,
+  followingLayout,
   type PptxDeckSelection,
   type PptxDocument,
+  type PptxSlide,
 } from '../model'
 import { ACTION_TEXTS, type OfferedAction } from './action-texts'
 import { FIELD_TEXTS } from './field-texts'
@@ -187,6 +189,20 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
   return ai
 }
 
+/** New slides get a layout as those that people add, so that they have something to fill in. */
+function withLayouts({ slides, layouts = [] }: PptxDocument, commands: readonly AiCommandInput[]) {
+  let last: Pick<PptxSlide, 'layoutId'> | undefined = slides.at(-1)
+  return commands.map((command) => {
+    if (command.type !== 'createSlide') return command
+    const { index, layoutId } = command as { readonly index?: number; readonly layoutId?: string }
+    const before = index === undefined ? last : (slides[index - 1] ?? last)
+    const chosen = layoutId ?? followingLayout(layouts, before)?.id
+    if (chosen === undefined) return command
+    last = { layoutId: chosen }
+    return { ...command, layoutId: chosen }
+  })
+}
+
 /** Findings on the slides that a write named or made, for callers who ask for them. */
 function diagnosticsOf(
   deck: PptxDocument,
@@ -212,7 +228,10 @@ function write(
   const before = deck.getDocument()
   const { actorId } = options.executionIdentity ?? {}
   try {
-    deck.apply(commands as unknown as readonly EditorAction[], actorId === undefined ? {} : { actorId })
+    deck.apply(
+      withLayouts(before, commands) as unknown as readonly EditorAction[],
+      actorId === undefined ? {} : { actorId },
+    )
   } catch (error) {
     throw refusalOf(error)
   }

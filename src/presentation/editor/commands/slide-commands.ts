@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import type { EditorAction, PptxLayout, PptxSection, PptxSlide } from '../../model'
+import { type EditorAction, followingLayout, type PptxLayout, type PptxSection } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 
@@ -28,15 +28,6 @@ export interface SlideCommands {
   renameSection(id: string, name: string): void
   removeSection(id: string, withSlides?: boolean): void
   moveSection(id: string, by: 1 | -1): void
-}
-
-/** The layout of a slide that is added after this one. */
-export function followingLayout(layouts: readonly PptxLayout[], slide: PptxSlide | undefined): PptxLayout | undefined {
-  const current = layouts.find(({ id }) => id === slide?.layoutId)
-  const siblings = layouts.filter(({ masterId }) => !current || masterId === current.masterId)
-  if (!slide) return siblings.find(({ type }) => type === 'title') ?? siblings[0]
-  const content = siblings.find(({ type }) => type === 'obj') ?? siblings[1]
-  return current && current.type !== 'title' ? current : (content ?? siblings[0])
 }
 
 export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): SlideCommands {
