@@ -48,7 +48,7 @@ export { borderWidthPx, parseCssBorder, type ResolvedTableBorders, resolveTableB
 export { cellMarginPx } from './tables/cell-margins'
 export { tableColumnBounds } from './tables/content-bounds'
 export { resolveTableGeometry, type TableGeometry } from './tables/geometry'
-export { estimateBlockHeight } from './tables/row-heights'
+export { estimateBlockHeight, isVertical, tableRowHeights } from './tables/row-heights'
 export { sourceRow } from './tables/source-row'
 export { currentFontEpoch } from './measure/measurement-state'
 export { measuringContext } from './measure/text-width'

@@ -15,6 +15,8 @@ export interface LayoutSettings {
   readonly punctuationCompression: number
   readonly characterSpacingControl?: string
   readonly contextualSpacingInTables: boolean
+  /** The text of a list item goes to the next tab stop, even behind its indent. */
+  readonly ignoresIndentAsNumberingTab: boolean
   readonly tableStyles?: readonly WordTableStyle[]
 }
 
@@ -24,6 +26,7 @@ const NONE: LayoutSettings = {
   noHtmlParagraphAutoSpacing: false,
   punctuationCompression: 1,
   contextualSpacingInTables: true,
+  ignoresIndentAsNumberingTab: false,
 }
 
 let current = NONE
@@ -88,6 +91,7 @@ function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSet
     defaultTabStop: typeof given.defaultTabStopPt === 'number' ? given.defaultTabStopPt : 36,
     noHtmlParagraphAutoSpacing: given.doNotUseHTMLParagraphAutoSpacing === true,
     punctuationCompression: punctuationCompression(given, mode ?? 12, control),
+    ignoresIndentAsNumberingTab: given.doNotUseIndentAsNumberingTabStop === true,
     contextualSpacingInTables: (mode ?? 12) >= 15 || given.allowSpaceOfSameStyleInTable !== true,
   }
 }

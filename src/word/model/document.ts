@@ -38,6 +38,7 @@ export interface WordSettings {
   readonly doNotUseHTMLParagraphAutoSpacing?: boolean
   readonly allowSpaceOfSameStyleInTable?: boolean
   readonly balanceSingleByteDoubleByteWidth?: boolean
+  readonly doNotUseIndentAsNumberingTabStop?: boolean
   readonly useWord97LineBreakRules?: boolean
   readonly doNotTrackMoves?: boolean
   readonly doNotTrackFormatting?: boolean

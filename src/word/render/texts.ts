@@ -18,6 +18,8 @@ export const renderTexts = /* @__PURE__ */ defineTexts({
   'docx.inline.direction.sw': ['bottom left', '左下'],
   'docx.inline.direction.w': ['left', '左'],
   'docx.inline.direction.nw': ['top left', '左上'],
+  'docx.table.insertedCells': ['Inserted cells', '插入的单元格'],
+  'docx.table.deletedCells': ['Deleted cells', '删除的单元格'],
   'docx.table.select': ['Select the table', '选择表格'],
   'docx.table.selectRow': ['Select row {number}', '选择第 {number} 行'],
   'docx.table.selectColumn': ['Select column {number}', '选择第 {number} 列'],

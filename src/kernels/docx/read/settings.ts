@@ -17,6 +17,7 @@ export function readSettings(
     characterSpacingControl: valueOf(root, 'w:characterSpacingControl'),
     doNotUseHTMLParagraphAutoSpacing: switchOf(compat, 'w:doNotUseHTMLParagraphAutoSpacing'),
     allowSpaceOfSameStyleInTable: switchOf(compat, 'w:allowSpaceOfSameStyleInTable'),
+    doNotUseIndentAsNumberingTabStop: switchOf(compat, 'w:doNotUseIndentAsNumberingTabStop'),
     balanceSingleByteDoubleByteWidth: switchOf(compat, 'w:balanceSingleByteDoubleByteWidth'),
     useWord97LineBreakRules: switchOf(compat, 'w:useWord97LineBreakRules'),
     doNotTrackMoves: switchOf(root, 'w:doNotTrackMoves'),

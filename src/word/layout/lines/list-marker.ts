@@ -11,6 +11,7 @@ import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'
 import type { MeasurePiece } from '../rules/offset-text'
 import { bulletMarkerGlyph } from '../rules/symbols'
+import { layoutSettings } from '../settings'
 import { measureWithTabs } from './tab-measure'
 
 /** What a list's number or bullet takes its look from: the paragraph's mark and the list's level. */
@@ -57,5 +58,8 @@ export function firstLineStart(
     ? format.tabStops
     : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]
   const measure = measureWithTabs('\t', () => 0, { ...format, ...(tabStops && { tabStops }) }, markerEndPx, Infinity)
-  return { markerPx, markerEndPx, textPx: markerEndPx + measure(0, 1, true) }
+  const stopPx = markerEndPx + measure(0, 1, true)
+  // The hanging indent is a stop too: the nearer one counts.
+  const isIndentNearer = markerEndPx < -0.01 && stopPx > 0 && !layoutSettings().ignoresIndentAsNumberingTab
+  return { markerPx, markerEndPx, textPx: isIndentNearer ? 0 : stopPx }
 }

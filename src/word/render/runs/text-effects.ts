@@ -123,7 +123,8 @@ export function textEffectStyle(effects: TextEffects | undefined): Declarations 
     const { endPercent = 50, startOpacity = 0.5, distancePt = 0 } = reflection
     // The mask lies on the text before it is turned over: it is strongest at the foot.
     const mask = `transparent ${100 - endPercent}%, rgba(255, 255, 255, ${startOpacity}) 100%`
-    style['-webkit-box-reflect'] = `below ${px(distancePt * PX_PER_PT)} linear-gradient(${mask})`
+    // Letters are turned over at their own foot, not at that of their line.
+    style['-webkit-box-reflect'] = `below calc(${px(distancePt * PX_PER_PT)} - 0.5em) linear-gradient(${mask})`
     style.display = 'inline-block'
   }
   return Object.keys(style).length > 0 ? style : undefined

@@ -10,7 +10,7 @@ import {
   type TableGridEntry,
   type WordTableStyle,
 } from '@/word/model'
-import { borderWidthPx, cellMarginPx, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
+import { borderWidthPx, cellMarginPx, isVertical, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
 import { colorCss, contrastingTextColor, cssText, type Declarations, drawnWidth, pt, px } from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
@@ -96,7 +96,14 @@ const withoutSize = (css: CssDeclarations = {}): CssDeclarations =>
   Object.fromEntries(Object.entries(css).filter(([property]) => property !== 'font-size'))
 
 const cellPadding = (cell: TableCell, table: TableBlock): Declarations =>
-  Object.fromEntries(SIDES.map((side) => [`padding-${side}`, px(cellMarginPx(cell, table, side))]))
+  Object.fromEntries(SIDES.map((side) => [`padding-${side}`, px(cellPaddingPx(cell, table, side))]))
+
+/** Turned text keeps the distance from the lines above and below it that other text has from those at its sides. */
+export const cellPaddingPx = (cell: TableCell, table: TableBlock, side: Side): number => {
+  const own = cellMarginPx(cell, table, side)
+  const isTurned = isVertical(cell) && (side === 'top' || side === 'bottom')
+  return isTurned ? Math.max(own, cellMarginPx(cell, table, 'left')) : own
+}
 
 /** Lines at the sides take nothing of the text's room: they stand in the cell's margins. */
 const besideLines = (cell: TableCell, table: TableBlock, lines: Readonly<Record<Side, number>>): Declarations =>

@@ -8,6 +8,7 @@ import { isMarkedView, isRevisionAuthorShown } from '../review/review-display'
 export function tableRevisionPresentation(
   revision: MarkRevision | undefined,
   { revisionsView, review }: WordRendering,
+  translate: (key: string) => string,
 ): Record<string, unknown> | undefined {
   if (!revision) return undefined
   const isDeleted = revision.type === 'delete'
@@ -21,6 +22,17 @@ export function tableRevisionPresentation(
   return {
     [marks.revisionId]: revision.id,
     'data-word-table-revision': revision.type,
+    title: titleOf(revision, translate),
     style: color && `--qrn-kit-docx-table-revision-color:${color}`,
   }
+}
+
+/** Who changed it, when, and what was done. */
+function titleOf({ author, date, type }: MarkRevision, translate: (key: string) => string): string {
+  const time = new Date(date ?? '')
+  const when = Number.isNaN(time.getTime())
+    ? undefined
+    : time.toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })
+  const what = translate(type === 'delete' ? 'docx.table.deletedCells' : 'docx.table.insertedCells')
+  return [author, when, what].filter(Boolean).join('\n')
 }
