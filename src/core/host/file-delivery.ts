@@ -43,3 +43,6 @@ export function registerFileDelivery(next: FileDeliveryHandler): () => void {
     if (handler === next) handler = undefined
   }
 }
+
+/** Whether a workspace is there that shows other documents. */
+export const canOpenBeside = (): boolean => handler !== undefined

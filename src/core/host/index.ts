@@ -12,6 +12,7 @@ export { readSlices, sendSlices, SLICE_SIZE } from './slices'
 export { decodeImageNatively } from './image-decoding'
 export { downloadFile, OBJECT_URL_LIFETIME } from './download'
 export {
+  canOpenBeside,
   registerFileDelivery,
   requestFileDelivery,
   type FileDeliveryHandler,
@@ -21,3 +22,5 @@ export {
 export { handleBackInside, registerBackHandler, type BackHandler } from './back-gesture'
 export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-preview'
 export { readSourceBytes } from './source-bytes'
+export { announceStage, resolveDocumentSource } from './document-source'
+export type { DocumentSource, DownloadProgress, OpeningStage, OpeningWatch } from './document-source'

@@ -1,15 +1,7 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import {
-  type AiCommandInput,
-  type AiContentTransferStore,
-  type AiReadIndicator,
-  type AiReadState,
-  type AiResourceOptions,
-  createAiReadActivity,
-  findAiResultLocator,
-  hasAiReadCommand,
-} from '@/core/ai'
+import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { createElementTransferAdapter } from '@/ui/canvas'
+import type { DocumentFrameState } from '@/ui/document'
 import type { VsdxStencil } from '../model'
 import { createVsdxAiApi, type VsdxAiApi } from '../session'
 import { BUILT_IN_STENCILS } from '../stencils'
@@ -28,15 +20,7 @@ interface DrawingAiOptions {
   readonly stencils: () => readonly VsdxStencil[]
   readonly resourceOptions: () => AiResourceOptions | undefined
   readonly transferStore: () => AiContentTransferStore | undefined
-  readonly describeRead: (state: AiReadState) => string
-  /** Whether people are shown what is read. */
-  readonly isFollowing: () => boolean
-}
-
-interface DrawingAi {
-  readonly api: Readonly<ShallowRef<VsdxAiApi | undefined>>
-  /** For the status bar, from the first time that an application reads. */
-  readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
+  readonly showReads: DocumentFrameState['showReads']
 }
 
 interface ReadPlace {
@@ -61,36 +45,10 @@ export function revealElements(
 }
 
 /** The commands by which connected applications work on the open drawing. */
-export function useDrawingAi(editor: Ports, options: DrawingAiOptions): DrawingAi {
+export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly<ShallowRef<VsdxAiApi | undefined>> {
   const ai = shallowRef<VsdxAiApi>()
-  const reading = shallowRef<AiReadIndicator>()
-  const activity = createAiReadActivity({
-    label: options.describeRead,
-    onChange: (indicator) => (reading.value = indicator),
-  })
-
-  function follow(answer: unknown, asked: readonly ReadPlace[]) {
-    if (!options.isFollowing()) return
-    const found = findAiResultLocator(answer)
-    const place = found ? (found.locator as ReadPlace) : asked.at(-1)
-    if (place?.pageId === undefined) return
-    const { pageId, elementId, elementIds = elementId === undefined ? [] : [elementId] } = place
-    revealElements(editor, { pageId, elementIds })
-  }
-
-  /** People see when applications read their drawing. */
-  function showReads(api: VsdxAiApi): VsdxAiApi {
-    const execute = api.executeCommands.bind(api)
-    const { commands: known } = api.getCommandManifest()
-    api.executeCommands = (input, executing) => {
-      const asked = [input].flat().filter((one) => hasAiReadCommand(one, known))
-      return activity.run(
-        asked.length > 0,
-        () => execute(input, executing),
-        (answer) => follow(answer, asked),
-      )
-    }
-    return api
+  function follow({ pageId, elementId, elementIds = elementId === undefined ? [] : [elementId] }: ReadPlace) {
+    if (pageId !== undefined) revealElements(editor, { pageId, elementIds })
   }
 
   function visiblePart() {
@@ -158,10 +116,10 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): DrawingA
         ...(resourceOptions && { resourceOptions }),
         ...(store && { transfer: { store, adapter: transferAdapter() } }),
       })
-      ai.value = showReads(api)
+      ai.value = options.showReads(api, follow)
     },
     { flush: 'sync' },
   )
   onScopeDispose(() => ai.value?.close())
-  return { api: ai, reading }
+  return ai
 }

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, onScopeDispose, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
-import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import type { DocumentSource, DownloadProgress } from '@/core/host'
+import { type OpenDocument, useOpenDocument } from '@/ui/document'
 import type { VsdxAction, VsdxPage, VsdxTransactionResult } from '../model'
 import {
   createVsdx,
@@ -10,10 +11,10 @@ import {
   type VsdxSessionChange,
 } from '../session'
 
-export type DrawingSource = Blob | ArrayBuffer | Uint8Array
+export type DrawingSource = DocumentSource
 
 /** The drawing that the editor shows, and the only way in which it is changed. */
-export interface DrawingBinding {
+export interface DrawingBinding extends Omit<OpenDocument<DrawingSource>, 'attempt'> {
   readonly session: Readonly<ShallowRef<VsdxKernelEditorSession | undefined>>
   /** The file as it was opened. */
   readonly document: Readonly<ShallowRef<VsdxDocument | undefined>>
@@ -21,17 +22,8 @@ export interface DrawingBinding {
   readonly pages: Readonly<ShallowRef<readonly VsdxPage[]>>
   /** Rises with every change. */
   readonly revision: Readonly<Ref<number>>
-  readonly loading: Readonly<Ref<boolean>>
-  readonly openError: Readonly<ShallowRef<unknown>>
-  /** Why the last change was refused; empty when there is nothing to say. */
-  readonly message: Ref<string>
-  /** False for readers and while nothing is open. */
-  readonly isEditable: ComputedRef<boolean>
   readonly canUndo: ComputedRef<boolean>
   readonly canRedo: ComputedRef<boolean>
-  /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new drawing. */
-  open(source: DrawingSource | undefined, options?: { readonly signal?: AbortSignal }): Promise<void>
-  retryOpen(): Promise<void>
   /** One step to undo. Nothing when it was refused: the reason is then in `message`. */
   run(actions: readonly VsdxAction[]): VsdxTransactionResult | undefined
   undo(): void
@@ -48,23 +40,16 @@ export interface DrawingBindingOptions {
   readonly onLoaded: (session: VsdxKernelEditorSession) => void
   readonly onChange: (change: VsdxSessionChange | undefined) => void
   readonly onError: (error: Error) => void
+  readonly onProgress: (progress: DownloadProgress) => void
 }
-
-const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 export function useDrawingBinding(options: DrawingBindingOptions): DrawingBinding {
   const session = shallowRef<VsdxKernelEditorSession>()
   const document = shallowRef<VsdxDocument>()
   const pages = shallowRef<readonly VsdxPage[]>([])
   const revision = ref(0)
-  const loading = ref(false)
-  const openError = shallowRef<unknown>()
-  const message = ref('')
-  const tasks = createEditorTaskScope()
-  let retry: (() => Promise<void>) | undefined
   let release = () => {}
 
-  const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
   const history = computed(() => {
     void revision.value
     const { value } = session
@@ -88,76 +73,33 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     session.value = next
   }
 
-  async function open(source: DrawingSource | undefined, { signal }: { readonly signal?: AbortSignal } = {}) {
-    throwIfEditorTaskAborted(signal)
-    const task = tasks.begin()
-    retry = () => open(source)
-    loading.value = true
-    message.value = ''
-    openError.value = undefined
-    const either = signal ? AbortSignal.any([task, signal]) : task
-    const kernelModuleUrl = options.kernelModuleUrl()
-    try {
-      const opened = await openVsdxEditing(source ?? (await createVsdx()), {
-        signal: either,
-        ...(kernelModuleUrl && { kernelModuleUrl }),
-      })
-      if (either.aborted) {
-        opened.session.dispose()
-        throw editorTaskAbortError(either)
-      }
-      bind(opened)
-      options.onLoaded(opened.session)
-    } catch (error) {
-      if (signal?.aborted) throw error
-      // A newer drawing is on its way.
-      if (task.aborted) return
-      openError.value = error
-      options.onError(asError(error))
-    } finally {
-      if (tasks.signal === task) loading.value = false
-    }
-  }
-
-  function attempt<Done>(change: (live: VsdxKernelEditorSession) => Done): Done | undefined {
-    if (!isEditable.value) return undefined
-    options.beforeChange()
-    try {
-      const done = change(session.value!)
-      message.value = ''
-      return done
-    } catch (error) {
-      message.value = options.describeFailure(error)
-      options.onError(asError(error))
-      return undefined
-    }
-  }
-
-  onScopeDispose(() => {
-    tasks.dispose()
-    release()
+  const { attempt, ...opening } = useOpenDocument<DrawingSource, VsdxEditing>({
+    ...options,
+    isOpen: () => session.value !== undefined,
+    async load(source, { signal }) {
+      const kernelModuleUrl = options.kernelModuleUrl()
+      return openVsdxEditing(source ?? (await createVsdx()), { signal, ...(kernelModuleUrl && { kernelModuleUrl }) })
+    },
+    discard: (opened) => opened.session.dispose(),
+    show: bind,
+    onLoaded: () => options.onLoaded(session.value!),
   })
+  onScopeDispose(() => release())
 
   return {
+    ...opening,
     session,
     document,
     pages,
     revision,
-    loading,
-    openError,
-    message,
-    isEditable,
     canUndo: computed(() => history.value.canUndo),
     canRedo: computed(() => history.value.canRedo),
-    open,
-    retryOpen: async () => retry?.(),
     run(actions) {
       const actorId = options.actorId()
-      return actions.length
-        ? attempt((live) => live.transact(actions, { source: 'user', ...(actorId && { actorId }) }))
-        : undefined
+      if (!actions.length) return undefined
+      return attempt(() => session.value!.transact(actions, { source: 'user', ...(actorId && { actorId }) }))
     },
-    undo: () => void attempt((live) => live.undo()),
-    redo: () => void attempt((live) => live.redo()),
+    undo: () => void attempt(() => session.value!.undo()),
+    redo: () => void attempt(() => session.value!.redo()),
   }
 }

@@ -1,44 +1,30 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
-import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
-import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
-import type { RibbonTabItem } from '@/ui/ribbon'
-import type { VsdxStencil } from '../model'
+import type { SubmittedComment } from '@/ui/canvas'
+import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import type { VsdxPage, VsdxStencil } from '../model'
+import type { VsdxSessionChange } from '../session'
+import type { DrawingSource } from './drawing-binding'
 import type { DataProvider } from './editor-context'
+import type { DrawingPlace } from './presence/drawing-coauthoring'
 
-export interface VsdxEditorProps extends EditorLocaleProps {
-  /** Nothing for a new drawing. */
-  source?: Blob | ArrayBuffer | Uint8Array | null
-  fileName?: string
-  /** Names the document for recovery and versions; the file name unless given. */
-  documentId?: string
+export interface VsdxEditorProps extends DocumentProps {
+  /** A file or its address; nothing for a new drawing. */
+  source?: DrawingSource | null
   /** The page to show after opening; the first one unless given. */
   pageId?: number
-  versionAdapter?: VersionAdapter
-  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
-  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
-  /** Keeps a snapshot of unsaved work in the browser. */
-  recoveryEnabled?: boolean
-  readonly?: boolean
-  ribbon?: boolean
-  ribbonMode?: RibbonMode
-  /** False hides the status bar. */
-  chrome?: boolean
-  search?: boolean
   /** Pages and shapes beside the drawing. */
   pageNavigation?: boolean
-  fontResolver?: FontResolver
-  currentUser?: { readonly id: string; readonly name?: string }
-  kernelModuleUrl?: string
-  /** What the workspace lends connected applications for their answers. */
-  aiOptions?: AiResourceOptions
-  /** Shows what connected applications read. */
-  aiAutoScroll?: boolean
-  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
-  customRibbonTabs?: readonly RibbonTabItem[]
   /** Shapes of the host's own. */
   stencilCatalogs?: readonly VsdxStencil[]
   externalDataProviders?: readonly DataProvider[]
-  /** Where connected applications keep what they carry between documents. */
-  aiContentTransfer?: AiContentTransferStore
+}
+
+export interface VsdxEditorEvents extends DocumentEvents {
+  loaded: [pages: readonly VsdxPage[]]
+  change: [change: VsdxSessionChange | undefined]
+  selectionChange: [elementIds: readonly string[]]
+  collaborationSelectionChange: [place: DrawingPlace | undefined]
+  'update:pageId': [id: number]
+  'update:viewMode': [mode: 'normal' | 'gallery']
+  'update:zoom': [zoom: number]
+  commentSubmitted: [submission: SubmittedComment<'vsdx'>]
 }

@@ -1,9 +1,6 @@
 import { defineTexts } from '@/ui/base'
 
 export const editorTexts = /* @__PURE__ */ defineTexts({
-  'vsdx.ai.complete': ['AI has read the drawing', 'AI 已读取绘图'],
-  'vsdx.ai.error': ['AI could not read the drawing', 'AI 无法读取绘图'],
-  'vsdx.ai.reading': ['AI is reading the drawing…', 'AI 正在读取绘图…'],
   'vsdx.author.me': ['Me', '我'],
   'vsdx.clipboard.denied': [
     'Clipboard permission was not allowed. Allow clipboard access for this site, or click the drawing and press Ctrl/Cmd+V.',
@@ -60,7 +57,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.geometry.width': ['Width', '宽度'],
   'vsdx.geometry.zoomIn': ['Zoom in', '放大'],
   'vsdx.geometry.zoomOut': ['Zoom out', '缩小'],
-  'vsdx.message.exporting': ['Exporting…', '正在导出…'],
   'vsdx.message.notSaved': ['The drawing could not be saved.', '无法保存绘图。'],
   'vsdx.message.notShared': [
     'This drawing is no longer shared. What you change from now on stays with you: save a copy to keep it.',

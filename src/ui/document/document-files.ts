@@ -1,0 +1,122 @@
+import { computed, type ComputedRef, ref, shallowRef } from 'vue'
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
+
+export interface ExportOptions {
+  readonly signal?: AbortSignal
+}
+
+export interface SaveOptions extends ExportOptions {
+  /** Takes the file; what it does is awaited before the document counts as saved. False: it may not have been kept. */
+  readonly deliver?: (file: Blob) => unknown
+}
+
+/** The open content: its session, and the name of the state that it is in. Equal names mean equal content. */
+export interface DocumentState {
+  readonly session: object
+  readonly stateId: number
+}
+
+export interface DocumentFilesPorts<Format extends string, Options extends ExportOptions> {
+  /** The document's own format; others are copies, after which it is as unsaved as before. */
+  readonly nativeFormat: Format
+  /** Nothing while no document is open. What it reads makes `isDirty` follow. */
+  readonly state: () => DocumentState | undefined
+  readonly fileName: () => string
+  /** Endings that a name loses when it gets another one. */
+  readonly ending: RegExp
+  readonly nameless: string
+  readonly write: (format: Format, options: Options) => Promise<Blob>
+  /** The ending of a file that was written, such as that of documents with macros; the format unless given. */
+  readonly endingOf?: (file: Blob, format: Format) => string | undefined
+  /** What is still being typed belongs into the file. */
+  readonly finishTyping: () => void
+  readonly onSaved: () => void
+  /** The person is told of a failure. */
+  readonly onFailure: (error: Error) => void
+}
+
+/** Writes a document to files, and knows whether its content is in one. */
+export interface DocumentFiles<Format extends string, Options extends ExportOptions = ExportOptions> {
+  readonly isDirty: ComputedRef<boolean>
+  /** What is open now counts as kept, or as changed. */
+  markSaved(isSaved?: boolean): void
+  exportFile(format?: string, options?: Options): Promise<Blob>
+  saveFile(options?: SaveOptions): Promise<Blob>
+  /** Gives the file to the workspace, or to the browser's downloads. */
+  deliver(format: Format, intent: FileDeliveryIntent, fileName?: string): Promise<void>
+  /** As `deliver`, for buttons and keys: people and host hear of failures. */
+  deliverFromUi(format: Format, intent: FileDeliveryIntent): Promise<void>
+  /** A file that takes a while is being written. */
+  readonly isExporting: Readonly<ReturnType<typeof ref<boolean>>>
+  /** The file's name without its ending. */
+  baseName(): string
+}
+
+export function useDocumentFiles<Format extends string, Options extends ExportOptions = ExportOptions>(
+  ports: DocumentFilesPorts<Format, Options>,
+): DocumentFiles<Format, Options> {
+  const { nativeFormat, state, finishTyping } = ports
+  const saved = shallowRef<DocumentState>()
+  const isExporting = ref<boolean>(false)
+  const isSame = (one: DocumentState | undefined, other: DocumentState | undefined) =>
+    one?.session === other?.session && one?.stateId === other?.stateId
+  const baseName = (name = ports.fileName()) => name.replace(ports.ending, '') || ports.nameless
+
+  async function exportFile(format: string = nativeFormat, options = {} as Options): Promise<Blob> {
+    throwIfEditorTaskAborted(options.signal)
+    finishTyping()
+    const file = await ports.write(format as Format, options)
+    throwIfEditorTaskAborted(options.signal)
+    return file
+  }
+
+  /** Changes made meanwhile keep the document unsaved. */
+  async function saveBy(deliver: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
+    finishTyping()
+    const before = state()
+    const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
+    const isKept = (await deliver?.(file)) !== false
+    throwIfEditorTaskAborted(signal)
+    if (isKept && before?.session === state()?.session) {
+      saved.value = before
+      if (isSame(before, state())) ports.onSaved()
+    }
+    return file
+  }
+
+  async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string) {
+    const send = async (blob: Blob) => {
+      const ending = ports.endingOf?.(blob, format)?.replace(/^\./, '') ?? format
+      const isDownload = await requestFileDelivery({ blob, fileName: `${baseName(fileName)}.${ending}`, intent })
+      // A browser doesn't tell whether a download was kept.
+      return !isDownload
+    }
+    if (format === nativeFormat && intent !== 'export') await saveBy(send)
+    else await send(await exportFile(format))
+  }
+
+  return {
+    isDirty: computed(() => {
+      const now = state()
+      return now !== undefined && !isSame(now, saved.value)
+    }),
+    markSaved: (isSaved = true) => (saved.value = isSaved ? state() : undefined),
+    exportFile,
+    saveFile: ({ signal, deliver: take } = {}) => saveBy(take, signal),
+    deliver,
+    async deliverFromUi(format, intent) {
+      isExporting.value = format !== nativeFormat
+      try {
+        await deliver(format, intent)
+      } catch (error) {
+        if (error instanceof Error && error.name === 'AbortError') return
+        ports.onFailure(error instanceof Error ? error : new Error(String(error)))
+      } finally {
+        isExporting.value = false
+      }
+    },
+    isExporting,
+    baseName: () => baseName(),
+  }
+}

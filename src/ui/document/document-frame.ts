@@ -1,0 +1,202 @@
+import { computed, type ComputedRef, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
+import { type AiReadIndicator, createAiReadActivity, findAiResultLocator, hasAiReadCommand } from '@/core/ai'
+import { requestFileDelivery } from '@/core/host'
+import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
+import type { DialogTheme } from '@/ui/controls'
+import type { QuickAccessItem } from '@/ui/shell'
+import {
+  type EditorCommandContext,
+  type EditorFindSource,
+  handleCommandPaletteShortcut,
+  type HistoryTarget,
+  useFindReplace,
+  useHistoryMenu,
+} from '@/ui/tools'
+import type { DocumentFiles, ExportOptions } from './document-files'
+import type { DocumentEmit, DocumentProps } from './document-props'
+import type { KeptDocument } from './kept-document'
+import { asError, type OpenDocument } from './open-document'
+import { documentTexts } from './texts'
+
+/** What one editor's document is like, for the frame around it. */
+export interface DocumentFramePorts {
+  readonly props: Readonly<DocumentProps>
+  readonly emit: DocumentEmit
+  readonly i18n: EditorI18nHolder
+  /** Also the first part of the keys of its texts. */
+  readonly format: string
+  readonly theme?: DialogTheme
+  readonly document: Pick<
+    OpenDocument<never>,
+    'isOpen' | 'loading' | 'opening' | 'openError' | 'message' | 'isEditable' | 'retryOpen'
+  >
+  /** Rises with every change. */
+  readonly revision: () => number
+  readonly history: HistoryTarget
+  readonly files: Pick<DocumentFiles<string, ExportOptions>, 'isDirty' | 'isExporting'>
+  readonly kept: KeptDocument
+  readonly findSource: () => EditorFindSource | undefined
+  /** The panel of earlier versions. */
+  readonly versions: { isOpen(): boolean; toggle(): void }
+  readonly focusDocument: () => void
+}
+
+interface AiInterface {
+  executeCommands: (...values: never[]) => unknown
+  getCommandManifest(): { readonly commands: Parameters<typeof hasAiReadCommand>[1] }
+}
+
+/** Where a connected application looks. */
+export type ReadPlace = Readonly<Record<string, unknown>>
+
+/** What all editors have around their document. `DocumentFrame` draws it. */
+export interface DocumentFrameState extends DocumentFramePorts {
+  readonly isPhone: ComputedRef<boolean>
+  /** A short notice for the person; empty when there is nothing to say. */
+  readonly notice: Ref<string>
+  readonly history: HistoryTarget
+  readonly historyMenu: ReturnType<typeof useHistoryMenu>
+  readonly finder: ReturnType<typeof useFindReplace>
+  readonly isPaletteOpen: Ref<boolean>
+  readonly paletteContext: ComputedRef<EditorCommandContext>
+  readonly titleItems: ComputedRef<readonly QuickAccessItem[]>
+  chooseTitleItem(item: Pick<QuickAccessItem, 'id'>): void
+  /** Shown while a connected application reads, and shortly after. */
+  readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
+  /** People see when applications read their document, and where when `aiAutoScroll` is on. */
+  showReads<Api extends AiInterface>(api: Api, follow: (place: never) => void): Api
+  /** A chosen file becomes a document of its own: here it would take this one's place, and its name. */
+  openBeside(file: File): Promise<void>
+  /** Tells person and host. */
+  fail(error: unknown): void
+  /** Whoever follows the document hears that something changed. */
+  notifyHost(): void
+  subscribe(listener: () => void): () => void
+  /** Answers whether the key was meant for the frame. */
+  takesKey(event: KeyboardEvent): boolean
+}
+
+export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
+  const { props, emit, i18n, document, format } = ports
+  const own = useEditorI18n(documentTexts)
+  const t = (key: string) => own.value.t(`document.${key}`)
+  const notice = ref('')
+  const isPaletteOpen = ref(false)
+  const listeners = new Set<() => void>()
+  const notifyHost = () => {
+    for (const listener of listeners) listener()
+  }
+  const fail = (error: unknown) => {
+    notice.value = failureText(i18n.value, error, format)
+    emit('error', asError(error))
+  }
+  watch(document.loading, notifyHost)
+  watch(document.message, (message) => message && (notice.value = message))
+
+  const reading = shallowRef<AiReadIndicator>()
+  const activity = createAiReadActivity({
+    label: (state) => t(`ai.${state}`),
+    onChange: (indicator) => (reading.value = indicator),
+  })
+
+  const isReadOnly = () => !document.isEditable.value
+  return {
+    ...ports,
+    isPhone: computed(() => props.ribbonMode === 'mobile'),
+    notice,
+    historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),
+    finder: useFindReplace(computed(ports.findSource), { readonly: isReadOnly }),
+    isPaletteOpen,
+    paletteContext: computed(() => ({
+      format,
+      documentId: props.documentId?.trim() || props.fileName || '',
+      revision: ports.revision(),
+    })),
+    titleItems: computed(() => [
+      ...(props.versionAdapter
+        ? [{ id: 'versions', icon: 'history', label: t('versions'), active: ports.versions.isOpen() } as const]
+        : []),
+      ...(props.commands ? [{ id: 'commands', icon: 'keyboard', label: t('commands') } as const] : []),
+    ]),
+    chooseTitleItem({ id }) {
+      if (id === 'commands') isPaletteOpen.value = true
+      else ports.versions.toggle()
+    },
+    reading,
+    showReads(api, follow) {
+      const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
+      const { commands: known } = api.getCommandManifest()
+      const executeCommands = (input: unknown, ...options: unknown[]) => {
+        const asked = [input].flat() as readonly ReadPlace[]
+        const reads = asked.filter((one) => hasAiReadCommand(one, known))
+        return activity.run(
+          reads.length > 0,
+          () => execute(input, ...options),
+          (answer) => {
+            const place = (findAiResultLocator(answer)?.locator ?? reads.at(-1)) as ReadPlace | undefined
+            if (props.aiAutoScroll && place) follow(place as never)
+          },
+        )
+      }
+      return Object.assign(api, { executeCommands })
+    },
+    async openBeside(file) {
+      try {
+        await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })
+      } catch (error) {
+        fail(error)
+      }
+    },
+    fail,
+    notifyHost,
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    takesKey: (event) =>
+      props.commands === true && handleCommandPaletteShortcut(event, () => (isPaletteOpen.value = true)),
+  }
+}
+
+/** What every editor offers its host; a format adds its own members. */
+export function exposeDocument<Source, Options extends ExportOptions>(
+  frame: DocumentFrameState,
+  {
+    document,
+    files,
+    ...rest
+  }: {
+    readonly document: Pick<OpenDocument<Source>, 'open' | 'reload'>
+    readonly files: Pick<DocumentFiles<string, Options>, 'exportFile' | 'saveFile' | 'deliver'>
+    readonly print: () => unknown
+  },
+) {
+  const { files: state, history, kept } = frame
+  return {
+    ready: () => frame.document.isOpen() && !frame.document.loading.value,
+    getLoadError: () => frame.document.openError.value,
+    getRevision: frame.revision,
+    isDirty: () => state.isDirty.value,
+    subscribe: frame.subscribe,
+    open: document.open,
+    openFile: document.open,
+    /** The document as it is in its file; what was changed since is lost. */
+    reload: document.reload,
+    newFile: () => document.open(undefined),
+    exportFile: files.exportFile,
+    saveFile: files.saveFile,
+    /** Gives a copy to the workspace, or to the browser's downloads. */
+    downloadFile: (format: string, fileName?: string) => files.deliver(format, 'export', fileName),
+    ...rest,
+    undo: () => history.undo(),
+    redo: () => history.redo(),
+    openVersionHistory: () => frame.versions.isOpen() || frame.versions.toggle(),
+    /** The document is closed on purpose, with its changes saved or given up. */
+    forgetUnsavedWork: () => kept.workspace.confirmSaved(),
+  }
+}
+
+/** Tells the host that the editor is there. */
+export function useReadyEvent(emit: DocumentEmit, exposed: object): void {
+  onMounted(() => emit('ready', exposed))
+}

@@ -1,0 +1,88 @@
+import type { AiCommandInput, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { DownloadProgress } from '@/core/host'
+import type { DocumentVersion, RecoveryStore, VersionAdapter } from '@/core/recovery'
+import type { FontResolver } from '@/text/fonts'
+import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { RibbonTabItem } from '@/ui/ribbon'
+import type { EditorCommandRegistry } from '@/ui/tools'
+
+/** What every editor takes from its host. Vue gives absent booleans as false, so editors set their own defaults. */
+export interface DocumentProps extends EditorLocaleProps {
+  /** Title, and name of saved files. */
+  fileName?: string
+  /** Names the document for recovery and versions; the file name unless given. */
+  documentId?: string
+  readonly?: boolean
+  currentUser?: { readonly id?: string; readonly name?: string }
+
+  /** The versions that the host keeps. */
+  versionAdapter?: VersionAdapter
+  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
+  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
+  /** Keeps a snapshot of unsaved work in the browser. */
+  recoveryEnabled?: boolean
+  recoveryDebounceMs?: number
+  recoveryMaxAgeMs?: number
+  recoveryMaxBytes?: number
+
+  /** "compact" without a title bar of its own. */
+  headerMode?: string
+  ribbon?: boolean
+  /** "mobile" for commands in a column, in reach of a thumb. */
+  ribbonMode?: RibbonMode
+  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
+  customRibbonTabs?: readonly RibbonTabItem[]
+  /** False leaves only the document, without title bar actions and status bar. */
+  chrome?: boolean
+  statusBar?: boolean
+  search?: boolean
+  /** Commands can be found by typing, with Ctrl+Shift+P. */
+  commands?: boolean
+  /** Shared between editors; each has its own unless given. */
+  commandRegistry?: EditorCommandRegistry
+
+  fontResolver?: FontResolver
+  kernelModuleUrl?: string
+
+  /** What the workspace lends connected applications for their answers. */
+  aiOptions?: AiResourceOptions
+  /** Where connected applications keep what they carry between documents. */
+  aiContentTransfer?: AiContentTransferStore
+  /** Shows what connected applications read. */
+  aiAutoScroll?: boolean
+  /** `aiAction` is asked for each change of a connected application before any is made. */
+  permissions?: { readonly aiAction?: (command: AiCommandInput) => boolean | Promise<boolean> }
+  /** Reads files for connected applications, by paths that only the host understands. */
+  resolveAiResource?: (...request: never[]) => unknown
+}
+
+/** What every editor tells its host. */
+export interface DocumentEvents {
+  ready: [editor: object]
+  error: [error: Error]
+  /** How much of an address has come. */
+  progress: [progress: DownloadProgress]
+  saved: []
+  /** Somebody wants a new document. */
+  newFile: []
+  recoveryRestored: []
+  versionSaved: [version: DocumentVersion]
+  versionRestored: [version: DocumentVersion]
+  /** A version is wanted as a document of its own. */
+  versionOpenCopy: [version: DocumentVersion | undefined, copy: Blob]
+}
+
+export type DocumentEmit = <Name extends keyof DocumentEvents>(name: Name, ...payload: DocumentEvents[Name]) => void
+
+/** What the host lends connected applications, in one record. */
+export function aiResourceOptions({
+  aiOptions,
+  permissions,
+  resolveAiResource,
+}: Pick<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'>): AiResourceOptions {
+  return {
+    ...(permissions?.aiAction && { permission: permissions.aiAction }),
+    ...(resolveAiResource && { resolveResource: resolveAiResource }),
+    ...aiOptions,
+  }
+}

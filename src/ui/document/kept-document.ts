@@ -1,0 +1,90 @@
+import { canOpenBeside, requestFileDelivery } from '@/core/host'
+import type { PersistenceArtifact } from '@/core/recovery'
+import { createPersistenceWorkspace, type PersistenceWorkspace } from '@/ui/versions'
+import type { DocumentEmit, DocumentProps } from './document-props'
+import type { OpenOptions } from './open-document'
+
+export interface KeptDocumentPorts {
+  readonly props: Readonly<DocumentProps>
+  readonly emit: DocumentEmit
+  readonly format: string
+  /** The name of a document that has none. */
+  readonly nameless: string
+  readonly revision: () => number
+  readonly isDirty: () => boolean
+  readonly exportSnapshot: NonNullable<PersistenceArtifact['exportSnapshot']>
+  readonly open: (file: File, options: OpenOptions) => Promise<void>
+}
+
+/** The document as recovery and versions see it. */
+export interface KeptDocument {
+  readonly workspace: PersistenceWorkspace
+  /** A snapshot is being opened, which arrives as unsaved changes. */
+  isOpeningSnapshot(): boolean
+  /** Call it when a document was opened. */
+  opened(): void
+  changed(): void
+  /** The document was saved, or has no changes any more. */
+  saved(): void
+}
+
+export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
+  const { props, emit } = ports
+  const fileName = () => props.fileName?.trim() || ports.nameless
+  let isOpeningSnapshot = false
+  const artifact: PersistenceArtifact = {
+    format: ports.format,
+    get documentId() {
+      return props.documentId?.trim() || fileName()
+    },
+    get revision() {
+      return ports.revision()
+    },
+    get dirty() {
+      return ports.isDirty()
+    },
+    exportSnapshot: ports.exportSnapshot,
+    async openSnapshot(file, { signal } = {}) {
+      isOpeningSnapshot = true
+      try {
+        // The open document stays when the snapshot can't be opened.
+        await ports.open(new File([file], fileName(), { type: file.type }), {
+          isBeside: true,
+          ...(signal && { signal }),
+        })
+      } finally {
+        isOpeningSnapshot = false
+      }
+    },
+  }
+  const workspace = createPersistenceWorkspace({
+    artifact,
+    versionAdapter: () => props.versionAdapter,
+    recoveryStore: () => props.recoveryStore,
+    recoveryEnabled: () => props.recoveryEnabled === true,
+    recovery: {
+      debounceMs: props.recoveryDebounceMs,
+      maxAgeMs: props.recoveryMaxAgeMs,
+      maxBytes: props.recoveryMaxBytes,
+    },
+    fileName,
+    onError: (error) => emit('error', error),
+    async onOpenCopy(blob, version) {
+      emit('versionOpenCopy', version, blob)
+      // Without a workspace the host alone can show it.
+      if (canOpenBeside()) await requestFileDelivery({ blob, fileName: fileName(), intent: 'open' })
+    },
+    onVersionSaved: (version) => emit('versionSaved', version),
+    onVersionRestored: (version) => emit('versionRestored', version),
+    onRecoveryRestored: () => emit('recoveryRestored'),
+  })
+  // Failures have reached the editor's error event, and its panels show them.
+  const quietly = (work: Promise<unknown>) => void work.catch(() => {})
+  return {
+    workspace,
+    isOpeningSnapshot: () => isOpeningSnapshot,
+    opened: () => isOpeningSnapshot || quietly(workspace.documentOpened()),
+    changed: () => workspace.documentChanged(),
+    saved: () => quietly(workspace.confirmSaved()),
+  }
+}

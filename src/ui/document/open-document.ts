@@ -1,0 +1,142 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import type { ComputedRef, Ref, ShallowRef } from 'vue'
+import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import {
+  announceStage,
+  type DownloadProgress,
+  type OpeningStage,
+  type OpeningWatch,
+  resolveDocumentSource,
+} from '@/core/host'
+
+export interface OpenOptions {
+  readonly signal?: AbortSignal
+  /** Opened beside the document, which stays as it is when that fails. The caller then hears of the failure. */
+  readonly isBeside?: boolean
+}
+
+/** How the document of an editor opens, and what becomes of the changes that people make. */
+export interface OpenDocument<Source> {
+  isOpen(): boolean
+  readonly loading: Readonly<Ref<boolean>>
+  /** What is done while it loads, and how much of a download has come, in percent. */
+  readonly opening: Readonly<ShallowRef<{ readonly stage: OpeningStage; readonly percent?: number } | undefined>>
+  readonly openError: Readonly<ShallowRef<unknown>>
+  /** Why the last change was refused; empty when there is nothing to say. */
+  readonly message: Ref<string>
+  /** False for readers and while nothing is open. */
+  readonly isEditable: ComputedRef<boolean>
+  /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new document. */
+  open(source: Source | undefined, options?: OpenOptions): Promise<void>
+  retryOpen(): Promise<void>
+  /** What was opened last, once more as it is in its file. */
+  reload(): Promise<void>
+  /** Runs a change. Nothing when it was refused: the reason is then in `message`. */
+  attempt<Done>(change: () => Done): Done | undefined
+  /** Aborts when another document is opened. */
+  signal(): AbortSignal | undefined
+}
+
+export interface OpenDocumentPorts<Source, Opened> {
+  readonly isOpen: () => boolean
+  readonly isReadOnly: () => boolean
+  /** Reads the file, or makes a new document. */
+  readonly load: (
+    source: Exclude<Source, string> | Blob | undefined,
+    watch: OpeningWatch & { readonly signal: AbortSignal },
+  ) => Promise<Opened>
+  /** Nobody wants it any more. */
+  readonly discard: (opened: Opened) => void
+  /** Takes the place of what was open. */
+  readonly show: (opened: Opened) => void
+  readonly onLoaded: () => void
+  readonly describeFailure: (error: unknown) => string
+  /** Before anything else is done with the document: what is being typed belongs into it. */
+  readonly beforeChange?: () => void
+  readonly onError: (error: Error) => void
+  readonly onProgress?: (progress: DownloadProgress) => void
+}
+
+export const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
+
+export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source, Opened>): OpenDocument<Source> {
+  const loading = ref(false)
+  const opening = shallowRef<{ readonly stage: OpeningStage; readonly percent?: number }>()
+  const openError = shallowRef<unknown>()
+  const message = ref('')
+  const tasks = createEditorTaskScope()
+  let last: { readonly source: Source | undefined } | undefined
+
+  async function open(source: Source | undefined, { signal, isBeside = false }: OpenOptions = {}) {
+    throwIfEditorTaskAborted(signal)
+    const task = tasks.begin()
+    const keepsOpen = isBeside && ports.isOpen()
+    if (!keepsOpen) last = { source }
+    loading.value = true
+    message.value = ''
+    if (!keepsOpen) openError.value = undefined
+    const either = signal ? AbortSignal.any([task, signal]) : task
+    const onStage = (stage: OpeningStage) => void (task.aborted || (opening.value = { stage }))
+    const onProgress = (progress: DownloadProgress) => {
+      if (task.aborted) return
+      const { loaded, total } = progress
+      const percent = total ? Math.min(100, Math.round((100 * loaded) / total)) : undefined
+      opening.value = { stage: 'downloading', ...(percent !== undefined && { percent }) }
+      ports.onProgress?.(progress)
+    }
+    try {
+      const watch = { signal: either, onStage, onProgress }
+      const file = source === undefined ? undefined : await resolveDocumentSource(source, watch)
+      const opened = await ports.load(file as Exclude<Source, string> | Blob | undefined, watch)
+      if (!either.aborted && opening.value) await announceStage('rendering', onStage)
+      if (either.aborted) {
+        ports.discard(opened)
+        throw editorTaskAbortError(either)
+      }
+      openError.value = undefined
+      ports.show(opened)
+      ports.onLoaded()
+    } catch (error) {
+      if (signal?.aborted) throw error
+      // A newer document is on its way.
+      if (task.aborted) return
+      if (keepsOpen) throw error
+      openError.value = error
+      ports.onError(asError(error))
+      if (isBeside) throw error
+    } finally {
+      if (tasks.signal === task) {
+        loading.value = false
+        opening.value = undefined
+      }
+    }
+  }
+  onScopeDispose(() => tasks.dispose())
+
+  const again = async () => last && open(last.source)
+  return {
+    isOpen: ports.isOpen,
+    loading,
+    opening,
+    openError,
+    message,
+    isEditable: computed(() => ports.isOpen() && !ports.isReadOnly()),
+    open,
+    retryOpen: again,
+    reload: again,
+    attempt(change) {
+      if (!ports.isOpen() || ports.isReadOnly()) return undefined
+      ports.beforeChange?.()
+      try {
+        const done = change()
+        message.value = ''
+        return done
+      } catch (error) {
+        message.value = ports.describeFailure(error)
+        ports.onError(asError(error))
+        return undefined
+      }
+    },
+    signal: () => tasks.signal,
+  }
+}

@@ -1,0 +1,18 @@
+import { defineTexts } from '@/ui/base'
+
+export const documentTexts = /* @__PURE__ */ defineTexts({
+  'document.ai.complete': ['AI has read the document', 'AI 已读取文档'],
+  'document.ai.error': ['AI could not read the document', 'AI 无法读取文档'],
+  'document.ai.reading': ['AI is reading the document…', 'AI 正在读取文档…'],
+  'document.commands': ['Commands', '命令'],
+  'document.exporting': ['Exporting…', '正在导出…'],
+  'document.notSaved': [
+    'The file could not be saved. Your changes are still available.',
+    '无法保存文件。您的更改仍然保留。',
+  ],
+  'document.opening.downloading': ['Loading {name}…', '正在加载 {name}…'],
+  'document.opening.parsing': ['Parsing {name}…', '正在解析 {name}…'],
+  'document.opening.preparing': ['Preparing {name}…', '正在准备 {name}…'],
+  'document.opening.rendering': ['Rendering {name}…', '正在绘制 {name}…'],
+  'document.versions': ['Version history', '版本历史'],
+})
