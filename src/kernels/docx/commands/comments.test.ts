@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { collectCommentAnchors, type DocxCommand, selectionText } from '@/word/model'
 import { body, openDocument, range, run, texts } from '../document.fixture'
-import type { WordKernel } from '../word-kernel'
+import { WordKernel } from '../word-kernel'
 
 const anchored = (kernel: WordKernel) =>
   [...collectCommentAnchors(kernel.document.blocks)].map(([, place]) => selectionText(kernel.document, place.range))
@@ -27,6 +27,25 @@ test('a comment stands at its text, is answered, resolved and goes without a tra
   run(kernel, { type: 'comment.delete', commentId: id })
   expect(kernel.document.comments).toEqual([])
   expect(kernel.document.blocks).toEqual(before)
+})
+
+test('answers are resolved by themselves, and keep that in the file', () => {
+  const kernel = openDocument(body('One'))
+  const commentId = add(kernel, 0, 0, 0, 3)
+  run(kernel, { type: 'comment.reply', commentId, text: 'Because.' })
+  const replyId = kernel.document.comments[0]!.replies![0]!.id
+  run(kernel, { type: 'comment.resolve', commentId: replyId, resolved: true })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.comments).toMatchObject([{ resolved: false, replies: [{ resolved: true }] }])
+  }
+})
+
+test.each([' ', 'a\nb', 'a'.repeat(257), '\ud800', 7])('%j is no id of another system', (externalId) => {
+  const kernel = openDocument(body('One'))
+  const command = { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?', externalId } as DocxCommand
+  expect(() => run(kernel, command)).toThrow('printable')
 })
 
 test('a comment goes with its text, also when both come and go at once', () => {

@@ -96,10 +96,21 @@ const wholeParagraphs = ({ anchor, focus }: TextRange): TextRange => ({
   focus: { ...focus, offset: Infinity },
 })
 
+/** Also lone halves of characters, and the two that are none. */
+// oxlint-disable-next-line no-control-regex -- that is what it looks for
+const UNPRINTABLE = /[\0-\x1f\x7f\ufffe\uffff]|\p{Surrogate}/u
+
+function checkExternalId(id: unknown): void {
+  if (typeof id === 'string' && id.trim() !== '' && id.length <= 256 && !UNPRINTABLE.test(id)) return
+  const message = 'A comment externalId must be a non-blank string of at most 256 printable characters.'
+  throw new KernelFailure('InvalidArgument', message)
+}
+
 /** Comments have no mark as tracked changes: they are simply made. */
 export const commentCommands: CommandFamily = {
   'comment.add'(edit, { range, scope, text, body, suggestion, externalId, marker }) {
     edit.isTracked = false
+    if (externalId !== undefined) checkExternalId(externalId)
     const { selection } = edit
     const message = newMessage(edit, { ...(text !== undefined && { text }), ...(body && { body }) })
     const covered = scope === 'block' ? wholeParagraphs(range) : range
@@ -147,7 +158,8 @@ export const commentCommands: CommandFamily = {
 
   'comment.resolve'(edit, { commentId, resolved }) {
     edit.isTracked = false
-    replaceThread(edit, { ...findMessage(edit, commentId).thread, resolved })
+    const found = findMessage(edit, commentId)
+    replaceMessage(edit, found, { ...found.message, resolved })
   },
 
   'comment.delete'(edit, { commentId }) {

@@ -68,8 +68,8 @@ export function readComments(context: ReadContext, mainPath: string): readonly W
     const comment: Thread = readComment(element, known, richText(blocks))
     const thread = known?.parent === undefined ? undefined : threadOfParagraph.get(known.parent)
     if (thread) {
-      const { resolved: _, ...reply } = comment
-      ;(thread.replies ??= []).push(reply)
+      const { resolved, ...reply } = comment
+      ;(thread.replies ??= []).push({ ...reply, ...(resolved && { resolved }) })
       if (paragraphId !== undefined) threadOfParagraph.set(paragraphId, thread)
     } else {
       threads.push(comment)

@@ -119,13 +119,13 @@ function writeThreads(
 ): void {
   const { editor, file } = save
   const known = file.relatedPart(mainPath, 'commentsExtended')
-  if (!known && !messages.some(({ record, thread }) => record !== thread || thread.resolved)) return
+  if (!known && !messages.some(({ record, thread }) => record !== thread || record.resolved)) return
   const path = known ?? 'word/commentsExtended.xml'
   const entries = messages.map(({ record, thread }) =>
     tag('w15:commentEx', {
       'w15:paraId': paragraphs.get(record.id),
       'w15:paraIdParent': record === thread ? undefined : paragraphs.get(thread.id),
-      'w15:done': (thread.resolved ?? false) && record === thread,
+      'w15:done': record.resolved ?? false,
     }),
   )
   const content = `${HEAD}<w15:commentsEx xmlns:w15="${WORD}/2012/wordml">${entries.join('')}</w15:commentsEx>`

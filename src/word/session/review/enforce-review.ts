@@ -34,6 +34,7 @@ const FREE: ReadonlySet<string> = new Set([
   'commentPeople',
   'revisions',
   'revision',
+  'trackChanges',
   'metadata',
   'contentControls',
   'zones',
@@ -47,10 +48,9 @@ const isSame = (a: unknown, b: unknown) => a === b || stableStringify(a) === sta
 
 /** Refuses a change that goes beyond what the policy grants. Gives what the transaction keeps of the check. */
 export function enforceReviewPolicy(policy: ReviewPolicy, change: ReviewedChange): Readonly<Record<string, unknown>> {
-  const { before, after, isHistory = false } = change
+  const { before, after } = change
   for (const key of new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof WordDocument>) {
-    // A step back may end the tracking that an allowed step had begun.
-    if (FREE.has(key) || (isHistory && key === 'trackChanges') || isSame(before[key], after[key])) continue
+    if (FREE.has(key) || isSame(before[key], after[key])) continue
     throw refuse('Controlled review allows no change of the document as a whole.', { member: key })
   }
   const { ranges, commentDeletion } = resolveReviewZones(policy, before)

@@ -68,6 +68,7 @@ test('parts of paragraphs move with the text', async () => {
     [0, 4],
     [6, 8],
   ])
+  editor.execute({ type: 'tracking.set', enabled: !editor.getDocument().trackChanges })
 })
 
 test('what a selection may be used for', () => {
