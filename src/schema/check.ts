@@ -178,8 +178,9 @@ class SchemaCompiler {
   #compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
     const shapes = list.filter(isSchemaRecord)
     const checks = shapes.map((alternative) => this.check(alternative))
-    const byType = new Map(shapes.map((shape, index) => [typeTag(shape), checks[index]!]))
-    const isTagged = shapes.length > 1 && byType.size === shapes.length && !byType.has(undefined)
+    const types = shapes.map(typesOf)
+    const byType = new Map(types.flatMap((tags, index) => tags.map((tag) => [tag, checks[index]!])))
+    const isTagged = shapes.length > 1 && types.every(({ length }) => length > 0) && byType.size === types.flat().length
     return (value) => {
       if (isTagged && isRecord(value) && typeof value.type === 'string') {
         const check = byType.get(value.type)
@@ -335,11 +336,11 @@ class SchemaCompiler {
   }
 }
 
-/** The one `type` that a record must have, by which alternatives are told apart. */
-function typeTag({ properties }: SchemaRecord): unknown {
+/** The values of `type` that a record may have, by which alternatives are told apart. */
+function typesOf({ properties }: SchemaRecord): readonly unknown[] {
   const type = properties?.type
-  if (!isSchemaRecord(type)) return undefined
-  return type.enum?.length === 1 ? type.enum[0] : type.const
+  if (!isSchemaRecord(type)) return []
+  return type.enum ?? (type.const === undefined ? [] : [type.const])
 }
 
 function within(step: string, fault: Fault): Fault {
@@ -411,15 +412,12 @@ function describeFault(fault: Fault, root: string, dialect: SchemaDialect): Sche
   const { kind, value, schema, schemaError, pair } = fault
   const path = root + fault.path
   const alternatives = (fault.alternatives ?? []).map((alternative) => describeFault(alternative, path, dialect))
-  // Of a value that fits one alternative but for something inside, only that is worth telling; and what isn't null is
-  // refused for what it isn't.
-  const [others, inside] = dialect.describe
-    ? [[], []]
-    : [
-        (fault.alternatives ?? []).filter(({ schema: one }) => one.type !== 'null'),
-        (fault.alternatives ?? []).filter((one) => one.path !== '' || one.kind === 'field'),
-      ]
-  const meant = inside.length > 0 || others.length === fault.alternatives?.length ? inside : others
+  // Of a value that fits one alternative but for something inside, only that is worth telling. What could also be null
+  // is refused for what it isn't.
+  const tried = fault.alternatives ?? []
+  const inside = tried.filter((one) => one.path !== '' || one.kind === 'field')
+  const others = dialect.describe ? [] : tried.filter(({ schema: one }) => one.type !== 'null')
+  const meant = inside.length > 0 || others.length === tried.length ? inside : others
   if (meant.length === 1) return describeFault(meant[0]!, path, dialect)
   const { missing, unknown } = kind === 'field' ? fieldFaults(value as object, schema, dialect) : noFieldFaults
   const message =

@@ -22,6 +22,19 @@ export function cutRanges(context: ActionContext, { key }: Sheet, areas: readonl
   return count
 }
 
+/** They stand in the newer extension of a file, where rules go by GUIDs. */
+const NEWER_ICON_SETS: ReadonlySet<string> = new Set(['3Stars', '3Triangles', '5Boxes'])
+
+function extensionId({ workbook }: ActionContext): string {
+  const taken = new Set(
+    workbook.content.sheets.flatMap(({ settings }) => settings.conditionalFormatting.map(({ id }) => id)),
+  )
+  let number = 1
+  const id = () => `{00000000-0000-0000-0002-${number.toString(16).toUpperCase().padStart(12, '0')}}`
+  while (taken.has(id())) number++
+  return id()
+}
+
 export const ruleHandlers: ActionHandlers = {
   'dataValidation.set'({ sheet: reference, ranges, validation }, context) {
     const sheet = context.edit(reference)
@@ -55,11 +68,14 @@ export const ruleHandlers: ActionHandlers = {
     const areas = ranges.map(areaOf)
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
     const implied = impliedFormula(rule, cellName(base.row, base.column))
+    const isNewer = rule.type === 'iconSet' && NEWER_ICON_SETS.has(rule.name ?? '')
+    const { x14: _, ...given } = rule
     const added: ConditionalFormat = {
-      ...rule,
+      ...given,
+      ...(isNewer && { x14: true }),
       ...(implied.length ? { formulas: implied } : {}),
       ...mapFormulas(rule, (formula) => readSource(context, formula, base)!),
-      id: context.newId('cf'),
+      id: isNewer ? extensionId(context) : context.newId('cf'),
       ranges: areas.map(areaName),
       priority: 1,
     }

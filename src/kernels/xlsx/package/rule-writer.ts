@@ -127,38 +127,51 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   const groups = sheet.settings.sparklineGroups ?? []
   const hasSparklines = sheet.settings.sparklineGroups !== before.settings.sparklineGroups
   const list = childOf(root, 'extLst')
+  const known = new Set([...descendantsOf(list, 'x14:cfRule')].map(({ attributes }) => attributes.id))
+  const added = hasFormats ? formats(sheet).filter(({ id }) => !known.has(id)) : []
+  const holdsFormats = childrenOf(list, 'ext').some((one) => isExtension(one, FORMATS_EXTENSION))
+  const tag = prefix && `${prefix}:`
+  const newFormats =
+    added.length > 0 && !holdsFormats
+      ? `<${tag}ext xmlns:x14="${X14}" uri="${FORMATS_EXTENSION}">${extensionFormats('', undefined, added)}</${tag}ext>`
+      : ''
   if (!list) {
-    if (!groups.length) return undefined
-    const tag = prefix && `${prefix}:`
-    const extension = `<${tag}ext uri="${SPARKLINES_EXTENSION}">${writeSparklines(text, root, groups)}</${tag}ext>`
-    return `<${tag}extLst>${extension}</${tag}extLst>`
+    const sparklines = groups.length
+      ? `<${tag}ext uri="${SPARKLINES_EXTENSION}">${writeSparklines(text, root, groups)}</${tag}ext>`
+      : ''
+    return newFormats || sparklines ? `<${tag}extLst>${newFormats}${sparklines}</${tag}extLst>` : undefined
   }
   if (!hasFormats && !hasValidations && !hasSparklines) return undefined
   const items = childrenOf(list, 'ext').map((node) => {
-    const { uri = '' } = node.attributes
     const extension = new SourceElement(text, node, 'ext', prefix)
-    if (hasFormats && uri.toUpperCase() === FORMATS_EXTENSION.toUpperCase()) {
+    if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
       const content = extensionFormats(text, node, formats(sheet))
       return content && String(extension.setChild('x14:conditionalFormattings', content))
     }
-    if (hasValidations && uri.toUpperCase() === VALIDATIONS_EXTENSION.toUpperCase()) {
+    if (hasValidations && isExtension(node, VALIDATIONS_EXTENSION)) {
       const content = extensionValidations(validations(sheet))
       return content && String(extension.setChild('x14:dataValidations', content))
     }
-    if (hasSparklines && uri.toUpperCase() === SPARKLINES_EXTENSION.toUpperCase()) {
+    if (hasSparklines && isExtension(node, SPARKLINES_EXTENSION)) {
       const content = writeSparklines(text, root, groups)
       return content && String(extension.setChild('x14:sparklineGroups', content))
     }
     return text.slice(node.start, node.end)
   })
-  const content = items.join('')
+  const content = newFormats + items.join('')
   return content && String(new SourceElement(text, list, 'extLst', prefix).setChild('ext', content))
 }
 
-function extensionFormats(text: string, node: XmlNode, rules: readonly ConditionalFormat[]): string {
+const isExtension = ({ attributes: { uri = '' } }: XmlNode, wanted: string) =>
+  uri.toUpperCase() === wanted.toUpperCase()
+
+/** The rules of the file's extension, as far as they are still there, and new ones. */
+function extensionFormats(text: string, node: XmlNode | undefined, rules: readonly ConditionalFormat[]): string {
+  const sources = new Set<string | undefined>()
   const blocks: string[] = []
   for (const block of descendantsOf(node, 'x14:conditionalFormatting')) {
     for (const source of childrenOf(block, 'x14:cfRule')) {
+      sources.add(source.attributes.id)
       const rule = rules.find(({ id }) => id === source.attributes.id)
       const isCompletion = source.attributes.priority === undefined
       if (!rule && !isCompletion) continue
@@ -173,9 +186,24 @@ function extensionFormats(text: string, node: XmlNode, rules: readonly Condition
       )
     }
   }
+  for (const rule of rules) if (!sources.has(rule.id)) blocks.push(newExtensionRule(rule))
   return blocks.length
     ? `<x14:conditionalFormattings xmlns:x14="${X14}">${blocks.join('')}</x14:conditionalFormattings>`
     : ''
+}
+
+/** Only icons of the newer sets are made as rules of the extension. */
+function newExtensionRule({ id, priority, ranges, name = '', thresholds = [], reverse, showValue }: ConditionalFormat) {
+  const points = thresholds.map(
+    ({ type, value = 0, gte }) =>
+      `<x14:cfvo type="${escapeXml10Attribute(type)}"${gte === false ? ' gte="0"' : ''}><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`,
+  )
+  const look = `${showValue === false ? ' showValue="0"' : ''}${reverse ? ' reverse="1"' : ''}`
+  return (
+    `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="iconSet" priority="${priority}" id="${escapeXml10Attribute(id)}">` +
+    `<x14:iconSet iconSet="${escapeXml10Attribute(name)}"${look}>${points.join('')}</x14:iconSet></x14:cfRule>` +
+    `<xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
+  )
 }
 
 function extensionValidations(rules: readonly DataValidation[]): string {

@@ -140,6 +140,18 @@ test.each<[string, SpreadsheetAction[]]>([
         ranges: ['B2:B3'],
         rule: { type: 'containsText', text: 'x', style: { font: { bold: true } } },
       },
+      {
+        type: 'conditionalFormatting.add',
+        sheet,
+        ranges: ['B2:B3'],
+        rule: {
+          type: 'iconSet',
+          name: '3Stars',
+          thresholds: [0, 33, 67].map((value) => ({ type: 'percent', value })),
+          reverse: true,
+          showValue: false,
+        },
+      },
     ],
   ],
   [

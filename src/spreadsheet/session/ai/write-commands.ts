@@ -1,11 +1,7 @@
 import type { AiCommand, AiCommandInput, AiSchema, AiSchemaRecord } from '@/core/ai'
+import { visibleSchema } from '@/schema'
 import { SpreadsheetAiError } from '../errors'
-import {
-  type SpreadsheetAction,
-  spreadsheetActionSchemas,
-  spreadsheetWriteDescriptors,
-  type ValueSchema,
-} from '../model'
+import { type SpreadsheetAction, spreadsheetActionSchemas, spreadsheetWriteDescriptors } from '../model'
 
 export interface AiActor {
   readonly id: string
@@ -58,28 +54,6 @@ export function spreadsheetWriteCommands<Context>(): AiCommand<Context>[] {
       requiresRevision: true,
     }
   })
-}
-
-/** A copy of an action's schema without the fields that callers don't see. */
-function visibleSchema(schema: ValueSchema): AiSchemaRecord {
-  const { properties, required, items, prefixItems, anyOf, additionalProperties } = schema
-  const isHidden = (name: string) => properties?.[name]?.['x-aiOmit'] === true
-  const shown = required?.filter((name) => !isHidden(name))
-  return {
-    ...(schema as AiSchemaRecord),
-    ...(properties && {
-      properties: Object.fromEntries(
-        Object.entries(properties)
-          .filter(([name]) => !isHidden(name))
-          .map(([name, property]) => [name, visibleSchema(property)]),
-      ),
-    }),
-    ...(shown && { required: shown }),
-    ...(items && { items: visibleSchema(items) }),
-    ...(prefixItems && { prefixItems: prefixItems.map(visibleSchema) }),
-    ...(anyOf && { anyOf: anyOf.map(visibleSchema) }),
-    ...(typeof additionalProperties === 'object' && { additionalProperties: visibleSchema(additionalProperties) }),
-  }
 }
 
 function withoutFields(schema: AiSchemaRecord, ...names: readonly string[]): AiSchemaRecord {

@@ -40,8 +40,7 @@ export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
 export { sheetChart, sheetSeries } from './sheet-chart'
 export * from './workbook-state'
-export type { CellInput } from './actions/cells'
-export type { PivotInput } from './actions/objects'
+export type { CellInput, PivotInput } from './actions/records'
 export {
   type SpreadsheetAction,
   type SpreadsheetActionOf,
@@ -52,7 +51,7 @@ export {
   validateSpreadsheetAction,
   type WriteDescriptor,
 } from './actions/table'
-export { validateSchemaValue, type ValueSchema } from './schema-value'
+export { validateSchemaValue } from './schema-value'
 export {
   columnWidthFor,
   estimateAutoColumnWidth,

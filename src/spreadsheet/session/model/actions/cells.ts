@@ -1,31 +1,11 @@
-import type { CellHyperlink, CellRecord, TextRun } from '../cell'
-import type { CellStyle } from '../cell-style'
-import type { DataValidation } from '../sheet-objects'
+import { choice, flag, list, number, record, text } from '@/schema'
 import { define } from './definition'
-import { anyOf, choice, type Field, flag, list, members, number, record, scalar, text } from './fields'
+import { cell, hyperlink, textRun, validation } from './records'
 
 export const sheet = text('Worksheet ID.')
 export const address = text('A1-style address of one cell.')
 export const range = text('A1-style range such as A1:D20, or one cell.')
 export const ranges = list('A1-style ranges.', text('A1-style range.'), { minItems: 1 })
-export const style = record<CellStyle>('Cell style fields; fields left out keep their values.')
-const hyperlink = record<CellHyperlink>(
-  'Link of the cell: target is an outside address, location a place in the workbook.',
-)
-
-/** What an action may write into a cell: null removes a format, link or note, an absent one stays. */
-export interface CellInput extends Omit<CellRecord, 'style' | 'hyperlink' | 'note'> {
-  readonly style?: CellStyle | null
-  readonly hyperlink?: CellHyperlink | null
-  readonly note?: string | null
-}
-
-export const cell = record<CellInput>(
-  'Cell content: value (text, number, boolean or null) or formula (beginning with =), and optionally style, hyperlink and note.',
-  { value: scalar, formula: { type: 'string' } },
-)
-
-const noNull: Field<string> = { type: 'string' }
 const matchCase = flag('Whether text matching distinguishes uppercase from lowercase.')
 const sourceSheet = text('Worksheet ID of the source cells.')
 const sourceRange = text('A1-style range of the source cells.')
@@ -46,7 +26,7 @@ export const cellActions = [
     {
       sheet,
       address,
-      runs: list('Runs of equally formatted text.', record<TextRun>('Text and font of one run.', { text: noNull })),
+      runs: list('Runs of equally formatted text.', textRun),
     },
   ),
   define(
@@ -59,7 +39,7 @@ export const cellActions = [
       cells: list('Rows of cells.', list('Cells of one row.', cell), { minItems: 1 }),
     },
     {
-      options: members(
+      options: record(
         'How the cells are written.',
         {},
         {
@@ -126,7 +106,7 @@ export const cellActions = [
     'Continue the source cells over the target range.',
     { sheet, sourceRange, targetRange: text('A1-style range to fill; it may include the source.') },
     {
-      options: members(
+      options: record(
         'How to fill.',
         {},
         {
@@ -158,7 +138,7 @@ export const cellActions = [
       range,
       keys: list(
         'Sort keys, the most important first.',
-        members('One sort key.', {
+        record('One sort key.', {
           column: number('Zero-based column offset in the range.', { minimum: 0 }),
           direction: choice('Order.', ['ascending', 'descending']),
         }),
@@ -184,7 +164,7 @@ export const cellActions = [
     'Replace text in cell values and formulas.',
     { query: text('Text or regular expression to find.'), replacement: text('Text to put in its place.') },
     {
-      options: members(
+      options: record(
         'Where and how to search.',
         {},
         {
@@ -219,12 +199,7 @@ export const validationActions = [
   define('dataValidation.set', 'Set data validation', 'Set the input rule of ranges in place of their present one.', {
     sheet,
     ranges,
-    validation: record<Omit<DataValidation, 'id' | 'ranges'>>(
-      'The rule: type, operator, formula1, formula2, allowBlank, showDropDown, prompt and error texts, errorStyle.',
-      { type: { type: 'string' } },
-    ),
+    validation,
   }),
   define('dataValidation.remove', 'Remove data validation', 'Remove the input rules of ranges.', { sheet, ranges }),
 ] as const
-
-export const cellValue = anyOf('Text, number, boolean or null.', scalar)

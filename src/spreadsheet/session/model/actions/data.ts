@@ -1,8 +1,8 @@
-import type { FilterCriteria } from '../sheet-objects'
+import { choice, flag, number, record, text } from '@/schema'
+import { TOTALS_FUNCTIONS, type TotalsFunction } from '../table-totals'
 import { address, range, sheet } from './cells'
 import { define } from './definition'
-import { choice, flag, members, number, record, text } from './fields'
-import { TOTALS_FUNCTIONS, type TotalsFunction } from '../table-totals'
+import { filterCriteria } from './records'
 
 const column = number('Zero-based column offset in the filtered range.', { minimum: 0 })
 const table = text('Table ID or name.')
@@ -19,9 +19,7 @@ export const filterActions = [
       sheet,
       range,
       column,
-      criteria: record<FilterCriteria>(
-        'Empty, or one of: values with includeBlanks; conditions with conjunction; top; color.',
-      ),
+      criteria: filterCriteria,
     },
     { hasHeader: flag('Whether the first row is a header; true by default.') },
   ),
@@ -42,7 +40,7 @@ export const tableActions = [
     'Make a range a table.',
     { sheet, range },
     {
-      options: members(
+      options: record(
         'Settings of the table.',
         {},
         { name: tableName, headerRow, totalsRow, style: text('Name of the table style.') },
@@ -55,7 +53,7 @@ export const tableActions = [
     'Rename or resize a table, or switch its header and totals rows.',
     {
       table,
-      patch: members(
+      patch: record(
         'Settings to change.',
         {},
         {
@@ -63,7 +61,7 @@ export const tableActions = [
           range,
           headerRow,
           totalsRow,
-          total: members('What the totals row says of one column.', {
+          total: record('What the totals row says of one column.', {
             column: number('Zero-based column offset in the table.', { minimum: 0 }),
             function: choice('"none" empties the cell.', [
               'none',
@@ -118,7 +116,7 @@ export const commentActions = [
       sheet,
       address,
       text: commentText,
-      author: members('Who writes.', { id: text('Author ID.') }, { name: text('Author name.') }),
+      author: record('Who writes.', { id: text('Author ID.') }, { name: text('Author name.') }),
     },
     {
       parentId: text('Comment that is replied to.'),

@@ -1,12 +1,11 @@
-import type { ValueSchema } from '../schema-value'
-import type { Field } from './fields'
+import { choice, type Field, type Fields, record, type SchemaRecord } from '@/schema'
 
 /** One kind of action: how it is described to people and AI callers, and the fields that it takes. */
 export interface ActionDefinition<Type extends string = string, Required = unknown, Optional = unknown> {
   readonly type: Type
   readonly title: string
   readonly description: string
-  readonly schema: ValueSchema
+  readonly schema: SchemaRecord
   /** Carries the types of the fields; there is no such member. */
   readonly fields?: { readonly required: Required; readonly optional: Optional }
 }
@@ -32,11 +31,6 @@ export function define<const Type extends string, Required extends object, Optio
     type,
     title,
     description,
-    schema: {
-      type: 'object',
-      properties: { type: { const: type }, ...required, ...optional },
-      required: ['type', ...Object.keys(required)],
-      additionalProperties: false,
-    },
+    schema: record('', { type: choice('', [type]), ...(required as Fields) }, optional as Fields),
   }
 }

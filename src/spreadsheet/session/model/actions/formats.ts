@@ -1,9 +1,7 @@
-import type { CellStyle } from '../cell-style'
-import type { ConditionalFormat } from '../sheet-objects'
-import type { WorkbookTheme } from '../workbook-state'
-import { range, ranges, sheet, style } from './cells'
+import { choice, type Field, flag, list, number, record, text } from '@/schema'
+import { range, ranges, sheet } from './cells'
 import { define } from './definition'
-import { choice, flag, list, members, number, record, text } from './fields'
+import { color, conditionalRule, lineStyles, style, theme } from './records'
 
 const styleName = text('Name of the cell style.', { minLength: 1 })
 
@@ -18,7 +16,7 @@ export const formatActions = [
   define('range.borders', 'Set borders', 'Draw or remove the borders of a range.', {
     sheet,
     range,
-    options: members(
+    options: record(
       'Which borders, and how.',
       {
         preset: choice('Borders to draw; "none" removes all.', [
@@ -35,8 +33,8 @@ export const formatActions = [
         ]),
       },
       {
-        style: text('Line style such as thin, medium, thick, dashed, dotted or double; thin by default.'),
-        color: text('Line colour as #RRGGBB.'),
+        style: choice('Line style; thin by default.', lineStyles) as Field<string>,
+        color: color('Line colour as #RRGGBB.'),
       },
     ),
   }),
@@ -54,11 +52,7 @@ export const formatActions = [
     name: styleName,
   }),
   define('cellStyle.upsert', 'Save cell style', 'Add a named cell style, or change the one of that name.', {
-    style: members(
-      'The named style.',
-      { name: styleName, style: record<CellStyle>('Fields of the style.') },
-      { builtinId: number('Number of a built-in style.') },
-    ),
+    style: record('The named style.', { name: styleName, style }, { builtinId: number('Number of a built-in style.') }),
   }),
   define('cellStyle.delete', 'Delete cell style', 'Delete a named cell style; its cells return to Normal.', {
     name: styleName,
@@ -67,7 +61,7 @@ export const formatActions = [
     'workbook.theme.set',
     'Set theme',
     'Change the theme’s colours and fonts.',
-    { theme: record<Partial<WorkbookTheme>>('The theme: name, majorFont, minorFont and colors.') },
+    { theme },
     { applyToExisting: flag('Whether cells that use the theme’s colours and fonts follow; true by default.') },
   ),
 ] as const
@@ -78,14 +72,11 @@ export const conditionalFormatActions = [
   define('conditionalFormatting.add', 'Add conditional format', 'Add a rule that formats cells by their content.', {
     sheet,
     ranges,
-    rule: record<Omit<ConditionalFormat, 'id' | 'ranges' | 'priority'>>(
-      'The rule: type (such as cellIs, expression, containsText, top10, colorScale, dataBar, iconSet), its fields, and style.',
-      { type: { type: 'string' } },
-    ),
+    rule: conditionalRule,
   }),
   define('conditionalFormatting.update', 'Edit conditional format', 'Change the formulas of a conditional format.', {
     rule: text('Rule ID.'),
-    patch: members(
+    patch: record(
       'Formulas to change.',
       {},
       {

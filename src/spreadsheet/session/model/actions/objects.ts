@@ -1,41 +1,34 @@
-import type {
-  ChartRecord,
-  DrawingRecord,
-  ObjectAnchor,
-  PivotColumn,
-  PivotTableRecord,
-  PivotValueField,
-  SlicerRecord,
-} from '../sheet-objects'
-import type { SolverModel } from '../workbook-state'
-import { address, cellValue, range, sheet } from './cells'
+import { type Field, flag, internal, list, map, number, record, text } from '@/schema'
+import { address, range, sheet } from './cells'
 import { define } from './definition'
-import { anyOf, type Field, flag, hiddenFromAi, list, map, members, number, record, scalar, text } from './fields'
+import {
+  chartFields,
+  type DrawingFields,
+  drawingFields,
+  pivotColumn,
+  pivotFields,
+  scalar,
+  slicerFields,
+  solverModel,
+} from './records'
 
 const chart = text('Chart ID.')
-const chartFields =
-  'name, type (column, bar, line, pie, doughnut or scatter), seriesIn, firstRowAsHeaders, firstColumnAsCategories, ' +
-  'title, categoryAxisTitle, valueAxisTitle, anchor, legend, showDataLabels, stacked, smooth, style'
-
 export const chartActions = [
   define(
     'chart.create',
     'Create chart',
     'Draw the values of a range as a chart.',
     { sheet, range },
-    { options: record<Partial<ChartRecord>>(`Settings: ${chartFields}.`) },
+    { options: chartFields },
   ),
   define('chart.update', 'Edit chart', 'Change a chart.', {
     sheet,
     chart,
-    patch: record<Partial<ChartRecord>>(`Fields to change: ${chartFields}, sourceRange, series.`),
+    patch: chartFields,
   }),
   define('chart.delete', 'Delete chart', 'Delete a chart.', { sheet, chart }),
 ] as const
 
-const anchor = record<ObjectAnchor>(
-  'Place: zero-based row and column of the top-left cell; width and height in pixels.',
-)
 const drawing = text('Drawing ID.')
 const pictureData = text('The picture as a data URL, or a reference to its bytes.')
 
@@ -46,17 +39,7 @@ export const drawingActions = [
     'Put a picture on a worksheet.',
     { sheet, data: pictureData },
     {
-      options: members(
-        'Settings of the picture.',
-        {},
-        {
-          name: text('Name of the picture.'),
-          contentType: text('Media type such as image/png.'),
-          altText: text('Description for people who can’t see the picture.'),
-          anchor,
-          style: record<NonNullable<DrawingRecord['style']>>('Look: opacity, rotation, outline, shadow.'),
-        },
-      ),
+      options: record('Settings of the picture.', {}, drawingFields) as Field<DrawingFields>,
     },
   ),
   define(
@@ -64,14 +47,14 @@ export const drawingActions = [
     'Add shape',
     'Put a shape on a worksheet.',
     { sheet },
-    { options: record<Partial<DrawingRecord>>('Settings: shapeType, text, name, altText, anchor, style.') },
+    { options: record('Settings of the shape.', {}, drawingFields) as Field<DrawingFields> },
   ),
   define('drawing.update', 'Edit drawing', 'Change a picture or shape.', {
     sheet,
     drawing,
-    patch: record<Partial<DrawingRecord>>('Fields to change: name, altText, anchor, style, shapeType, text.', {
-      data: pictureData,
-    }),
+    patch: record('Fields to change.', {}, { ...drawingFields, data: pictureData }) as Field<
+      DrawingFields & { readonly data?: string }
+    >,
   }),
   define('drawing.delete', 'Delete drawing', 'Delete a picture or shape.', { sheet, drawing }),
   define('drawing.group', 'Group drawings', 'Make drawings move and resize together.', {
@@ -82,22 +65,6 @@ export const drawingActions = [
 ] as const
 
 const pivotTable = text('PivotTable ID.')
-const pivotColumn = anyOf<PivotColumn>(
-  'Header of a source column, or its zero-based position.',
-  { type: 'string' } as Field<PivotColumn>,
-  { type: 'number' } as Field<PivotColumn>,
-)
-type PivotFieldInput = PivotColumn | { readonly sourceColumn: PivotColumn }
-/** Fields of a new pivot table. Rows and columns may be named by their headers alone. */
-export type PivotInput = Partial<Omit<PivotTableRecord, 'id' | 'rowFields' | 'columnFields' | 'valueFields'>> & {
-  readonly rowFields?: readonly PivotFieldInput[]
-  readonly columnFields?: readonly PivotFieldInput[]
-  readonly valueFields?: readonly (PivotColumn | PivotValueField)[]
-}
-const pivotFields =
-  'name, rowFields, columnFields, valueFields (sourceColumn, aggregation, showValuesAs), layout, ' +
-  'showRowGrandTotals, showColumnGrandTotals'
-
 export const pivotActions = [
   define(
     'pivot.create',
@@ -109,11 +76,11 @@ export const pivotActions = [
       destinationSheet: text('Worksheet ID of the PivotTable.'),
       destinationAddress: text('Top-left cell of the PivotTable.'),
     },
-    { options: record<PivotInput>(`Settings: ${pivotFields}.`) },
+    { options: pivotFields },
   ),
   define('pivot.update', 'Edit PivotTable', 'Change a PivotTable and build it anew.', {
     pivotTable,
-    patch: record<PivotInput>(`Fields to change: ${pivotFields}, source, destination.`),
+    patch: pivotFields,
   }),
   define(
     'pivot.delete',
@@ -128,25 +95,25 @@ export const pivotActions = [
     'Create PivotChart',
     'Draw a PivotTable as a chart.',
     { pivotTable },
-    { options: record<Partial<ChartRecord>>('Settings: type, title.') },
+    { options: chartFields },
   ),
   define(
     'slicer.create',
     'Create slicer',
     'Add buttons that filter a PivotTable by one column.',
     { pivotTable, sourceColumn: pivotColumn },
-    { options: record<Partial<SlicerRecord>>('Settings: title, columns, anchor.') },
+    { options: slicerFields },
   ),
   define('slicer.update', 'Edit slicer', 'Choose the items that a slicer lets through.', {
     slicer: text('Slicer ID.'),
-    patch: record<Partial<SlicerRecord>>('Fields to change: selectedItems, title, columns, anchor.'),
+    patch: slicerFields,
   }),
 ] as const
 
 const scenario = text('Scenario ID or name.')
 const inputValues = list('Values to try, numbers or texts.', scalar)
 /** What an earlier search found, so that it isn't repeated. */
-const solution = hiddenFromAi(map('Values found for the changing cells, by address.', cellValue))
+const solution = internal(map('Values found for the changing cells, by address.', scalar))
 
 export const analysisActions = [
   define(
@@ -154,7 +121,7 @@ export const analysisActions = [
     'Seek goal',
     'Find the value of one cell for which a formula gives the wanted result.',
     {
-      options: members('The search.', {
+      options: record('The search.', {
         sheet,
         setCell: text('Address of the formula.'),
         targetValue: number('Wanted result.'),
@@ -166,7 +133,7 @@ export const analysisActions = [
   define('whatIf.scenario.create', 'Save scenario', 'Save values of cells under a name.', {
     sheet,
     name: text('Name of the scenario.', { minLength: 1 }),
-    values: map('Values by address.', cellValue),
+    values: map('Values by address.', scalar),
   }),
   define('whatIf.scenario.apply', 'Apply scenario', 'Write the values of a scenario into their cells.', {
     sheet,
@@ -174,7 +141,7 @@ export const analysisActions = [
   }),
   define('whatIf.scenario.delete', 'Delete scenario', 'Delete a scenario.', { sheet, scenario }),
   define('whatIf.dataTable.create', 'Create data table', 'Calculate a formula for one or two series of values.', {
-    options: members(
+    options: record(
       'The table.',
       { sheet, formulaCell: address, destination: text('Top-left cell of the table.') },
       {
@@ -186,9 +153,7 @@ export const analysisActions = [
     ),
   }),
   define('solver.model.set', 'Save solver model', 'Save a model for the solver.', {
-    model: record<Omit<SolverModel, 'id'> & { readonly id?: string }>(
-      'The model: id, sheet, name, objectiveCell, objective, changingCells, constraints.',
-    ),
+    model: solverModel,
   }),
   define(
     'solver.solve',

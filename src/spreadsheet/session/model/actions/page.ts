@@ -1,12 +1,15 @@
-import type { LocaleSettings } from '@/text/numbers'
-import type { CalculationSettings, HeaderFooter, PageMargins, PageSetup, PrintOptions } from '../workbook-state'
-import { cellValue, range, ranges, sheet } from './cells'
+import { choice, flag, list, map, number, record, text } from '@/schema'
+import { range, ranges, sheet } from './cells'
 import { define } from './definition'
-import { choice, flag, list, map, members, number, record, text } from './fields'
-
-const pageSetup = record<PageSetup>(
-  'Fields to change: orientation, paperSize, scale (percent), fitToWidth and fitToHeight (pages).',
-)
+import {
+  calculationSettings,
+  headerFooter,
+  localeSettings,
+  pageMargins,
+  pageSetup,
+  printOptions,
+  scalar,
+} from './records'
 
 export const pageActions = [
   define('page.setup.set', 'Set page setup', 'Change orientation, paper and scale of the printed pages.', {
@@ -15,17 +18,15 @@ export const pageActions = [
   }),
   define('page.margins.set', 'Set margins', 'Change the page margins, in inches.', {
     sheet,
-    margins: record<PageMargins>('Fields to change: top, bottom, left, right, header, footer.'),
+    margins: pageMargins,
   }),
   define('headerFooter.set', 'Set header and footer', 'Change the texts above and below the printed pages.', {
     sheet,
-    value: record<HeaderFooter>('Fields to change: oddHeader, oddFooter and those of even and first pages.'),
+    value: headerFooter,
   }),
   define('print.options.set', 'Set print options', 'Choose what is printed beside the cells.', {
     sheet,
-    options: record<PrintOptions>(
-      'Fields to change: printGridLines, printHeadings, horizontalCentered, verticalCentered.',
-    ),
+    options: printOptions,
   }),
   define('print.area.set', 'Set print area', 'Print only these ranges, each on pages of its own.', { sheet, ranges }),
   define('print.area.clear', 'Clear print area', 'Print the whole sheet again.', { sheet }),
@@ -63,7 +64,7 @@ export const protectionActions = [
     'Protect a worksheet.',
     { sheet },
     {
-      options: members(
+      options: record(
         'What stays forbidden.',
         {},
         {
@@ -94,7 +95,7 @@ export const protectionActions = [
     'Protect the workbook’s structure.',
     {},
     {
-      options: members(
+      options: record(
         'What is locked.',
         {},
         {
@@ -112,7 +113,7 @@ const linkTarget = text('Address of the other workbook.', { minLength: 1 })
 const linkSettings = {
   name: text('Name of the link.'),
   sheetNames: list('Sheets of the other workbook.', text('Sheet name.')),
-  cachedValues: map('Known values by sheet name, then by address.', map('Values by address.', cellValue)),
+  cachedValues: map('Known values by sheet name, then by address.', map('Values by address.', scalar)),
   refreshOnOpen: flag('Whether values are to be read anew at opening.'),
 }
 const link = text('Link ID.')
@@ -123,21 +124,19 @@ export const settingActions = [
     'Link workbook',
     'Link to another workbook.',
     { target: linkTarget },
-    { options: members('Settings of the link.', {}, linkSettings) },
+    { options: record('Settings of the link.', {}, linkSettings) },
   ),
   define('externalLink.update', 'Edit workbook link', 'Change a link to another workbook.', {
     link,
-    patch: members('Settings to change.', {}, { target: linkTarget, ...linkSettings }),
+    patch: record('Settings to change.', {}, { target: linkTarget, ...linkSettings }),
   }),
   define('externalLink.delete', 'Break workbook link', 'Replace references to another workbook by their last values.', {
     link,
   }),
   define('locale.set', 'Set regional settings', 'Change language, currency, time zone and dates of the workbook.', {
-    settings: record<Partial<LocaleSettings>>(
-      'Fields to change: locale, currency, timeZone, dateSystem (1900 or 1904), formulaArgumentSeparator.',
-    ),
+    settings: localeSettings,
   }),
   define('calculation.set', 'Set calculation', 'Choose when and how formulas are calculated.', {
-    settings: record<Partial<CalculationSettings>>('Fields to change: mode, iterate, maxIterations, maxChange.'),
+    settings: calculationSettings,
   }),
 ] as const

@@ -1,6 +1,7 @@
+import { choice, flag, number, record, text } from '@/schema'
 import { sheet } from './cells'
 import { define } from './definition'
-import { choice, flag, members, number, text } from './fields'
+import { color } from './records'
 
 const sheetId = number('Number of the new sheet in the file (1..4294967295).', { minimum: 1, maximum: 4294967295 })
 const name = text('Name of the sheet.', { minLength: 1, maxLength: 31 })
@@ -29,11 +30,11 @@ export const sheetActions = [
     'Set tab colour',
     'Colour a worksheet’s tab, or remove the colour when none is given.',
     { sheet },
-    { color: text('Colour as #RRGGBB.') },
+    { color: color('Colour as #RRGGBB.') },
   ),
   define('sheet.view.set', 'Set sheet view', 'Show or hide grid lines and headings.', {
     sheet,
-    view: members(
+    view: record(
       'What to show.',
       {},
       { showGridLines: flag('Grid lines.'), showRowColHeaders: flag('Row and column headings.') },

@@ -1,4 +1,5 @@
-import { type ValueSchema, validateSchemaValue } from '../schema-value'
+import type { SchemaRecord } from '@/schema'
+import { validateSchemaValue } from '../schema-value'
 import { cellActions, validationActions } from './cells'
 import { commentActions, filterActions, nameActions, tableActions } from './data'
 import type { ActionDefinition, ActionOf } from './definition'
@@ -51,7 +52,7 @@ const definitions = Object.entries(groups).flatMap(([group, list]) =>
   (list as readonly ActionDefinition[]).map((definition) => ({ group, ...definition })),
 )
 
-export const spreadsheetActionSchemas: ReadonlyMap<string, ValueSchema> = new Map(
+export const spreadsheetActionSchemas: ReadonlyMap<string, SchemaRecord> = new Map(
   definitions.map(({ type, schema }) => [type, schema]),
 )
 
