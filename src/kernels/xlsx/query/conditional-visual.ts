@@ -50,10 +50,12 @@ export class ConditionalVisuals {
     }
     let rules = this.rules.get(sheet.key)
     if (!rules) this.rules.set(sheet.key, (rules = this.prepare(sheet)))
+    if (rules.length === 0) return NOTHING
+    const value = sheet.cells.value(row, column)
     let visual: ConditionalVisual | undefined
     for (const { areas, stopIfTrue, test } of rules) {
       if (!areas.some((area) => contains(area, row, column))) continue
-      const added = test(sheet.cells.value(row, column), row, column)
+      const added = test(value, row, column)
       if (!added) continue
       // Rules that come first win, field by field.
       visual = visual
@@ -70,7 +72,12 @@ export class ConditionalVisuals {
 
   private prepare(sheet: Sheet): PreparedRule[] {
     const rules = sheet.settings.conditionalFormatting.toSorted((one, other) => one.priority - other.priority)
+    // Copying cells leaves the same rule many times: only the first one counts.
+    const known = new Set<string>()
     return rules.flatMap((rule) => {
+      const same = JSON.stringify({ ...rule, id: undefined, priority: undefined })
+      if (known.has(same)) return []
+      known.add(same)
       const areas = rule.ranges.flatMap((range) => parseArea(range) ?? [])
       if (!areas.length) return []
       const test = testOf(this.view, sheet, rule, areas)
@@ -96,13 +103,20 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
         const result = evaluate(rule.formula ?? '', row, column)
         return result === true || (typeof result === 'number' && result !== 0)
       })
-    case 'cellIs':
+    case 'cellIs': {
+      const { formula1 = '0', formula2 = formula1, operator = 'equal' } = rule
+      const [fixedLow, fixedHigh] = [numberIn(formula1), numberIn(formula2)]
       return when((value, row, column) => {
         if (value instanceof CellError) return false
-        const low = evaluate(rule.formula1 ?? '0', row, column)
-        const high = rule.formula2 === undefined ? low : evaluate(rule.formula2, row, column)
-        return compareBy(rule.operator ?? 'equal', value, low, high)
+        const low = fixedLow ?? evaluate(formula1, row, column)
+        return compareBy(
+          operator,
+          value,
+          low,
+          formula2 === formula1 ? low : (fixedHigh ?? evaluate(formula2, row, column)),
+        )
       })
+    }
     case 'containsText':
     case 'notContainsText':
     case 'beginsWith':
@@ -209,6 +223,10 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
       return undefined
   }
 }
+
+/** Most limits are plain numbers, which need no calculation for each cell. */
+const numberIn = (formula: string): number | undefined =>
+  /^-?\d+(?:\.\d+)?$/.test(formula) ? Number(formula) : undefined
 
 function single(result: FormulaResult): Scalar {
   return Array.isArray(result) ? ((result as readonly (readonly Scalar[])[])[0]?.[0] ?? null) : (result as Scalar)

@@ -49,6 +49,12 @@ interface Refusal extends Error {
   readonly details?: Readonly<Record<string, unknown>>
 }
 
+/** Refusals that the status bar told people. */
+const told = new WeakSet<object>()
+
+/** Whether people know already why a write was refused: whoever started it has nothing to add. */
+export const wasTold = (error: unknown): boolean => typeof error === 'object' && error !== null && told.has(error)
+
 export const asError = (reason: unknown): Refusal => (reason instanceof Error ? reason : new Error(String(reason)))
 
 const LOCKED_CONTENTS = /^Content control (.+) has locked contents\.$/
@@ -118,6 +124,7 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
       const error = asError(reason)
       if (explain(error)) return undefined
       if (isReported(error)) ports.onError(error)
+      if (!needsConfirmation(error)) told.add(error)
       throw error
     }
   }
