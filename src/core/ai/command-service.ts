@@ -10,7 +10,7 @@ import type { AiCommand, AiCommandInput } from './command'
 import { describeAiFields, type AiFieldTexts } from './command-schema'
 import { AI_DEFAULT_MAX_RESPONSE_BYTES, assertAiDeliveryBudget, deliverAiResponse } from './delivery'
 import { aiError, type AiErrorFactory } from './error'
-import { projectAiError } from './error-projection'
+import { markUnchanged, projectAiError } from './error-projection'
 import { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './family-manifest'
 import { registerAiHostCommands, type AiHostCommand } from './host-commands'
 import { aiResponseByteLength } from './json-size'
@@ -232,10 +232,7 @@ export class AiCommandService<Context = unknown> {
         error: this.#error,
       })
     } catch (failure) {
-      const isUnchanged = this.#options.getRevision() === revision
-      if (isUnchanged && failure instanceof Error && !('commitState' in failure)) {
-        Object.assign(failure, { commitState: 'unchanged' })
-      }
+      if (this.#options.getRevision() === revision) markUnchanged(failure)
       throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint: diagnosticsHint } })
     }
   }

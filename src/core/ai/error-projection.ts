@@ -70,6 +70,11 @@ export interface ProjectAiErrorOptions {
   readonly delivery?: AiJsonStore
 }
 
+/** Notes that the document is as it was before the call that failed. */
+export function markUnchanged(failure: unknown): void {
+  if (failure instanceof Error && !('commitState' in failure)) Object.assign(failure, { commitState: 'unchanged' })
+}
+
 /**
  * The error to throw in place of a failure that leaves an editor. A failure within the budget stays as it is, apart
  * from its secrets; a larger one is cut down and its full diagnostics stored.

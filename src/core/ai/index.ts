@@ -10,6 +10,7 @@ export {
 export {
   aiErrorPayload,
   boundAiErrorPayload,
+  markUnchanged,
   projectAiError,
   type AiErrorPayload,
   type AiJsonStore,

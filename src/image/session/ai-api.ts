@@ -3,6 +3,7 @@ import {
   assertAiDeliveryBudget,
   createAiErrorClass,
   deliverAiResponse,
+  markUnchanged,
   projectAiError,
   type AiJsonStore,
 } from '@/core/ai'
@@ -141,6 +142,7 @@ export function createImageAiApi(ports: ImageEditorPorts, options: ImageAiOption
     },
     async executeCommands(commands, { baseRevision } = {}) {
       assertAiDeliveryBudget(maxBytes)
+      const { revision } = ports.getSnapshot()
       try {
         await opening
         const result = run(commands, baseRevision)
@@ -151,7 +153,9 @@ export function createImageAiApi(ports: ImageEditorPorts, options: ImageAiOption
           ...(delivery && { store: (blob) => delivery.store(blob), readHint: delivery.readHint }),
         })
       } catch (error) {
-        throw await projectAiError(familyError(error), { maxBytes, delivery })
+        const failure = familyError(error)
+        if (ports.getSnapshot().revision === revision) markUnchanged(failure)
+        throw await projectAiError(failure, { maxBytes, delivery })
       }
     },
   }

@@ -3,6 +3,7 @@ import {
   AI_TRANSFER_INSERT_COMMAND_TYPE,
   assertAiDeliveryBudget,
   deliverAiResponse,
+  markUnchanged,
   projectAiError,
   runAiTransferCapture,
   runAiTransferInsert,
@@ -104,6 +105,7 @@ export class MarkdownAiCommandService {
   /** The answer within the budget, or a record of where the whole of it is kept. */
   async executeCommands(commands: unknown, options: MarkdownExecuteOptions = {}): Promise<unknown> {
     const { maxResponseBytes: maxBytes = defaultResponseBytes, responseDelivery: delivery } = this.#options
+    const { revision: before } = this.#session.getDocument()
     try {
       assertAiDeliveryBudget(maxBytes)
       await this.#session.ready()
@@ -117,6 +119,7 @@ export class MarkdownAiCommandService {
         ...(delivery && { store: (blob) => delivery.store(blob), readHint: delivery.readHint }),
       })
     } catch (error) {
+      if (this.#session.getDocument().revision === before) markUnchanged(error)
       throw await projectAiError(error, { maxBytes, delivery })
     }
   }

@@ -11,7 +11,6 @@ import {
   serializeOfficeTablePayload,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
-import { escapeHtml } from '@/ooxml'
 import {
   type ClipboardAdapter,
   type ClipboardContent,
@@ -32,7 +31,7 @@ import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-te
 import type { TextEditing } from '../text/text-editing'
 import { adoptingActions, type ForeignSlides, foreignSlides } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
-import { elementHtml } from './element-html'
+import { elementHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
@@ -173,7 +172,7 @@ export function useDeckClipboard(
       const payload = JSON.stringify({ token, ...foreignSlides(document, portableRecords(found, session)) })
       return {
         plainText,
-        html: wrapClipboardHtmlWithToken(`<pre>${escapeHtml(plainText)}</pre>`, token),
+        html: wrapClipboardHtmlWithToken(found.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
         customFormats: [{ mime: PPTX_SLIDE_CLIPBOARD_MIME, payload }],
       }
     }

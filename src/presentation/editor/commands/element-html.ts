@@ -69,3 +69,31 @@ export function elementHtml(element: PptxElement): string {
   })
   return `<table border="1" style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
 }
+
+const TITLES: ReadonlySet<string | undefined> = new Set(['title', 'ctrTitle'])
+/** What a slide shows of the deck. */
+const FURNITURE: ReadonlySet<string | undefined> = new Set(['dt', 'ftr', 'sldNum', 'hdr'])
+
+/** Colours and sizes suit the slide, not the page that the text comes to. */
+const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[] =>
+  paragraphs
+    .filter(({ runs }) => runs.some(({ text }) => text.trim()))
+    .map((paragraph) => ({
+      ...paragraph,
+      runs: paragraph.runs.map(({ text, bold, italic, hyperlink }) => ({ text, bold, italic, hyperlink }) as PptxRun),
+    }))
+
+/** A slide as a piece of text: its title is a heading. `wordsOf` gives what else than texts and tables says. */
+export function slideHtml(elements: readonly PptxElement[], wordsOf: (element: PptxElement) => string): string {
+  const isTitle = ({ placeholder }: PptxElement) => TITLES.has(placeholder?.type)
+  const titles = elements.filter(isTitle).map((title) => wordsOf(title).replaceAll(/\s+/g, ' ').trim())
+  const rest = elements
+    .filter((element) => !isTitle(element) && !FURNITURE.has(element.placeholder?.type))
+    .map((element) => {
+      if (element.type === 'text') return paragraphsHtml(plainly(element.paragraphs))
+      if (element.type === 'table') return elementHtml(element)
+      const words = wordsOf(element)
+      return words ? `<p>${escapeHtml(words).replaceAll('\n', '<br>')}</p>` : ''
+    })
+  return [...titles.filter(Boolean).map((title) => `<h2>${escapeHtml(title)}</h2>`), ...rest].join('')
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
+import { slideHtml } from './element-html'
+
+const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
+  ({
+    type: 'text',
+    paragraphs: [{ runs: [{ text: words, ...run }], ...fields } as PptxParagraph],
+    ...fields,
+  }) as unknown as PptxElement
+
+test('a copied slide is a heading with text that any page can show', () => {
+  const elements = [
+    text('Sum < 3', {}, { bold: true, color: '#FFFFFF', fontSize: 40 }),
+    text('Point', { bullet: true }),
+    text('Plan', { placeholder: { type: 'title' } }),
+    text('7', { placeholder: { type: 'sldNum' } }),
+    text(' '),
+  ]
+  const wordsOf = (element: PptxElement) =>
+    (element as unknown as { paragraphs: PptxParagraph[] }).paragraphs[0]!.runs[0]!.text
+  expect(slideHtml(elements, wordsOf)).toBe(
+    '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li>Point</li></ul>',
+  )
+})
