@@ -1,5 +1,6 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { DocumentFrameState } from '@/ui/document'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
 import { aiSourcesOf, applyEditorActions } from '../session'
@@ -8,6 +9,11 @@ import { createDeckTransferAdapter } from './commands/content-transfer'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
 import { createTextMeasurer } from './text/text-measuring'
+
+interface ReadSlide {
+  readonly slideId?: string
+  readonly elementIds?: readonly string[]
+}
 
 interface DeckAiOptions {
   readonly deck: DeckBinding
@@ -18,6 +24,7 @@ interface DeckAiOptions {
   readonly transferStore: () => AiContentTransferStore | undefined
   /** What is being typed belongs into the deck first. */
   readonly finishTyping: () => void
+  readonly showReads: DocumentFrameState['showReads']
 }
 
 /** The commands by which connected applications work on the open presentation. */
@@ -40,7 +47,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
         const options = { scale: 2, elementIds: selection.elementIds.value }
         return (await capture(selection.slide.value!.id, options)).blob
       }
-      ai.value = createPresentationAi(
+      const api = createPresentationAi(
         {
           getDocument: () => session.peekDocument(),
           getRevision: () => session.getRevision(),
@@ -67,6 +74,11 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
           }),
         },
       )
+      ai.value = options.showReads(api, ({ slideId, elementIds = [] }: ReadSlide) => {
+        if (!deck.document.value?.slides.some(({ id }) => id === slideId)) return
+        selection.selectSlide(slideId!)
+        selection.select(elementIds)
+      })
     },
     { flush: 'sync' },
   )

@@ -1,10 +1,8 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
-import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
-import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { PresenceSelection } from '@/core/collaboration'
+import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import type { PptxDeckSelection, PptxDocument } from '../model'
+import type { HostViewEvents } from './host/host-view'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
-import type { EditorCommandRegistry } from '@/ui/tools'
-import type { RibbonTabItem } from '@/ui/ribbon'
 import type { PresentationHost } from '../player'
 import type { HostMenuSource } from './commands/host-menu'
 import type { DeckSource } from './deck-binding'
@@ -13,37 +11,16 @@ import type { TextMark } from './text/text-marks'
 /** How phones show a deck that is read: all slides below one another, or one at a time. */
 export type SlideViewMode = 'all' | 'single'
 
-export interface PptxEditorProps extends EditorLocaleProps {
+export interface PptxEditorProps extends DocumentProps {
   /** A file or its address; nothing for a new presentation. */
   source?: DeckSource | null
-  fileName?: string
-  /** Names the document for recovery and versions; the file name unless given. */
-  documentId?: string
   /** Keeps all editors in this browser that show the same document in step. */
   sync?: boolean
-  versionAdapter?: VersionAdapter
-  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
-  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
-  /** Keeps a snapshot of unsaved work in the browser. */
-  recoveryEnabled?: boolean
-  readonly?: boolean
-  ribbon?: boolean
-  ribbonMode?: RibbonMode
-  /** "compact" without a title bar of its own. */
-  headerMode?: string
-  statusBar?: boolean
-  search?: boolean
   /** Whether files can be saved in other formats, and under another name. */
   fileExports?: boolean
   fileSaveAs?: boolean
   /** The tab that the ribbon begins with. */
   defaultRibbonTab?: string
-  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
-  customRibbonTabs?: readonly RibbonTabItem[]
-  /** Commands can be found by typing, with Ctrl+Shift+P. */
-  commands?: boolean
-  /** Shared between editors; each has its own unless given. */
-  commandRegistry?: EditorCommandRegistry
   /** The list of slides at the left. */
   leftPanel?: boolean
   leftPanelOpen?: boolean
@@ -72,8 +49,6 @@ export interface PptxEditorProps extends EditorLocaleProps {
   translationSourceMarks?: readonly TextMark[]
   /** Turns the phone's screen for a slide show, and back. */
   requestLandscape?: (on: boolean) => Promise<void>
-  fontResolver?: FontResolver
-  currentUser?: { readonly id: string; readonly name?: string }
   /** Hears of comments that are written here, and knows whom they can mention. */
   commentHost?: CommentHost<'pptx'>
   /** Where pictures are chosen instead of among files; nothing when nobody chose one. */
@@ -83,9 +58,14 @@ export interface PptxEditorProps extends EditorLocaleProps {
   contextMenuItems?: HostMenuSource
   /** Where the audience's window of a slide show comes from. */
   presentationHost?: PresentationHost
-  kernelModuleUrl?: string
-  /** What the workspace lends connected applications for their answers. */
-  aiOptions?: AiResourceOptions
-  /** Where content waits that goes from one document into another. */
-  aiContentTransfer?: AiContentTransferStore
+}
+
+export interface PptxEditorEvents extends DocumentEvents, HostViewEvents {
+  loaded: [deck: PptxDocument]
+  change: [deck: PptxDocument]
+  selectionChange: [selection: PptxDeckSelection]
+  comparisonLoaded: [deck: PptxDocument]
+  comparisonError: [error: Error]
+  /** Where others in a shared presentation should see this person. */
+  collaborationSelectionChange: [place: PresenceSelection | undefined]
 }

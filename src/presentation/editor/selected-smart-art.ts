@@ -1,8 +1,8 @@
 import { computed, type ComputedRef } from 'vue'
 import {
+  completeSmartArtAppearance,
   type DrawingmlColorOptions,
   type DrawingmlSmartArt,
-  drawingmlSmartArtOfficeAppearance,
   drawingmlSmartArtOutline,
   type SmartArtOperation,
 } from '@/graphics/smartart'
@@ -32,8 +32,7 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
     smartArt: computed(() => {
       const { diagram: data, diagramLayout: layout = {}, appearance } = element.value ?? {}
       if (!data) return undefined
-      const usual = () => drawingmlSmartArtOfficeAppearance(undefined, undefined, theme.value)
-      return { data, layout, appearance: appearance ?? usual() }
+      return { data, layout, appearance: completeSmartArtAppearance(appearance ?? {}, theme.value) }
     }),
     change(operation) {
       if (element.value) run([{ type: 'updateSmartArt', ...target(), operation }])

@@ -9,17 +9,7 @@ export {
 export { type GiantDeck, LARGEST_HELD, openGiantDeck } from './giant/giant-deck'
 export { type KernelChoice, loadPptxKernel } from './kernel'
 export type { TextMeasurement, TextMeasurer } from './measuring'
-export {
-  announceStage,
-  createPptx,
-  type DownloadProgress,
-  type OpeningStage,
-  type OpeningWatch,
-  openPptxEditing,
-  type OpenPptxOptions,
-  type PptxSource,
-  resolvePptxSource,
-} from './opening'
+export { createPptx, openPptxEditing, type OpenPptxOptions } from './opening'
 export {
   applyEditorActions,
   type ApplyOptions,

@@ -22,6 +22,8 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   readonly nativeFormat: Format
   /** Nothing while no document is open. What it reads makes `isDirty` follow. */
   readonly state: () => DocumentState | undefined
+  /** Something is typed that isn't in the document yet. */
+  readonly isTyping?: () => boolean
   readonly fileName: () => string
   /** Endings that a name loses when it gets another one. */
   readonly ending: RegExp
@@ -78,7 +80,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
     const isKept = (await deliver?.(file)) !== false
     throwIfEditorTaskAborted(signal)
-    if (isKept && before?.session === state()?.session) {
+    if (isKept && before && before.session === state()?.session) {
       saved.value = before
       if (isSame(before, state())) ports.onSaved()
     }
@@ -99,7 +101,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   return {
     isDirty: computed(() => {
       const now = state()
-      return now !== undefined && !isSame(now, saved.value)
+      return now !== undefined && (ports.isTyping?.() === true || !isSame(now, saved.value))
     }),
     markSaved: (isSaved = true) => (saved.value = isSaved ? state() : undefined),
     exportFile,
