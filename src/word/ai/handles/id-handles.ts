@@ -1,3 +1,4 @@
+import { commandTypesWith } from '@/word/model'
 import { invalid } from '../errors'
 import type { DocumentNode, DocumentNodeKind } from './document-ids'
 import { mapIdFields } from './id-fields'
@@ -22,15 +23,7 @@ const PREFIXES: Readonly<Partial<Record<DocumentNodeKind, string>>> = {
 const HANDLE = /^([a-z]{1,2})([1-9]\d*)$/
 
 /** Commands whose `id` names what they create. */
-const CREATING: ReadonlySet<string> = new Set([
-  'paragraph.insert',
-  'caption.insert',
-  'table.insert',
-  'picture.insert',
-  'drawing.insert',
-  'contentControl.insert',
-  'checkBox.insert',
-])
+const CREATING = commandTypesWith(({ names }) => names)
 
 export interface IdHandleState {
   readonly toAlias: readonly (readonly [string, string])[]

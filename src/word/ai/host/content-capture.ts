@@ -4,7 +4,15 @@ import {
   aiTransferRepresentations,
   type TransferPayload,
 } from '@/core/ai'
-import { assertMemoryBudget, orderSelection, type TextRange, type WordDocument } from '@/word/model'
+import {
+  assertMemoryBudget,
+  captureClipboardFragment,
+  findParagraph,
+  fragmentToClipboardHtml,
+  orderSelection,
+  type TextRange,
+  type WordDocument,
+} from '@/word/model'
 import { DOCX_MIME_TYPE, type WordEditorController } from '../../session'
 import { invalid, refusal } from '../errors'
 import { sensitiveBlockIds } from '../reading/sensitive-blocks'
@@ -55,11 +63,22 @@ export async function storeCaptured(
 
 /** What callers may not read they can't take elsewhere either. */
 function assertRangeIsOpen(document: WordDocument, range: TextRange): void {
+  for (const { blockId } of [range.anchor, range.focus]) {
+    if (!findParagraph(document, blockId)) {
+      throw refusal('NotFound', `Paragraph not found: ${blockId}`, { path: 'range' })
+    }
+  }
   const hidden = sensitiveBlockIds(document)
   if (hidden.size === 0) return
   const { paragraphs, startIndex, endIndex } = orderSelection(document, range)
   if (!paragraphs.slice(startIndex, endIndex + 1).some(({ id }) => hidden.has(id))) return
   throw refusal('PermissionDenied', 'The range holds protected content.')
+}
+
+/** Headings, lists and tables for editors of other formats. The addresses of pictures end with this document. */
+function textHtml(document: WordDocument, range: TextRange): string {
+  const fragment = captureClipboardFragment(document, range)
+  return fragment ? fragmentToClipboardHtml(fragment).replaceAll(/<img\b[^>]*>/g, '') : ''
 }
 
 /** A stretch of the document, with its pictures and formats. */
@@ -78,6 +97,10 @@ export async function captureContentTransfer(ports: CapturePorts, range: TextRan
   const blob = await controller.exportSelectionAsDocx(range, { expectedRevision })
   const name = controller.getDocument().metadata.documentName?.split(/[\\/]/).at(-1) ?? 'document.docx'
   const summary = `${plainText.length} characters from ${name.replace(/\.docx$/i, '') || 'document'}`
-  const payload = { plainText, binary: [{ mime: DOCX_MIME_TYPE, blob }] }
+  const payload = {
+    plainText,
+    html: textHtml(controller.getDocument(), range),
+    binary: [{ mime: DOCX_MIME_TYPE, blob }],
+  }
   return storeCaptured(ports, payload, revision, summary, 'Captured content-transfer resources')
 }

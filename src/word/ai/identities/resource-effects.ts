@@ -1,4 +1,4 @@
-import { type ContentControl, findBlock, findInlineNode, type WordDocument } from '@/word/model'
+import { commandTypesWith, type ContentControl, findBlock, findInlineNode, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '../../session'
 import { type ContentControlIdentityStore, type Identity, type IdentityReason, isIdentityKey } from './identity-store'
 import { definedValuesEqual } from './value-equality'
@@ -36,13 +36,7 @@ export interface CollectedEffects {
 }
 
 /** Commands whose results may bear the tags of what they were copied from. */
-const COPIES: ReadonlySet<string> = new Set([
-  'document.blocks.copy',
-  'document.insert',
-  'fragment.insert',
-  'table.row.insert',
-  'template.instantiate',
-])
+const COPIES = commandTypesWith(({ copies }) => copies)
 
 type Step = Pick<WordTransaction, 'id' | 'timestamp' | 'commands'>
 

@@ -1,5 +1,6 @@
 import {
   collectGeneratedLists,
+  commandRow,
   type DocxCommand,
   findParagraph,
   findTopLevelBlock,
@@ -9,37 +10,6 @@ import {
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
 import { sectionLayoutSummary, sectionsOfBlocks } from '../reading/section-layout'
-
-/** The blocks whose text a command changes. */
-function editedBlocks(command: DocxCommand): readonly string[] {
-  switch (command.type) {
-    case 'text.insert':
-    case 'text.insertRich':
-    case 'paragraph.split':
-      return [command.at.blockId]
-    case 'text.delete':
-    case 'text.transformCase':
-      return [command.range.anchor.blockId, command.range.focus.blockId]
-    case 'paragraph.merge':
-      return [command.firstBlockId, command.secondBlockId]
-    default:
-      return []
-  }
-}
-
-/** Forms may be filled although their controls are locked; connected applications keep to the lock. */
-export function guardLockedControls(
-  { contentControls }: WordDocument,
-  commands: readonly DocxCommand[],
-  origins: readonly number[],
-): void {
-  for (const [index, command] of commands.entries()) {
-    if (command.type !== 'contentControl.data.set') continue
-    const control = contentControls.find(({ id }) => id === command.id)
-    if (!control || !hasLockedContents(control)) continue
-    throw placeError(refusal('PermissionDenied', `Content control ${control.id} has locked contents.`), origins[index])
-  }
-}
 
 const REBUILT: ReadonlySet<string> = new Set(['tableOfContents', 'listOfTables', 'listOfFigures'])
 
@@ -55,7 +25,7 @@ export function guardGeneratedListsAndDrawings(
   }
   const lists = collectGeneratedLists(document)
   for (const [index, command] of commands.entries()) {
-    for (const blockId of editedBlocks(command)) {
+    for (const blockId of commandRow(command).rewords?.(command) ?? []) {
       const list = findParagraph(document, blockId)?.generatedList
       if (!list || !REBUILT.has(list.kind)) continue
       throw fail(

@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import type { DocxCommand, TextRange } from '@/word/model'
+import { commandRow, type DocxCommand, type TextRange } from '@/word/model'
 import { mapIdFields } from '../handles/id-fields'
 
 /** Commands that mean something else when the document says something else. */
@@ -24,13 +24,6 @@ function isReader(command: AiCommandInput): boolean {
   return anchor.blockId !== focus.blockId
 }
 
-/** Commands after which the text says what it said before. */
-const ADDS_ONLY: ReadonlySet<string> = new Set(['comment.add', 'comment.reply', 'comment.edit', 'comment.resolve'])
-
-/** Commands that reach further than to what they name. */
-const FAR_REACHING =
-  /^(?:table\.|revision\.|tracking\.|headerFooter\.|section\.|text\.replaceAll$|comment\.deleteAll$|style\.|document\.blocks\.)/
-
 function idsOf(command: object): ReadonlySet<string> {
   const ids = new Set<string>()
   mapIdFields(command, (id) => {
@@ -47,8 +40,9 @@ export class TouchedNodes {
 
   add(commands: readonly DocxCommand[]): void {
     for (const command of commands) {
-      if (ADDS_ONLY.has(command.type)) continue
-      this.isEverywhere ||= FAR_REACHING.test(command.type)
+      const { reach } = commandRow(command)
+      if (reach === 'nothing') continue
+      this.isEverywhere ||= reach === 'far'
       for (const id of idsOf(command)) this.ids.add(id)
     }
   }
