@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  commandTypesWith,
   customXmlPartKey,
   type DocxCommand,
   paragraphsOf,
@@ -535,7 +536,7 @@ const EXPORTS: Readonly<Record<string, ((document: WordDocument) => string) | un
 }
 
 /** Commands whose `id` names the block that they make. */
-const NAMED_BLOCKS: ReadonlySet<string> = new Set(['paragraph.insert', 'table.insert', 'caption.insert'])
+const NAMED_BLOCKS = commandTypesWith(({ names }) => names === 'block')
 
 /** A document that another one takes in, with its pictures' data. */
 function readWhole(bytes: Uint8Array): WordDocument {

@@ -1,4 +1,5 @@
 import {
+  commandRow,
   type DocxCommand,
   findParagraph,
   type InlineNode,
@@ -12,34 +13,6 @@ import {
 import { codeFont, isMarkdownStyle, markdownStyleIds } from './styles'
 
 const deepestLevel = 5
-
-/** Commands that can't bring anything into a document that Markdown has no words for. */
-const admitted: ReadonlySet<string> = new Set([
-  'selection.set',
-  'history.undo',
-  'history.redo',
-  'text.insert',
-  'text.delete',
-  'text.clearFormatting',
-  'paragraph.insert',
-  'paragraph.split',
-  'paragraph.merge',
-  'paragraph.delete',
-  'paragraph.list',
-  'table.insert',
-  'table.delete',
-  'table.row.insert',
-  'table.row.delete',
-  'table.column.insert',
-  'table.column.delete',
-  'horizontalLine.insert',
-  'break.delete',
-  'link.add',
-  'link.edit',
-  'link.text.set',
-  'link.remove',
-  'picture.delete',
-])
 
 /** Only what Markdown has marks for. */
 function textFormat(format: Readonly<Record<string, unknown>> | undefined): TextFormat {
@@ -59,7 +32,7 @@ const clampLevel = (level: unknown) => Math.min(deepestLevel, Math.max(0, Number
 
 /** What of a command Markdown can carry; nothing where that is nothing at all. */
 export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand | undefined {
-  if (admitted.has(command.type)) return command
+  if (commandRow(command).markdown) return command
   switch (command.type) {
     case 'break.insert':
       return command.breakType === 'line' ? command : undefined

@@ -114,7 +114,7 @@ export function updateAuthorities(
   replaceEntries(edit, list, list.instruction, entries, markDirty)
 }
 
-export const authorityCommands: CommandFamily = {
+export const authorityCommands = {
   'authorities.insert'(edit, { afterBlockId, category = 0, usePassim, keepFormatting, tabLeader = 'dot' }) {
     edit.isTracked = false
     const found = authorities(edit)
@@ -138,4 +138,4 @@ export const authorityCommands: CommandFamily = {
     const resolved = resolvedPages && new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel]))
     updateAuthorities(edit, list, markDirty, resolved)
   },
-}
+} satisfies CommandFamily

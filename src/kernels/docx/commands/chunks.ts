@@ -30,7 +30,7 @@ function convert(edit: DocumentEdit, { relationshipId, altChunk }: OpaqueBlock):
   return htmlBlocks(html, blockSource(edit))
 }
 
-export const chunkCommands: CommandFamily = {
+export const chunkCommands = {
   'altChunk.convert'(edit, { blockId }) {
     edit.isTracked = false
     const block = edit.block(blockId)
@@ -49,4 +49,4 @@ export const chunkCommands: CommandFamily = {
     const first = blocks[0]
     if (first?.type === 'paragraph') edit.select(first.id, 0)
   },
-}
+} satisfies CommandFamily

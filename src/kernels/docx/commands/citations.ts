@@ -152,7 +152,7 @@ export function updateBibliography(edit: DocumentEdit, list: GeneratedList, rend
   replaceEntries(edit, list, list.instruction, entriesOf(edit, list.instruction, rendered))
 }
 
-export const citationCommands: CommandFamily = {
+export const citationCommands = {
   'citation.source.upsert'(edit, { source }) {
     const { id } = source
     if (typeof id !== 'string' || id === '')
@@ -247,4 +247,4 @@ export const citationCommands: CommandFamily = {
     }
     for (const list of chosen) updateBibliography(edit, list, renderedEntries)
   },
-}
+} satisfies CommandFamily

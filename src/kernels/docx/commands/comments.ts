@@ -107,7 +107,7 @@ function checkExternalId(id: unknown): void {
 }
 
 /** Comments have no mark as tracked changes: they are simply made. */
-export const commentCommands: CommandFamily = {
+export const commentCommands = {
   'comment.add'(edit, { range, scope, text, body, suggestion, externalId, marker }) {
     edit.isTracked = false
     if (externalId !== undefined) checkExternalId(externalId)
@@ -198,4 +198,4 @@ export const commentCommands: CommandFamily = {
     edit.checkRange(range)
     edit.replaceText(paragraph.id, from, to, text)
   },
-}
+} satisfies CommandFamily

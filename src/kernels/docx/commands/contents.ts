@@ -204,7 +204,7 @@ function writePages(edit: DocumentEdit, list: GeneratedList, labels: ReadonlyMap
   }
 }
 
-export const contentsCommands: CommandFamily = {
+export const contentsCommands = {
   'toc.insert'(edit, command) {
     edit.isTracked = false
     const { type: _, afterBlockId, ...options } = command
@@ -233,4 +233,4 @@ export const contentsCommands: CommandFamily = {
     if (markDirty) markList(edit, list)
   },
   'toc.delete': deleteList,
-}
+} satisfies CommandFamily

@@ -418,7 +418,7 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
   edit.selection = selection
 }
 
-export const controlCommands: CommandFamily = {
+export const controlCommands = {
   'contentControl.insert': insertControl,
   'contentControl.update'(edit, command) {
     const { type: _, id, ...patch } = command
@@ -433,4 +433,4 @@ export const controlCommands: CommandFamily = {
   },
   'checkBox.insert': insertCheckBox,
   'checkBox.update': updateCheckBox,
-}
+} satisfies CommandFamily

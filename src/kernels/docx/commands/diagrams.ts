@@ -86,7 +86,7 @@ function changeNode(edit: DocumentEdit, { type, drawingId, ...members }: NodeCom
   change(edit, drawingId, { ...members, type: type.slice('drawing.smartArt.'.length) } as SmartArtOperation)
 }
 
-export const diagramCommands: CommandFamily = {
+export const diagramCommands = {
   'drawing.smartArt.node.update': changeNode,
   'drawing.smartArt.node.format': changeNode,
   'drawing.smartArt.node.add': changeNode,
@@ -105,4 +105,4 @@ export const diagramCommands: CommandFamily = {
     ]
     if (operations.length > 0) change(edit, drawingId, ...operations)
   },
-}
+} satisfies CommandFamily

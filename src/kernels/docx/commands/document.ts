@@ -15,7 +15,7 @@ const without = <Value>(record: Readonly<Record<string, Value>> | undefined, nam
 }
 
 /** None of these has a mark for tracked changes. */
-export const documentCommands: CommandFamily = {
+export const documentCommands = {
   'document.title.set'(edit, { title }) {
     edit.isTracked = false
     setProperty(edit, 'Title', title, { category: 'core', valueType: 'string' })
@@ -80,4 +80,4 @@ export const documentCommands: CommandFamily = {
     edit.isTracked = false
     restoreDocument(edit, plan)
   },
-}
+} satisfies CommandFamily

@@ -200,7 +200,7 @@ function copyDrawing(edit: DocumentEdit, node: DrawingNode, dx: number, dy: numb
   }
 }
 
-export const drawingCommands: CommandFamily = {
+export const drawingCommands = {
   'drawing.insert'(edit, { id, at, drawing }) {
     const { smartArt, chart, elements = [], ...rest } = drawing
     const bounds = chart
@@ -335,4 +335,4 @@ export const drawingCommands: CommandFamily = {
       return renumbered([...stacked(elements), ...onCanvas(copies, (all) => translateElements(all, offsetX, offsetY))])
     })
   },
-}
+} satisfies CommandFamily

@@ -120,7 +120,7 @@ function applyOperation(root: MathAst, operation: EquationOperation): MathAst {
 
 const find = (edit: DocumentEdit, id: string) => findNode(edit, id, 'Equation', 'math')
 
-export const equationCommands: CommandFamily = {
+export const equationCommands = {
   'math.insert'(edit, { at, input, display }) {
     const { root, parseErrors } = treeOf(input)
     const id = edit.ids.next('insert')
@@ -154,4 +154,4 @@ export const equationCommands: CommandFamily = {
     edit.insertInlines({ ...at, offset: at.offset - (isBehind ? 1 : 0) }, [node])
   },
   'math.delete': (edit, { mathId }) => deleteNode(edit, find(edit, mathId)),
-}
+} satisfies CommandFamily

@@ -317,7 +317,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   edit.select(id, inlineLength(edit.paragraph(id).children))
 }
 
-export const fieldCommands: CommandFamily = {
+export const fieldCommands = {
   'field.insert'(edit, command) {
     const { type: _, at, field, ...options } = command
     const make = INSTRUCTIONS[field]
@@ -358,4 +358,4 @@ export const fieldCommands: CommandFamily = {
   'reference.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Reference', 'field')),
 
   'caption.insert': insertCaption,
-}
+} satisfies CommandFamily

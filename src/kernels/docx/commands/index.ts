@@ -26,8 +26,10 @@ import { tableViewCommands } from './table-views'
 import { textCommands } from './text'
 import { updateCommands } from './update-all'
 
-/** Every command that the kernel can run. A new family joins here. */
-export const commandHandlers: CommandFamily = {
+type SessionCommand = 'selection.set' | 'history.undo' | 'history.redo'
+
+/** The session works on its own history and selection; the kernel runs all else. A new family joins here. */
+export const commandHandlers: Required<Omit<CommandFamily, SessionCommand>> & CommandFamily = {
   ...textCommands,
   'document.insert': runInsertDocument,
   ...chunkCommands,

@@ -109,7 +109,7 @@ function rebuild(
 export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean, resolved?: Pages): void =>
   rebuild(edit, list, list.instruction, undefined, isDirty, resolved)
 
-export const indexCommands: CommandFamily = {
+export const indexCommands = {
   'index.insert'(edit, command) {
     edit.isTracked = false
     const { type: _, afterBlockId, title, ...options } = command
@@ -130,4 +130,4 @@ export const indexCommands: CommandFamily = {
     updateIndex(edit, listOf(edit, listId), markDirty, resolved)
   },
   'index.delete': deleteList,
-}
+} satisfies CommandFamily

@@ -207,7 +207,7 @@ function turnPage(edit: DocumentEdit, { drawingId, rotation }: DocxCommand<'page
   replaceNode(edit, found, [{ ...found.node, ...size, elements }])
 }
 
-export const pageCommands: CommandFamily = {
+export const pageCommands = {
   'page.setModel': (edit, { clientKey, model }) => setPage(edit, clientKey, model),
   'template.instantiate'(edit, { clientKey, model, bindings, conditions }) {
     const page = checkModel(model)
@@ -216,4 +216,4 @@ export const pageCommands: CommandFamily = {
   },
   'scan.applyReconstruction': applyScan,
   'page.normalizeOrientation': turnPage,
-}
+} satisfies CommandFamily

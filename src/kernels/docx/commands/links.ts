@@ -168,7 +168,7 @@ function requireBookmark(edit: DocumentEdit, name: string): ParagraphBlock[] {
   return paragraphs
 }
 
-export const linkCommands: CommandFamily = {
+export const linkCommands = {
   'link.add': (edit, { range, url, textStyleId }) => addLink(edit, range, url, textStyleId),
 
   'link.edit'(edit, { linkId, url, tooltip }) {
@@ -227,4 +227,4 @@ export const linkCommands: CommandFamily = {
       )
     }
   },
-}
+} satisfies CommandFamily

@@ -310,9 +310,9 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
   },
 }
 
-export const listCommands: CommandFamily = {
+export const listCommands = {
   'paragraph.list'(edit, command) {
     edit.checkBlocks(command.blockIds)
     for (const blockId of command.blockIds) actions[command.action](edit, blockId, command)
   },
-}
+} satisfies CommandFamily

@@ -79,7 +79,7 @@ function deleteNote(edit: DocumentEdit, kind: Kind, id: string): void {
   )
 }
 
-export const noteCommands: CommandFamily = {
+export const noteCommands = {
   'footnote.add': (edit, { at, ...content }) => addNote(edit, 'footnote', at, content),
   'endnote.add': (edit, { at, ...content }) => addNote(edit, 'endnote', at, content),
   'footnote.edit': (edit, { footnoteId, ...content }) => editNote(edit, 'footnote', footnoteId, content),
@@ -113,4 +113,4 @@ export const noteCommands: CommandFamily = {
     edit.set('settings', { ...settings, ...(Object.keys(next).length > 0 && { [key]: next }) })
     edit.affected.add(edit.document.id)
   },
-}
+} satisfies CommandFamily

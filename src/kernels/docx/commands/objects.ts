@@ -88,7 +88,7 @@ function change<Node extends InlineNode>(edit: DocumentEdit, found: FoundNode<No
   replaceNode(edit, found, [next])
 }
 
-export const objectCommands: CommandFamily = {
+export const objectCommands = {
   'picture.insert': insertPicture,
   'picture.replace': replacePicture,
   'picture.replaceMedia': replacePicture,
@@ -125,4 +125,4 @@ export const objectCommands: CommandFamily = {
   'shape.format': (edit, { shapeId, format }) =>
     change(edit, findNode(edit, shapeId, 'Shape', 'inlineShape'), format as Patch<ShapeNode>),
   'shape.delete': (edit, { shapeId }) => deleteNode(edit, findNode(edit, shapeId, 'Shape', 'inlineShape')),
-}
+} satisfies CommandFamily

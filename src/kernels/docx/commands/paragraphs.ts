@@ -45,7 +45,7 @@ export function placeAfter(
   edit.insertBlocks(afterBlockId, 'after', blocks)
 }
 
-export const paragraphCommands: CommandFamily = {
+export const paragraphCommands = {
   'paragraph.assignParaIds'(edit, { previousBlockIds, paraIds }) {
     edit.isTracked = false
     assignParagraphIds(edit, previousBlockIds, paraIds)
@@ -148,7 +148,7 @@ export const paragraphCommands: CommandFamily = {
     placeAfter(edit, afterBlockId, [line])
     edit.select(line.id, 0)
   },
-}
+} satisfies CommandFamily
 
 /** The paragraph without one of its members. */
 function without<Key extends keyof ParagraphBlock>(paragraph: ParagraphBlock, key: Key): ParagraphBlock {

@@ -27,7 +27,7 @@ function zoneRange(edit: DocumentEdit, zoneId: string): TextRange {
   }
 }
 
-export const reviewCommands: CommandFamily = {
+export const reviewCommands = {
   'revision.accept': (edit, { revisionIds }) => decideRevisions(edit, revisionIds, true),
   'revision.reject': (edit, { revisionIds }) => decideRevisions(edit, revisionIds, false),
 
@@ -47,4 +47,4 @@ export const reviewCommands: CommandFamily = {
       insertContent(edit, at, richBlocks(edit, content as readonly RichInsertParagraph[], base))
     })
   },
-}
+} satisfies CommandFamily

@@ -375,7 +375,7 @@ function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'heade
   if (!isFound) throw new KernelFailure('NotFound', `Header or footer ${part} not found.`)
 }
 
-export const sectionCommands: CommandFamily = {
+export const sectionCommands = {
   'section.insert': insertSection,
   'section.format'(edit, { sectionId, format }) {
     edit.isTracked = false
@@ -398,4 +398,4 @@ export const sectionCommands: CommandFamily = {
     configure(edit, sectionIndex(edit, sectionId), kind, variant, options)
   },
   'headerFooter.text.replace': replaceHeaderFooterText,
-}
+} satisfies CommandFamily

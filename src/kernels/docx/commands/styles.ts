@@ -9,7 +9,7 @@ function withOneSize({ textFormat: before }: WordStyle, style: WordStyle): WordS
   return isLeftOver && textFormat.fontSizePt !== before?.fontSizePt ? { ...style, textFormat } : style
 }
 
-export const styleCommands: CommandFamily = {
+export const styleCommands = {
   'style.set'(edit, { style }) {
     edit.isTracked = false
     const styles = edit.get('styles')
@@ -61,4 +61,4 @@ export const styleCommands: CommandFamily = {
       })
     }
   },
-}
+} satisfies CommandFamily

@@ -180,4 +180,4 @@ function applyView(edit: DocumentEdit, { tableId, viewState, result }: DocxComma
   edit.replace({ ...next, viewState: { ...state, outputHash: tableViewSignature(next) } })
 }
 
-export const tableViewCommands: CommandFamily = { 'table.view.apply': applyView }
+export const tableViewCommands = { 'table.view.apply': applyView } satisfies CommandFamily

@@ -442,7 +442,7 @@ function applyValues(edit: DocumentEdit, { tableKey, values }: DocxCommand<'form
   close(edit, table.id, draft)
 }
 
-export const tableCommands: CommandFamily = {
+export const tableCommands = {
   'table.insert': insertTable,
   'table.delete'(edit, { tableId }) {
     edit.table(tableId)
@@ -549,4 +549,4 @@ export const tableCommands: CommandFamily = {
   },
 
   'form.applyValues': applyValues,
-}
+} satisfies CommandFamily

@@ -166,7 +166,7 @@ export function richBlocks(
   )
 }
 
-export const textCommands: CommandFamily = {
+export const textCommands = {
   'text.insert'(edit, { at, text }) {
     insertLines(edit, at, text)
   },
@@ -276,4 +276,4 @@ export const textCommands: CommandFamily = {
     keepLinkStyle(edit, fragment.blocks)
     insertContent(edit, at, withPastedLists(edit, copyBlocks(edit, fragment.blocks)))
   },
-}
+} satisfies CommandFamily

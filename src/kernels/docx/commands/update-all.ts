@@ -18,7 +18,7 @@ const UPDATES: Readonly<Record<GeneratedList['kind'], Update>> = {
   bibliography: (edit, list) => updateBibliography(edit, list),
 }
 
-export const updateCommands: CommandFamily = {
+export const updateCommands = {
   'field.updateAll'(edit, { includeGeneratedLists, markDirty }) {
     edit.isTracked = false
     updateFields(edit, () => true)
@@ -31,4 +31,4 @@ export const updateCommands: CommandFamily = {
     }
     if (markDirty) edit.set('metadata', { ...edit.get('metadata'), layoutDirty: true })
   },
-}
+} satisfies CommandFamily

@@ -11,6 +11,20 @@ import {
 import { invalid, placeError, refusal } from '../errors'
 import { sectionLayoutSummary, sectionsOfBlocks } from '../reading/section-layout'
 
+/** Forms may be filled although their controls are locked; connected applications keep to the lock. */
+export function guardLockedControls(
+  { contentControls }: WordDocument,
+  commands: readonly DocxCommand[],
+  origins: readonly number[],
+): void {
+  for (const [index, command] of commands.entries()) {
+    if (command.type !== 'contentControl.data.set') continue
+    const control = contentControls.find(({ id }) => id === command.id)
+    if (!control || !hasLockedContents(control)) continue
+    throw placeError(refusal('PermissionDenied', `Content control ${control.id} has locked contents.`), origins[index])
+  }
+}
+
 const REBUILT: ReadonlySet<string> = new Set(['tableOfContents', 'listOfTables', 'listOfFigures'])
 
 /** Refuses changes that would be lost, or look wrong, although the document would take them. */

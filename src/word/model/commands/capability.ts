@@ -1,10 +1,8 @@
 import { WordEditorError } from '../error'
-import type { DocxCommand } from './command'
+import type { CommandTargetDomain, DocxCommand, DocxCommandType } from './command'
 import {
-  type CommandTargetDomain,
   commandTargetDomains,
   docxCommandSchema,
-  type DocxCommandType,
   isDocxCommandType,
   legacyAdvertisedCommandTypes,
   WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,

@@ -1,4 +1,23 @@
 export * from './capability'
-export type * from './command'
-export * from './schema'
+export {
+  type CommandTargetDomain,
+  commandRow,
+  commandTypesWith,
+  type DocxCommand,
+  type DocxCommandType,
+} from './command'
+export type { ControlValue } from './controls'
+export type { DrawingChartSpec } from './drawings'
+export type { CommandMedia, Patch, RichInsertParagraph } from './fields'
+export type { EquationInput, EquationOperation } from './objects'
+export type { ReferenceOptions } from './references'
+export {
+  type DocxCommandDefinition,
+  docxCommandSchema,
+  isDocxCommandType,
+  legacyAdvertisedCommandTypes,
+  WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,
+  WORD_EDITOR_PUBLIC_COMMAND_TYPES,
+} from './schema'
+export type { HeaderFooterKind, HeaderFooterVariant } from './sections'
 export * from './write-port'

@@ -1,12 +1,12 @@
 import type { ParagraphBlock } from '../block'
-import type { DocxCommandPayloads } from '../commands'
+import type { DocxCommand } from '../commands'
 import { hasLockedContents } from '../content-control-guard'
 import type { WordDocument } from '../document'
 import { childrenOf, type InlineNode } from '../inline'
 import { inlineNodeLength } from '../text'
 import { findParagraph, paragraphsOf } from '../walk'
 
-export type InlineControlTarget = DocxCommandPayloads['checkBox.update']['target']
+export type InlineControlTarget = DocxCommand<'checkBox.update'>['target']
 
 /** A box that can be ticked: a form field, a content control, or a symbol that looks like one. */
 export interface InlineControl {

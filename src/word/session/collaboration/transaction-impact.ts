@@ -1,4 +1,5 @@
 import {
+  commandRow,
   type DocxCommand,
   headerFooterZoneId,
   orderSelection,
@@ -20,13 +21,6 @@ export interface TransactionImpact {
   readonly createdBlockIds: readonly string[]
 }
 
-/** Change nothing that others could be working on. */
-const NEUTRAL: ReadonlySet<string> = new Set(['selection.set', 'history.undo', 'history.redo'])
-const HEADER_FOOTER: ReadonlySet<string> = new Set([
-  'headerFooter.set',
-  'headerFooter.configure',
-  'headerFooter.text.replace',
-])
 const DECISIONS: ReadonlySet<string> = new Set(['revision.accept', 'revision.reject'])
 
 /** Ids of records that belong to the document as a whole, as the kernel names them. */
@@ -121,10 +115,11 @@ function staysInHeadersAndFooters(
   const inHeaders = new Set(document.revisions.filter((one) => one.headerFooter).map((one) => one.id))
   let counts = 0
   for (const { command } of intents) {
-    if (NEUTRAL.has(command.type)) continue
+    const row = commandRow(command)
+    if (row.scope === 'session') continue
     const { revisionIds } = command as { readonly revisionIds?: readonly string[] }
     const decides = DECISIONS.has(command.type) && revisionIds?.length && revisionIds.every((id) => inHeaders.has(id))
-    if (!decides && !HEADER_FOOTER.has(command.type)) return false
+    if (!decides && !row.inHeaderFooter) return false
     counts++
   }
   if (counts === 0) return false

@@ -1,4 +1,4 @@
-import { type DocxCommand, resolveWriteCapabilities, type WordSelection } from '@/word/model'
+import { type DocxCommand, docxCommandSchema, resolveWriteCapabilities, type WordSelection } from '@/word/model'
 import type {
   CommittedIntent,
   ExecutedIntent,
@@ -21,16 +21,11 @@ export function ranIntents(
   )
 }
 
-const WITHOUT_MARK: ReadonlySet<string> = new Set([
-  'toc.update',
-  'index.update',
-  'authorities.update',
-  'field.updateAll',
-])
+const marksFields = ({ type }: DocxCommand) => docxCommandSchema[type].payloadKeys.includes('markDirty')
 
 /** A recorded update never leaves open whether it marks fields as stale. */
 function storedCommand({ command, idSequence }: TransactionIntent): DocxCommand {
-  if (idSequence || !WITHOUT_MARK.has(command.type) || 'markDirty' in command) return command
+  if (idSequence || !marksFields(command) || 'markDirty' in command) return command
   return { ...command, markDirty: null } as unknown as DocxCommand
 }
 

@@ -1,5 +1,5 @@
 import { isValidXml10String } from '@/ooxml'
-import { type DocxCommand, hasLockedContents, type WordDocument, WordEditorError } from '@/word/model'
+import { commandRow, type DocxCommand, hasLockedContents, type WordDocument, WordEditorError } from '@/word/model'
 import { docxReplayProtocols } from '../collaboration/replay-protocols'
 import type { TransactionOptions, TransactionSource } from '../model'
 import type { EditingState } from '../state'
@@ -92,37 +92,18 @@ function checkOptionText(value: unknown, name: string): void {
   throw new WordEditorError('InvalidArgument', `Transaction ${name} must be an XML 1.0-compatible string.`)
 }
 
-const ALWAYS: ReadonlySet<string> = new Set([
-  'selection.set',
-  'history.undo',
-  'history.redo',
-  'document.protection.set',
-])
-
-/** Changes that no tracked change can stand for. */
-const STRUCTURAL: ReadonlySet<string> = new Set([
-  'revision.accept',
-  'revision.reject',
-  'section.insert',
-  'table.cells.merge',
-  'table.cell.split',
-  'table.repair',
-  'table.reconcileGrid',
-  'note.convert',
-  'altChunk.convert',
-])
-
 export function commandAllowedByProtection(document: WordDocument, command: DocxCommand): boolean {
   const { documentProtection: protection } = document
   const { type } = command
-  if (!protection?.enforcement || protection.mode === 'none' || ALWAYS.has(type)) return true
+  const row = commandRow(command)
+  if (!protection?.enforcement || protection.mode === 'none' || row.protection === 'always') return true
   switch (protection.mode) {
     case 'comments':
       return type.startsWith('comment.') && type !== 'comment.replaceAnchoredContent'
     case TRACKED_PROTECTION:
       if (command.type === 'tracking.set') return command.enabled === true
       if (command.type === 'document.restore') return command.plan.expectedBodyIds === undefined
-      return !STRUCTURAL.has(type)
+      return row.protection !== 'structure'
     case 'forms':
       return isFormInput(document, command)
     default:
@@ -137,29 +118,11 @@ function isFormInput(document: WordDocument, command: DocxCommand): boolean {
   if (command.type === 'checkBox.update' && command.target.kind !== 'symbol') {
     return BOX_DESIGN.every((key) => command[key] === undefined)
   }
-  const blockIds = namedBlocks(command)
+  const blockIds = commandRow(command).fills?.(command) ?? []
   return (
     blockIds.length > 0 &&
     blockIds.every((id) =>
       document.contentControls.some((control) => control.blockIds?.includes(id) && !hasLockedContents(control)),
     )
   )
-}
-
-function namedBlocks(command: DocxCommand): readonly string[] {
-  switch (command.type) {
-    case 'text.insert':
-    case 'text.insertRich':
-    case 'checkBox.insert':
-      return [command.at.blockId]
-    case 'text.delete':
-    case 'text.format':
-    case 'text.clearFormatting':
-    case 'text.transformCase':
-      return [command.range.anchor.blockId, command.range.focus.blockId]
-    case 'checkBox.update':
-      return command.target.kind === 'symbol' && command.target.at ? [command.target.at.blockId] : []
-    default:
-      return []
-  }
 }
