@@ -1,5 +1,5 @@
 import type { AiCommand, AiSchemaRecord } from '@/core/ai'
-import { docxCommandSchema } from '@/word/model'
+import type { DocxCommandType } from '@/word/model'
 import { TAGGED } from '../identities/tag-codec'
 import { layoutCommands, reviewCommands } from './layout-and-review'
 import { objectCommands, pathCommands, transferInsertCommand } from './objects'
@@ -65,8 +65,41 @@ export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: Offer
     }
   })
 
+type Offered = (
+  | typeof textCommands
+  | typeof tableCommands
+  | typeof objectCommands
+  | typeof referenceCommands
+  | typeof layoutCommands
+  | typeof reviewCommands
+)[number]['type']
+
+/** Changes of the model that applications don't get, and why. A new command stands here, or it is offered. */
+const LEFT_OUT: Readonly<Record<Exclude<DocxCommandType, Offered>, string>> = {
+  'selection.set': 'The selection is the person’s.',
+  'document.protection.set': 'Protection is for people to set and lift.',
+  'paragraph.assignParaIds': 'For co-authors only.',
+  'document.restore': 'For co-authors only.',
+  'revision.suggestReplace': 'For reviews of a host only.',
+  'fragment.insert': 'Takes whole records.',
+  'document.insert': 'Takes whole records; document.insertFromPath brings files.',
+  'table.setModel': 'Takes whole records.',
+  'page.setModel': 'Takes whole records.',
+  'template.instantiate': 'Takes whole records.',
+  'table.view.apply': 'table.view.set works it out.',
+  'form.applyValues': 'table.fill and template.fill do it.',
+  'table.reconcileGrid': 'table.repair does it.',
+  'altChunk.convert': 'Done when a person clicks into the inserted file.',
+  'picture.replaceMedia': 'Files come by path.',
+  'embeddedObject.insert': 'Files come by path.',
+  'embeddedObject.update': 'Files come by path.',
+  'drawing.smartArt.node.picture': 'Files come by path.',
+  'drawing.element.setPaint': 'drawing.element.update does it.',
+  'reference.update': 'field.update does it.',
+  'shape.insert': 'Older shapes; drawings have newer ones.',
+  'shape.format': 'Older shapes; drawings have newer ones.',
+  'shape.delete': 'Older shapes; drawings have newer ones.',
+}
+
 /** Changes of the model that applications are told not to look for. */
-export const unsupportedCommands: readonly string[] = (() => {
-  const offered = new Set(wordWriteCommands({ resolvesPaths: true, transfers: true }).map(({ type }) => type))
-  return Object.keys(docxCommandSchema).filter((type) => !offered.has(type))
-})()
+export const unsupportedCommands: readonly string[] = Object.keys(LEFT_OUT)

@@ -1,4 +1,4 @@
-import type { AiCommand, AiSchema } from '@/core/ai'
+import type { AiSchema } from '@/core/ai'
 import {
   flag,
   languageTag,
@@ -33,7 +33,7 @@ const controlFields = {
 }
 const property = { name: name('Name.') }
 
-export const layoutCommands: readonly AiCommand[] = [
+export const layoutCommands = [
   write('layout', 'section.insert', 'Begin a section.', {}, { ...afterBlock, sectionType }),
   write('layout', 'section.delete', 'Take a section break away: its text joins the section after it.', { sectionId }),
   write('layout', 'section.format', 'Set up the pages of a section.', {
@@ -219,7 +219,7 @@ const suggested: AiSchema = {
   ],
 }
 
-export const reviewCommands: readonly AiCommand[] = [
+export const reviewCommands = [
   write(
     'review',
     'comment.add',

@@ -1,4 +1,4 @@
-import type { AiCommand, AiSchema, AiSchemaDefinitions } from '@/core/ai'
+import type { AiSchema, AiSchemaDefinitions } from '@/core/ai'
 import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat, whole } from '../schemas'
 import { newId, write } from './row'
 
@@ -163,7 +163,7 @@ const equationOperation: AiSchema = {
   ],
 }
 
-export const objectCommands: readonly AiCommand[] = [
+export const objectCommands = [
   write(
     'objects',
     'picture.insert',
@@ -335,7 +335,7 @@ const alone = { batchable: false }
 const altText = text('What it shows.')
 
 /** Content that the host reads, so that no bytes travel in commands. */
-export const pathCommands: readonly AiCommand[] = [
+export const pathCommands = [
   write(
     'objects',
     'picture.insertFromPath',

@@ -1,4 +1,4 @@
-import type { AiCommand, AiSchema } from '@/core/ai'
+import type { AiSchema } from '@/core/ai'
 import {
   address,
   content,
@@ -211,7 +211,7 @@ const source = record(
   'A work in CSL JSON.',
 )
 
-export const referenceCommands: readonly AiCommand[] = [
+export const referenceCommands = [
   write('references', 'link.add', 'Make text a link.', { range: range(), url: address }),
   write(
     'references',

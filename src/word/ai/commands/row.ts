@@ -4,16 +4,16 @@ import { listOf, name, section } from '../schemas'
 type Fields = Readonly<Record<string, AiSchema>>
 
 /** A row of the table of changes. Its title is the beginning of its description. */
-export function write(
+export function write<const Type extends string>(
   group: string,
-  type: string,
+  type: Type,
   description: string,
   required: Fields = {},
   optional: Fields = {},
   more: { readonly batchable?: boolean } = {},
-): AiCommand {
+): AiCommand & { readonly type: Type } {
   const [title] = description.split(/[.:;(]/)
-  return aiWriteCommand(type, { title: title!.trim(), description, group, required, optional, ...more })
+  return { ...aiWriteCommand(type, { title: title!.trim(), description, group, required, optional, ...more }), type }
 }
 
 /** By which later commands of the same call can name what a command makes. */

@@ -1,4 +1,3 @@
-import type { AiCommand } from '@/core/ai'
 import { flag, listOf, name, names, number, oneOf, position, record, text, whole } from '../schemas'
 import { columnDefinition, stepList } from '../tables/steps'
 import { newId, write } from './row'
@@ -22,7 +21,7 @@ export const bindingParents = {
 const corner = (description: string) =>
   record({ row: whole('Row.'), column: whole('Column.') }, ['row', 'column'], description)
 
-export const tableCommands: readonly AiCommand[] = [
+export const tableCommands = [
   write(
     'tables',
     'table.insert',

@@ -1,4 +1,4 @@
-import type { AiCommand, AiSchemaRecord } from '@/core/ai'
+import type { AiSchemaRecord } from '@/core/ai'
 import {
   content,
   flag,
@@ -36,7 +36,7 @@ const findOptions = record(
   'How to search.',
 )
 
-export const textCommands: readonly AiCommand[] = [
+export const textCommands = [
   write(
     'text',
     'paragraph.setText',
