@@ -1,11 +1,12 @@
 import { computed, type ComputedRef, onBeforeUnmount, shallowRef, watch } from 'vue'
 import type { CollaborationAdapter, ParticipantPresence } from '@/core/collaboration'
+import { resolveDocumentSource } from '@/core/host'
 import { until } from '@/ui/base'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { WorkbookCoauthoringOptions, WorkbookCoauthoringSession, WorkbookTransaction } from '../collaboration'
-import { openWorkbookSession, type WorkbookSelection, type WorkbookSource } from '../session'
+import { openWorkbookSession, type WorkbookSelection } from '../session'
 import { type GridParticipant, sheetNumberOf } from './grid/presence'
-import type { WorkbookBinding } from './workbook-binding'
+import type { OpenableWorkbook, WorkbookBinding } from './workbook-binding'
 
 export interface JoinOptions extends WorkbookCoauthoringOptions {
   /** The package that all participants begin with; the one that the editor shows unless given. */
@@ -26,7 +27,7 @@ export interface WorkbookCoauthoring {
 
 interface CoauthoringPorts {
   readonly workbook: WorkbookBinding
-  readonly source: () => WorkbookSource | null | undefined
+  readonly source: () => OpenableWorkbook | null | undefined
   readonly kernelModuleUrl: () => string | undefined
   readonly isDirty: () => boolean
   readonly onRefused: (error: Error) => void
@@ -51,7 +52,8 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
   async function join(adapter: CollaborationAdapter<WorkbookTransaction>, options: JoinOptions = {}) {
     if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
     await until(() => !workbook.loading.value)
-    const { source = ports.source(), state, ...rest } = options
+    const { source: given = ports.source(), state, ...rest } = options
+    const source = await resolveDocumentSource(given)
     if (!isFile(source)) throw new Error('Only a saved workbook can be shared')
     if (ports.isDirty()) throw new Error('Save the changes of the workbook before it is shared')
     const { WorkbookCoauthoringSession: Session } = await import('../collaboration')

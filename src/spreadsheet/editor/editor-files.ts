@@ -1,99 +1,57 @@
-import { ref, type Ref } from 'vue'
-import { throwIfEditorTaskAborted } from '@/core/artifacts'
-import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { officeMacroEnabledExtensionForMimeType, officePackageBytesMimeType } from '@/ooxml'
+import { type DocumentFiles, type ExportOptions, useDocumentFiles } from '@/ui/document'
 import { type SpreadsheetAction, XLSX_MIME_TYPE } from '../session'
 import type { WorkbookBinding } from './workbook-binding'
 
 export type ExportFormat = 'xlsx' | 'csv' | 'tsv' | 'pdf'
 
-export interface SaveOptions {
-  readonly signal?: AbortSignal
-  /** Takes the file; what it does is awaited before the workbook counts as saved. */
-  readonly deliver?: (file: Blob) => unknown
-}
-
-interface ExportOptions {
-  readonly signal?: AbortSignal
+interface WorkbookExportOptions extends ExportOptions {
   /** The file is written as if these actions had been carried out. */
   readonly pending?: readonly SpreadsheetAction[]
 }
-
-/** Writes the workbook to files, and knows whether its last change is in one. */
-export interface EditorFiles {
-  readonly isDirty: Ref<boolean>
-  exportFile(format?: string, options?: ExportOptions): Promise<Blob>
-  saveFile(options?: SaveOptions): Promise<Blob>
-  /** Gives the file to the workspace, or to the browser's downloads. */
-  deliver(format: ExportFormat, intent: FileDeliveryIntent): Promise<void>
-}
+export type EditorFiles = DocumentFiles<ExportFormat, WorkbookExportOptions>
 
 const DELIMITED = {
   csv: { delimiter: ',', type: 'text/csv;charset=utf-8' },
   tsv: { delimiter: '\t', type: 'text/tab-separated-values;charset=utf-8' },
 } as const
 
-export function useEditorFiles(
-  workbook: WorkbookBinding,
-  fileName: () => string,
-  onSaved: () => void,
-  commitEdit: () => void,
-  exportPdf: (options: { readonly signal?: AbortSignal }) => Promise<Blob>,
-): EditorFiles {
-  const isDirty = ref(false)
-  const live = () => {
-    const { value } = workbook.session
-    if (!value) throw new Error('XlsxEditor is not ready')
-    return value
-  }
+export interface EditorFilesOptions {
+  readonly workbook: WorkbookBinding
+  readonly fileName: () => string
+  readonly commitEdit: () => void
+  readonly exportPdf: (options: ExportOptions) => Promise<Blob>
+  readonly onSaved: () => void
+  readonly onFailure: (error: Error) => void
+}
 
-  async function exportFile(format = 'xlsx', { signal, pending }: ExportOptions = {}): Promise<Blob> {
-    throwIfEditorTaskAborted(signal)
-    const session = live()
-    if (format === 'pdf') return exportPdf(signal ? { signal } : {})
-    if (format === 'csv' || format === 'tsv') {
-      const { delimiter, type } = DELIMITED[format]
-      const text = session.view.toDelimited(workbook.sheet.value.id, { delimiter, includeFormulas: false })
-      return new Blob([`\ufeff${text}`], { type })
-    }
-    const bytes = await session.exportXlsx(pending)
-    throwIfEditorTaskAborted(signal)
-    return new Blob([bytes], { type: officePackageBytesMimeType(new Uint8Array(bytes), XLSX_MIME_TYPE) })
-  }
-
-  /** Saved only when neither the workbook nor its revision moved on in the meantime. */
-  async function saveBy(deliver: ((file: Blob) => unknown) | undefined, signal?: AbortSignal): Promise<Blob> {
-    commitEdit()
-    const session = live()
-    const revision = session.getRevision()
-    const file = await exportFile('xlsx', { signal })
-    const isKept = (await deliver?.(file)) !== false
-    throwIfEditorTaskAborted(signal)
-    if (isKept && workbook.session.value === session && session.getRevision() === revision) {
-      isDirty.value = false
-      onSaved()
-    }
-    return file
-  }
-
-  return {
-    isDirty,
-    exportFile,
-    saveFile: ({ signal, deliver } = {}) => saveBy(deliver, signal),
-    async deliver(format, intent) {
-      const base = fileName().replace(/\.(?:xlsx|xlsm|xltm|csv|tsv)$/i, '') || 'workbook'
-      const send = async (blob: Blob) => {
-        const extension = format === 'xlsx' ? (officeMacroEnabledExtensionForMimeType(blob.type) ?? 'xlsx') : format
-        const isDownload = await requestFileDelivery({
-          blob,
-          fileName: `${base}.${extension.replace(/^\./, '')}`,
-          intent,
-        })
-        // A browser doesn't tell whether a download was kept.
-        return !isDownload
-      }
-      if (format === 'xlsx' && (intent === 'save' || intent === 'save-as')) await saveBy(send)
-      else await send(await exportFile(format))
+export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
+  const { workbook, fileName, commitEdit, exportPdf, onSaved, onFailure } = options
+  return useDocumentFiles<ExportFormat, WorkbookExportOptions>({
+    nativeFormat: 'xlsx',
+    state() {
+      void workbook.snapshot.value
+      const { value: session } = workbook.session
+      return session && { session, stateId: session.getStateId() }
     },
-  }
+    fileName,
+    ending: /\.(?:xlsx|xlsm|xltm|csv|tsv)$/i,
+    nameless: 'workbook',
+    endingOf: (file, format) => (format === 'xlsx' ? officeMacroEnabledExtensionForMimeType(file.type) : undefined),
+    finishTyping: (isCopy) => isCopy || commitEdit(),
+    onSaved,
+    onFailure,
+    async write(format, { signal, pending }) {
+      const { value: session } = workbook.session
+      if (!session) throw new Error('XlsxEditor is not ready')
+      if (format === 'pdf') return exportPdf(signal ? { signal } : {})
+      if (format === 'csv' || format === 'tsv') {
+        const { delimiter, type } = DELIMITED[format]
+        const text = session.view.toDelimited(workbook.sheet.value.id, { delimiter, includeFormulas: false })
+        return new Blob([`\ufeff${text}`], { type })
+      }
+      const bytes = await session.exportXlsx(pending)
+      return new Blob([bytes], { type: officePackageBytesMimeType(new Uint8Array(bytes), XLSX_MIME_TYPE) })
+    },
+  })
 }

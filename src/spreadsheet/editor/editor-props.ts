@@ -1,37 +1,14 @@
-import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
-import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
-import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
+import type { DocumentEvents, DocumentProps } from '@/ui/document'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
-import type { EditorCommandRegistry } from '@/ui/tools'
-import type { RibbonTabItem } from '@/ui/ribbon'
-import type { WorkbookSource } from '../session'
+import type { WorkbookSelection, WorkbookSource, WorkbookState } from '../session'
+import type { OpenableWorkbook } from './workbook-binding'
 import type { ContextMenuSource } from './commands/editor-menus'
 import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
 
-export interface XlsxEditorProps extends EditorLocaleProps {
-  /** Nothing for a new workbook. */
-  source?: WorkbookSource | null
-  fileName?: string
-  /** Names the document for recovery and versions; the file name unless given. */
-  documentId?: string
-  /** The versions that the host keeps. */
-  versionAdapter?: VersionAdapter
-  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
-  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
-  /** Keeps a snapshot of unsaved work in the browser. */
-  recoveryEnabled?: boolean
-  recoveryDebounceMs?: number
-  recoveryMaxAgeMs?: number
-  recoveryMaxBytes?: number
-  /** Shared between editors; each has its own unless given. */
-  commandRegistry?: EditorCommandRegistry
-  /** Commands can be found by typing, with Ctrl+Shift+P. */
-  commands?: boolean
-  readonly?: boolean
-  /** Tabs of the host's own, whose content the slot `ribbon-tab` gives. */
-  customRibbonTabs?: readonly RibbonTabItem[]
+export interface XlsxEditorProps extends DocumentProps {
+  /** A file, its address, a workbook record or an open session; nothing for a new workbook. */
+  source?: OpenableWorkbook | null
   /** Entries that the host adds to context menus. */
   contextMenuItems?: ContextMenuSource
   /** False leaves the commands for files to the host. */
@@ -46,27 +23,13 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   showFormulas?: boolean
   /** Percent. */
   zoom?: number
-  ribbon?: boolean
-  /** "mobile" for commands in a column, in reach of a thumb. */
-  ribbonMode?: RibbonMode
   formulaBar?: boolean
   sheetTabs?: boolean
-  statusBar?: boolean
-  search?: boolean
   /** Lets readers change sizes in their view. */
   allowDimensionResize?: boolean
-  /** "compact" without a title bar of its own. */
-  headerMode?: string
-  fontResolver?: FontResolver
-  currentUser?: { readonly id: string; readonly name?: string }
   /** Hears of comments that are written here, and knows whom they can mention. */
   commentHost?: CommentHost<'xlsx'>
-  aiOptions?: AiResourceOptions
-  aiContentTransfer?: AiContentTransferStore
-  /** Scrolls to the cells that connected applications read and write. */
-  aiAutoScroll?: boolean
   clipboardAdapters?: readonly ClipboardAdapter[]
-  kernelModuleUrl?: string
   textAnchorAttributes?: readonly string[]
   /** Another workbook to be shown beside this one, such as the one that it was translated from. */
   comparisonSource?: WorkbookSource | null
@@ -78,4 +41,13 @@ export interface XlsxEditorProps extends EditorLocaleProps {
   textMarks?: readonly TextMark[]
   /** Who works on the same workbook, and what they have selected. */
   collaborationParticipants?: readonly GridParticipant[]
+}
+
+export interface XlsxEditorEvents extends DocumentEvents {
+  loaded: [workbook: WorkbookState]
+  change: [workbook: WorkbookState]
+  selectionChange: [selection: WorkbookSelection]
+  'update:zoom': [zoom: number]
+  /** Where others in a shared workbook should see this person. */
+  collaborationSelectionChange: [place: GridParticipant['selection']]
 }

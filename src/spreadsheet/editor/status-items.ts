@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, type Ref } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
 import type { GridSelection } from './grid/grid-selection'
@@ -11,7 +11,6 @@ export function useStatusItems(
   workbook: WorkbookBinding,
   selection: GridSelection,
   t: Translate,
-  aiReading: Readonly<Ref<StatusBarItem | undefined>>,
 ): ComputedRef<readonly StatusBarItem[]> {
   /** Written as the active cell is. */
   const summary = computed((): StatusBarItem[] => {
@@ -42,7 +41,6 @@ export function useStatusItems(
       { id: 'state', label: message || t('status.ready'), tone: message ? 'danger' : 'default' },
       { id: 'selection', label: selection.selection.value.range, tone: 'accent' },
       ...summary.value,
-      ...(aiReading.value ? [aiReading.value] : []),
     ]
   })
 }

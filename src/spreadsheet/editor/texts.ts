@@ -2,9 +2,6 @@ import { defineTexts } from '@/ui/base'
 
 /** Texts of the grid, the formula bar and the sheet tabs. */
 export const gridTexts = /* @__PURE__ */ defineTexts({
-  'xlsx.ai.complete': ['AI has read the workbook', 'AI 已读取工作簿'],
-  'xlsx.ai.error': ['AI could not read the workbook', 'AI 无法读取工作簿'],
-  'xlsx.ai.reading': ['AI is reading the workbook…', 'AI 正在读取工作簿…'],
   'xlsx.compare.source': ['Original', '原文'],
   'xlsx.compare.target': ['This workbook', '译文'],
   'xlsx.grid.acceptEntry': ['Enter', '输入'],

@@ -1,11 +1,5 @@
-import { type Ref, ref, shallowRef, type ShallowRef } from 'vue'
-import {
-  type AiReadIndicator,
-  type AiReadState,
-  createAiReadActivity,
-  findAiResultLocator,
-  hasAiReadCommand,
-} from '@/core/ai'
+import { shallowRef, type ShallowRef } from 'vue'
+import type { DocumentFrameState } from '@/ui/document'
 import { createSpreadsheetAi, parseRangeAddress, type SpreadsheetAi, type SpreadsheetAiOptions } from '../session'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
@@ -20,8 +14,6 @@ interface CellPlace {
 
 export interface WorkbookAi {
   readonly api: Readonly<ShallowRef<SpreadsheetAi | undefined>>
-  /** For the status bar, from the first time that an application reads. */
-  readonly reading: Readonly<Ref<AiReadIndicator | undefined>>
   /** For the workbook that was just opened. */
   open(options: Omit<SpreadsheetAiOptions, 'isReadOnly' | 'reveal'>): void
   close(): void
@@ -33,34 +25,23 @@ export function useWorkbookAi(
   selection: () => GridSelection,
   view: () => GridView,
   options: {
-    readonly describeRead: (state: AiReadState) => string
-    /** Whether people are shown what is read and written. */
-    readonly isFollowing: () => boolean
+    readonly showReads: DocumentFrameState['showReads']
   },
 ): WorkbookAi {
   const api = shallowRef<SpreadsheetAi>()
-  const reading = ref<AiReadIndicator>()
-  const activity = createAiReadActivity({
-    label: options.describeRead,
-    onChange: (indicator) => (reading.value = indicator),
-  })
-
   function reveal({ sheetId, range, highlight }: Parameters<NonNullable<SpreadsheetAiOptions['reveal']>>[0]) {
     if (highlight || sheetId !== workbook.sheet.value.id) selection().focusRange(range, sheetId)
     else view().scrollTo(parseRangeAddress(range.replaceAll('$', '')).start)
   }
 
-  function follow(answer: unknown, asked: readonly CellPlace[]) {
-    if (!options.isFollowing()) return
-    const place = (findAiResultLocator(answer)?.locator ?? asked.at(-1)) as CellPlace | undefined
-    const range = place?.range ?? place?.address
-    const sheet = workbook.session.value?.view.getWorksheet(place?.sheetId ?? place?.sheet)
+  function follow(place: CellPlace) {
+    const range = place.range ?? place.address
+    const sheet = workbook.session.value?.view.getWorksheet(place.sheetId ?? place.sheet)
     if (range && sheet) reveal({ sheetId: sheet.id, range, highlight: false })
   }
 
   return {
     api,
-    reading,
     open(given) {
       api.value?.close()
       const made = createSpreadsheetAi(workbook.session.value!, {
@@ -68,19 +49,7 @@ export function useWorkbookAi(
         isReadOnly: () => !workbook.isEditable.value,
         reveal,
       })
-      const execute = made.executeCommands.bind(made)
-      const { commands: known } = made.getCommandManifest()
-      made.executeCommands = async (input, executing) => {
-        const asked = [input].flat() as readonly CellPlace[]
-        const isRead = asked.some((one) => hasAiReadCommand(one, known))
-        const answer = await activity.run(
-          isRead,
-          () => execute(input, executing),
-          (result) => follow(result, asked),
-        )
-        if (!isRead) follow(undefined, asked)
-        return answer
-      }
+      options.showReads(made, follow)
       api.value = made
     },
     close: () => api.value?.close(),

@@ -1,5 +1,6 @@
-import { computed, onScopeDispose, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import { computed, onScopeDispose, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
+import type { DownloadProgress } from '@/core/host'
+import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
   type ChartSheet,
   createDefaultWorkbookState,
@@ -17,8 +18,11 @@ import {
   XlsxKernelSession,
 } from '../session'
 
+/** A text is the address of a file. */
+export type OpenableWorkbook = WorkbookSource | string
+
 /** The workbook that the editor shows, and the only way in which it is changed. */
-export interface WorkbookBinding {
+export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'attempt'> {
   /** Nothing until the first workbook is open. */
   readonly session: Readonly<ShallowRef<XlsxKernelSession | undefined>>
   /** An empty workbook until the first one is open. */
@@ -27,15 +31,6 @@ export interface WorkbookBinding {
   readonly visibleSheets: ComputedRef<readonly WorksheetState[]>
   /** Shown in place of the active sheet's cells. */
   readonly chartSheet: ShallowRef<ChartSheet | undefined>
-  readonly loading: Readonly<Ref<boolean>>
-  readonly openError: Readonly<ShallowRef<unknown>>
-  /** Why the last change was refused, or another short notice; empty when there is nothing to say. */
-  readonly message: Ref<string>
-  /** False for readers and while nothing is open. */
-  readonly isEditable: ComputedRef<boolean>
-  /** Fails with the reason when the signal aborts; other failures are shown in the editor. */
-  open(source: WorkbookSource, options?: { readonly signal?: AbortSignal }): Promise<void>
-  retryOpen(): Promise<void>
   /** One undo step. Nothing when it was refused: the reason is then in `message`. */
   apply(actions: readonly SpreadsheetAction[]): TransactionResult | undefined
   /**
@@ -82,6 +77,9 @@ export interface WorkbookBindingOptions {
   readonly onChange: (workbook: WorkbookState) => void
   readonly onSelection: (selection: WorkbookSelection) => void
   readonly onError: (error: Error) => void
+  readonly onProgress: (progress: DownloadProgress) => void
+  /** What is shown where no file is given. */
+  readonly createWorkbook: () => WorkbookState
 }
 
 const emptySnapshot = (): WorkbookSnapshot => ({
@@ -90,8 +88,6 @@ const emptySnapshot = (): WorkbookSnapshot => ({
   selection: { sheetId: 'sheet-1', range: 'A1' },
   history: { canUndo: false, canRedo: false },
 })
-
-const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
 /** The innermost reason, which says most to people. */
 export function reasonOf(error: unknown): unknown {
@@ -129,13 +125,8 @@ export function withRoomFor(
 export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBinding {
   const session = shallowRef<XlsxKernelSession>()
   const snapshot = shallowRef(emptySnapshot())
-  const loading = ref(false)
-  const openError = shallowRef<unknown>()
   const chartSheet = shallowRef<ChartSheet>()
-  const message = ref('')
   const work = shallowRef<LongWork>()
-  const tasks = createEditorTaskScope()
-  let retry: (() => Promise<void>) | undefined
   let unsubscribe: (() => void) | undefined
 
   const sheet = computed<WorksheetState>((before) => {
@@ -146,7 +137,6 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const visibleSheets = computed(() =>
     snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'visible'),
   )
-  const isEditable = computed(() => session.value !== undefined && !options.isReadOnly())
 
   function bind(next: XlsxKernelSession) {
     unsubscribe?.()
@@ -162,32 +152,21 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     })
   }
 
-  async function open(source: WorkbookSource, { signal }: { readonly signal?: AbortSignal } = {}): Promise<void> {
-    throwIfEditorTaskAborted(signal)
-    const task = tasks.begin()
-    retry = () => open(source)
-    loading.value = true
-    message.value = ''
-    openError.value = undefined
-    const either = signal ? AbortSignal.any([task, signal]) : task
-    try {
-      const opened = await openWorkbookSource(source, { ...options.openOptions(), signal: either })
-      if (either.aborted) {
-        if (source !== opened) opened.dispose()
-        throw editorTaskAbortError(either)
-      }
-      bind(opened)
-      options.onLoaded(snapshot.value.workbook)
-    } catch (error) {
-      if (signal?.aborted) throw error
-      // A newer workbook is on its way.
-      if (task.aborted) return
-      openError.value = error
-      options.onError(asError(error))
-    } finally {
-      if (tasks.signal === task) loading.value = false
-    }
-  }
+  const { attempt: _, ...opening } = useOpenDocument<
+    OpenableWorkbook,
+    { session: XlsxKernelSession; isGiven: boolean }
+  >({
+    ...options,
+    isOpen: () => session.value !== undefined,
+    async load(source = options.createWorkbook(), { signal }) {
+      const opened = await openWorkbookSource(source, { ...options.openOptions(), signal })
+      return { session: opened, isGiven: opened === source }
+    },
+    discard: (opened) => opened.isGiven || opened.session.dispose(),
+    show: (opened) => bind(opened.session),
+    onLoaded: () => options.onLoaded(snapshot.value.workbook),
+  })
+  const { isEditable, message } = opening
 
   function applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
     if (!isEditable.value || !actions.length) return undefined
@@ -202,7 +181,6 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
 
   onScopeDispose(() => {
     unsubscribe?.()
-    tasks.dispose()
     session.value?.dispose()
   })
 
@@ -249,17 +227,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   }
 
   return {
+    ...opening,
     session,
     snapshot,
     sheet,
     visibleSheets,
     chartSheet,
-    loading,
-    openError,
-    message,
-    isEditable,
-    open,
-    retryOpen: async () => retry?.(),
     applyOrThrow,
     apply,
     describe,
@@ -280,12 +253,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     captureOperation() {
       const { value: bound } = session
       const revision = bound?.getRevision()
-      const { signal } = tasks
+      const signal = opening.signal()
       return () =>
         isEditable.value &&
         session.value === bound &&
         bound?.getRevision() === revision &&
-        tasks.signal === signal &&
+        opening.signal() === signal &&
         !signal?.aborted
     },
   }

@@ -31,8 +31,8 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   readonly write: (format: Format, options: Options) => Promise<Blob>
   /** The ending of a file that was written, such as that of documents with macros; the format unless given. */
   readonly endingOf?: (file: Blob, format: Format) => string | undefined
-  /** What is still being typed belongs into the file. */
-  readonly finishTyping: () => void
+  /** What is still being typed belongs into the file. A copy is also made while somebody types, who mustn't notice. */
+  readonly finishTyping: (isCopy: boolean) => void
   readonly onSaved: () => void
   /** The person is told of a failure. */
   readonly onFailure: (error: Error) => void
@@ -67,7 +67,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
 
   async function exportFile(format: string = nativeFormat, options = {} as Options): Promise<Blob> {
     throwIfEditorTaskAborted(options.signal)
-    finishTyping()
+    finishTyping(true)
     const file = await ports.write(format as Format, options)
     throwIfEditorTaskAborted(options.signal)
     return file
@@ -75,7 +75,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
 
   /** Changes made meanwhile keep the document unsaved. */
   async function saveBy(deliver: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
-    finishTyping()
+    finishTyping(false)
     const before = state()
     const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
     const isKept = (await deliver?.(file)) !== false

@@ -30,6 +30,8 @@ export interface DocumentFramePorts {
     OpenDocument<never>,
     'isOpen' | 'loading' | 'opening' | 'openError' | 'message' | 'isEditable' | 'retryOpen'
   >
+  /** Parts of the file that were damaged, of which only what can be read is shown. */
+  readonly mendedParts: () => readonly string[] | undefined
   /** Rises with every change. */
   readonly revision: () => number
   readonly history: HistoryTarget
@@ -63,7 +65,7 @@ export interface DocumentFrameState extends DocumentFramePorts {
   chooseTitleItem(item: Pick<QuickAccessItem, 'id'>): void
   /** Shown while a connected application reads, and shortly after. */
   readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
-  /** People see when applications read their document, and where when `aiAutoScroll` is on. */
+  /** People see when applications read their document, and with `aiAutoScroll` where they read and write. */
   showReads<Api extends AiInterface>(api: Api, follow: (place: never) => void): Api
   /** A chosen file becomes a document of its own: here it would take this one's place, and its name. */
   openBeside(file: File): Promise<void>
@@ -90,7 +92,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     notice.value = failureText(i18n.value, error, format)
     emit('error', asError(error))
   }
-  watch(document.loading, notifyHost)
+  watch(document.loading, (isLoading) => {
+    notifyHost()
+    if (!isLoading && ports.mendedParts()?.length) notice.value = i18n.value.t('failure.damagedParts')
+  })
   watch(document.message, (message) => message && (notice.value = message))
 
   const reading = shallowRef<AiReadIndicator>()
@@ -126,17 +131,16 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     showReads(api, follow) {
       const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
       const { commands: known } = api.getCommandManifest()
-      const executeCommands = (input: unknown, ...options: unknown[]) => {
+      const executeCommands = async (input: unknown, ...options: unknown[]) => {
         const asked = [input].flat() as readonly ReadPlace[]
         const reads = asked.filter((one) => hasAiReadCommand(one, known))
-        return activity.run(
-          reads.length > 0,
-          () => execute(input, ...options),
-          (answer) => {
-            const place = (findAiResultLocator(answer)?.locator ?? reads.at(-1)) as ReadPlace | undefined
-            if (props.aiAutoScroll && place) follow(place as never)
-          },
-        )
+        const show = (answer: unknown) => {
+          const place = findAiResultLocator(answer)?.locator ?? (reads.length ? reads : asked).at(-1)
+          if (props.aiAutoScroll && place) follow(place as never)
+        }
+        const answer = await activity.run(reads.length > 0, () => execute(input, ...options), show)
+        if (!reads.length) show(undefined)
+        return answer
       }
       return Object.assign(api, { executeCommands })
     },

@@ -1,0 +1,62 @@
+import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { countCells, type SpreadsheetAction } from '../../session'
+import type { EditorFiles } from '../editor-files'
+import type { CellEditing } from '../grid/cell-editing'
+import type { WorkbookBinding } from '../workbook-binding'
+
+const MOST_CELLS_WHILE_TYPING = 50_000
+
+interface SnapshotPorts {
+  readonly workbook: WorkbookBinding
+  readonly files: EditorFiles
+  readonly editing: CellEditing
+}
+
+/** The workbook as it is kept while somebody works, with what is being typed. */
+export function createWorkbookSnapshots({ workbook, files, editing }: SnapshotPorts) {
+  /** What is being typed. It would have a large sheet written anew while somebody types, so there it waits for Enter. */
+  const pendingActions = () => {
+    const { worksheets } = workbook.snapshot.value.workbook
+    const size = worksheets.reduce((sum, { cells }) => sum + countCells(cells), 0)
+    return size > MOST_CELLS_WHILE_TYPING ? [] : editing.pendingActions()
+  }
+
+  return {
+    isDirty: () => files.isDirty.value || pendingActions().length > 0,
+    async exportSnapshot({ signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+      await prepareExport(workbook, signal)
+      const typed = pendingActions()
+      if (!typed.length) return files.exportFile('xlsx', { ...(signal && { signal }) })
+      try {
+        return await files.exportFile('xlsx', { ...(signal && { signal }), pending: typed })
+      } catch (error) {
+        throwIfEditorTaskAborted(signal)
+        // Half a formula can't be entered yet; it is kept as text.
+        const pending = typed.flatMap((action) => asText(action, editing.text.value))
+        if (!pending.length) throw error
+        return files.exportFile('xlsx', { ...(signal && { signal }), pending })
+      }
+    },
+  }
+}
+
+/** Keys and scrolling come first. */
+const idle = () =>
+  new Promise<unknown>((resolve) => {
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve, { timeout: 500 })
+    else setTimeout(resolve, 30)
+  })
+
+/** A large workbook is packed bit by bit, so that nobody notices. */
+async function prepareExport({ session }: WorkbookBinding, signal: AbortSignal | undefined): Promise<void> {
+  while (session.value?.prepareExport() === false) {
+    await idle()
+    throwIfEditorTaskAborted(signal)
+  }
+}
+
+function asText(action: SpreadsheetAction, text: string): readonly SpreadsheetAction[] {
+  if (action.type !== 'cell.set') return []
+  const { sheet, address } = action
+  return [{ type: 'cell.set', sheet, address, cell: { value: text, style: { quotePrefix: true } } }]
+}
