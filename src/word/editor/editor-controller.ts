@@ -180,13 +180,10 @@ export function createDocxEditorController(
       const [first] = paragraphsOf(document)
       if (first && !snapshot.value.selection) {
         const start = { blockId: first.id, offset: 0 }
-        editor.dispatchLegacyCommand(
-          { type: 'selection.set', selection: { anchor: start, focus: start } },
-          { source: 'system' },
-        )
+        editor.applyChange({ type: 'selection.set', selection: { anchor: start, focus: start } }, { source: 'system' })
       }
       if (props.trackChanges && !document.trackChanges && !readonlySurface.value) {
-        editor.dispatchLegacyCommand({ type: 'tracking.set', enabled: true }, { source: 'system' })
+        editor.applyChange({ type: 'tracking.set', enabled: true }, { source: 'system' })
       }
     },
     finishLoaded(loaded) {
@@ -232,7 +229,7 @@ export function createDocxEditorController(
 
   const history = (type: 'history.undo' | 'history.redo') => {
     try {
-      editor.dispatchLegacyCommand({ type } as DocxCommand)
+      editor.applyChange({ type } as DocxCommand)
     } catch {
       // The status bar says why.
     }

@@ -5,7 +5,7 @@ import type { DocxEditorController } from './editor-context'
 export function createPhoneInterface(editor: DocxEditorController) {
   const { controller } = editor
   return {
-    writePort: { dispatchCommand: editor.dispatchLegacyCommand },
+    writePort: { dispatchCommand: editor.applyChange },
     /** With the formats chosen for the next typed character. */
     editor: { getSelectionFormat: () => editor.selectionFormat.value },
     /** Resolves when the picture stands in the text, with the caret behind it. */
@@ -15,7 +15,7 @@ export function createPhoneInterface(editor: DocxEditorController) {
       { fileName, altText }: { readonly fileName: string; readonly altText: string },
     ): Promise<void> {
       const { id: assetId } = await controller.registerMediaAsset(file, { fileName })
-      editor.dispatchLegacyCommand({ type: 'picture.insert', at, assetId, format: { altText } }, { source: 'user' })
+      editor.applyChange({ type: 'picture.insert', at, assetId, format: { altText } }, { source: 'user' })
     },
   }
 }

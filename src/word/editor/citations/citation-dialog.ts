@@ -85,7 +85,7 @@ export function useDocxCitationDialogs(editor: DocxEditorController): DocxCitati
         ...(pages.trim() ? { locator: pages.trim(), label: 'page' } : isPage ? {} : { locator, label }),
         ...Object.fromEntries(Object.entries(flags).filter(([, isOn]) => isOn)),
       }
-      editor.dispatchLegacyCommand({
+      editor.applyChange({
         type: 'citation.edit',
         fieldId,
         cluster: { ...cluster, items: [item, ...cluster.items.slice(1)] },
@@ -119,8 +119,8 @@ export function useDocxCitationDialogs(editor: DocxEditorController): DocxCitati
         processor && library && (await processor.formatCluster(cluster, { library, citationOrder: [...order] }))
       if (!isCurrent()) return
       const written = { cluster, ...(renderedText !== undefined && { renderedText }) }
-      if (edited) editor.dispatchLegacyCommand({ type: 'citation.edit', fieldId: edited.fieldId, ...written })
-      else editor.dispatchLegacyCommand({ type: 'citation.insert', at: at!, ...written })
+      if (edited) editor.applyChange({ type: 'citation.edit', fieldId: edited.fieldId, ...written })
+      else editor.applyChange({ type: 'citation.insert', at: at!, ...written })
       citationBuilderOpen.value = false
       editor.focusDocument()
     },

@@ -80,7 +80,7 @@ export function useDocxCitations(editor: DocxEditorController): DocxCitations {
             citationOrder: citationOrder(document),
           })
         : [{ type: 'citation.updateAll' }, { type: 'bibliography.update' }]
-    editor.dispatchLegacyCommands(commands)
+    editor.applyChanges(commands)
   }
 
   return {
@@ -91,12 +91,12 @@ export function useDocxCitations(editor: DocxEditorController): DocxCitations {
     citationCommands,
     cite(sourceId) {
       const commands = citationCommands(sourceId)
-      if (commands.length) editor.dispatchLegacyCommands(commands)
+      if (commands.length) editor.applyChanges(commands)
     },
     citationProcessor,
     selectCitationStyle: (styleId) =>
       once(async () => {
-        const isChosen = editor.dispatchLegacyCommands([
+        const isChosen = editor.applyChanges([
           { type: 'citation.style.set', styleId },
           ...(citationProcessor(styleId) ? [] : [{ type: 'citation.updateAll' }, { type: 'bibliography.update' }]),
         ] as DocxCommand[])
@@ -113,7 +113,7 @@ export function useDocxCitations(editor: DocxEditorController): DocxCitations {
         })
         const at = citationPlace.value
         if (!at || !isCurrent()) return
-        editor.dispatchLegacyCommand({
+        editor.applyChange({
           type: 'bibliography.insert',
           at,
           ...(gallery && { gallery, title: editor.tr(`docx.references.${gallery}Title`) }),

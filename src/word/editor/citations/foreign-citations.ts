@@ -118,7 +118,7 @@ export function useDocxForeignCitations(editor: DocxEditorController): DocxForei
     convertCitationsToText() {
       const ids = [...citations.value.map(({ field }) => field.id), ...bibliographies.value.map(({ id }) => id)]
       if (ids.length && !editor.readonlySurface.value) {
-        editor.dispatchLegacyCommands(ids.map((fieldId) => ({ type: 'field.unlink', fieldId })))
+        editor.applyChanges(ids.map((fieldId) => ({ type: 'field.unlink', fieldId })))
       }
     },
   }

@@ -56,7 +56,7 @@ export function useDocxSourceDialog(editor: DocxEditorController): DocxSourceDia
       const { keep, cites = false, saved } = options
       if (keep) keep(source)
       else {
-        editor.dispatchLegacyCommands([
+        editor.applyChanges([
           { type: 'citation.source.upsert', source },
           ...(cites ? editor.citationCommands(id) : []),
           ...(edited ? [{ type: 'citation.updateAll' as const }, { type: 'bibliography.update' as const }] : []),
@@ -81,7 +81,7 @@ export function useDocxSourceDialog(editor: DocxEditorController): DocxSourceDia
       if (!id) return
       const citation = editor.citationCommands(id)
       if (citation.length === 0) return
-      editor.dispatchLegacyCommands([
+      editor.applyChanges([
         ...(known.has(id) ? [] : [{ type: 'citation.source.upsert' as const, source: { id, type: 'document' } }]),
         ...citation,
       ])

@@ -80,11 +80,11 @@ export function useDocxSourceManager(editor: DocxEditorController): DocxSourceMa
     keepMasterSource,
     copySource(source, to) {
       if (to === 'master') keepMasterSource(source)
-      else editor.dispatchLegacyCommand({ type: 'citation.source.upsert', source })
+      else editor.applyChange({ type: 'citation.source.upsert', source })
     },
     removeSource({ id }, from) {
       if (from === 'master') keepMaster(masterSources.value.filter((source) => source.id !== id))
-      else editor.dispatchLegacyCommand({ type: 'citation.source.delete', sourceId: id })
+      else editor.applyChange({ type: 'citation.source.delete', sourceId: id })
     },
     async importSources(file) {
       const found = await file

@@ -72,7 +72,7 @@ export function useDocxContentControls(
     | 'editorI18n'
     | 'tr'
     | 'readonlySurface'
-    | 'dispatchLegacyCommand'
+    | 'applyChange'
     | 'setEditorSelection'
     | 'revealBlock'
     | 'showDock'
@@ -110,7 +110,7 @@ export function useDocxContentControls(
 
   function insert(command: DocxCommand<'contentControl.insert'>) {
     const known = new Set(contentControls.value.map(({ id }) => id))
-    editor.dispatchLegacyCommand({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
+    editor.applyChange({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
     const made = contentControls.value.find(({ id }) => !known.has(id))
     if (made) selectContentControl(made.id, true)
   }
@@ -143,10 +143,10 @@ export function useDocxContentControls(
     },
     updateContentControl(change) {
       const id = selectedContentControl.value?.id
-      if (id !== undefined) editor.dispatchLegacyCommand({ type: 'contentControl.update', id, ...change })
+      if (id !== undefined) editor.applyChange({ type: 'contentControl.update', id, ...change })
     },
     removeContentControl({ id }, withContent) {
-      editor.dispatchLegacyCommand({ type: withContent ? 'contentControl.delete' : 'contentControl.unwrap', id })
+      editor.applyChange({ type: withContent ? 'contentControl.delete' : 'contentControl.unwrap', id })
       chosenId.value = undefined
     },
     isFillingControls,

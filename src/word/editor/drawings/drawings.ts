@@ -66,8 +66,8 @@ export function useDocxDrawings(
     | 'tr'
     | 'snapshot'
     | 'readonlySurface'
-    | 'dispatchLegacyCommand'
-    | 'dispatchLegacyCommands'
+    | 'applyChange'
+    | 'applyChanges'
     | 'selectObject'
     | 'focusDocument'
     | 'revealInlineObject'
@@ -91,7 +91,7 @@ export function useDocxDrawings(
 
   function run(commands: readonly DocxCommand[]) {
     try {
-      return commands.length ? editor.dispatchLegacyCommands(commands) : undefined
+      return commands.length ? editor.applyChanges(commands) : undefined
     } catch (error) {
       editor.reportFailure(error)
       return undefined

@@ -66,8 +66,8 @@ export function useDocxEquations(
     | 'props'
     | 'snapshot'
     | 'readonlySurface'
-    | 'dispatchLegacyCommand'
-    | 'dispatchLegacyCommands'
+    | 'applyChange'
+    | 'applyChanges'
     | 'selectObject'
     | 'setEditorSelection'
     | 'focusDocument'
@@ -101,7 +101,7 @@ export function useDocxEquations(
   }
   function write(mathId: string, { root, caret }: MathEdit) {
     const command: DocxCommand = { type: 'math.edit', mathId, operations: [{ type: 'replace', root }] }
-    if (editor.dispatchLegacyCommand(command)) placeCaret(mathId, caret)
+    if (editor.applyChange(command)) placeCaret(mathId, caret)
   }
   function leave(mathId: string) {
     equationCaret.value = undefined
@@ -113,7 +113,7 @@ export function useDocxEquations(
   function insert(input: EquationInput, display = false): string | undefined {
     const { selection } = editor.snapshot.value
     if (!selection || editor.readonlySurface.value) return undefined
-    const written = editor.dispatchLegacyCommand({ type: 'math.insert', at: selection.anchor, input, display })
+    const written = editor.applyChange({ type: 'math.insert', at: selection.anchor, input, display })
     const { document } = editor.snapshot.value
     return written?.affectedNodeIds.find((id) => findInlineNode(document, id)?.node.type === 'math')
   }
@@ -141,7 +141,7 @@ export function useDocxEquations(
           : [{ type: 'math.setDisplay' as const, mathId: node.id, display }]),
       ]
       equationCaret.value = undefined
-      if (commands.length) editor.dispatchLegacyCommands(commands)
+      if (commands.length) editor.applyChanges(commands)
     },
     insertEquation(text, syntax) {
       insert(linear(text, syntax))
@@ -166,7 +166,7 @@ export function useDocxEquations(
     },
     setEquationDisplay(display) {
       const node = selectedMath.value
-      if (node) editor.dispatchLegacyCommand({ type: 'math.setDisplay', mathId: node.id, display })
+      if (node) editor.applyChange({ type: 'math.setDisplay', mathId: node.id, display })
     },
     editSelectedMatrix(type) {
       const node = selectedMath.value
@@ -176,7 +176,7 @@ export function useDocxEquations(
       const at = type.endsWith('Row') ? matrix.rowIndex : matrix.columnIndex
       const index = type.startsWith('matrix.insert') ? at + 1 : at
       const operation = { type, matrixId: matrix.matrixId, index }
-      if (!editor.dispatchLegacyCommand({ type: 'math.edit', mathId: node.id, operations: [operation] })) return
+      if (!editor.applyChange({ type: 'math.edit', mathId: node.id, operations: [operation] })) return
       if (type.startsWith('matrix.delete')) placeCaret(node.id, { slot: [], at: 0 })
       editor.focusDocument()
     },

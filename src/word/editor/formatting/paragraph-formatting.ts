@@ -60,7 +60,7 @@ export interface ParagraphFormatting {
 }
 
 export function useDocxParagraphFormatting(
-  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'dispatchLegacyCommand' | 'styles'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'applyChange' | 'styles'>,
 ): ParagraphFormatting {
   const selectedParagraphIds = () => {
     const chosen = editor.styles.state.styleSelectionBlockIds.value
@@ -70,7 +70,7 @@ export function useDocxParagraphFormatting(
   }
   function applyParagraphFormat(format: ParagraphPatch) {
     const blockIds = selectedParagraphIds()
-    if (blockIds.length) editor.dispatchLegacyCommand({ type: 'paragraph.format', blockIds, format })
+    if (blockIds.length) editor.applyChange({ type: 'paragraph.format', blockIds, format })
   }
   return {
     selectedParagraphIds,

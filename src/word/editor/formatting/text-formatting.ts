@@ -87,8 +87,8 @@ export function useDocxTextFormatting(
     | 'snapshot'
     | 'selectionFormat'
     | 'styles'
-    | 'dispatchLegacyCommand'
-    | 'dispatchLegacyCommands'
+    | 'applyChange'
+    | 'applyChanges'
     | 'applyParagraphFormat'
     | 'selectedParagraphIds'
     | 'textRegion'
@@ -106,7 +106,7 @@ export function useDocxTextFormatting(
   function forCells(selection: WordSelection, make: (range: WordSelection) => DocxCommand) {
     const paragraphs = tableSelectionParagraphs(editor.snapshot.value.document, selection)
     if (!paragraphs.length) return
-    editor.dispatchLegacyCommands([
+    editor.applyChanges([
       ...paragraphs.map((paragraph) => make(wholeParagraph(paragraph))),
       { type: 'selection.set', selection },
     ])
@@ -118,7 +118,7 @@ export function useDocxTextFormatting(
     if (chosen.length) {
       const paragraphs = chosen.map((id) => findParagraph(document, id)).filter((one) => one !== undefined)
       if (paragraphs.length) {
-        editor.dispatchLegacyCommands(
+        editor.applyChanges(
           paragraphs.map((paragraph) => ({ type: 'text.format', range: wholeParagraph(paragraph), format })),
         )
       }
@@ -130,7 +130,7 @@ export function useDocxTextFormatting(
       typing.value = { ...typing.value, ...format } as TextFormat
     } else {
       typingTextFormat.value = {}
-      editor.dispatchLegacyCommand({ type: 'text.format', range: selection, format })
+      editor.applyChange({ type: 'text.format', range: selection, format })
     }
   }
 
@@ -138,7 +138,7 @@ export function useDocxTextFormatting(
     const { selection } = editor.snapshot.value
     typingTextFormat.value = {}
     if (selection?.kind === 'table') forCells(selection, (range) => ({ type: 'text.clearFormatting', range }))
-    else if (selection) editor.dispatchLegacyCommand({ type: 'text.clearFormatting', range: selection })
+    else if (selection) editor.applyChange({ type: 'text.clearFormatting', range: selection })
   }
 
   return {
@@ -149,14 +149,14 @@ export function useDocxTextFormatting(
     selectCase(transform) {
       const { selection } = editor.snapshot.value
       if (selection && !isCollapsed(selection)) {
-        editor.dispatchLegacyCommand({ type: 'text.transformCase', range: selection, transform })
+        editor.applyChange({ type: 'text.transformCase', range: selection, transform })
       }
     },
     selectParagraphStyle(styleId) {
       if (styleId !== 'clear-formatting') return editor.applyParagraphFormat({ styleId })
       const { selection } = editor.snapshot.value
       if (selection && (selection.kind ?? 'text') === 'text') {
-        editor.dispatchLegacyCommand({ type: 'text.clearFormatting', range: selection })
+        editor.applyChange({ type: 'text.clearFormatting', range: selection })
       }
       editor.applyParagraphFormat({ styleId: 'Normal' })
     },
@@ -173,7 +173,7 @@ export function useDocxTextFormatting(
       disarm()
       const text = pickDefined(source.format, PAINTED_TEXT)
       const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
-      editor.dispatchLegacyCommands(
+      editor.applyChanges(
         [
           { type: 'text.format', range: selection, format: text },
           { type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph },

@@ -106,7 +106,7 @@ export function useDocxCheckBoxes(editor: DocxEditorController): DocxCheckBoxes 
       if (!selection || editor.readonlySurface.value || (selection.kind ?? 'text') !== 'text') return
       const { anchor, focus } = selection
       const { blockId, offset } = anchor.blockId === focus.blockId && focus.offset < anchor.offset ? focus : anchor
-      editor.dispatchLegacyCommand({ type: 'checkBox.insert', at: { blockId, offset }, kind })
+      editor.applyChange({ type: 'checkBox.insert', at: { blockId, offset }, kind })
     },
     checkBoxesFor(event) {
       const inSelection = selectedBoxes()
@@ -128,12 +128,12 @@ export function useDocxCheckBoxes(editor: DocxEditorController): DocxCheckBoxes 
       const commands = boxes
         .filter((box) => !isCheckBoxLocked(box) && box.checked !== checked)
         .map(({ target }): DocxCommand => ({ type: 'checkBox.update', target, checked }))
-      if (commands.length) editor.dispatchLegacyCommands(commands)
+      if (commands.length) editor.applyChanges(commands)
     },
     setCheckBoxSymbol({ id }, state, character) {
       const symbol = CHECK_BOX_SYMBOLS[state].find(({ char }) => char === character)
       if (!symbol || editor.readonlySurface.value) return
-      editor.dispatchLegacyCommand({
+      editor.applyChange({
         type: 'checkBox.update',
         target: { kind: 'contentControl', id },
         [`${state}Symbol`]: symbol,
@@ -157,7 +157,7 @@ export function useDocxCheckBoxes(editor: DocxEditorController): DocxCheckBoxes 
     saveFormCheckBox() {
       if (!formCheckBox.value) return
       const { fieldId, isExact, size, defaultChecked, enabled } = formCheckBox.value
-      editor.dispatchLegacyCommand({
+      editor.applyChange({
         type: 'checkBox.update',
         target: { kind: 'formField', fieldId },
         checked: defaultChecked,

@@ -22,25 +22,24 @@ export interface InsertText {
 }
 
 export function useDocxInsertText(
-  editor: Pick<DocxEditorController, 'snapshot' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands' | 'revealBlock'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'applyChanges' | 'revealBlock'>,
 ): InsertText {
   return {
     insertTextAtSelection(text) {
       const { document, selection } = editor.snapshot.value
       if (!selection || selection.kind === 'table' || selection.kind === 'object') return
-      editor.dispatchLegacyCommands(replaceSelectionCommands(document, selection, text), { source: 'user' })
+      editor.applyChanges(replaceSelectionCommands(document, selection, text), { source: 'user' })
     },
     insertHorizontalLine() {
       const { selection } = editor.snapshot.value
       if (!selection) return
-      const result = editor.dispatchLegacyCommand({
+      const result = editor.applyChange({
         type: 'horizontalLine.insert',
         afterBlockId: selection.anchor.blockId,
       })
       const line = result?.intents[0]?.createdBlockIds?.[0]
       if (line !== undefined) void editor.revealBlock(line)
     },
-    selectDocumentLanguage: (language) =>
-      void editor.dispatchLegacyCommand({ type: 'document.language.set', language }),
+    selectDocumentLanguage: (language) => void editor.applyChange({ type: 'document.language.set', language }),
   }
 }

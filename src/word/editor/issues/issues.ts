@@ -143,7 +143,7 @@ export function useDocxIssues(editor: DocxEditorController): DocxIssues {
       editor.setEditorSelection(block.type === 'table' ? tableSelection(nodeId) : { anchor: at, focus: at })
       void editor.revealBlock(nodeId)
     },
-    fixIssue: (issue, text = '') => editor.dispatchLegacyCommand(commandOf(issue, text.trim())) !== undefined,
+    fixIssue: (issue, text = '') => editor.applyChange(commandOf(issue, text.trim())) !== undefined,
     ignoreIssue: ({ id, rule }, all = false) => (ignored.value = new Set([...ignored.value, all ? rule : id])),
     showIgnoredIssues: () => (ignored.value = new Set()),
   }

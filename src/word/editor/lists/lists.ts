@@ -44,7 +44,7 @@ const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ??
 export function useDocxLists(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'dispatchLegacyCommand'
+    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'applyChange'
   >,
 ): DocxLists {
   const presets = numberingPresets()
@@ -73,7 +73,7 @@ export function useDocxLists(
 
   function changeList(action: ListAction, blockIds = editor.selectedParagraphIds()) {
     if (!blockIds.length) return false
-    return editor.dispatchLegacyCommand({ type: 'paragraph.list', blockIds, ...action }) !== undefined
+    return editor.applyChange({ type: 'paragraph.list', blockIds, ...action }) !== undefined
   }
 
   function applyListDefinition(definition: NumberingDefinition) {

@@ -19,10 +19,7 @@ export interface DocxFind {
 }
 
 export function useDocxFind(
-  editor: Pick<
-    DocxEditorController,
-    'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'dispatchLegacyCommand'
-  >,
+  editor: Pick<DocxEditorController, 'snapshot' | 'controller' | 'readonlySurface' | 'revealText' | 'applyChange'>,
 ): DocxFind {
   const matches = shallowRef<readonly DocxMatch[]>([])
   const activeId = shallowRef('')
@@ -66,7 +63,7 @@ export function useDocxFind(
           options: { ...options, useRegExp: true },
         }
       : { type, query, replacement, options }
-    return editor.dispatchLegacyCommand({ ...command, ...(scope && { scope }) }, { source: 'user' })
+    return editor.applyChange({ ...command, ...(scope && { scope }) }, { source: 'user' })
   }
 
   return {

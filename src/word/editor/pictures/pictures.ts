@@ -50,8 +50,8 @@ export function useDocxPictures(
     | 'snapshot'
     | 'controller'
     | 'reportFailure'
-    | 'dispatchLegacyCommand'
-    | 'dispatchLegacyCommands'
+    | 'applyChange'
+    | 'applyChanges'
     | 'captureDocumentOperation'
     | 'openDrawing'
     | 'selectedDrawingElementIds'
@@ -74,7 +74,7 @@ export function useDocxPictures(
 
   const writeEach = (make: (picture: PictureNode) => DocxCommand) => {
     const commands = selectedPictures.value.map(make)
-    if (commands.length) editor.dispatchLegacyCommands(commands, { source: 'user' })
+    if (commands.length) editor.applyChanges(commands, { source: 'user' })
   }
   const nameOf = (file: Blob) => (file instanceof File && file.name ? { fileName: file.name } : {})
 
@@ -86,7 +86,7 @@ export function useDocxPictures(
         if (!place) return
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
-        const result = editor.dispatchLegacyCommand(
+        const result = editor.applyChange(
           { type: 'picture.insert', at: place, assetId: asset.id, format: { altText: '' } },
           { source: 'user' },
         )
@@ -121,7 +121,7 @@ export function useDocxPictures(
             ...(node.altText !== undefined && { altText: node.altText }),
           })
         }
-        if (commands.length) editor.dispatchLegacyCommands(commands, { source: 'user' })
+        if (commands.length) editor.applyChanges(commands, { source: 'user' })
       } catch (reason) {
         if (isCurrent()) editor.reportFailure(reason)
       }
@@ -142,7 +142,7 @@ export function useDocxPictures(
           const place = (room: number, size: number) => Math.max(16, Math.round((room - size) / 2) + offset)
           const box = { x: place(widthPx, width), y: place(heightPx, height), width, height }
           const element = { id: '', kind: 'image' as const, assetId: asset.id, name: file.name, altText: '', ...box }
-          editor.dispatchLegacyCommands([
+          editor.applyChanges([
             { type: 'drawing.element.add', drawingId, element },
             { type: 'drawing.canvas.fit', drawingId, padding: 1 },
           ])
@@ -178,7 +178,7 @@ export function useDocxPictures(
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
         const altText = keepsAltText ? (picture.altText ?? '') : ''
-        editor.dispatchLegacyCommand({ type: 'picture.replace', pictureId: picture.id, assetId: asset.id, altText })
+        editor.applyChange({ type: 'picture.replace', pictureId: picture.id, assetId: asset.id, altText })
       } catch (reason) {
         if (isCurrent()) editor.reportFailure(reason)
       }

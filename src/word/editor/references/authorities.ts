@@ -137,7 +137,7 @@ export function useDocxAuthorities(editor: DocxEditorController): DocxAuthoritie
         : []
       // From the end, so that the places before stay where they are.
       const commands = [...first, ...others].sort((a, b) => b.at.offset - a.at.offset)
-      if (commands.length) editor.dispatchLegacyCommands(commands)
+      if (commands.length) editor.applyChanges(commands)
     },
     findNextAuthority() {
       const from = editor.snapshot.value.selection?.focus

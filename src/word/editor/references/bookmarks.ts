@@ -101,7 +101,7 @@ export function useDocxBookmarks(editor: DocxEditorController): DocxBookmarks {
     addLink() {
       const range = selection()
       if (!range || !canInsertLink.value || !linkUrlValid.value) return
-      editor.dispatchLegacyCommand({ type: 'link.add', range, url: linkUrl.value.trim() })
+      editor.applyChange({ type: 'link.add', range, url: linkUrl.value.trim() })
       linkDialogOpen.value = false
       linkUrl.value = ''
       editor.focusDocument()
@@ -113,19 +113,19 @@ export function useDocxBookmarks(editor: DocxEditorController): DocxBookmarks {
     async addBookmark() {
       const range = selection()
       const name = range && canAddBookmark.value ? await askName('', tr('bookmarks.add')) : undefined
-      return name && editor.dispatchLegacyCommand({ type: 'bookmark.add', range: range!, name }) ? name : undefined
+      return name && editor.applyChange({ type: 'bookmark.add', range: range!, name }) ? name : undefined
     },
     async renameBookmark({ name }) {
       const newName = await askName(name, tr('bookmarks.edit'))
       if (!newName || newName === name) return undefined
-      return editor.dispatchLegacyCommand({ type: 'bookmark.rename', name, newName }) ? newName : undefined
+      return editor.applyChange({ type: 'bookmark.rename', name, newName }) ? newName : undefined
     },
     async deleteBookmark({ name, dependencies: { length: count } }) {
       const isWanted = await dialogs.confirm(
         count ? tr('bookmarks.deleteImpact', { count }) : tr('bookmarks.deleteNoImpact'),
         { title: tr('bookmarks.deleteNamed', { name }), confirmLabel: tr('common.delete'), destructive: true },
       )
-      if (isWanted) editor.dispatchLegacyCommand({ type: 'bookmark.delete', name })
+      if (isWanted) editor.applyChange({ type: 'bookmark.delete', name })
     },
   }
 }

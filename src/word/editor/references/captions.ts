@@ -108,7 +108,7 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
       if (id === undefined) return
       const { label, text, position, excludeLabel } = captionDraft.value
       const { format, includeChapter, chapterLevel, separator } = numberingOf(label)
-      editor.dispatchLegacyCommand({
+      editor.applyChange({
         type: 'caption.insert',
         target: id,
         label,

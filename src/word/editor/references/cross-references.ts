@@ -140,8 +140,8 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
         preserveFormatting,
       }
       const { value: fieldId } = editedReferenceId
-      if (fieldId !== undefined) editor.dispatchLegacyCommand({ type: 'reference.edit', fieldId, ...reference })
-      else if (at) editor.dispatchLegacyCommand({ type: 'reference.insert', at, ...reference })
+      if (fieldId !== undefined) editor.applyChange({ type: 'reference.edit', fieldId, ...reference })
+      else if (at) editor.applyChange({ type: 'reference.insert', at, ...reference })
       crossReferenceOpen.value = false
       editor.focusDocument()
     },

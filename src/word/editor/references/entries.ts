@@ -105,7 +105,7 @@ export function useDocxListEntries(editor: DocxEditorController): DocxListEntrie
                 : [{ blockId: paragraph.id, offset: at + text.length }]
             })
           : []
-      editor.dispatchLegacyCommands([here, ...others].map(mark))
+      editor.applyChanges([here, ...others].map(mark))
     },
     async autoMarkIndex(file) {
       const isCurrent = editor.captureDocumentOperation()
@@ -132,7 +132,7 @@ export function useDocxListEntries(editor: DocxEditorController): DocxListEntrie
           return fromTheEnd(found)
         })
         if (marks.length === 0) return editor.showClipboardStatus(tr('docx.index.autoMarkNoMatches'), 'warning')
-        if (editor.dispatchLegacyCommands(marks)) {
+        if (editor.applyChanges(marks)) {
           editor.showClipboardStatus(tr('docx.index.autoMarked', { count: marks.length }))
         }
       } catch (error) {
@@ -151,7 +151,7 @@ export function useDocxListEntries(editor: DocxEditorController): DocxListEntrie
       const { selection } = editor.snapshot.value
       const { text, identifier, level } = contentsEntryDraft.value
       if (!selection || (selection.kind ?? 'text') !== 'text' || !text.trim()) return
-      editor.dispatchLegacyCommand({
+      editor.applyChange({
         type: 'field.insert',
         at: selectionEnd(selection),
         field: 'tableEntry',

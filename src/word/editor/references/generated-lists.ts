@@ -97,8 +97,8 @@ export function useDocxGeneratedLists(
     | 'snapshot'
     | 'analyzedDocument'
     | 'tr'
-    | 'dispatchLegacyCommand'
-    | 'dispatchLegacyCommands'
+    | 'applyChange'
+    | 'applyChanges'
     | 'revealBlock'
     | 'isDisposed'
     | 'readonlySurface'
@@ -152,7 +152,7 @@ export function useDocxGeneratedLists(
       return resolvedPages ? [{ type: 'toc.update', listId, mode: 'pageNumbers', resolvedPages }] : []
     })
     const continuesStep = document.revision === made
-    if (commands.length) editor.dispatchLegacyCommands(commands, { source: 'system', continuesStep, untracked: true })
+    if (commands.length) editor.applyChanges(commands, { source: 'system', continuesStep, untracked: true })
   }
   const currentRevision = () => editor.snapshot.value.document.revision
   /** Changes lists and then writes their page numbers. */
@@ -166,7 +166,7 @@ export function useDocxGeneratedLists(
   /** A new list comes into view, and gets its page numbers. */
   function insertList(command: DocxCommand) {
     const known = new Set(currentLists().map(({ id }) => id))
-    editor.dispatchLegacyCommand(command)
+    editor.applyChange(command)
     const made = currentLists().filter(({ id }) => !known.has(id))
     if (!made[0]) return
     void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
@@ -191,7 +191,7 @@ export function useDocxGeneratedLists(
       if (kind === 'tableOfAuthorities') return [{ type: 'authorities.update', listId }]
       return [{ type: 'toc.update', listId, mode }]
     })
-    changeLists(lists, () => commands.length && editor.dispatchLegacyCommands(commands))
+    changeLists(lists, () => commands.length && editor.applyChanges(commands))
   }
 
   const titleOf = (list: GeneratedList) => {
@@ -243,12 +243,12 @@ export function useDocxGeneratedLists(
     updateGeneratedLists,
     updateFields() {
       const command: DocxCommand = { type: 'field.updateAll', includeGeneratedLists: true }
-      changeLists(currentLists(), () => editor.dispatchLegacyCommand(command))
+      changeLists(currentLists(), () => editor.applyChange(command))
     },
     numberGeneratedLists: (listIds, made) => writePageNumbers(new Set(listIds), made),
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
-      if (list) editor.dispatchLegacyCommand({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
+      if (list) editor.applyChange({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })
     },
 
     contentsDialogOpen,
@@ -317,7 +317,7 @@ export function useDocxGeneratedLists(
       }
       if (edited) {
         const command: DocxCommand = { type: 'toc.options', listId: edited.id, ...options }
-        changeLists([edited], () => editor.dispatchLegacyCommand(command))
+        changeLists([edited], () => editor.applyChange(command))
       } else insertToc(title, { ...options, ...(captionLabel === undefined && { contentControl: true }) })
       contentsDialogOpen.value = false
     },
@@ -360,7 +360,7 @@ export function useDocxGeneratedLists(
       }
       if (edited) {
         const command: DocxCommand = { type: 'index.options', listId: edited.id, ...options }
-        changeLists([edited], () => editor.dispatchLegacyCommand(command))
+        changeLists([edited], () => editor.applyChange(command))
       } else insertList({ type: 'index.insert', ...afterCaret(), ...options })
       indexDialogOpen.value = false
     },

@@ -62,7 +62,7 @@ export function useDocxNoteSettings(
     | 'openNote'
     | 'showDock'
     | 'readonlySurface'
-    | 'dispatchLegacyCommands'
+    | 'applyChanges'
     | 'dispatchConfirmingUnmarked'
     | 'setEditorSelection'
     | 'revealInlineObject'
@@ -123,7 +123,7 @@ export function useDocxNoteSettings(
       }
       const active = editor.activeSection.value
       const sections = wholeDocument || !active ? document().sections : [active]
-      editor.dispatchLegacyCommands(
+      editor.applyChanges(
         sections.map(({ id: sectionId }): DocxCommand => ({
           type: 'section.format',
           sectionId,

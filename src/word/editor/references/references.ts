@@ -31,7 +31,7 @@ export function useDocxReferences(editor: DocxEditorController): DocxReferences 
       const notes = () => editor.snapshot.value.document[`${kind}s`]
       const known = new Set(notes().map(({ id }) => id))
       const note = { at, body: [{ runs: [], format: {} }], ...(customMark && { customMark }) }
-      editor.dispatchLegacyCommand({ type: `${kind}.add`, ...note })
+      editor.applyChange({ type: `${kind}.add`, ...note })
       const made = notes().find(({ id }) => !known.has(id))
       if (made) editor.openNote.value = { kind, id: made.id }
     },

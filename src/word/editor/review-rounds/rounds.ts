@@ -103,7 +103,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
   ) {
     const workflow = readReviewWorkflow(current())
     const events = [...workflow.events, newEvent(action, details)]
-    editor.dispatchLegacyCommands([writeOf({ ...workflow, ...change(workflow), events })])
+    editor.applyChanges([writeOf({ ...workflow, ...change(workflow), events })])
   }
   function changeRound(action: string, details: object, change: (round: ReviewRound) => ReviewRound) {
     const roundId = reviewRound.value?.id

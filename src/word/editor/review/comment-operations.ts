@@ -104,7 +104,7 @@ export function createCommentOperations(editor: DocxEditorController, ports: Com
     })
   function run(command: DocxCommand): WordTransaction | undefined {
     try {
-      return editor.dispatchLegacyCommand(command)
+      return editor.applyChange(command)
     } catch {
       // The status bar says why.
       return undefined

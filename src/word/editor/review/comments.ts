@@ -268,7 +268,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   })
   function run(command: DocxCommand): boolean {
     try {
-      return editor.dispatchLegacyCommand(command) !== undefined
+      return editor.applyChange(command) !== undefined
     } catch {
       // The status bar says why.
       return false

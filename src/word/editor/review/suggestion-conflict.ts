@@ -63,7 +63,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         expectedText,
         ...(operation.type === 'text.replace' && { replacement }),
       }))
-      const written = editor.dispatchLegacyCommands([
+      const written = editor.applyChanges([
         { type: 'comment.edit', commentId: old.id, suggestionStatus: 'rejected' },
         {
           type: 'comment.add',

@@ -50,7 +50,7 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     editor.controller.setPersonalTracking(trackingScope === 'mine' ? isOn : undefined)
   }
   const setDocumentTracking = (enabled: boolean) =>
-    enabled === isDocumentTracked() || editor.dispatchLegacyCommand({ type: 'tracking.set', enabled }) !== undefined
+    enabled === isDocumentTracked() || editor.applyChange({ type: 'tracking.set', enabled }) !== undefined
   // What this person chose in an earlier document holds in this one.
   if (isMine()) editor.controller.setPersonalTracking(markup().personalTrackingEnabled)
 

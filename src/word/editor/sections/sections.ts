@@ -50,7 +50,7 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
   })
 
   function formatSection(format: SectionPatch | undefined) {
-    if (format) editor.dispatchLegacyCommand({ type: 'section.format', sectionId: activeSection.value.id, format })
+    if (format) editor.applyChange({ type: 'section.format', sectionId: activeSection.value.id, format })
   }
   const anchor = () => editor.snapshot.value.selection?.anchor
 
@@ -98,7 +98,7 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
       const isLine = breakType === 'line'
       // A place before a page's end can't be told from one behind it, so what follows gets a paragraph of its own.
       const behind = at.breaks === undefined ? at : { ...at, breaks: at.breaks + 1 }
-      editor.dispatchLegacyCommands([
+      editor.applyChanges([
         { type: 'break.insert', at, breakType },
         ...(isLine ? [] : [{ type: 'paragraph.split', at: behind } as const]),
       ])

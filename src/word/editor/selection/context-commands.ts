@@ -169,7 +169,7 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
         icon: 'link-off',
         label: tr('docx.context.removeLink'),
         separatorBefore: true,
-        run: () => editor.dispatchLegacyCommand({ type: 'link.remove', linkId: node.id }),
+        run: () => editor.applyChange({ type: 'link.remove', linkId: node.id }),
       },
     ]
   }
@@ -209,12 +209,12 @@ function fieldCommands(editor: DocxEditorController, target: Element | undefined
         icon: 'reload',
         label: tr('docx.context.updateField'),
         separatorBefore: true,
-        run: () => editor.dispatchLegacyCommand({ type: 'field.update', fieldId: node.id }),
+        run: () => editor.applyChange({ type: 'field.update', fieldId: node.id }),
       },
       {
         id: 'field-unlink',
         label: tr('docx.context.unlinkField'),
-        run: () => editor.dispatchLegacyCommand({ type: 'field.unlink', fieldId: node.id }),
+        run: () => editor.applyChange({ type: 'field.unlink', fieldId: node.id }),
       },
     ]
   }
@@ -267,7 +267,7 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
   if (!table) return []
   /** Before a table that begins the document, nothing else makes room for text. */
   const paragraph = (place: 'before' | 'after') => () =>
-    editor.dispatchLegacyCommand({ type: 'paragraph.insert', [place]: table.id, outsideContentControl: true })
+    editor.applyChange({ type: 'paragraph.insert', [place]: table.id, outsideContentControl: true })
   return [
     {
       id: 'table-insert',
@@ -303,7 +303,7 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
           {
             id: 'table-repair',
             label: tr('docx.table.repair'),
-            run: () => editor.dispatchLegacyCommand({ type: 'table.repair', tableId: table.id }),
+            run: () => editor.applyChange({ type: 'table.repair', tableId: table.id }),
           },
         ]
       : []),

@@ -30,13 +30,10 @@ export function tableSelection(tableId: string, ids: readonly string[] = []): Wo
 }
 
 export function useDocxSelection(
-  editor: Pick<
-    DocxEditorController,
-    'snapshot' | 'dispatchLegacyCommand' | 'readonlySurface' | 'styles' | 'typingTextFormat'
-  >,
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'readonlySurface' | 'styles' | 'typingTextFormat'>,
 ): SelectionActions {
   const setEditorSelection = (selection: WordSelection) =>
-    editor.dispatchLegacyCommand({ type: 'selection.set', selection })?.afterSelection
+    editor.applyChange({ type: 'selection.set', selection })?.afterSelection
 
   return {
     setEditorSelection,

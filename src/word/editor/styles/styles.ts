@@ -60,7 +60,7 @@ export function useDocxStyles(
     | 'analyzedDocument'
     | 'selectionFormat'
     | 'readonlySurface'
-    | 'dispatchLegacyCommand'
+    | 'applyChange'
     | 'applyParagraphFormat'
     | 'setEditorSelection'
     | 'tr'
@@ -106,13 +106,13 @@ export function useDocxStyles(
   function updateStyleFromSelection(style: WordStyle) {
     const { document } = editor.snapshot.value
     const next = styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, style)
-    if (next) editor.dispatchLegacyCommand({ type: 'style.set', style: next })
+    if (next) editor.applyChange({ type: 'style.set', style: next })
   }
 
   function deleteStyle({ id, builtIn }: WordStyle) {
     if (builtIn) return
     const isSelected = selectedStyleId.value === id
-    editor.dispatchLegacyCommand({ type: 'style.delete', styleId: id })
+    editor.applyChange({ type: 'style.delete', styleId: id })
     if (isSelected) editor.applyParagraphFormat({ styleId: 'Normal' })
   }
 
@@ -185,7 +185,7 @@ export function useDocxStyles(
           name,
         }) ?? { id: newStyleId(document.styles, name), name }
       const style = styleOfDraft(base, draft, openedDraft, !stored)
-      editor.dispatchLegacyCommand({ type: 'style.set', style })
+      editor.applyChange({ type: 'style.set', style })
       if (!stored) editor.applyParagraphFormat({ styleId: style.id })
       state.styleDialogOpen.value = false
     },

@@ -117,10 +117,7 @@ function previewOf({ id, name, cellCss = {}, regions = [] }: WordTableStyle): Ri
 }
 
 export function useDocxTables(
-  editor: Pick<
-    DocxEditorController,
-    'snapshot' | 'dispatchLegacyCommand' | 'dispatchLegacyCommands' | 'setEditorSelection'
-  >,
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'applyChanges' | 'setEditorSelection'>,
 ): DocxTables {
   const selectedTable = computed(() => {
     const { document, selection } = editor.snapshot.value
@@ -176,7 +173,7 @@ export function useDocxTables(
     const commands = table ? make(table) : []
     if (!commands.length) return
     const kept = keepsSelection && selection ? [{ type: 'selection.set' as const, selection }] : []
-    editor.dispatchLegacyCommands([...commands, ...kept])
+    editor.applyChanges([...commands, ...kept])
   }
   const formatCells = (format: DocxCommand<'table.cell.format'>['format']) =>
     write(
@@ -221,7 +218,7 @@ export function useDocxTables(
     insertTable(rows, columns) {
       const { selection } = editor.snapshot.value
       if (selection) {
-        editor.dispatchLegacyCommand({
+        editor.applyChange({
           type: 'table.insert',
           at: selection.anchor,
           rows,

@@ -10,7 +10,7 @@ export function textTargetOf(editor: DocxEditorController): DocxEditorController
   const snapshot = computed(() => editor.textRegion.value?.snapshot.value ?? editor.snapshot.value)
   const write = (commands: readonly DocxCommand[], ...rest: readonly unknown[]) => {
     const region = editor.textRegion.value
-    if (!region) return editor.dispatchLegacyCommands(commands, ...(rest as []))
+    if (!region) return editor.applyChanges(commands, ...(rest as []))
     const isLost = region.isPlain && commands.some(({ type }) => type === 'paragraph.list')
     if (!isLost) region.write(commands)
     return undefined
@@ -18,7 +18,7 @@ export function textTargetOf(editor: DocxEditorController): DocxEditorController
   // Members that come later are found by then, too.
   return Object.create(editor, {
     snapshot: { value: snapshot },
-    dispatchLegacyCommands: { value: write },
-    dispatchLegacyCommand: { value: (command: DocxCommand, ...rest: unknown[]) => write([command], ...rest) },
+    applyChanges: { value: write },
+    applyChange: { value: (command: DocxCommand, ...rest: unknown[]) => write([command], ...rest) },
   }) as DocxEditorController
 }

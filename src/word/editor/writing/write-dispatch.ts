@@ -26,9 +26,9 @@ export interface WriteDispatch {
   /** Names the person who edits, unless the write has another source than a person. */
   withReviewActor(options?: WriteOptions): WriteOptions
   /** Nothing when the write was refused for a reason that the status bar tells; other refusals are thrown. */
-  dispatchLegacyCommand(command: DocxCommand, options?: WriteOptions): WordTransaction | undefined
-  /** As `dispatchLegacyCommand`; all commands are one step. */
-  dispatchLegacyCommands(commands: readonly DocxCommand[], options?: WriteOptions): WordTransaction | undefined
+  applyChange(command: DocxCommand, options?: WriteOptions): WordTransaction | undefined
+  /** As `applyChange`; all commands are one step. */
+  applyChanges(commands: readonly DocxCommand[], options?: WriteOptions): WordTransaction | undefined
   dispatchSemanticWrites(intents: readonly SemanticWriteIntent[], options?: WriteOptions): WordTransaction | undefined
   /** Asks before a change that can't be marked is made without a mark. Answers whether it was made; never fails. */
   dispatchConfirmingUnmarked(commands: DocxCommand | readonly DocxCommand[]): Promise<boolean>
@@ -129,15 +129,15 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
     }
   }
 
-  const dispatchLegacyCommands: WriteDispatch['dispatchLegacyCommands'] = (commands, options) =>
+  const applyChanges: WriteDispatch['applyChanges'] = (commands, options) =>
     write(commands, () => writePort.dispatchCommands(commands, withReviewActor(options)))
 
   return {
     writeRefusalStatus,
     withReviewActor,
-    dispatchLegacyCommand: (command, options) =>
+    applyChange: (command, options) =>
       write([command], () => writePort.dispatchCommand(command, withReviewActor(options))),
-    dispatchLegacyCommands,
+    applyChanges,
     dispatchSemanticWrites: (intents, options) =>
       write(
         intents.map(({ command }) => command),
@@ -147,13 +147,13 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
     async dispatchConfirmingUnmarked(given) {
       const commands = 'type' in given ? [given] : given
       try {
-        return dispatchLegacyCommands(commands) !== undefined
+        return applyChanges(commands) !== undefined
       } catch (error) {
         if (!needsConfirmation(error as Refusal)) return false
       }
       if (!(await ports.dialogs.confirm(i18n.value.t('docx.trackChanges.unmarkedChange')))) return false
       try {
-        return dispatchLegacyCommands(commands, { untracked: true }) !== undefined
+        return applyChanges(commands, { untracked: true }) !== undefined
       } catch {
         // It has been shown and reported.
         return false
