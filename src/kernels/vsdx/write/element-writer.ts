@@ -28,6 +28,7 @@ import { writeFill, writeLine, writeShadow } from './paint-cells'
 import { resizeCells } from './resize'
 import { SheetEditor } from './sheet-editor'
 import { writeText, writeTextFormat } from './text-cells'
+import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
 import { tag, XmlPiece } from './xml-piece'
 
@@ -69,15 +70,16 @@ const differ = (a: object | undefined, b: object, names: readonly string[]) =>
     (name) => !vsdxDeepEqual((a as Record<string, unknown> | undefined)?.[name], (b as Record<string, unknown>)[name]),
   )
 
-const BOX = ['x', 'y', 'width', 'height', 'rotation']
-const FILL = ['fill', 'fillOpacity', 'fillGradient', 'fillPatternCode', 'fillBackground', 'fillBackgroundOpacity']
-const LINE = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode', 'lineCap']
-const OUTLINE = ['geometry', 'path', 'cornerRadius']
-const GLUE = ['ShapeId', 'ConnectionSite', 'ConnectionPosition', 'ConnectionPointIndex'].flatMap((name) => [
-  `from${name}`,
-  `to${name}`,
-])
-const BLOCK = ['textMargins', 'textRotation']
+const BOX = fieldsWrittenWith('box')
+const FILL = fieldsWrittenWith('fill')
+const LINE = fieldsWrittenWith('line')
+const OUTLINE = fieldsWrittenWith('outline')
+const ROUTE = [...BOX, 'path', ...fieldsWrittenWith('glue')]
+const ARROWS = fieldsWrittenWith('arrows')
+const ROUTING = fieldsWrittenWith('routing')
+const TEXT_FORMAT = fieldsWrittenWith('textFormat')
+const TEXT_BACKGROUND = fieldsWrittenWith('textBackground')
+const BLOCK = fieldsWrittenWith('textBlock')
 
 /** The element of the file for an element of the page. What didn't change keeps its text. */
 export function writeElement(
@@ -169,12 +171,12 @@ function writeConnector(
   isPlaced: boolean,
 ): void {
   const before = origin?.element
-  const hasRoute = !before || !isPlaced || differ(before, connector, [...BOX, 'path', 'textBox', ...GLUE])
+  const hasRoute = !before || !isPlaced || differ(before, connector, ROUTE)
   if (hasRoute) writeRoute(editor, connector, frame, origin?.cells, context.glueOf(connector))
-  if (!before || differ(before, connector, ['startArrow', 'endArrow', 'arrowSize'])) {
+  if (!before || differ(before, connector, ARROWS)) {
     writeConnectorLook(editor, connector, !before)
   }
-  if (!before || differ(before, connector, ['connectorType', 'edgeKind', 'routeMode'])) writeRouting(editor, connector)
+  if (!before || differ(before, connector, ROUTING)) writeRouting(editor, connector)
   writeWords(editor, connector, before as VsdxConnector | undefined, origin?.cells)
   if (!before) editor.set('FillPattern', 0)
 }
@@ -188,7 +190,7 @@ function writeWords(
   const hasText = (element.text ?? '') !== (before?.text ?? '')
   if (hasText && cells?.isOn('HideText')) editor.set('HideText', 0)
   if (hasText || differ(before, element, ['textRuns'])) writeText(editor, element)
-  else if (differ(before, element, ['textFormat', 'textAlignment'])) {
+  else if (differ(before, element, TEXT_FORMAT)) {
     if (before) writeTextFormat(editor, before, element)
     else writeText(editor, element)
   }
@@ -201,7 +203,7 @@ function writeWords(
   if (element.defaultTabStopPx !== before?.defaultTabStopPx) {
     editor.set('DefaultTabStop', (element.defaultTabStopPx ?? 48) / 96)
   }
-  if (differ(before, element, ['textBackground', 'textBackgroundOpacity'])) {
+  if (differ(before, element, TEXT_BACKGROUND)) {
     const { textBackground = 'none', textBackgroundOpacity = 1 } = element
     const parsed = isNoPaint(textBackground) ? { color: 0, opacity: 0 } : parseCssColor(textBackground)
     if (before || parsed.opacity) {

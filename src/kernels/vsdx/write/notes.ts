@@ -1,9 +1,12 @@
 import { roundLength, type ShapeDataField, type VsdxElement, type VsdxPage, type VsdxShape } from '@/diagram/model'
 import { OWN_ROWS } from '../read/shape'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
+import { fieldsWrittenWith } from '../element-fields'
 import { tag, XmlPiece } from './xml-piece'
 
 type Fields = Readonly<Record<string, unknown>>
+
+const NOTED = fieldsWrittenWith('note') as readonly (keyof typeof OWN_ROWS)[]
 
 /** Fields that files have no cells for stand in rows of the shape's own. */
 export function writeNotes(editor: SheetEditor, element: VsdxElement, before: VsdxElement | undefined): void {
@@ -13,9 +16,7 @@ export function writeNotes(editor: SheetEditor, element: VsdxElement, before: Vs
     const known = was === undefined ? undefined : typeof was === 'string' ? was : JSON.stringify(was)
     if (text !== known) editor.setUserRow(OWN_ROWS[field], text)
   }
-  for (const field of ['groupId', 'semanticRole', 'clientId', 'dataGraphic', 'lineJoin'] as const) {
-    note(field, now[field], old[field])
-  }
+  for (const field of NOTED) note(field, now[field], old[field])
   note('source', sourceNote(element), before && sourceNote(before))
   if (element.altText !== before?.altText) editor.setUserRow('visAltDescription', element.altText)
   if (element.kind === 'shape') {
