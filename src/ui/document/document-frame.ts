@@ -1,5 +1,4 @@
-import { computed, type ComputedRef, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
-import { type AiReadIndicator, createAiReadActivity, findAiResultLocator, hasAiReadCommand } from '@/core/ai'
+import { computed, type ComputedRef, onMounted, ref, type Ref, shallowRef, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
 import type { DialogTheme } from '@/ui/controls'
@@ -12,6 +11,7 @@ import {
   useFindReplace,
   useHistoryMenu,
 } from '@/ui/tools'
+import { type ApplicationReads, useApplicationReads } from './application-reads'
 import type { DocumentFiles, ExportOptions } from './document-files'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { KeptDocument } from './kept-document'
@@ -43,16 +43,8 @@ export interface DocumentFramePorts {
   readonly focusDocument: () => void
 }
 
-interface AiInterface {
-  executeCommands: (...values: never[]) => unknown
-  getCommandManifest(): { readonly commands: Parameters<typeof hasAiReadCommand>[1] }
-}
-
-/** Where a connected application looks. */
-export type ReadPlace = Readonly<Record<string, unknown>>
-
 /** What all editors have around their document. `DocumentFrame` draws it. */
-export interface DocumentFrameState extends DocumentFramePorts {
+export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads {
   readonly isPhone: ComputedRef<boolean>
   /** A short notice for the person; empty when there is nothing to say. */
   readonly notice: Ref<string>
@@ -63,10 +55,6 @@ export interface DocumentFrameState extends DocumentFramePorts {
   readonly paletteContext: ComputedRef<EditorCommandContext>
   readonly titleItems: ComputedRef<readonly QuickAccessItem[]>
   chooseTitleItem(item: Pick<QuickAccessItem, 'id'>): void
-  /** Shown while a connected application reads, and shortly after. */
-  readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
-  /** People see when applications read their document, and with `aiAutoScroll` where they read and write. */
-  showReads<Api extends AiInterface>(api: Api, follow: (place: never) => void): Api
   /** A chosen file becomes a document of its own: here it would take this one's place, and its name. */
   openBeside(file: File): Promise<void>
   /** Tells person and host. */
@@ -98,12 +86,6 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   })
   watch(document.message, (message) => message && (notice.value = message))
 
-  const reading = shallowRef<AiReadIndicator>()
-  const activity = createAiReadActivity({
-    label: (state) => t(`ai.${state}`),
-    onChange: (indicator) => (reading.value = indicator),
-  })
-
   const isReadOnly = () => !document.isEditable.value
   return {
     ...ports,
@@ -127,23 +109,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       if (id === 'commands') isPaletteOpen.value = true
       else ports.versions.toggle()
     },
-    reading,
-    showReads(api, follow) {
-      const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
-      const { commands: known } = api.getCommandManifest()
-      const executeCommands = async (input: unknown, ...options: unknown[]) => {
-        const asked = [input].flat() as readonly ReadPlace[]
-        const reads = asked.filter((one) => hasAiReadCommand(one, known))
-        const show = (answer: unknown) => {
-          const place = findAiResultLocator(answer)?.locator ?? (reads.length ? reads : asked).at(-1)
-          if (props.aiAutoScroll && place) follow(place as never)
-        }
-        const answer = await activity.run(reads.length > 0, () => execute(input, ...options), show)
-        if (!reads.length) show(undefined)
-        return answer
-      }
-      return Object.assign(api, { executeCommands })
-    },
+    ...useApplicationReads(props),
     async openBeside(file) {
       try {
         await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })

@@ -51,7 +51,7 @@ export interface DocumentProps extends EditorLocaleProps {
   /** Shows what connected applications read. */
   aiAutoScroll?: boolean
   /** `aiAction` is asked for each change of a connected application before any is made. */
-  permissions?: { readonly aiAction?: (command: AiCommandInput) => boolean | Promise<boolean> }
+  permissions?: { readonly aiAction?: (command: AiCommandInput, context: unknown) => boolean | Promise<boolean> }
   /** Reads files for connected applications, by paths that only the host understands. */
   resolveAiResource?: (...request: never[]) => unknown
 }

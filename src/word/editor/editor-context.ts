@@ -3,6 +3,7 @@ import type { EditorI18nHolder } from '@/ui/base'
 import type { useEditorDialogs } from '@/ui/controls'
 import type { FindController, StatusBarItem } from '@/ui/shell'
 import type { HistoryTarget } from '@/ui/tools'
+import type { ApplicationReads } from '@/ui/document'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
@@ -82,6 +83,8 @@ export interface DocxEditorCore {
   readonly historyTarget: HistoryTarget
   readonly finder: FindController
   readonly persistence: PersistenceWorkspace
+  /** What people see of applications that read. */
+  readonly reads: ApplicationReads
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   readonly pictureUrl: ShallowRef<WordEditorController['pictureUrl']>
   /** Line heights of the document's fonts. Another function once more of them have arrived. */

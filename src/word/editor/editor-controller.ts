@@ -1,9 +1,9 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
-import { readSourceBytes, requestFileDelivery } from '@/core/host'
+import { readSourceBytes } from '@/core/host'
 import { failureText, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import { type HistoryTarget, useFindReplace } from '@/ui/tools'
-import { createPersistenceWorkspace } from '@/ui/versions'
+import { type DocumentEmit, useApplicationReads, useKeptDocument } from '@/ui/document'
 import { type DocxCommand, paragraphsOf } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
 import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
@@ -31,7 +31,6 @@ import { useDocxFind } from './navigation/find'
 import { useDocxNavigation } from './navigation/outline'
 import { useDocxReveal } from './navigation/reveal'
 import { useDocxAutoSave } from './output/auto-save'
-import { createDocxArtifact } from './output/persistence-artifact'
 import { useDocxPrinting } from './output/printing'
 import { useDocxOutput } from './output/save'
 import { useDocxPictures } from './pictures/pictures'
@@ -162,7 +161,7 @@ export function createDocxEditorController(
     onLockedEdit: (id) => lockedEdits.report(id),
   })
 
-  const load = async (source: DocxSource | null, options: LoadOptions) => {
+  const load = async (source: Exclude<DocxSource, string> | null, options: LoadOptions) => {
     if (source !== null) return controller.loadView(await readSourceBytes(source), options)
     await controller.ready()
     return controller.getSnapshot()
@@ -187,7 +186,7 @@ export function createDocxEditorController(
       }
     },
     finishLoaded(loaded) {
-      if (!artifact.isOpeningSnapshot) void editor.persistence.documentOpened()
+      kept.opened()
       emit('loaded', loaded)
       editor.considerHiddenText()
       if (loaded.repairsApplied?.some(({ code }) => code === 'damagedPart')) {
@@ -205,6 +204,7 @@ export function createDocxEditorController(
       ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
     }),
     onError: reportError,
+    onProgress: (progress) => emit('progress', progress),
   })
 
   function followEvent(event: WordEditorEvent) {
@@ -222,7 +222,7 @@ export function createDocxEditorController(
       emit('transaction', transaction)
     }
     if (type === 'transaction' || type === 'history' || type === 'embeddedObject') {
-      editor.persistence.documentChanged()
+      kept.changed()
       if (props.autoSave) autoSave.scheduleAutoSave()
     }
   }
@@ -302,7 +302,7 @@ export function createDocxEditorController(
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
     commitPendingInput: () => {},
     onSaved() {
-      editor.persistence.confirmSaved().catch(() => {})
+      kept.saved()
       autoSave.resetAutoSaveAttempts()
     },
     onFailure: (error) => say(failureText(editorI18n.value, error, 'docx'), 'warning'),
@@ -385,27 +385,28 @@ export function createDocxEditorController(
   Object.assign(editor, useDocxTracking(editor))
   watch(reviewUser, (user) => controller.setDefaultActor(user), { immediate: true })
 
-  const artifact = createDocxArtifact(editor)
+  const kept = useKeptDocument({
+    props,
+    emit: emit as DocumentEmit,
+    format: 'docx',
+    nameless: DEFAULT_NAME,
+    revision: () => snapshot.value.revision,
+    isDirty: () => snapshot.value.dirty,
+    exportSnapshot: (options) => controller.preview(options),
+    open: (file, { signal }) =>
+      editor.loadSource(
+        file,
+        { restoreAsDraft: true, ...(signal ? { signal } : {}) },
+        { isBeside: true, preserveHiddenText: true },
+      ),
+  })
   Object.assign(editor, {
     finder: useFindReplace(
       computed(() => (editor.loading.value ? undefined : editor.findSource)),
       { readonly: () => readonlySurface.value },
     ),
-    persistence: createPersistenceWorkspace({
-      artifact,
-      versionAdapter: () => props.versionAdapter,
-      recoveryStore: () => props.recoveryStore,
-      recoveryEnabled: () => props.recoveryEnabled === true,
-      recovery: {
-        debounceMs: props.recoveryDebounceMs,
-        maxAgeMs: props.recoveryMaxAgeMs,
-        maxBytes: props.recoveryMaxBytes,
-      },
-      fileName: () => editorFileName.value,
-      onError: reportError,
-      onOpenCopy: (blob) => requestFileDelivery({ blob, fileName: editorFileName.value, intent: 'open' }),
-      onRecoveryRestored: () => emit('recoveryRestored'),
-    }),
+    persistence: kept.workspace,
+    reads: useApplicationReads(props),
   } satisfies Partial<DocxEditorController>)
 
   watch(editorFileName, (name) => controller.setDocumentName(name))

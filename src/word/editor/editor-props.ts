@@ -1,11 +1,7 @@
-import type { AiContentTransferStore } from '@/core/ai'
 import type { EditorServices } from '@/core/artifacts'
-import type { RecoveryStore, VersionAdapter } from '@/core/recovery'
-import type { FontResolver } from '@/text/fonts'
-import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
+import type { DocumentSource } from '@/core/host'
+import type { DocumentEvents, DocumentProps } from '@/ui/document'
 import type { ClipboardAdapter } from '@/ui/canvas'
-import type { EditorCommandRegistry } from '@/ui/tools'
-import type { RibbonTabItem } from '@/ui/ribbon'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
@@ -20,8 +16,8 @@ import type { TranslationUnit } from './side-by-side/translation-units'
 import type { HostZoneConfig } from './zones/zone-config'
 import type { LockedEdit } from './writing/locked-edit'
 
-/** Bytes or a file. */
-export type DocxSource = Blob | ArrayBuffer | Uint8Array
+/** A text is the address of a file. */
+export type DocxSource = DocumentSource
 
 /** Who edits: the author of comments and tracked changes. */
 export interface DocxUser {
@@ -30,47 +26,30 @@ export interface DocxUser {
   readonly initials?: string
 }
 
-export interface DocxEditorProps extends EditorLocaleProps {
+export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'> {
   /** The first of `source`, `modelValue` and `src` that is given is shown; without one, a new document. */
   source?: DocxSource | null
   /** Follows the saved file by `update:modelValue`. */
   modelValue?: DocxSource | null
   src?: DocxSource | null
-  /** Title, and name of saved files. */
-  fileName?: string
-  /** Names the document for recovery and versions; the file name unless given. */
-  documentId?: string
   /** Keeps zoom and place when a further source loads. */
   preserveViewOnReload?: boolean
   autoConvertAltChunks?: boolean
   /** Attributes of paragraphs that other programs anchor things to. */
   paragraphAnchorAttributes?: readonly string[]
   maxRequestBytes?: number
-  fontResolver?: FontResolver
-
-  readonly?: boolean
   /** Switches tracking on in documents that don't track changes. */
   trackChanges?: boolean
   currentUser?: DocxUser
 
-  /** "compact" without a title bar of its own. */
-  headerMode?: string
-  /** "mobile" for commands in a column, in reach of a thumb. */
-  ribbonMode?: RibbonMode
-  ribbon?: boolean
   /** Ids of the ribbon tabs to offer; all unless given. */
   ribbonTabs?: readonly string[]
   /** Ids of the ribbon sections to offer, such as "layout.paragraph"; all unless given. */
   ribbonSections?: readonly string[]
-  /** Tabs of the host's own, whose content the slot `ribbon-tab` gives. */
-  customRibbonTabs?: readonly RibbonTabItem[]
   /** Entries that the host adds to context menus. */
   contextMenuItems?: HostMenu<HostMenuItem>
   /** What the host offers to do with a selection, beside it. */
   selectionMenu?: HostMenu<HostSelectionItem, MenuContext & { readonly place: SelectionPlace }>
-  search?: boolean
-  /** Commands can be found by typing, with Ctrl+Shift+P. */
-  commands?: boolean
   leftPanel?: boolean
   rightPanel?: boolean
   leftPanelOpen?: boolean
@@ -80,8 +59,6 @@ export interface DocxEditorProps extends EditorLocaleProps {
   /** CSS pixels. */
   navigationWidth?: number
   inspectorWidth?: number
-  /** Shared between editors; each has its own unless given. */
-  commandRegistry?: EditorCommandRegistry
 
   view?: 'print' | 'web'
   pageLayout?: 'single' | 'multiple'
@@ -135,17 +112,8 @@ export interface DocxEditorProps extends EditorLocaleProps {
   autoSave?: boolean
   /** Milliseconds after the last change. */
   autoSaveDelay?: number
-  versionAdapter?: VersionAdapter
-  /** False switches recovery off; without a store of the host's own, the browser's database is used. */
-  recoveryStore?: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> | boolean
-  recoveryEnabled?: boolean
-  recoveryDebounceMs?: number
-  recoveryMaxAgeMs?: number
-  recoveryMaxBytes?: number
-
   /** What the host lends to connected applications; its members take precedence over the three below. */
   aiOptions?: WordAiHostOptions
-  aiContentTransfer?: AiContentTransferStore
   /** `aiAction` is asked for each change of a connected application before any is made. */
   permissions?: { readonly aiAction?: WordAiHostOptions['permission'] }
   /** Reads files for connected applications, by paths that only the host understands. */
@@ -154,14 +122,11 @@ export interface DocxEditorProps extends EditorLocaleProps {
   limits?: { readonly maxAiInsertedTextLength?: number }
 }
 
-export interface DocxEditorEvents {
-  ready: [editor: object]
+export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   loaded: [snapshot: WordEditorSnapshot]
   change: [transaction: WordTransaction]
   transaction: [transaction: WordTransaction]
   selectionChange: [selection: WordSelection | null]
-  /** A new empty document took the place of the one that was open. */
-  newFile: []
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]
   contentControlDataApplied: [result: AppliedBindings]
@@ -169,8 +134,6 @@ export interface DocxEditorEvents {
   saving: []
   saved: [file: Blob]
   saveError: [error: Error]
-  error: [error: Error]
-  recoveryRestored: []
   translationUnitFocus: [focus: { readonly unit: TranslationUnit; readonly source: 'hover' | 'click' }]
   commentSubmitted: [submission: CommentSubmission]
   /** A host's service for comments failed. The document isn't touched by it. */

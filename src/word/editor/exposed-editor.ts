@@ -25,36 +25,39 @@ export function createExposedEditor(editor: DocxEditorController) {
       ...(maxAiInsertedTextLength !== undefined && { maxInsertedTextLength: maxAiInsertedTextLength }),
       ...aiOptions,
     }
-    return (ai ??= createWordAi({
-      controller,
-      isReadOnly: () => editor.readonlySurface.value,
-      reveal: ({ blockId }) => editor.revealBlock(blockId),
-      numberLists: (listIds, made) =>
-        Promise.race([
-          editor.numberGeneratedLists(listIds, made),
-          new Promise((done) => setTimeout(done, LONGEST_WAIT)),
-        ]),
-      fontLineMetrics: () => editor.fontLineMetrics.value,
-      async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
-        const { figurePicture } = await import('./output/figure-picture')
-        const document = controller.getDocument()
-        return figurePicture(document, {
-          blocks: blockIds.flatMap((id) => findBlock(document, id) ?? []),
-          objectIds: drawingIds,
-          widthPx,
-          scale,
-          pictureUrl: editor.pictureUrl.value,
-          fontLineMetrics: editor.fontLineMetrics.value,
-          extendedCharts: controller.extendedCharts,
-        })
-      },
-      resourceOptions,
-      zones() {
-        if (props.zones?.enabled === false || (!props.zones && props.zoneMode !== true)) return undefined
-        return props.aiOptions?.zones ?? (props.zones && zones)
-      },
-      ...(contentTransfer && { contentTransfer }),
-    }))
+    return (ai ??= editor.reads.showReads(
+      createWordAi({
+        controller,
+        isReadOnly: () => editor.readonlySurface.value,
+        reveal: ({ blockId }) => editor.revealBlock(blockId),
+        numberLists: (listIds, made) =>
+          Promise.race([
+            editor.numberGeneratedLists(listIds, made),
+            new Promise((done) => setTimeout(done, LONGEST_WAIT)),
+          ]),
+        fontLineMetrics: () => editor.fontLineMetrics.value,
+        async renderFigurePng({ blockIds, drawingIds }, { scale, widthPx }) {
+          const { figurePicture } = await import('./output/figure-picture')
+          const document = controller.getDocument()
+          return figurePicture(document, {
+            blocks: blockIds.flatMap((id) => findBlock(document, id) ?? []),
+            objectIds: drawingIds,
+            widthPx,
+            scale,
+            pictureUrl: editor.pictureUrl.value,
+            fontLineMetrics: editor.fontLineMetrics.value,
+            extendedCharts: controller.extendedCharts,
+          })
+        },
+        resourceOptions,
+        zones() {
+          if (props.zones?.enabled === false || (!props.zones && props.zoneMode !== true)) return undefined
+          return props.aiOptions?.zones ?? (props.zones && zones)
+        },
+        ...(contentTransfer && { contentTransfer }),
+      }),
+      ({ blockId }: { readonly blockId?: string }) => blockId !== undefined && void editor.revealBlock(blockId),
+    ))
   }
   return {
     ready: () => !editor.loading.value && editor.loadError.value === undefined,
@@ -66,6 +69,9 @@ export function createExposedEditor(editor: DocxEditorController) {
     getDocument: () => snapshot.value.document,
     getSelection: () => snapshot.value.selection,
     open: editor.loadSource,
+    openFile: editor.loadSource,
+    reload: editor.reload,
+    newFile: editor.newFile,
     exportFile: editor.exportFile,
     exportPdf: editor.exportPdf,
     saveFile: editor.saveFile,
@@ -86,6 +92,13 @@ export function createExposedEditor(editor: DocxEditorController) {
     ...editor.commentHost,
     focusComment: editor.focusComment,
     refreshCommentCollaboration: editor.refreshCommentCollaboration,
+    openLeftPanel: () => editor.setLeftPanelOpen(true),
+    closeLeftPanel: () => editor.setLeftPanelOpen(false),
+    openRightPanel: () => editor.setRightPanelOpen(true),
+    closeRightPanel: editor.closeDock,
+    openCommentsPanel: () => editor.showDock('comments'),
+    closeCommentsPanel: () => editor.activeDockTab.value === 'comments' && editor.closeDock(),
+    openVersionHistory: () => editor.showDock('versions'),
     getZoom: () => editor.localZoom.value,
     setZoom: editor.setManualZoom,
     setView: editor.setView,

@@ -9,7 +9,7 @@ import {
   type ShallowRef,
   watch,
 } from 'vue'
-import { readSourceBytes } from '@/core/host'
+import { readSourceBytes, resolveDocumentSource } from '@/core/host'
 import type { TextHighlight } from '@/word/canvas'
 import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
 import type { WordDocument } from '@/word/model'
@@ -86,7 +86,7 @@ export function useDocxSideBySide(
     const { comparisonSource: source, comparisonDocumentName: name } = editor.props
     if (!source) return
     try {
-      const bytes = await readSourceBytes(source)
+      const bytes = await readSourceBytes(await resolveDocumentSource(source))
       const file = new File([bytes as Uint8Array<ArrayBuffer>], name ?? editor.editorFileName.value)
       const original = await readSide({ kind: 'file', file })
       if (original && editor.props.comparisonSource === source) show(original)

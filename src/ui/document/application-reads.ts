@@ -1,0 +1,46 @@
+import { type ShallowRef, shallowRef } from 'vue'
+import { type AiReadIndicator, createAiReadActivity, findAiResultLocator, hasAiReadCommand } from '@/core/ai'
+import { useEditorI18n } from '@/ui/base'
+import type { DocumentProps } from './document-props'
+import { documentTexts } from './texts'
+
+interface AiInterface {
+  executeCommands: (...values: never[]) => unknown
+  getCommandManifest(): { readonly commands: Parameters<typeof hasAiReadCommand>[1] }
+}
+
+/** What people see of connected applications that work on their document. */
+export interface ApplicationReads {
+  /** For the status bar: shown while one reads, and shortly after. */
+  readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
+  /** Watches an interface. With `aiAutoScroll`, `follow` shows the places where applications read and write. */
+  showReads<Api extends AiInterface>(api: Api, follow: (place: never) => void): Api
+}
+
+export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>): ApplicationReads {
+  const i18n = useEditorI18n(documentTexts)
+  const reading = shallowRef<AiReadIndicator>()
+  const activity = createAiReadActivity({
+    label: (state) => i18n.value.t(`document.ai.${state}`),
+    onChange: (indicator) => (reading.value = indicator),
+  })
+  return {
+    reading,
+    showReads(api, follow) {
+      const execute = api.executeCommands.bind(api) as (...values: unknown[]) => unknown
+      const { commands: known } = api.getCommandManifest()
+      const executeCommands = async (input: unknown, ...options: unknown[]) => {
+        const asked = [input].flat()
+        const reads = asked.filter((one) => hasAiReadCommand(one, known))
+        const show = (answer: unknown) => {
+          const place = findAiResultLocator(answer)?.locator ?? (reads.length ? reads : asked).at(-1)
+          if (props.aiAutoScroll && place) follow(place as never)
+        }
+        const answer = await activity.run(reads.length > 0, () => execute(input, ...options), show)
+        if (!reads.length) show(undefined)
+        return answer
+      }
+      return Object.assign(api, { executeCommands })
+    },
+  }
+}
