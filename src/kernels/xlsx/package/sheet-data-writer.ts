@@ -23,7 +23,7 @@ import { writeRowFormat } from './row-attributes'
 import { writeRuns } from './shared-string-writer'
 
 /** About so much text is deflated at once, and kept while its rows stay the same. */
-const PIECE_BYTES = 1 << 19
+const PIECE_BYTES = 1 << 17
 
 interface PackedRows {
   readonly blocks: readonly (RowBlock | undefined)[]
