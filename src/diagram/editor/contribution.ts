@@ -18,6 +18,7 @@ export const vsdxContribution: FormatContribution = {
       readonly: readonly || role === 'viewer',
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
       recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
+      aiAutoScroll: false,
       ...(fontResolver && { fontResolver }),
       ...(services.actor ? { currentUser: services.actor as VsdxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),

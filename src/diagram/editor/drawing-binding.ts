@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onScopeDispose, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
+import { computed, type ComputedRef, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
 import type { DocumentSource, DownloadProgress } from '@/core/host'
 import { type OpenDocument, useOpenDocument } from '@/ui/document'
 import type { VsdxAction, VsdxPage, VsdxTransactionResult } from '../model'
@@ -81,10 +81,15 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
       return openVsdxEditing(source ?? (await createVsdx()), { signal, ...(kernelModuleUrl && { kernelModuleUrl }) })
     },
     discard: (opened) => opened.session.dispose(),
+    close() {
+      release()
+      release = () => {}
+      session.value = document.value = undefined
+      pages.value = []
+    },
     show: bind,
     onLoaded: () => options.onLoaded(session.value!),
   })
-  onScopeDispose(() => release())
 
   return {
     ...opening,

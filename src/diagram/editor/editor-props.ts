@@ -1,12 +1,12 @@
 import type { SubmittedComment } from '@/ui/canvas'
-import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import type { DocumentEvents, DocumentProps, PanelEvents, PanelProps } from '@/ui/document'
 import type { VsdxPage, VsdxStencil } from '../model'
 import type { VsdxSessionChange } from '../session'
 import type { DrawingSource } from './drawing-binding'
 import type { DataProvider } from './editor-context'
 import type { DrawingPlace } from './presence/drawing-coauthoring'
 
-export interface VsdxEditorProps extends DocumentProps {
+export interface VsdxEditorProps extends DocumentProps, PanelProps {
   /** A file or its address; nothing for a new drawing. */
   source?: DrawingSource | null
   /** The page to show after opening; the first one unless given. */
@@ -18,7 +18,7 @@ export interface VsdxEditorProps extends DocumentProps {
   externalDataProviders?: readonly DataProvider[]
 }
 
-export interface VsdxEditorEvents extends DocumentEvents {
+export interface VsdxEditorEvents extends DocumentEvents, PanelEvents {
   loaded: [pages: readonly VsdxPage[]]
   change: [change: VsdxSessionChange | undefined]
   selectionChange: [elementIds: readonly string[]]

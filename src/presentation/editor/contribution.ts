@@ -17,6 +17,7 @@ export const pptxContribution: FormatContribution = {
       readonly: readonly || role === 'viewer',
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
       recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
+      aiAutoScroll: false,
       ...(fontResolver && { fontResolver }),
       ...(services.actor ? { currentUser: services.actor as PptxEditorProps['currentUser'] } : {}),
       ...(services.presentationHost ? { presentationHost: services.presentationHost as PresentationHost } : {}),

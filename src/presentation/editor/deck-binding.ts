@@ -1,4 +1,4 @@
-import { onScopeDispose, ref, type Ref, type ShallowRef, shallowRef } from 'vue'
+import { ref, type Ref, type ShallowRef, shallowRef } from 'vue'
 import type { DocumentSource, DownloadProgress, OpeningWatch } from '@/core/host'
 import { type OpenDocument, useOpenDocument } from '@/ui/document'
 import type { EditorAction, PptxDocument } from '../model'
@@ -129,12 +129,16 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       return openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
     },
     discard: (opened) => opened.dispose(),
+    close() {
+      release()
+      release = () => {}
+      session.value = document.value = parts.value = giantFile.value = undefined
+    },
     show: (opened) => ('file' in opened ? bindGiant(opened) : bind(opened)),
     onLoaded: () => options.onLoaded(document.value!),
   })
   const attempt = (change: (live: PptxKernelSession) => PptxSessionChange | undefined) =>
     opening.attempt(() => change(session.value!))
-  onScopeDispose(() => release())
 
   return {
     ...opening,

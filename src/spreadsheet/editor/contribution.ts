@@ -45,6 +45,7 @@ export const workbookContribution: FormatContribution = {
       readonly: isRead(context),
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
       recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
+      aiAutoScroll: false,
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.actor ? { currentUser: services.actor as XlsxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
@@ -71,6 +72,7 @@ export const jmpContribution: FormatContribution = {
       fileName,
       headerMode,
       ribbonMode,
+      aiAutoScroll: false,
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),

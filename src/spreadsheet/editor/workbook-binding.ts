@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
+import { computed, shallowRef, type ComputedRef, type ShallowRef } from 'vue'
 import type { DownloadProgress } from '@/core/host'
 import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
@@ -163,6 +163,11 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       return { session: opened, isGiven: opened === source }
     },
     discard: (opened) => opened.isGiven || opened.session.dispose(),
+    close() {
+      unsubscribe?.()
+      session.value?.dispose()
+      session.value = undefined
+    },
     show: (opened) => bind(opened.session),
     onLoaded: () => options.onLoaded(snapshot.value.workbook),
   })
@@ -178,11 +183,6 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     message.value = ''
     return result
   }
-
-  onScopeDispose(() => {
-    unsubscribe?.()
-    session.value?.dispose()
-  })
 
   const describe = (error: unknown) =>
     revisionConflictOf(error) ? options.describeConflict() : options.describeFailure(reasonOf(error))

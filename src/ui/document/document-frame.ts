@@ -136,7 +136,7 @@ export function exposeDocument<Source, Options extends ExportOptions>(
     files,
     ...rest
   }: {
-    readonly document: Pick<OpenDocument<Source>, 'open' | 'reload'>
+    readonly document: Pick<OpenDocument<Source>, 'open' | 'reload' | 'destroy'>
     readonly files: Pick<DocumentFiles<string, Options>, 'exportFile' | 'saveFile' | 'deliver'>
     readonly print: () => unknown
   },
@@ -153,6 +153,7 @@ export function exposeDocument<Source, Options extends ExportOptions>(
     /** The document as it is in its file; what was changed since is lost. */
     reload: document.reload,
     newFile: () => document.open(undefined),
+    destroy: document.destroy,
     exportFile: files.exportFile,
     saveFile: files.saveFile,
     /** Gives a copy to the workspace, or to the browser's downloads. */

@@ -6,7 +6,7 @@ import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { RibbonTabItem } from '@/ui/ribbon'
 import type { EditorCommandRegistry } from '@/ui/tools'
 
-/** What every editor takes from its host. Vue gives absent booleans as false, so editors set their own defaults. */
+/** What every editor takes from its host; `documentDefaults` stand in for what isn't given. */
 export interface DocumentProps extends EditorLocaleProps {
   /** Title, and name of saved files. */
   fileName?: string
@@ -55,6 +55,18 @@ export interface DocumentProps extends EditorLocaleProps {
   /** Reads files for connected applications, by paths that only the host understands. */
   resolveAiResource?: (...request: never[]) => unknown
 }
+
+/** For `withDefaults`: Vue gives absent booleans as false. */
+export const documentDefaults = {
+  recoveryStore: undefined,
+  recoveryEnabled: true,
+  ribbon: true,
+  chrome: true,
+  statusBar: true,
+  search: true,
+  commands: true,
+  aiAutoScroll: true,
+} as const
 
 /** What every editor tells its host. */
 export interface DocumentEvents {

@@ -61,7 +61,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     artifact,
     versionAdapter: () => props.versionAdapter,
     recoveryStore: () => props.recoveryStore,
-    recoveryEnabled: () => props.recoveryEnabled === true,
+    recoveryEnabled: () => props.recoveryEnabled === true && props.readonly !== true,
     recovery: {
       debounceMs: props.recoveryDebounceMs,
       maxAgeMs: props.recoveryMaxAgeMs,

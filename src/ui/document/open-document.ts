@@ -31,6 +31,8 @@ export interface OpenDocument<Source> {
   retryOpen(): Promise<void>
   /** What was opened last, once more as it is in its file. */
   reload(): Promise<void>
+  /** Lets go of the document: nothing is open any more. */
+  destroy(): void
   /** Runs a change. Nothing when it was refused: the reason is then in `message`. */
   attempt<Done>(change: () => Done): Done | undefined
   /** Aborts when another document is opened. */
@@ -47,6 +49,8 @@ export interface OpenDocumentPorts<Source, Opened> {
   ) => Promise<Opened>
   /** Nobody wants it any more. */
   readonly discard: (opened: Opened) => void
+  /** Lets go of what is open. */
+  readonly close: () => void
   /** Takes the place of what was open. */
   readonly show: (opened: Opened) => void
   readonly onLoaded: () => void
@@ -111,7 +115,12 @@ export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source,
       }
     }
   }
-  onScopeDispose(() => tasks.dispose())
+  const destroy = () => {
+    tasks.dispose()
+    loading.value = false
+    ports.close()
+  }
+  onScopeDispose(destroy)
 
   const again = async () => last && open(last.source)
   return {
@@ -124,6 +133,7 @@ export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source,
     open,
     retryOpen: again,
     reload: again,
+    destroy,
     attempt(change) {
       if (!ports.isOpen() || ports.isReadOnly()) return undefined
       ports.beforeChange?.()

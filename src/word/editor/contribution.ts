@@ -21,6 +21,7 @@ export const docxContribution: FormatContribution = {
       readonly: isRead(context),
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
       recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
+      aiAutoScroll: false,
       ...(fontResolver ? { fontResolver } : {}),
       ...(services.loadEditor ? { embeddedEditors: services.loadEditor } : {}),
       ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),

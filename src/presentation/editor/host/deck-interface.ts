@@ -81,13 +81,5 @@ export function createDeckInterface(
     },
     getSlideViewMode: () => (regions.isSorting.value ? 'all' : 'single'),
     setSlideViewMode: (mode: string) => void (regions.isSorting.value = mode === 'all'),
-    openLeftPanel: () => void (regions.rail.value = true),
-    closeLeftPanel: () => void (regions.rail.value = false),
-    openRightPanel: () => void (regions.dock.value ??= 'format'),
-    closeRightPanel: () => void (regions.dock.value = undefined),
-    openCommentsPanel: () => void (regions.dock.value = 'comments'),
-    closeCommentsPanel() {
-      if (regions.dock.value === 'comments') regions.dock.value = undefined
-    },
   }
 }
