@@ -76,8 +76,11 @@ export function drawingmlSmartArtShapes(
   const color = painter.connection()
   const { fillMode, effect = 'none', variant } = appearance
   const strength = SHADOWS[effect]
-  const effects = (fill: string) => ({
-    ...(fillMode === 'gradient' && variant !== 'outline' && { shade: mixDiagramColors(fill, '000000', 0.78) }),
+  // Colours that people have chosen for single shapes are plain.
+  const effects = (fill: string, isChosen: boolean) => ({
+    ...(fillMode === 'gradient' &&
+      variant !== 'outline' &&
+      !isChosen && { shade: mixDiagramColors(fill, '000000', 0.78) }),
     ...(strength > 0 && { shadow: strength }),
   })
   const links = scene.connections.map(({ points, hasArrow, hasStart }) => ({
@@ -127,7 +130,7 @@ export function drawingmlSmartArtShapes(
         ...(fill && { fill }),
         ...(line && { stroke: line, strokeWidth: node.lineWidth ?? (lineWidth || 1) }),
         ...(opacity !== undefined && { opacity }),
-        ...(fill && role === 'body' && effects(fill)),
+        ...(fill && role === 'body' && effects(fill, (node.fillColor ?? shape.fill) !== undefined)),
         ...(role === 'body' && !separate && texts),
         ...(isPicture && node.id && { isPicture: true as const, nodeId: node.id }),
         ...(isPicture && ADDRESS.test(node.pictureSource ?? '') && { source: node.pictureSource! }),

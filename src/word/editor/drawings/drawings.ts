@@ -2,6 +2,7 @@ import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef 
 import { describedKind, type DrawingmlChartModel, sampleChart } from '@/graphics/charts'
 import { type ChartTableData, chartTableOf } from '@/graphics/charts/view'
 import {
+  completeSmartArtAppearance,
   type DrawingmlSmartArt,
   drawingmlSmartArtOutline,
   newSmartArtItems,
@@ -147,9 +148,11 @@ export function useDocxDrawings(
     selectedSmartArt: computed(() => {
       const node = selectedDrawing.value
       const object = node?.type === 'inlineDrawing' ? node.advancedObject : undefined
-      return object?.kind === 'smartArt' && object.data && object.layout && object.appearance
-        ? (object as unknown as DrawingmlSmartArt)
-        : undefined
+      if (object?.kind !== 'smartArt' || !object.data || !object.layout || !object.appearance) return undefined
+      const smartArt = object as unknown as DrawingmlSmartArt
+      const colors = Object.entries(editor.snapshot.value.document.themeColors ?? {})
+      const schemeColors = Object.fromEntries(colors.map(([slot, color]) => [slot.toLowerCase(), color]))
+      return { ...smartArt, appearance: completeSmartArtAppearance(smartArt.appearance, { schemeColors }) }
     }),
     editedShape,
     smartArtDialogOpen,
