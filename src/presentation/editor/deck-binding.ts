@@ -148,7 +148,9 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     revision,
     giantFile,
     showMedia: () => void (parts.value &&= new PartCache(parts.value.source)),
-    run(actions, { continuesLast = false } = {}) {
+    run(given, { continuesLast = false } = {}) {
+      // A dialog or panel may outlive the selection that it was opened for.
+      const actions = given.filter((action) => !('elementIds' in action && action.elementIds?.length === 0))
       const actorId = options.actorId()
       if (!actions.length) return undefined
       undone = []

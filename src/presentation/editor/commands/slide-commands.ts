@@ -122,7 +122,10 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
         .map(({ id }) => id)
       deck.run([{ type: 'createSection', name, slideIds }])
     },
-    renameSection: (sectionId, name) => void deck.run([{ type: 'renameSection', sectionId, name }]),
+    renameSection(sectionId, name) {
+      // It may be gone by the time that its name is given.
+      if (sections.value.some(({ id }) => id === sectionId)) deck.run([{ type: 'renameSection', sectionId, name }])
+    },
     removeSection: (sectionId, deleteSlides = false) =>
       void deck.run([{ type: 'deleteSection', sectionId, deleteSlides }]),
     moveSection(sectionId, by) {
