@@ -84,7 +84,39 @@ export function placeByDefinition(
       if (!isLast) fits(low)
     }
   }
+  shiftByHand(items)
   return scenes(root, items, sizes, options)
+}
+
+const isDrawnItem = ({ box, shape }: Item) => Boolean(box && shape?.type && !shape.isHidden)
+
+/** Moves what people have moved. The sizes that count are those before single shapes were scaled. */
+function shiftByHand(items: readonly Item[]): void {
+  const sizeOf = ({ box, custom }: Item) => ({
+    width: box!.width / (custom?.customScaleX || 1),
+    height: box!.height / (custom?.customScaleY || 1),
+  })
+  const moves = items.flatMap((item) => {
+    const { box, custom, parent } = item
+    if (!box || !custom) return []
+    const { customShiftX = 0, customShiftY = 0, customNeighborX = 0, customNeighborY = 0 } = custom
+    if (!customShiftX && !customShiftY && !customNeighborX && !customNeighborY) return []
+    const line = parent?.children.filter(isDrawnItem) ?? []
+    const at = line.indexOf(item)
+    const beside = (share: number) => {
+      const [near, far] = share > 0 ? [line[at + 1], line[at - 1]] : [line[at - 1], line[at + 1]]
+      return sizeOf(near ?? far ?? item)
+    }
+    const own = sizeOf(item)
+    const dx = customShiftX * own.width + customNeighborX * beside(customNeighborX).width
+    const dy = customShiftY * own.height + customNeighborY * beside(customNeighborY).height
+    return [[item, dx, dy] as const]
+  })
+  const move = (item: Item, dx: number, dy: number) => {
+    if (item.box) item.box = { ...item.box, x: item.box.x + dx, y: item.box.y + dy }
+    for (const child of item.children) move(child, dx, dy)
+  }
+  for (const [item, dx, dy] of moves) move(item, dx, dy)
 }
 
 /** How large the letters of each item are, in points. */

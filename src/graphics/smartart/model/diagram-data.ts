@@ -30,6 +30,11 @@ export interface DrawingmlDiagramNode extends DiagramPoint {
   readonly styleIndex?: number
   readonly customScaleX?: number
   readonly customScaleY?: number
+  /** How far people have moved the shape, in shares of its own size and of that of the one beside it. */
+  readonly customShiftX?: number
+  readonly customShiftY?: number
+  readonly customNeighborX?: number
+  readonly customNeighborY?: number
   readonly hierarchyBranch?: HierarchyBranch
   /** Also "transparent". */
   readonly fillColor?: string
@@ -119,6 +124,10 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
     styleIndex: numberOf(properties, 'presStyleIdx'),
     customScaleX: scale('custScaleX'),
     customScaleY: scale('custScaleY'),
+    customShiftX: scale('custLinFactX'),
+    customShiftY: scale('custLinFactY'),
+    customNeighborX: scale('custLinFactNeighborX'),
+    customNeighborY: scale('custLinFactNeighborY'),
     hierarchyBranch: /^(?:std|hang|l|r)$/.test(branch ?? '') ? (branch as HierarchyBranch) : undefined,
     fillColor: fill
       ? resolveDrawingmlColorElement(colorElementOf(fill), options)

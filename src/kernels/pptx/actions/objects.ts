@@ -11,7 +11,8 @@ import type { DeckEdit } from '../edit/deck-edit'
 import { scopeOfDeck } from '../edit/deck-styles'
 import { withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
-import { diagramColors } from '../read/diagram'
+import { diagramColors, themePaint } from '../read/diagram'
+import type { Scope } from '../read/scope'
 import { diagramElements } from '../smart-art/diagram-elements'
 import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
@@ -61,9 +62,12 @@ function diagramOf(edit: DeckEdit, slideId: string, elementId: string): PptxDiag
   return element
 }
 
+const draw = (element: PptxDiagramElement, scope: Scope) =>
+  diagramElements(element, diagramColors(scope), themePaint(scope))
+
 const withDrawing = (element: PptxDiagramElement, edit: DeckEdit): PptxDiagramElement => ({
   ...element,
-  diagramDrawingElements: diagramElements(element, diagramColors(scopeOfDeck(edit.deck))),
+  diagramDrawingElements: draw(element, scopeOfDeck(edit.deck)),
 })
 
 /** The part of a picture that covers a frame. */
@@ -143,11 +147,11 @@ export const objectActions: ActionTable = {
       const { diagramDrawingElements: shapes = [] } = element
       const next = { ...element, diagram: data, diagramLayout: layout, appearance }
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
-      const draw = () => {
-        const drawn = diagramElements(next, colors)
+      const redraw = () => {
+        const drawn = draw(next, scopeOfDeck(edit.deck))
         return structureChanged && layout === art.layout ? withOldLooks(drawn, shapes) : drawn
       }
-      edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? draw() })
+      edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
     } catch (cause) {
       throw refused(cause)
     }

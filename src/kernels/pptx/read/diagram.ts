@@ -1,9 +1,19 @@
 import { type DrawingmlColorOptions, readSmartArtParts } from '@/graphics/smartart'
-import { type PptxDiagramElement, type PptxElement, THEME_COLOR_NAMES, themeColorDigits } from '@/presentation/model'
-import { defined, findIn, type XmlElement } from '../xml/element'
+import {
+  type PptxDiagramElement,
+  type PptxElement,
+  type PptxParagraph,
+  THEME_COLOR_NAMES,
+  themeColorDigits,
+} from '@/presentation/model'
+import { childOf, defined, findIn, type XmlElement } from '../xml/element'
 import type { ElementContext } from './element-context'
 import { openPart, type Scope } from './scope'
-import { diagramElements } from '../smart-art/diagram-elements'
+import { diagramElements, type ThemePaint } from '../smart-art/diagram-elements'
+import { withWrittenTexts } from '../smart-art/kept-shapes'
+import { cascadeOver } from '../text/cascade'
+import { readParagraphs } from '../text/paragraphs'
+import { readThemeFill } from './look'
 
 /** The slide's colours and fonts, as diagrams refer to them. */
 export function diagramColors({ inheritance: { palette, theme } }: Scope): DrawingmlColorOptions {
@@ -14,6 +24,23 @@ export function diagramColors({ inheritance: { palette, theme } }: Scope): Drawi
     ...(majorFont?.latin && { majorFontFamily: majorFont.latin }),
     ...(minorFont?.latin && { minorFontFamily: minorFont.latin }),
   }
+}
+
+/** How the slide's theme paints the shapes of diagrams. */
+export const themePaint =
+  (scope: Scope): ThemePaint =>
+  (style, css) => {
+    const fill = readThemeFill(style, { css }, scope)
+    return fill && defined({ fill: fill.color, fillGradient: fill.gradient })
+  }
+
+/** The texts of a diagram's points with their links and looks. */
+function readTexts(path: string | undefined, scope: Scope): PptxParagraph[] {
+  const part = path === undefined ? undefined : openPart(scope.deck.file, path)
+  const points = findIn(part?.root, 'dgm:ptLst')?.children ?? []
+  const inner: Scope = { ...scope, part: part ?? scope.part }
+  const cascade = cascadeOver(undefined, undefined, inner)
+  return points.flatMap((point) => readParagraphs(childOf(point, 'dgm:t'), cascade, inner))
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
@@ -59,7 +86,9 @@ export function readDiagramElement(ids: XmlElement, context: ElementContext): Pp
     const isShown = drawing?.diagramDrawingElements !== undefined
     const { data: diagram, layout, appearance } = readSmartArtParts(parts, diagramColors(scope), isShown)
     const read = { ...element, diagram, diagramLayout: layout, appearance, ...drawing }
-    return isShown ? read : { ...read, diagramDrawingElements: diagramElements(read, diagramColors(scope)) }
+    if (isShown) return read
+    const shapes = diagramElements(read, diagramColors(scope), themePaint(scope))
+    return { ...read, diagramDrawingElements: withWrittenTexts(shapes, readTexts(diagramPath, scope)) }
   } catch (error) {
     return { ...element, ...drawing, diagramLoadError: messageOf(error) }
   }

@@ -7,8 +7,16 @@ import {
   smartArtInDrawingOrder,
 } from '@/graphics/smartart'
 import type { CustomGeometryCommand } from '@/graphics/shapes'
-import type { PptxDiagramElement, PptxElement, PptxImageElement, PptxRunStyle } from '@/presentation/model'
+import type {
+  PptxDiagramElement,
+  PptxElement,
+  PptxImageElement,
+  PptxRunStyle,
+  PptxGradient,
+  PptxTextElement,
+} from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
+import { channelsOf } from '../theme/color'
 
 const round = (value: number) => Math.round(value * 100) / 100
 /** Sizes are found for narrow letters; those of other fonts would break their words. */
@@ -20,8 +28,11 @@ type Diagram = Pick<
   'id' | 'width' | 'height' | 'diagram' | 'diagramLayout' | 'appearance' | 'diagramPath'
 >
 
+/** The fill that a theme has under a number, in a colour. */
+export type ThemePaint = (style: number, color: string) => Pick<PptxTextElement, 'fill' | 'fillGradient'> | undefined
+
 /** What a diagram looks like, as elements whose boxes are relative to its frame. */
-export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions): PptxElement[] {
+export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions, paintOf?: ThemePaint): PptxElement[] {
   const { id, width, height, diagram: data, diagramLayout = {}, appearance = {}, diagramPath } = diagram
   if (!data) return []
   const complete = completeSmartArtAppearance(appearance, colors)
@@ -29,6 +40,18 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
   const nodes = new Map(data.nodes?.map((node) => [node.id, node]))
   let number = 0
   const next = () => `${id}.${++number}`
+  const { fillStyleIndex = 0 } = complete
+  /** Themes have gradients of their own for the styles that shade their shapes. */
+  const themed = (shape: PptxElement, { shade, fill, nodeId }: DrawingmlSmartArtSceneShape): PptxElement => {
+    const paint = shade && fill && fillStyleIndex > 1 ? paintOf?.(fillStyleIndex, `#${fill}`) : undefined
+    if (!paint?.fillGradient) return shape
+    if (nodeId && isLight(paint.fillGradient)) light.add(nodeId)
+    return { ...(shape as PptxTextElement), ...paint }
+  }
+  /** Nodes whose shapes turned out so light that white letters can't be read on them. */
+  const light = new Set<string>()
+  const legible = (shape: DrawingmlSmartArtSceneShape): DrawingmlSmartArtSceneShape =>
+    shape.textColor === 'FFFFFF' && light.has(shape.nodeId ?? '') ? { ...shape, textColor: '000000' } : shape
   const drawShape = (shape: DrawingmlSmartArtSceneShape): PptxElement[] => {
     const node = shape.isPicture ? nodes.get(shape.pictureId ?? shape.nodeId) : undefined
     const picture: Partial<PptxImageElement> | undefined = node?.pictureSource
@@ -36,7 +59,7 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
       : node?.pictureRelationshipId && diagramPath
         ? { relId: node.pictureRelationshipId, sourcePath: diagramPath }
         : undefined
-    if (!picture) return [shapeElement(shape, next())]
+    if (!picture) return [themed(shapeElement(legible(shape), next()), shape)]
     const { text: _, opacity: __, ...frameless } = shape
     const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next()))
     const image = {
@@ -49,6 +72,14 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions)
     return shape.text ? [image, withoutFill(shapeElement(shape, next()))] : [image]
   }
   return smartArtInDrawingOrder(scene, drawShape, (line) => lineElement(line, next()))
+}
+
+function isLight({ stops }: PptxGradient): boolean {
+  const shares = stops.map(({ color }) => {
+    const [red, green, blue] = channelsOf(color).rgb
+    return (0.3 * red + 0.6 * green + 0.1 * blue) / 255
+  })
+  return shares.reduce((sum, share) => sum + share, 0) / stops.length > 0.65
 }
 
 function withoutFill(element: PptxElement): PptxElement {

@@ -1,5 +1,5 @@
 import { changedParagraphs, changedPieces, type DrawingmlDiagramData, showChanges, shrunkBy } from '@/graphics/smartart'
-import type { PptxElement, PptxParagraph, PptxRun, PptxTextElement } from '@/presentation/model'
+import type { PptxElement, PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '@/presentation/model'
 
 const textOf = ({ runs }: PptxParagraph) => runs.map(({ text }) => text).join('')
 const linesOf = ({ paragraphs }: PptxTextElement) => paragraphs.map(textOf).join('\n')
@@ -63,35 +63,63 @@ function fitted(shape: PptxTextElement, old: string): PptxTextElement {
 }
 
 const LOOK = ['fill', 'fillGradient', 'fillImage', 'border', 'borderWidth', 'line', 'shadow', 'opacity'] as const
+const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: undefined }
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
+
+const byText = (paragraphs: readonly PptxParagraph[]) => new Map(paragraphs.map((one) => [textOf(one), one]))
+
+/** A paragraph that was laid out, with the runs that its text was written in. Its size fits the shape, so it stays. */
+function asWritten(
+  paragraph: PptxParagraph,
+  written: ReadonlyMap<string, PptxParagraph>,
+  look: PptxRunStyle = {},
+): PptxParagraph {
+  const text = textOf(paragraph)
+  const bullet = /^• /.exec(text)?.[0] ?? ''
+  const old = written.get(text.slice(bullet.length))
+  const plain = { ...paragraph.runs[0], ...look }
+  // Lines within a paragraph aren't found, but have its direction.
+  const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && [...written.values()].some(({ rtl }) => rtl)
+  const direction = isRightToLeft && { rtl: true, align: paragraph.align === 'ctr' ? ('ctr' as const) : ('r' as const) }
+  if (!old || old.runs.length === 0) {
+    return { ...paragraph, ...direction, runs: paragraph.runs.map((run) => ({ ...run, ...look })) }
+  }
+  const { fontSize } = plain
+  const runs = old.runs.map((run) => ({ ...plain, ...run, ...(fontSize && { fontSize }) }))
+  return {
+    ...paragraph,
+    ...direction,
+    runs: bullet ? [{ ...runs[0]!, ...NO_LINK, text: bullet }, ...runs] : runs,
+  }
+}
+
+/** Shapes that were laid out, with the links, fonts and directions that the diagram's texts are written with. */
+export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly PptxParagraph[]): PptxElement[] {
+  const written = byText(texts)
+  return shapes.map((shape) =>
+    shape.type === 'text'
+      ? { ...shape, paragraphs: shape.paragraphs.map((paragraph) => asWritten(paragraph, written)) }
+      : shape,
+  )
+}
 
 /** Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. */
 export function withOldLooks(shapes: readonly PptxElement[], before: readonly PptxElement[]): PptxElement[] {
   const known = new Map(before.toReversed().map((shape) => [shape.diagramShapeId, shape]))
-  const paragraphs = before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : []))
-  const byText = new Map(paragraphs.map((paragraph) => [textOf(paragraph), paragraph]))
+  const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
   return shapes.map((shape) => {
     const old = shape.diagramShapeId === undefined ? undefined : known.get(shape.diagramShapeId)
     if (!old) return shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK) } : shape
     if (painted.type !== 'text' || old.type !== 'text') return painted as PptxElement
-    const letters = old.paragraphs[0]?.runs[0]
-    const { color = old.defaultRunStyle?.color, bold = false, italic } = letters ?? {}
-    const withRuns = (paragraph: PptxParagraph): PptxParagraph => {
-      const text = textOf(paragraph)
-      const bullet = /^• /.exec(text)?.[0] ?? ''
-      const { runs = [] } = byText.get(text.slice(bullet.length)) ?? {}
-      const { fontSize } = paragraph.runs[0] ?? {}
-      const look = { ...(color && { color }), bold, ...(italic && { italic }) }
-      if (runs.length === 0) return { ...paragraph, runs: paragraph.runs.map((run) => ({ ...run, ...look })) }
-      const kept = runs.map((run) => ({ ...(color && { color }), ...run, ...(fontSize && { fontSize }) }))
-      return { ...paragraph, runs: bullet ? [{ ...kept[0]!, ...NO_LINK, text: bullet }, ...kept] : kept }
-    }
-    return { ...painted, paragraphs: painted.paragraphs.map(withRuns) } as PptxElement
+    const { color = old.defaultRunStyle?.color, bold = false, italic } = old.paragraphs[0]?.runs[0] ?? {}
+    const look = { ...(color && { color }), bold, ...(italic && { italic }) }
+    const paragraphs = painted.paragraphs.map((paragraph) => asWritten(paragraph, written, look))
+    return { ...painted, paragraphs } as PptxElement
   })
 }
-
-const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: undefined }
 
 const only = (value: object, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(value).filter(([key]) => keys.includes(key)))
