@@ -15,6 +15,8 @@ export interface ParagraphsSetting {
   /** Keep the space above the first and below the last paragraph. */
   readonly keepsOuterSpace?: boolean
   readonly defaultRunStyle?: PptxRunStyle
+  /** Space above a paragraph that begins a column falls away. */
+  readonly isInColumns?: boolean
 }
 
 const ALIGNMENTS: Readonly<Record<string, string>> = {
@@ -79,7 +81,10 @@ export function renderParagraphs(
   paragraphs.forEach((paragraph, i) => {
     const node = renderParagraph(context, paragraph, labels[i], setting)
     if (!setting.keepsOuterSpace) {
-      if (i === 0) node.style.removeProperty('padding-top')
+      if (i === 0) {
+        node.style.removeProperty('padding-top')
+        node.style.removeProperty('margin-top')
+      }
       if (i === paragraphs.length - 1) node.style.removeProperty('padding-bottom')
     }
     setFacts(node, { paragraphIndex: i })
@@ -114,7 +119,7 @@ function renderParagraph(
     'padding-inline-start': marginLeft ? px(marginLeft) : undefined,
     'padding-inline-end': marginRight ? px(marginRight) : undefined,
     'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
-    'padding-top': positive(space(paragraph.spaceBefore, largest, scale)),
+    [setting.isInColumns ? 'margin-top' : 'padding-top']: positive(space(paragraph.spaceBefore, largest, scale)),
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
     'inset-block-start': px(drop),
     'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,

@@ -56,6 +56,9 @@ function textFrame(element: TextElement, turns: number, isPart: boolean) {
   }
 }
 
+const lastLineRoom = (element: TextElement): number =>
+  0.2 * runFontSize(element.paragraphs.findLast(({ runs }) => runs.length > 0)?.runs[0] ?? {}, fontScaleOf(element))
+
 /** The text of a shape, above what the shape paints. Gives the box that holds the paragraphs. */
 export function paintText(
   context: SlideContext,
@@ -87,8 +90,11 @@ export function paintText(
     ...(columns > 1 && {
       'column-count': columns,
       'column-gap': px(columnGap),
-      'block-size': '100%',
+      // The last line may hang over the end by what stands below its letters.
+      'block-size': `calc(100% + ${px(lastLineRoom(element))})`,
       'column-fill': 'auto',
+      orphans: 1,
+      widows: 1,
     }),
     ...(element.rtlColumns && { direction: 'rtl' }),
   })
@@ -105,6 +111,7 @@ export function paintText(
     lineSpacingReduction: autoFit?.type === 'normal' ? Math.min(90, autoFit.lineSpacingReduction ?? 0) : 0,
     keepsOuterSpace: element.spaceFirstLastParagraph,
     defaultRunStyle: element.defaultRunStyle,
+    isInColumns: columns > 1,
   })
   body.append(flow)
   node.append(body)
