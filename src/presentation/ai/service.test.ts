@@ -61,7 +61,10 @@ test('a write that changes nothing leaves no step, and new slides look as their 
 
   const title = session.peekDocument().layouts!.find(({ type }) => type === 'title')!
   await write({ type: 'createSlide', layoutId: title.id }, { type: 'createSlide' })
-  const placeholders = session.peekDocument().slides.at(-1)!.elements.map(({ placeholder }) => placeholder?.type)
+  const placeholders = session
+    .peekDocument()
+    .slides.at(-1)!
+    .elements.map(({ placeholder }) => placeholder?.type)
   expect(placeholders, 'content follows a title').toEqual(['title', 'obj'])
 })
 
