@@ -1,4 +1,4 @@
-import type { AiTransferAdapter, TransferPayload } from '@/core/ai'
+import { type AiTransferAdapter, nothingToCapture, type TransferPayload } from '@/core/ai'
 import { htmlToMarkdown } from './html/markdown'
 import { type MarkdownAction, writeBetween } from './model'
 import { sanitizeHtml } from './preview/sanitize'
@@ -12,7 +12,7 @@ export function createMarkdownTransferAdapter(session: MarkdownEditorSession): A
   return {
     capture() {
       const { start, end } = session.getSelection()
-      if (start === end) throw new Error('Nothing is selected to capture.')
+      if (start === end) throw nothingToCapture()
       const source = session.getDocument().content.slice(start, end)
       const box = document.createElement('div')
       box.append(sanitizeHtml(createMarkdownRenderer({ highlight: false }).render(source)))

@@ -386,7 +386,8 @@ export class AiCommandService<Context = unknown> {
   async #capture(command: AiCommandInput): Promise<AiCommandResult> {
     const revision = this.#options.getRevision()
     this.#assertRevision(command.baseRevision, { commandType: command.type })
-    const value = await runAiTransferCapture(this.#transferContext(), this.getContext(), revision)
+    const transfer = this.#transferContext()
+    const value = await this.#attempt(0, () => runAiTransferCapture(transfer, this.getContext(), revision))
     return { success: true, revision, noop: true, values: [value] }
   }
 
@@ -395,11 +396,9 @@ export class AiCommandService<Context = unknown> {
     this.#assertRevision(baseRevision, { commandType: command.type })
     await this.#assertPermitted([command], baseRevision)
     const revision = getRevision()
-    const value = await runAiTransferInsert(
-      this.#transferContext(),
-      this.getContext(),
-      command.handle as string,
-      command,
+    const transfer = this.#transferContext()
+    const value = await this.#attempt(0, () =>
+      runAiTransferInsert(transfer, this.getContext(), command.handle as string, command),
     )
     return { success: true, revision: getRevision(), noop: getRevision() === revision, values: [value] }
   }

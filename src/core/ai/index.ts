@@ -125,6 +125,7 @@ export {
   aiTransferPreferredRepresentation,
   aiTransferRepresentations,
   assertAiTransferPayloadSize,
+  nothingToCapture,
   runAiTransferCapture,
   runAiTransferInsert,
   type AiContentTransferStore,

@@ -132,6 +132,9 @@ export function assertAiTransferPayloadSize(payload: TransferPayload): void {
   if (aiTransferPayloadSize(payload) > AI_TRANSFER_MAX_BYTES) throw new Error(`${sizeLimit}.`)
 }
 
+/** What editors say whose selection is empty. */
+export const nothingToCapture = (): Error => aiError('InvalidArgument', 'Nothing is selected to capture.')
+
 /** Stores the editor's selection with the host. */
 export async function runAiTransferCapture(
   transfer: AiTransferContext<never>,

@@ -1,4 +1,4 @@
-import { aiTransferPreferredRepresentation, assertAiTransferPayloadSize } from '@/core/ai'
+import { aiTransferPreferredRepresentation, assertAiTransferPayloadSize, nothingToCapture } from '@/core/ai'
 import type { AiTransferAdapter, TransferInsertResult, TransferPayload } from '@/core/ai'
 import { customFormatsOf } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
@@ -8,8 +8,6 @@ import type { ClipboardAdapterRegistry, ClipboardContext } from './registry'
  * Connected applications move content between documents as a person would by copy and paste: the same formats go out,
  * and the same paste takes them in.
  */
-
-const NOTHING_SELECTED = 'Nothing is selected to capture.'
 
 /** Throws when the content is too large to be transferred. */
 export async function transferPayloadFromClipboardContent(content: ClipboardContent): Promise<TransferPayload> {
@@ -60,7 +58,7 @@ export function createRegistryTransferAdapter<Target>({
     accept: () => accept(),
     async capture() {
       const selected = await capture()
-      if (!selected) throw new Error(NOTHING_SELECTED)
+      if (!selected) throw nothingToCapture()
       const payload = await transferPayloadFromClipboardContent(registry.copy(selected.context, selected.base))
       return selected.summary === undefined ? { payload } : { payload, summary: selected.summary }
     },
@@ -115,7 +113,7 @@ export function createElementTransferAdapter<Target>(
     accept: () => accept(),
     async capture() {
       const selected = options.capture()
-      if (!selected) throw new Error(NOTHING_SELECTED)
+      if (!selected) throw nothingToCapture()
       const payload = await transferPayloadFromClipboardContent(await selected.formats)
       return { payload, summary: selected.summary }
     },
