@@ -13,7 +13,11 @@ declare module 'vitest' {
 /** Builds and serves the page and opens a browser, once for all end-to-end tests of a run. */
 export default async function setUp(project: TestProject) {
   const [server, browser] = await Promise.all([
-    serveBuiltPage({ build: { rolldownOptions: { input: ['index.html', 'tests/e2e/plain-text/index.html'] } } }),
+    serveBuiltPage({
+      build: {
+        rolldownOptions: { input: ['index.html', 'tests/e2e/plain-text/index.html', 'tests/e2e/embedding/index.html'] },
+      },
+    }),
     chromium.launchServer({ executablePath: findChromium() ?? undefined }),
   ])
   project.provide('pageUrl', server.url)

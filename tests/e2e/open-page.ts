@@ -6,6 +6,8 @@ let browser: Promise<Browser> | undefined
 interface PageOptions extends BrowserContextOptions {
   /** The workspace with a small text editor instead of the suite's editors. */
   readonly plainText?: boolean
+  /** A host without the workspace, which embeds single editors (`window.embed`). */
+  readonly embedding?: boolean
   /** Runs in the page before anything else. */
   readonly before?: (page: Page) => Promise<unknown>
 }
@@ -24,7 +26,7 @@ export const test = base.extend<{ openPage: OpenPage }>({
   openPage: async ({}, use) => {
     const faults: string[] = []
     const pages: Page[] = []
-    await use(async ({ plainText, before, ...options } = {}) => {
+    await use(async ({ plainText, embedding, before, ...options } = {}) => {
       browser ??= chromium.connect(inject('browserEndpoint'))
       const context = await (await browser).newContext(options)
       // Others may work on the same machine.
@@ -36,7 +38,8 @@ export const test = base.extend<{ openPage: OpenPage }>({
         if (message.type() === 'error') faults.push(message.text())
       })
       await before?.(page)
-      await page.goto(inject('pageUrl') + (plainText ? 'tests/e2e/plain-text/' : ''))
+      const own = plainText ? 'tests/e2e/plain-text/' : embedding ? 'tests/e2e/embedding/' : ''
+      await page.goto(inject('pageUrl') + own)
       return page
     })
     await Promise.all(pages.map((page) => page.context().close()))

@@ -1,1 +1,2 @@
 export { docxContribution } from './contribution'
+export { default as DocxEditor } from './DocxEditor.vue'

@@ -1,0 +1,48 @@
+import { type Component, createApp, h, shallowReactive } from 'vue'
+
+/** The editors as a host mounts them, without the workspace. */
+const editors = {
+  docx: async () => (await import('@/word/editor')).DocxEditor,
+  pptx: async () => (await import('@/presentation/editor')).PptxEditor,
+  vsdx: async () => (await import('@/diagram/editor')).VsdxEditor,
+  xlsx: async () => (await import('@/spreadsheet/editor')).XlsxEditor,
+} satisfies Record<string, () => Promise<Component>>
+
+export interface Host {
+  /** What the editor exposes. */
+  editor: Record<string, (...values: unknown[]) => unknown>
+  /** Every event so far, with what it brought. */
+  readonly events: { readonly name: string; readonly payload: readonly unknown[] }[]
+  /** Change them as a host would. */
+  readonly props: Record<string, unknown>
+}
+
+/** Mounts an editor and hears all of its events. Tests call it in the page. */
+async function embed(format: keyof typeof editors, given: Record<string, unknown>): Promise<Host> {
+  const component = (await editors[format]()) as Component & { readonly emits?: readonly string[] }
+  const events: Host['events'] = []
+  const listeners = Object.fromEntries(
+    (component.emits ?? []).map((name: string) => [
+      `on${name[0]!.toUpperCase()}${name.slice(1)}`,
+      (...payload: unknown[]) => void events.push({ name, payload }),
+    ]),
+  )
+  const host: Host = { editor: {}, events, props: shallowReactive({ ...given }) }
+  createApp({
+    render: () =>
+      h(component, {
+        ...host.props,
+        ...listeners,
+        ref: (exposed: unknown) => (host.editor = (exposed ?? {}) as Host['editor']),
+      }),
+  }).mount('#editor')
+  return host
+}
+
+declare global {
+  interface Window {
+    embed: typeof embed
+    host: Host
+  }
+}
+window.embed = embed
