@@ -246,6 +246,28 @@ test('conditional formats change how cells look', () => {
   expect(look('A1')).toEqual({ dataBar: { percent: 0.5, color: '#00FF00' } })
   expect(look('A2')).toEqual({ dataBar: { percent: 1, color: '#00FF00' }, style: { fill: '#FF0000' } })
   expect(look('B1')).toEqual({})
+
+  // Of several rules the newest one wins, part by part; they follow the numbers.
+  const rule = (formula: string, style: object, stopIfTrue = false) => ({
+    type: 'conditionalFormatting.add',
+    sheet: 'sheet-1',
+    ranges: ['C1:C9'],
+    rule: { type: 'expression', formula, style, stopIfTrue },
+  })
+  ask('apply', {
+    actions: [
+      set('C1', { value: 1 }),
+      set('C2', { value: 1 }),
+      rule('=C1>0', { font: { underline: true } }),
+      rule('=C1>0', { fill: '#0000FF' }, true),
+      rule('=C1=1', { font: { bold: false, italic: true }, fill: '#00FF00' }),
+      rule('=COUNTIF($C$1:$C$9,C1)>1', { font: { bold: true } }),
+    ],
+  })
+  expect(look('C1')).toEqual({ style: { font: { bold: true, italic: true }, fill: '#00FF00' } })
+  ask('apply', { actions: [set('C2', { value: 2 })] })
+  expect(look('C1')).toEqual({ style: { font: { bold: false, italic: true }, fill: '#00FF00' } })
+  expect(look('C2')).toEqual({ style: { fill: '#0000FF' } })
 })
 
 test('co-authors come to the same workbook from the same batches', () => {

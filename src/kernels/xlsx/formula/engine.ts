@@ -349,6 +349,10 @@ export class Engine implements FormulaEngine {
   }
 
   evaluate(source: string, base: CellPlace, place: CellPlace): FormulaResult {
+    return this.prepare(source, base)(place)
+  }
+
+  prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult {
     const { shapes } = this
     const key = `${base.row},${base.column} ${source}`
     let shape = this.conditions.get(key)
@@ -357,12 +361,14 @@ export class Engine implements FormulaEngine {
       if (this.conditions.size > 10_000) this.conditions.clear()
       this.conditions.set(key, shape)
     }
-    if (!shape) return null
-    const e = new Evaluation(this.workbook, this.formulaText)
-    e.enter(place.sheet, place.row, place.column)
+    if (!shape) return () => null
     const { run } = shape.compiled
-    const value = settled(() => e.read(run(e)))
-    return value instanceof Matrix ? rowsOf(value) : (value as Scalar)
+    const e = new Evaluation(this.workbook, this.formulaText)
+    return (place) => {
+      e.enter(place.sheet, place.row, place.column)
+      const value = settled(() => e.read(run(e)))
+      return value instanceof Matrix ? rowsOf(value) : (value as Scalar)
+    }
   }
 
   references(source: string, place: CellPlace): readonly SheetArea[] | undefined {

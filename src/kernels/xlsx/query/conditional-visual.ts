@@ -5,7 +5,7 @@ import {
   type ScalePoint,
 } from '@/spreadsheet/session/model'
 import { dateFromSerial } from '@/text/numbers'
-import type { FormulaResult } from '../calculation'
+import type { CellPlace, FormulaResult } from '../calculation'
 import { parseArea } from '../package/references'
 import {
   type Area,
@@ -27,47 +27,47 @@ type RuleTest = (value: Scalar, row: number, column: number) => ConditionalVisua
 interface PreparedRule {
   readonly areas: readonly Area[]
   readonly stopIfTrue: boolean
+  /** Whether rules before it have given all that it could give. */
+  readonly isNeeded: (visual: ConditionalVisual) => boolean
   readonly test: RuleTest
 }
 
+interface SheetRules {
+  readonly rules: readonly PreparedRule[]
+  /** By row and column. */
+  readonly known: Map<number, ConditionalVisual>
+}
+
 const NOTHING: ConditionalVisual = {}
+const MOST_KNOWN = 100_000
 
 /** What rules are tested on. */
 type Calculated = Pick<WorkbookView, 'workbook' | 'engine'>
 
-/** Finds how rules change the look of cells. What a rule must know of all its cells is found once for each version. */
+/** Finds how rules change the look of cells; found once for each version, as is what a rule must know of all its cells. */
 export class ConditionalVisuals {
   private content: WorkbookContent | undefined
-  private readonly rules = new Map<number, readonly PreparedRule[]>()
+  private readonly sheets = new Map<number, SheetRules>()
 
   constructor(private readonly view: Calculated) {}
 
   visual(sheet: Sheet, row: number, column: number): ConditionalVisual {
     const { content } = this.view.workbook
     if (content !== this.content) {
-      this.rules.clear()
+      this.sheets.clear()
       this.content = content
     }
-    let rules = this.rules.get(sheet.key)
-    if (!rules) this.rules.set(sheet.key, (rules = this.prepare(sheet)))
-    if (rules.length === 0) return NOTHING
-    const value = sheet.cells.value(row, column)
-    let visual: ConditionalVisual | undefined
-    for (const { areas, stopIfTrue, test } of rules) {
-      if (!areas.some((area) => contains(area, row, column))) continue
-      const added = test(value, row, column)
-      if (!added) continue
-      // Rules that come first win, field by field.
-      visual = visual
-        ? {
-            ...added,
-            ...visual,
-            ...(added.style || visual.style ? { style: mergeCellStyle(added.style, visual.style)! } : {}),
-          }
-        : added
-      if (stopIfTrue) break
+    let found = this.sheets.get(sheet.key)
+    if (!found) this.sheets.set(sheet.key, (found = { rules: this.prepare(sheet), known: new Map() }))
+    if (found.rules.length === 0) return NOTHING
+    const { rules, known } = found
+    const key = row * 16_384 + column
+    let visual = known.get(key)
+    if (!visual) {
+      if (known.size > MOST_KNOWN) known.clear()
+      known.set(key, (visual = visualBy(rules, sheet.cells.value(row, column), row, column)))
     }
-    return visual ?? NOTHING
+    return visual
   }
 
   private prepare(sheet: Sheet): PreparedRule[] {
@@ -81,15 +81,52 @@ export class ConditionalVisuals {
       const areas = rule.ranges.flatMap((range) => parseArea(range) ?? [])
       if (!areas.length) return []
       const test = testOf(this.view, sheet, rule, areas)
-      return test ? [{ areas, stopIfTrue: rule.stopIfTrue === true, test }] : []
+      return test ? [{ areas, stopIfTrue: rule.stopIfTrue === true, isNeeded: neededBy(rule), test }] : []
     })
   }
 }
 
+/** Rules that come first win, field by field. */
+function visualBy(rules: readonly PreparedRule[], value: Scalar, row: number, column: number): ConditionalVisual {
+  let visual: ConditionalVisual | undefined
+  for (const { areas, stopIfTrue, isNeeded, test } of rules) {
+    if (!areas.some((area) => contains(area, row, column))) continue
+    if (visual && !stopIfTrue && !isNeeded(visual)) continue
+    const added = test(value, row, column)
+    if (!added) continue
+    visual = visual
+      ? {
+          ...added,
+          ...visual,
+          ...(added.style || visual.style ? { style: mergeCellStyle(added.style, visual.style)! } : {}),
+        }
+      : added
+    if (stopIfTrue) break
+  }
+  return visual ?? NOTHING
+}
+
+function neededBy({ type, style = {} }: ConditionalFormat): PreparedRule['isNeeded'] {
+  if (type === 'dataBar') return ({ dataBar }) => !dataBar
+  if (type === 'iconSet') return ({ icon }) => !icon
+  if (type === 'colorScale') return (visual) => visual.style?.fill === undefined
+  return ({ style: given = {} }) => Object.entries(style).some(([field, value]) => !holds(given[field as never], value))
+}
+
+/** Whether a field is given; fonts and borders are put together from several rules. */
+function holds(given: unknown, value: unknown): boolean {
+  if (given === undefined || value === null || typeof value !== 'object') return given !== undefined
+  return Object.keys(value).every((part) => part in Object(given))
+}
+
 function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: readonly Area[]): RuleTest | undefined {
   const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
-  const evaluate = (source: string, row = base.row, column = base.column): Scalar =>
-    single(view.engine.evaluate(source, base, { sheet: sheet.key, row, column }))
+  const prepared = new Map<string, (place: CellPlace) => FormulaResult>()
+  const evaluate = (source: string, row = base.row, column = base.column): Scalar => {
+    let formula = prepared.get(source)
+    if (!formula) prepared.set(source, (formula = view.engine.prepare(source, base)))
+    return single(formula({ sheet: sheet.key, row, column }))
+  }
   const matched: ConditionalVisual = rule.style ? { style: rule.style } : NOTHING
   const when =
     (test: (value: Scalar, row: number, column: number) => boolean): RuleTest =>

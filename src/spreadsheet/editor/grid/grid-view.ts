@@ -21,6 +21,7 @@ import {
   type ViewSizes,
 } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
+import { useConditionalVisuals } from './conditional-visuals'
 
 const ROW_OVERSCAN = 6
 const COLUMN_OVERSCAN = 2
@@ -157,6 +158,10 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
     return sparklinesOf(snapshot.value.workbook, sheet.value)
   })
 
+  const conditions = useConditionalVisuals((address) =>
+    session.value?.view.getConditionalCellVisual(snapshot.value.selection.sheetId, address),
+  )
+
   let presentation: CellPresentation | undefined
   watch(automaticHeights, () => (presentation = undefined), { flush: 'sync' })
   const presented = computed(() => {
@@ -171,14 +176,14 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
       visibleColumns: columns.value,
       showFormulas: showFormulas.value,
       sparklines: sparklines.value,
-      conditionalVisual: (address) =>
-        session.value?.view.getConditionalCellVisual(snapshot.value.selection.sheetId, address) ?? {},
+      conditionalVisual: conditions.visual,
     }
     if (!presentation?.accepts(frame)) presentation = new CellPresentation(frame)
     return { presentation, current }
   })
   const viewsOf = (indexes: readonly number[]) => {
     const { presentation: maker, current } = presented.value
+    conditions.begin(current.id)
     return indexes.map((row) => maker.row(row, current))
   }
   const rows = computed(() => (rowKey.value ? viewsOf(rowKey.value.split(',').map(Number)) : []))
