@@ -11,8 +11,6 @@ export interface LayoutSettings {
   /** Points. */
   readonly defaultTabStop: number
   readonly noHtmlParagraphAutoSpacing: boolean
-  /** How much of a fullwidth punctuation mark's room stays. */
-  readonly punctuationCompression: number
   readonly characterSpacingControl?: string
   readonly contextualSpacingInTables: boolean
   /** The text of a list item goes to the next tab stop, even behind its indent. */
@@ -24,7 +22,6 @@ const NONE: LayoutSettings = {
   automaticHyphenation: false,
   defaultTabStop: 36,
   noHtmlParagraphAutoSpacing: false,
-  punctuationCompression: 1,
   contextualSpacingInTables: true,
   ignoresIndentAsNumberingTab: false,
 }
@@ -90,18 +87,7 @@ function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSet
     automaticHyphenation: given.__autoHyphenation === true,
     defaultTabStop: typeof given.defaultTabStopPt === 'number' ? given.defaultTabStopPt : 36,
     noHtmlParagraphAutoSpacing: given.doNotUseHTMLParagraphAutoSpacing === true,
-    punctuationCompression: punctuationCompression(given, mode ?? 12, control),
     ignoresIndentAsNumberingTab: given.doNotUseIndentAsNumberingTabStop === true,
     contextualSpacingInTables: (mode ?? 12) >= 15 || given.allowSpaceOfSameStyleInTable !== true,
   }
-}
-
-function punctuationCompression(
-  settings: Readonly<Record<string, unknown>>,
-  mode: number,
-  control: string | undefined,
-): number {
-  if (!control?.startsWith('compressPunctuation') || mode >= 15) return 1
-  if (!settings.balanceSingleByteDoubleByteWidth) return 0.5
-  return settings.useWord97LineBreakRules ? 0.25 : 5 / 12
 }

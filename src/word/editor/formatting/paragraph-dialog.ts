@@ -61,6 +61,13 @@ function read(text: string, current: number, least: number, most: number): numbe
   return Math.min(most, Math.max(least, Number.isFinite(value) ? value : current))
 }
 
+/** A removed stop may come from the style, which keeps it until the paragraph clears it. */
+function removedTabStops(draft: ParagraphDraft, opened: ParagraphDraft): TabStop[] {
+  const kept = new Set(draft.tabStops.map(({ positionPt }) => positionPt))
+  const removed = opened.tabStops.filter(({ positionPt }) => !kept.has(positionPt))
+  return removed.map(({ positionPt }) => ({ positionPt, alignment: 'clear' }))
+}
+
 /**
  * What applying the dialog writes. Only what differs from the draft that it opened with: the paragraphs of a selection
  * keep what they don't share and nobody touched.
@@ -90,7 +97,7 @@ export function paragraphDialogFormat(
     }),
     listLevel: () =>
       draft.listType === 'none' ? {} : { listLevel: Math.round(read(draft.listLevel, current.listLevel ?? 0, 0, 8)) },
-    tabStops: () => ({ tabStops: draft.tabStops }),
+    tabStops: () => ({ tabStops: [...draft.tabStops, ...removedTabStops(draft, opened)] }),
   }
   const changed = (Object.keys(whole) as (keyof ParagraphDraft)[]).filter((field) => draft[field] !== opened[field])
   return Object.assign({}, ...changed.map((field) => whole[field]())) as ParagraphPatch

@@ -77,9 +77,11 @@ test('marks make room for one more letter', () => {
     })
   const text = '一二三四五六七八九十。一二三、四五、六七八九十一二'
   // A stop hangs over the end of its line; squeezed marks draw a letter into theirs.
-  expect(ends(text, {})).toEqual([[11, 21, 25], [10]])
-  expect(ends(text, { __overflowPunctuation: false })).toEqual([[9, 19, 25], []])
-  expect(ends(text, { alignment: 'justify' }, 'compressPunctuation')).toEqual([
+  const alignment = 'justify'
+  expect(ends(text, { alignment })).toEqual([[11, 21, 25], [10]])
+  expect(ends(text, { alignment, __overflowPunctuation: false })).toEqual([[9, 19, 25], []])
+  expect(ends(text, {})).toEqual([[9, 19, 25], []])
+  expect(ends(text, { alignment }, 'compressPunctuation')).toEqual([
     [11, 22, 25],
     [10, 14, 17],
   ])

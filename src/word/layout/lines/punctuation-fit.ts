@@ -11,8 +11,8 @@ const MARKS = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉�
 export type PunctuationFit = ReadonlyMap<number, number>
 
 /**
- * Lines of East Asian text end later where their marks can make room: a stop hangs over the end of the line, and marks in
- * justified lines are squeezed where the document asks for it.
+ * Justified lines of East Asian text end later where their marks can make room: a stop hangs over the end of the line, and
+ * marks are squeezed where the document asks for it.
  */
 export class PunctuationRoom {
   /** Offsets of the marks that can be squeezed, and how much all up to each give together. */
@@ -42,8 +42,9 @@ export class PunctuationRoom {
     measure: (start: number, end: number) => number,
   ): PunctuationRoom | undefined {
     if (format.rightToLeft || text.search(MARKS) < 0) return undefined
+    if (format.alignment !== 'justify') return undefined
     const hangs = format.__overflowPunctuation !== false && HANGING.test(text)
-    const squeezes = format.alignment === 'justify' && compressesPunctuation()
+    const squeezes = compressesPunctuation()
     return hangs || squeezes ? new PunctuationRoom(text, measure, hangs, squeezes) : undefined
   }
 

@@ -273,6 +273,19 @@ describe('after a change', () => {
     expect(after.findIndex((page, index) => page !== before[index])).toBe(3)
   })
 
+  test('the look of a cell counts as much as its text', () => {
+    const table = rows('t', [1, 1])
+    const shaded = table.rows.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => ({ ...cell, shading: 'FFFF00' })),
+    }))
+    const paginator = new WordPaginator()
+    const document = documentOf([table])
+    paginator.paginate(document)
+    const [page] = paginator.paginate({ ...document, blocks: [{ ...table, rows: shaded }] })
+    expect(page!.blocks[0]).toMatchObject({ rows: [{ cells: [{ shading: 'FFFF00' }] }, {}] })
+  })
+
   test('slices give the same pages, and end when they are given up', async () => {
     const document = documentOf(paragraphs)
     const seen: number[] = []

@@ -17,7 +17,7 @@ import { sharesBorders } from './paragraph-borders'
 import { crossCellContextualSpacing, pairSpacingSuppression } from './spacing'
 import { bulletMarkerGlyph, splitSymbolRuns } from './symbols'
 import { tabStopAfter } from './tabs'
-import { resolveFontSlots } from './text-runs'
+import { fontRuns, resolveFontSlots } from './text-runs'
 
 let ids = 0
 const text = (content: string, format: TextFormat = {}): TextNode => ({
@@ -36,15 +36,11 @@ const paragraph = (children: InlineNode[], more: Partial<ParagraphBlock> = {}): 
 const styles: WordStyle[] = []
 
 test('settings hold for one step, also when it fails, and an inner step has its own', () => {
-  const factor = (settings: object) =>
-    withLayoutSettings(settings as never, () => [
-      layoutSettings().punctuationCompression,
-      layoutSettings().contextualSpacingInTables,
-    ])
-  expect(factor({ characterSpacingControl: 'compressPunctuation', compatibilityMode: 14 })).toEqual([0.5, true])
-  expect(factor({ characterSpacingControl: 'compressPunctuation', compatibilityMode: 15 })).toEqual([1, true])
-  expect(factor({ allowSpaceOfSameStyleInTable: true })).toEqual([1, false])
-  expect(() => withLayoutSettings({ defaultTabStopPt: 20 } as never, () => factor({}) && JSON.parse('x'))).toThrow()
+  const inTables = (settings: object) =>
+    withLayoutSettings(settings as never, () => layoutSettings().contextualSpacingInTables)
+  expect(inTables({ allowSpaceOfSameStyleInTable: true })).toBe(false)
+  expect(inTables({ allowSpaceOfSameStyleInTable: true, compatibilityMode: 15 })).toBe(true)
+  expect(() => withLayoutSettings({ defaultTabStopPt: 20 } as never, () => inTables({}) && JSON.parse('x'))).toThrow()
   expect(layoutSettings().defaultTabStop).toBe(36)
 })
 
@@ -97,6 +93,16 @@ describe('fonts', () => {
       'SimSun',
       'Calibri',
     ])
+  })
+
+  test('East Asian letters are never drawn by a font without them', () => {
+    const slots = { ascii: 'Arial', eastAsia: 'Arial' }
+    const families = (language?: string) =>
+      fontRuns('a日本', { fontSlots: slots, ...(language && { __eastAsianLanguage: language }) }, {}).map(
+        ({ family }) => family,
+      )
+    expect(families('ja-JP')).toEqual(['Arial', 'MS Mincho'])
+    expect(families('zh-CN')).toEqual(['Arial', 'SimSun'])
   })
 
   test('paragraphs share a box when borders and edges agree', () => {

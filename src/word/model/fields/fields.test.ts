@@ -8,7 +8,7 @@ import {
   parseIndexInstruction,
 } from './index-field'
 import { parseFieldInstruction, tokenizeFieldInstruction } from './instruction'
-import { parseSeqInstruction } from './sequence'
+import { fieldNumberText, parseSeqInstruction } from './sequence'
 import { parseTocInstruction } from './toc'
 
 it('reads words, quoted texts and switches', () => {
@@ -56,6 +56,13 @@ it.each<[string, object | undefined]>([
   if (expected) expect(parsed).toMatchObject(expected)
   else expect(parsed).toBeUndefined()
 })
+
+it.each([
+  ['4', 'PAGE \\* ROMAN', 'IV'],
+  ['4', 'PAGE \\* roman \\* MERGEFORMAT', 'iv'],
+  ['4', 'PAGE', '4'],
+  ['?', 'NUMPAGES \\* ROMAN', '?'],
+])('%s in %s is written %s', (text, instruction, expected) => expect(fieldNumberText(text, instruction)).toBe(expected))
 
 describe('an index', () => {
   const options = parseIndexInstruction('INDEX \\h "A"')!
