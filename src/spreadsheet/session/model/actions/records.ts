@@ -283,7 +283,7 @@ export const validation: Field<Validation> = anyOf(
   record(
     '',
     { type: choice('', ['whole', 'decimal', 'date', 'time', 'textLength']), formula1 },
-    { operator, formula2: text('Greatest value, with "between" and "notBetween".'), ...messages },
+    { ...messages, operator, formula2: text('Greatest value, with "between" and "notBetween".') },
   ),
 )
 
