@@ -73,6 +73,7 @@ test('a refused transaction leaves nothing behind, and neither does a trial', as
     affectedNodeIds: ['p1', expect.anything()],
   })
   expect(() => editor.execute(insert('p1', 0, '\u0001'))).toThrow('forbidden by XML 1.0')
+  expect(() => editor.execute({ ...insert('p1', 0, 'x'), colour: 'red' } as never)).toThrow('has no field colour')
   expect(() => editor.execute(insert('p1', 0, 'x'), { baseRevision: 3 })).toThrow('The document changed')
   expect(editor.getDocument()).toBe(before)
   expect(events).toEqual([])
