@@ -4,6 +4,22 @@ import type { NumberingDefinition, NumberingLevel, TableStyleRegion, WordStyle, 
 import { createParagraph } from './text'
 
 /** What a new document starts with. */
+/** The theme of new documents. */
+export const NEW_THEME_COLORS: Readonly<Record<string, string>> = {
+  dk1: '000000',
+  lt1: 'FFFFFF',
+  dk2: '0E2841',
+  lt2: 'E8E8E8',
+  accent1: '156082',
+  accent2: 'E97132',
+  accent3: '196B24',
+  accent4: '0F9ED5',
+  accent5: 'A02B93',
+  accent6: '4EA72E',
+  hlink: '467886',
+  folHlink: '96607D',
+}
+
 export function createBlankDocument(documentName: string): WordDocument {
   const numbering = [
     builtInNumberingDefinition('100', 'bullet', 'Standard bullets'),
@@ -16,6 +32,7 @@ export function createBlankDocument(documentName: string): WordDocument {
     revision: 0,
     blocks: [createParagraph('word-paragraph-0')],
     sections: [{ id: 'word-section-0' }],
+    themeColors: NEW_THEME_COLORS,
     styles: defaultStyles(),
     numberingDefinitions: numbering.map((definition) => ({ ...definition, modified: true })),
     tableStyles: defaultTableStyles(),

@@ -25,6 +25,9 @@ export function widthEstimate(text: string, fontFamily = ''): number {
   return (width / 100) * 1.03 * (FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1)
 }
 
+/** A broken word looks worse than small letters, and other programs may have a wider font. */
+const WORD_MARGIN = 1.08
+
 /** The lines that a text takes; nothing when a word is wider than they are. */
 export function lineCount(text: string, room: number, widthOf: (text: string) => number): number | undefined {
   const space = widthOf(' ')
@@ -35,7 +38,7 @@ export function lineCount(text: string, room: number, widthOf: (text: string) =>
     // Scripts without spaces may break anywhere.
     for (const word of paragraph.match(/[\u2e80-\uffef]|[^\s\u2e80-\uffef]+/g) ?? []) {
       const width = widthOf(word)
-      if (width > room) return undefined
+      if (width * WORD_MARGIN > room) return undefined
       if (used > 0 && used + space + width > room) {
         lines++
         used = 0

@@ -1,5 +1,5 @@
 import { createOfficePackage, type NewRelatedPart, writeTheme } from '@/ooxml'
-import type { WordDocument } from '@/word/model'
+import { NEW_THEME_COLORS, type WordDocument } from '@/word/model'
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -78,23 +78,11 @@ export function createPackage({
   return createOfficePackage(document, related)
 }
 
-const COLORS: Readonly<Record<string, string>> = {
-  dk1: '000000',
-  lt1: 'FFFFFF',
-  dk2: '0E2841',
-  lt2: 'E8E8E8',
-  accent1: '156082',
-  accent2: 'E97132',
-  accent3: '196B24',
-  accent4: '0F9ED5',
-  accent5: 'A02B93',
-  accent6: '4EA72E',
-  hlink: '467886',
-  folHlink: '96607D',
-}
-
 function themeOf({ themeColors, themeFonts }: Pick<WordDocument, 'themeColors' | 'themeFonts'>): string {
-  const colors = Object.entries(COLORS).map(([slot, color]) => [slot, (themeColors?.[slot] ?? color).replace('#', '')])
+  const colors = Object.entries(NEW_THEME_COLORS).map(([slot, color]) => [
+    slot,
+    (themeColors?.[slot] ?? color).replace('#', ''),
+  ])
   return writeTheme(
     { name: 'Office Theme', colors: Object.fromEntries(colors) as Record<string, string> },
     {
