@@ -21,6 +21,7 @@ export {
 } from './file-delivery'
 export { handleBackInside, registerBackHandler, type BackHandler } from './back-gesture'
 export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-preview'
+export { allowOutsidePictures, mayLoadPicture } from './outside-pictures'
 export { readSourceBytes } from './source-bytes'
 export { announceStage, resolveDocumentSource } from './document-source'
 export type { DocumentSource, DownloadProgress, OpeningStage, OpeningWatch } from './document-source'

@@ -1,3 +1,4 @@
+import { mayLoadPicture } from '@/core/host'
 import type { Env, MarkdownIt, RendererRule, Token } from 'markdown-it'
 import { escapeHtml } from '@/ooxml'
 import { isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
@@ -149,6 +150,8 @@ function addRules(parser: MarkdownIt, options: MarkdownRendererOptions): void {
     const context = { attribute: 'src', kind: 'image', source: 'markdown', tag: 'img' } as const
     const resolved = resolveResource?.(source, context)
     if (typeof resolved === 'string') token.attrSet('src', resolved)
+    // What stands in its place says what it is.
+    else if (!mayLoadPicture(source)) token.attrSet('src', '')
     return renderImage(tokens, index, ...rest)
   }
   const renderLink: RendererRule = (tokens, index, settings, _env, self) => self.renderToken(tokens, index, settings)

@@ -1,3 +1,4 @@
+import { mayLoadPicture } from '@/core/host'
 import { type App, createApp, h, shallowRef } from 'vue'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { encodeBase64 } from '@/ooxml'
@@ -29,6 +30,7 @@ const density = 2
 
 /** A picture as a data address, with its size on the page; nothing for one that can't be had. */
 async function loadPicture(address: string, signal?: AbortSignal): Promise<LoadedPicture | undefined> {
+  if (!mayLoadPicture(address)) return undefined
   try {
     const response = await fetch(address, signal && { signal })
     const blob = response.ok ? await response.blob() : undefined

@@ -1,3 +1,4 @@
+import { mayLoadPicture } from '@/core/host'
 import { sharedAssets } from '@/core/collaboration'
 import { detectMetafileFormat } from '@/graphics/metafile'
 import type { PptxPictureSource, PptxResource, PptxResourceInfo } from '../model'
@@ -50,7 +51,7 @@ export class PartCache {
 
 /** The address of a picture whose bytes the record brings along. */
 export function inlineAddress({ src }: PptxPictureSource, source: SlideSource): string | undefined {
-  if (!src) return undefined
+  if (!src || !mayLoadPicture(src)) return undefined
   return src.includes(';asset=') ? source.assetUrl?.(src) : src
 }
 

@@ -1,3 +1,4 @@
+import { mayLoadPicture } from '@/core/host'
 import type { OpenXmlPackage } from '@/ooxml'
 import type { WordMediaAsset } from './media-asset'
 
@@ -79,7 +80,7 @@ export class PictureSources {
 
   /** A picture that stays outside the package. */
   private external(url: string): string | undefined {
-    if (!/^https?:/i.test(url)) return undefined
+    if (!/^https?:/i.test(url) || !mayLoadPicture(url)) return undefined
     const known = this.urls.get(url)
     if (known === undefined) {
       this.await(url, async () => {
