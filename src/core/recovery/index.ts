@@ -1,4 +1,5 @@
 export { answerOf, BrowserDatabase } from './browser-database'
+export { contentTag } from './content-tag'
 export { holdName } from './hold-name'
 export {
   type PersistenceArtifact,

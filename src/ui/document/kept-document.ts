@@ -68,6 +68,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       maxBytes: props.recoveryMaxBytes,
     },
     fileName,
+    source: () => (props as { readonly source?: unknown }).source,
     onError: (error) => emit('error', error),
     async onOpenCopy(blob, version) {
       emit('versionOpenCopy', version, blob)

@@ -11,7 +11,7 @@ function windows(versionAdapter?: VersionAdapter) {
   const documentId = `book-${last}.xlsx`
   return {
     store,
-    async open() {
+    async open(source = 'a file') {
       const editor = { text: 'as saved', dirty: false, revision: 0, errors: [] as Error[], copies: [] as Blob[] }
       const artifact = {
         format: 'xlsx',
@@ -37,6 +37,7 @@ function windows(versionAdapter?: VersionAdapter) {
           recoveryEnabled: () => true,
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
+          source: () => new Blob([source]),
           onError: (error) => editor.errors.push(error),
           onOpenCopy: (copy) => editor.copies.push(copy),
         }),
@@ -85,6 +86,21 @@ test('kept work is offered until it is restored and saved, or discarded', async 
   await third.workspace.confirmSaved()
   await third.crash()
   expect(await (await open()).offered()).toBeUndefined()
+})
+
+test('work that was done in another file of the name is offered as such', async () => {
+  const { open } = windows()
+  const first = await open('one file')
+  await first.type('changed')
+  await first.crash()
+  for (const [source, isForeign] of [
+    ['one file', false],
+    ['another file', true],
+  ] as const) {
+    const next = await open(source)
+    expect([await next.offered(), next.workspace.isRecoveryForeign.value]).toEqual(['changed', isForeign])
+    await next.crash()
+  }
 })
 
 test('neither new work nor another window writes over what nobody decided on', async () => {

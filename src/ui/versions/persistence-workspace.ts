@@ -1,5 +1,6 @@
-import { getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
+  contentTag,
   type DocumentVersion,
   holdSnapshot,
   type PersistenceArtifact,
@@ -22,6 +23,8 @@ export interface PersistenceWorkspaceOptions {
   readonly recoveryEnabled: () => boolean
   readonly recovery?: Pick<RecoveryControllerOptions, 'debounceMs' | 'maxAgeMs' | 'maxBytes'>
   readonly fileName: () => string
+  /** What the document was opened from. With a file or bytes, kept work knows whether it belongs to them. */
+  readonly source?: () => unknown
   readonly onError: (error: Error) => void
   /** Shows a file as a document of its own. */
   readonly onOpenCopy: (file: Blob, version?: DocumentVersion) => unknown
@@ -42,6 +45,8 @@ export interface PersistenceWorkspace {
   readonly versionError: Readonly<Ref<string>>
   /** Kept work that is being offered. */
   readonly recoveryRecord: Readonly<ShallowRef<RecoveryRecord | undefined>>
+  /** The offered work was done in another file of this name, or in another state of this one. */
+  readonly isRecoveryForeign: Readonly<Ref<boolean>>
   readonly recoveryError: Readonly<Ref<string>>
   /** Why unsaved work isn't kept; empty while it is, and once people have read it. */
   readonly keepingError: Ref<string>
@@ -95,6 +100,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const hasConflict = ref(false)
   /** The version that the next save goes on from. */
   let baseVersionId: string | undefined
+  /** Names the file that the document was opened from, until it is saved to another one. */
+  let content: string | undefined
   /** What is kept under the name of the document, and could be offered. */
   let offered: readonly Place[] = []
   /** Where this document's own snapshots go. */
@@ -110,7 +117,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     store,
     enabled: false,
     fileName: options.fileName,
-    baseVersion: () => (baseVersionId === undefined ? undefined : { baseVersionId }),
+    baseVersion: () => ({ ...(baseVersionId !== undefined && { baseVersionId }), ...(content && { etag: content }) }),
     // A snapshot that nobody needs any more is no fault.
     onError(error) {
       if (error.code === 'aborted') return
@@ -150,7 +157,15 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     const current = ++opening
     releaseAll()
     baseVersionId = undefined
+    content = undefined
     if (!isWanted()) return
+    const source = options.source?.()
+    if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
+      const file = source instanceof Blob ? source : new Blob([source as BlobPart])
+      // A file that can't be read any more has no name.
+      content = await contentTag(file).catch(() => undefined)
+      if (current !== opening) return
+    }
     const kept: Place[] = []
     let free: Place | undefined
     for (let index = 0; index < MOST_PLACES && !free; index++) {
@@ -182,7 +197,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   }
   recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
     if (capturing) lastSnapshot = Date.now()
-    else if (!error && lastCapturedAt) toldFailure = undefined
+    if (!capturing && !error && lastCapturedAt) toldFailure = undefined
   })
 
   /** The offered work is decided on; the next one follows. */
@@ -266,6 +281,10 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     isBusy,
     versionError,
     recoveryRecord,
+    isRecoveryForeign: computed(() => {
+      const etag = recoveryRecord.value?.etag
+      return etag !== undefined && content !== undefined && etag !== content
+    }),
     recoveryError,
     keepingError,
     hasConflict,
@@ -273,6 +292,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     documentChanged,
     confirmSaved: async () => {
       keepingError.value = ''
+      content = undefined
       if (own) await recovery.confirmSaved()
     },
     refreshVersions,

@@ -27,6 +27,10 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
     'The unsaved changes could not be kept on this device. Save the document now.',
     '无法在此设备上保留未保存的更改。请立即保存文档。',
   ],
+  'recovery.foreign': [
+    'These changes were made in another file of this name, or in another state of it.',
+    '这些更改来自另一个同名文件，或此文件的另一状态。',
+  ],
   'recovery.restore': ['Restore', '恢复'],
   'recovery.snapshot': ['Kept on {date}, {size}', '保留于 {date}，{size}'],
   'recovery.title': ['Restore unsaved changes?', '恢复未保存的更改？'],
