@@ -103,7 +103,7 @@ test('an answer speaks of page numbers that come after the write, and one undo t
   const opened = await openForAi(['One', 'Words'], { numberLists })
   const { write, read, texts } = opened
   await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })
-  const { createdIds, revision } = await write({ type: 'toc.insert', afterBlockId: 'p2' })
+  const { createdIds, revision } = await write({ type: 'toc.insert', afterBlockId: 'p2', title: '' })
   const { references } = await read({ type: 'context.get', include: ['references.generatedLists'] })
   const [{ id: listId, blockIds }] = references.generatedLists.items
   expect([texts().at(-1), createdIds, revision]).toEqual(['One\t7', blockIds, opened.controller.getRevision()])
@@ -363,6 +363,21 @@ test('what is too large to answer is kept by the host, and protected text is tol
     ]),
   )
   expect(told).not.toContain('secret')
+})
+
+test('new links, captions and lists look like what they are', async () => {
+  const { write, controller, texts } = await openForAi(['One', 'Two'])
+  await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })
+  const hyperlink = { url: 'https://a.test' }
+  await write(
+    { type: 'text.insertRich', at: at('p2', 3), paragraphs: [{ runs: [{ text: 'site', hyperlink }] }] },
+    { type: 'caption.insert', target: 'p2', label: 'Figure' },
+    { type: 'toc.insert', afterBlockId: 'p1' },
+  )
+  const { styles, blocks } = controller.getDocument()
+  expect(styles.map(({ id }) => id)).toEqual(expect.arrayContaining(['Hyperlink', 'Caption']))
+  expect(JSON.stringify(blocks)).toContain('"characterStyleId":"Hyperlink"')
+  expect(texts()).toContain('Table of Contents')
 })
 
 test('content goes from one document to another', async () => {

@@ -24,7 +24,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { unlinkList } from '../edit/generated-list'
+import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import type { CommandFamily } from './family'
@@ -276,9 +276,17 @@ const TEXT_SEPARATORS: Readonly<Record<string, string>> = {
   space: ' ',
 }
 
+/** New documents lack it until something is captioned. */
+function captionStyle(edit: DocumentEdit): string {
+  const known = edit.get('styles').find(({ id, name }) => id === 'Caption' || name.toLowerCase() === 'caption')
+  if (known) return known.id
+  const textFormat = { fontSizePt: 9, italic: true, color: '44546A' }
+  return styleNamed(edit, 'Caption', { name: 'caption', textFormat, paragraphFormat: { spaceAfterPt: 10 } })
+}
+
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {
   const { label, text = '', position = 'below', chapterLevel, separator = '-', excludeLabel } = command
-  const { numberFormat, styleId = 'Caption', textSeparator = 'space', bookmarkName } = command
+  const { numberFormat, styleId = captionStyle(edit), textSeparator = 'space', bookmarkName } = command
   // A picture or drawing is captioned where its paragraph stands.
   const target = findInlineNode(edit.document, command.target)?.paragraph.id ?? command.target
   const block = edit.block(target)

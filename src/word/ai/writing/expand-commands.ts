@@ -251,6 +251,22 @@ function deleteBetween({ document }: Expansion, command: Command): DocxCommand[]
 
 type RichText = DocxCommand<'text.insertRich'>
 
+/** Links look like links unless the caller gives them a style. */
+function withLinkStyle({ styles }: WordDocument, command: RichText): RichText {
+  const characterStyleId = styles.find(({ name, type }) => type === 'character' && name === 'Hyperlink')?.id
+  const paragraphs = command.paragraphs.map((paragraph) => ({
+    ...paragraph,
+    runs: paragraph.runs.map((run) =>
+      run.hyperlink ? { ...run, format: { characterStyleId: characterStyleId ?? 'Hyperlink', ...run.format } } : run,
+    ),
+  }))
+  return { ...command, paragraphs }
+}
+
+/** "Table of Figures" for the label "Figure". */
+const contentsTitle = (captionLabel: unknown) =>
+  typeof captionLabel === 'string' ? `Table of ${captionLabel}s` : 'Table of Contents'
+
 /** A number that was typed goes where the paragraph shows one by itself. */
 function withoutTypedNumber({ document, flags }: Expansion, command: RichText): RichText {
   const [first, ...others] = command.paragraphs
@@ -379,7 +395,9 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
     case 'endnote.edit':
       return [saying(command) as unknown as DocxCommand]
     case 'text.insertRich':
-      return [withoutTypedNumber(expansion, withoutNullFormats(plain as RichText))]
+      return [withoutTypedNumber(expansion, withLinkStyle(expansion.document, withoutNullFormats(plain as RichText)))]
+    case 'toc.insert':
+      return [{ title: contentsTitle(command['captionLabel']), ...command } as unknown as DocxCommand]
     case 'drawing.insert':
     case 'drawing.element.add':
     case 'picture.insert':
