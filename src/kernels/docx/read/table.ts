@@ -316,7 +316,9 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
       cells,
       ...own,
       ...(revision && { revision }),
-      ...propertyChange(context, childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, readRowProperties),
+      ...propertyChange(context, childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, (before) =>
+        readRowProperties(before, mostColumns),
+      ),
       ...(keeps.length > 0 && {
         __docxMergeContinuationKeeps: keeps,
         mergeContinuationKeepIds: keeps.filter((keep) => keep.keepWithNext).map((keep) => keep.ownerId),
