@@ -1,21 +1,10 @@
 // Clicks, drags and types at random in an open document, the same way for the same seed.
 
-const KEYS = [
-  ...['Control+z', 'Control+z', 'Control+y', 'Control+a', 'Control+c', 'Control+x', 'Control+v', 'Control+b'],
-  ...['Control+f', 'Control+k', 'Control+End', 'Delete', 'Backspace', 'Enter', 'Tab', 'Shift+Tab', 'Escape', 'Escape'],
-  ...[
-    'F2',
-    'Home',
-    'End',
-    'PageDown',
-    'ArrowUp',
-    'ArrowDown',
-    'ArrowLeft',
-    'ArrowRight',
-    'Shift+ArrowDown',
-    'Alt+ArrowUp',
-  ],
-]
+const KEYS = (
+  'Control+z Control+z Control+y Control+a Control+c Control+x Control+v Control+b Control+f Control+k Control+End ' +
+  'Delete Backspace Enter Tab Shift+Tab Escape Escape F2 Home End PageDown ArrowUp ArrowDown ArrowLeft ArrowRight ' +
+  'Shift+ArrowDown Alt+ArrowUp'
+).split(' ')
 /** Letters that have no key arrive as those of phones and input methods do. */
 const TEXTS = ['abc', '12', '=A1+1', 'Hello ', 'é漢', '- ', '# ', ' ']
 const CONTROLS =
@@ -59,6 +48,9 @@ function chooseControl({ controls, leaving, chance, stay }) {
 /**
  * Walks on until so many steps are done or `isOver` says so. `steps` takes what was done, in words; a page that doesn't
  * answer any more fails.
+ *
+ * @param {import('playwright').Page} page
+ * @param {{ seed?: number; count?: number; steps?: string[]; isOver?: () => boolean }} options
  */
 export async function walk(page, { seed = 1, count = 1000, steps = [], isOver = () => false }) {
   const random = randomNumbers(seed)
