@@ -87,6 +87,12 @@ describe('a request is refused at once', () => {
     expect(harness.listOperations()).toEqual([])
   })
 
+  it('and names the command that was probably meant', () => {
+    const details = { commandIndex: 0, type: 'text.gett', suggestions: ['text.get', 'text.set'] }
+    const request = { commands: [command('text.gett')] }
+    expect(() => harness.execute('a', request)).toThrow(expect.objectContaining({ details }))
+  })
+
   it('when it writes to a read-only document, except to have it saved', async () => {
     readonly = true
     expect(() => harness.execute('a', write(0))).toThrow('Artifact a is read-only.')

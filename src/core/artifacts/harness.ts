@@ -1,4 +1,4 @@
-import { redactSecrets, sha256Sync } from '@/core/ai'
+import { redactSecrets, sha256Sync, suggestAiCommandTypes } from '@/core/ai'
 import { readCommandEffects, type CommandEffect } from './command-effects'
 import type { ArtifactEngine } from './engine'
 import { validateExecutionIdentity } from './execution-identity'
@@ -357,9 +357,13 @@ function acceptedEffect(session: OpenArtifact, request: OperationRequest): Exclu
     )
   }
   if (effects.has('unknown')) {
+    const commandIndex = commands.findIndex((command) => (table.get(command?.type) ?? 'unknown') === 'unknown')
+    const type: unknown = commands[commandIndex]?.type
+    const suggestions = typeof type === 'string' ? suggestAiCommandTypes(type, [...table.keys()].map(String)) : []
     throw new ArtifactOperationError(
       'InvalidRequest',
       'Every artifact command must be advertised by the current command manifest.',
+      { commandIndex, type, suggestions },
     )
   }
   if (effects.has('host')) {
