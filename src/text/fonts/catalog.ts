@@ -239,6 +239,18 @@ export function eastAsianFontFamily(family: string, script: EastAsianScript): st
   return row && !row.fallbacks.some((name) => HOLDS_EAST_ASIAN.test(name)) ? EAST_ASIAN_STANDARDS[script] : family
 }
 
+const HOLDS_SYMBOLS = /^(?:Noto (?:Sans Symbols|Color Emoji)|D050000L)/
+/** Symbols that text fonts don't have, but for the few that each one has. */
+const SYMBOLS = /^(?:(?![☺☻☼♀♂♠♣♥♦♪♫])[\u2600-\u27BF][\uFE0E\uFE0F]?)+$/
+
+/** The family that draws a text for which a family is named: the standard one for symbols where it has no such. */
+export function symbolFontFamily(family: string, text: string): string {
+  if (!SYMBOLS.test(text)) return family
+  const row = findFontCatalogRow(family)
+  const isForText = row && !row.fallbacks.some((name) => HOLDS_SYMBOLS.test(name) || HOLDS_EAST_ASIAN.test(name))
+  return isForText ? 'Segoe UI Symbol' : family
+}
+
 /**
  * Families that hold the characters of a script, by the script's tag, where it matters with the kind after a colon. The
  * simplified Chinese ones also have what texts of their neighbours seldom need.

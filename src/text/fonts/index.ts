@@ -1,6 +1,7 @@
 export { setBoundedCacheEntry } from './bounded-cache'
 export {
   eastAsianFontFamily,
+  symbolFontFamily,
   findFontCatalogRow,
   type FontCatalogRow,
   type FontCompatibility,

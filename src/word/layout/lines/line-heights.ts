@@ -1,3 +1,4 @@
+import { symbolFontFamily } from '@/text/fonts'
 import {
   type ParagraphBlock,
   type ParagraphFormat,
@@ -41,9 +42,7 @@ export class LineHeights {
       formatFont(resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat), textFormat),
     )
     const hasMarker = !!paragraph.numbering?.marker && !paragraph.__layoutContinuation
-    this.marker = hasMarker
-      ? fontReach(formatFont(markerTextFormat(styles, paragraph, textFormat), textFormat))
-      : undefined
+    this.marker = hasMarker ? fontReach(markerFont(styles, paragraph, textFormat)) : undefined
     this.descent = this.spacing.exact === undefined ? this.mark.below : 0
     this.empty = this.of(0, 0, false)
   }
@@ -68,4 +67,10 @@ export function formatFont(format: TextFormat, paragraph: TextFormat): SizedFont
   const { fontSizePt = paragraph.fontSizePt ?? 10, bold = false, italic = false, baselineOffsetPt } = format
   const { ascii: family } = resolveFontSlots(format, paragraph)
   return { family, size: pointsToPx(fontSizePt), bold, italic, raise: pointsToPx(baselineOffsetPt) }
+}
+
+/** The font of a list's number or bullet. */
+export function markerFont(styles: readonly WordStyle[], paragraph: ParagraphBlock, textFormat: TextFormat): SizedFont {
+  const font = formatFont(markerTextFormat(styles, paragraph, textFormat), textFormat)
+  return { ...font, family: symbolFontFamily(font.family, paragraph.numbering?.marker ?? '') }
 }

@@ -95,7 +95,7 @@ describe('fonts', () => {
     ])
   })
 
-  test('East Asian letters are never drawn by a font without them', () => {
+  test('East Asian letters and symbols are never drawn by a font without them', () => {
     const slots = { ascii: 'Arial', eastAsia: 'Arial' }
     const families = (language?: string) =>
       fontRuns('a日本', { fontSlots: slots, ...(language && { __eastAsianLanguage: language }) }, {}).map(
@@ -103,6 +103,9 @@ describe('fonts', () => {
       )
     expect(families('ja-JP')).toEqual(['Arial', 'MS Mincho'])
     expect(families('zh-CN')).toEqual(['Arial', 'SimSun'])
+    const symbols = (fontFamily: string) => fontRuns('❏ ♥', { fontFamily }, {}).map(({ family }) => family)
+    expect(symbols('Calibri')).toEqual(['Segoe UI Symbol', 'Calibri', 'Calibri'])
+    expect(new Set(symbols('SimSun'))).toEqual(new Set(['SimSun']))
   })
 
   test('paragraphs share a box when borders and edges agree', () => {

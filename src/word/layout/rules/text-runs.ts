@@ -1,4 +1,4 @@
-import { eastAsianFontFamily } from '@/text/fonts'
+import { eastAsianFontFamily, symbolFontFamily } from '@/text/fonts'
 import { isEastAsianScript, type ScriptRun, splitScriptRuns } from '@/text/scripts'
 import { type FontSlots, type TextFormat } from '@/word/model'
 import { layoutSettings } from '../settings'
@@ -36,9 +36,11 @@ export function fontRuns(
   const slots = resolveFontSlots(run, paragraph)
   const language = eastAsianLanguage(text, run, paragraph, documentLanguage)
   const runs = splitScriptRuns(text, slots, language, slots.ascii, undefined, run.fontHint ?? paragraph.fontHint)
-  return runs.some(({ script }) => isEastAsianScript(script))
-    ? runs.map((one) =>
-        isEastAsianScript(one.script) ? { ...one, family: eastAsianFontFamily(one.family, one.script) } : one,
-      )
+  const familyOf = ({ family, script, text: own }: ScriptRun): string => {
+    if (isEastAsianScript(script)) return eastAsianFontFamily(family, script)
+    return script === 'symbol' ? symbolFontFamily(family, own) : family
+  }
+  return runs.some(({ script }) => script === 'symbol' || isEastAsianScript(script))
+    ? runs.map((one) => ({ ...one, family: familyOf(one) }))
     : runs
 }

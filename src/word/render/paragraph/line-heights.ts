@@ -18,7 +18,7 @@ import {
   type LayoutPiece,
   type LineReach,
   LineSpacing,
-  markerTextFormat,
+  markerFont,
   resolveFontSlots,
   type SizedFont,
   withFontLineMetrics,
@@ -119,9 +119,7 @@ function linesOf(
     return { height: objectLine, emptyHeight, shiftPt: 0 }
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
-  const markerFormat =
-    hasMarker && spacing.exact === undefined ? markerTextFormat(styles, paragraph, textFormat) : undefined
-  const marker = markerFormat && formatFont(markerFormat, textFormat)
+  const marker = hasMarker && spacing.exact === undefined ? markerFont(styles, paragraph, textFormat) : undefined
   const markerAbove = marker && fontReach(marker).above - drawnMiddle(marker)
   if (isUniform || spacing.exact !== undefined) {
     const font = deepest === undefined ? markFont : own
