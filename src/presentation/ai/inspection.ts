@@ -112,6 +112,18 @@ export function textBackdropColor(slide: PptxSlide, element: PptxElement, below:
   return own ? over(own, backdrop) : backdrop
 }
 
+/** The texts of an element with the colour behind each. Those on gradients are left to the eye. */
+function textsOf(element: PptxElement, backdrop: ParsedColor) {
+  if (element.type !== 'table') return [{ paragraphs: paragraphsOf(element), behind: backdrop }]
+  return element.rows.flatMap(({ cells }) =>
+    cells.flatMap(({ text, merged, fill, fillGradient }) => {
+      if (merged || fillGradient) return []
+      const own = parseCssColor(fill)
+      return [{ paragraphs: text, behind: own ? over(own, backdrop) : backdrop }]
+    }),
+  )
+}
+
 const EDGES = [
   ['left', 'left'],
   ['top', 'top'],
@@ -281,17 +293,21 @@ function inspectTexts(
       report('belowMinFontSize', 'warning', [element], message, { fontSize, minFontSize }, suggestion)
     }
     const backdrop = textBackdropColor(slide, element, visible.slice(0, index))
-    const worst = [...new Set(runs.map(({ color }) => color))]
-      .flatMap((color) => {
-        const parsed = parseCssColor(color)
-        return parsed ? [{ color, ratio: contrast(over(parsed, backdrop), backdrop) }] : []
-      })
+    const worst = textsOf(element, backdrop)
+      .flatMap(({ paragraphs, behind }) =>
+        [...new Set(paragraphs.flatMap((paragraph) => paragraph.runs.map(({ color }) => color)))].flatMap((color) => {
+          const parsed = parseCssColor(color)
+          return parsed ? [{ color, ratio: contrast(over(parsed, behind), behind) }] : []
+        }),
+      )
       .toSorted((a, b) => a.ratio - b.ratio)[0]
     if (worst && worst.ratio < minContrastRatio) {
       const { color, ratio: contrastRatio } = worst
       const message = `Text color ${color} in ${id} has a ${contrastRatio.toFixed(2)}:1 contrast ratio against its background.`
       const better = contrast(WHITE, backdrop) > contrast(BLACK, backdrop) ? '#FFFFFF' : '#000000'
-      const suggestion: EditorAction = { type: 'updateTextStyle', ...one, color: better }
+      // One colour for a whole table would be wrong for its other cells.
+      const suggestion: EditorAction | undefined =
+        element.type === 'table' ? undefined : { type: 'updateTextStyle', ...one, color: better }
       report('lowContrast', 'warning', [element], message, { contrastRatio, minContrastRatio }, suggestion)
     }
   }
