@@ -1,4 +1,4 @@
-import { redactSecrets, sha256Sync, suggestAiCommandTypes } from '@/core/ai'
+import { markUnchanged, redactSecrets, sha256Sync, suggestAiCommandTypes } from '@/core/ai'
 import { readCommandEffects, type CommandEffect } from './command-effects'
 import type { ArtifactEngine } from './engine'
 import { validateExecutionIdentity } from './execution-identity'
@@ -89,6 +89,15 @@ export class ArtifactHarness {
    * promise. Reads run at once, writes and host commands in the document's queue.
    */
   execute(artifactId: string, request: OperationRequest): Promise<ExecuteResult> {
+    try {
+      return this.#accept(artifactId, request)
+    } catch (refusal) {
+      markUnchanged(refusal)
+      throw refusal
+    }
+  }
+
+  #accept(artifactId: string, request: OperationRequest): Promise<ExecuteResult> {
     const session = this.#requireSession(artifactId)
     if (!session.execute) throw unsupported(artifactId, 'does not expose AI commands')
     if (request.signal?.aborted) return Promise.reject(cancelled())
