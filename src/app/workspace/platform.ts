@@ -1,4 +1,4 @@
-import { nativeHost } from '@/core/host'
+import { type NativeHost, nativeHost } from '@/core/host'
 
 export type System = 'harmonyos' | 'android' | 'ios' | 'browser'
 
@@ -15,12 +15,23 @@ export interface Platform {
 
 export function detectPlatform(): Platform {
   const host = nativeHost()
-  const session = host?.getNativeTabSession?.() ?? ''
+  const session = sessionOf(host)
   return {
     system: host ? detectSystem(navigator.userAgent) : 'browser',
     session,
     mobile: !!host && !session,
     nativeNotes: !!host?.editNativeNotes,
+  }
+}
+
+/** The page has to come up whatever the app around it answers. */
+function sessionOf(host: NativeHost | undefined): string {
+  try {
+    const session: unknown = host?.getNativeTabSession?.()
+    return typeof session === 'string' ? session : ''
+  } catch (error) {
+    console.warn('The app doesn’t tell which window this is.', error)
+    return ''
   }
 }
 
