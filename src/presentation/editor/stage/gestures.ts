@@ -225,7 +225,9 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       end(_, last) {
         const { x: dx, y: dy } = offset.value ?? { x: 0, y: 0 }
         if (!dx && !dy) return
-        const target = { slideId: slideId(), elementIds: [...moving] }
+        // An empty text goes when the pointer leaves it.
+        const elementIds = selection.slide.value!.elements.flatMap(({ id }) => (moving.has(id) ? [id] : []))
+        const target = { slideId: slideId(), elementIds }
         if (last.ctrlKey || last.metaKey) {
           const before = new Set(selection.slide.value!.elements.map(({ id }) => id))
           shift(undefined)
