@@ -540,5 +540,7 @@ function describeShape(shape: SchemaRecord): string | undefined {
       ? `an object with type ${JSON.stringify(type.const)}`
       : `an object with ${shape.required.join(', ')}`
   }
-  return shape.type === undefined ? undefined : `a ${String(shape.type)}`
+  return shape.type === undefined
+    ? undefined
+    : `${/^[aio]/.test(String(shape.type)) ? 'an' : 'a'} ${String(shape.type)}`
 }
