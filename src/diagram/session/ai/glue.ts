@@ -20,7 +20,18 @@ export interface ResolvedGlue {
   readonly pointIndex?: number
 }
 
-const SIDES = ['top', 'right', 'bottom', 'left']
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+export type GlueSide = (typeof SIDES)[number]
+
+/** The sides by which two elements face each other, so that a line between them runs through neither. */
+export function facingSides(from: VsdxElement, to: VsdxElement): { readonly from: GlueSide; readonly to: GlueSide } {
+  if (to.x < from.x + from.width) {
+    if (to.y >= from.y + from.height) return { from: 'bottom', to: 'top' }
+    if (to.y + to.height <= from.y) return { from: 'top', to: 'bottom' }
+    if (to.x + to.width <= from.x) return { from: 'left', to: 'right' }
+  }
+  return { from: 'right', to: 'left' }
+}
 
 const pointAt = ({ x, y, width, height }: VsdxElement, position: Point): Point => ({
   x: x + width * position.x,
@@ -31,9 +42,9 @@ const pointAt = ({ x, y, width, height }: VsdxElement, position: Point): Point =
 export function resolveGlueSite(
   element: VsdxElement,
   request: GlueRequest | undefined,
-  defaultSide: 'left' | 'right',
+  defaultSide: GlueSide,
 ): ResolvedGlue {
-  const named = SIDES.indexOf(request?.side ?? '')
+  const named = SIDES.findIndex((side) => side === request?.side)
   const side = named < 0 ? SIDES.indexOf(defaultSide) : named
   const offset = request?.offset ?? 0.5
   const position = [

@@ -10,7 +10,7 @@ import {
   type VsdxShape,
 } from '../../model'
 import { elementOf, vsdxAiError } from './error'
-import { type GlueRequest, resolveGlueConnectionPoint, resolveGlueSite, type ResolvedGlue } from './glue'
+import { facingSides, type GlueRequest, resolveGlueConnectionPoint, resolveGlueSite, type ResolvedGlue } from './glue'
 import type { Plan, WriteBatch } from './write-batch'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -148,13 +148,13 @@ interface EndOfLine {
   readonly glue: ResolvedGlue
 }
 
-function endOf(
+function elementFor(
   batch: WriteBatch,
   page: VsdxPage,
   request: GlueRequest,
   commandIndex: number,
   field: 'from' | 'to',
-): EndOfLine {
+): VsdxElement {
   const path = `commands[${commandIndex}].${field}`
   const { elementId, clientId } = request
   if ((elementId === undefined) === (clientId === undefined)) {
@@ -166,7 +166,22 @@ function endOf(
     const name = elementId === undefined ? `client ID ${clientId}` : `element ID ${elementId}`
     throw vsdxAiError('InvalidArgument', `Unknown ${name} on page ${page.id}.`, { commandIndex, path })
   }
-  return { element, glue: resolveGlueSite(element, request, field === 'from' ? 'right' : 'left') }
+  return element
+}
+
+interface Ends<End> {
+  readonly from: End
+  readonly to: End
+}
+
+/** Ends without a side of their own hold on to where the two elements face each other. */
+function endsOf(elements: Ends<VsdxElement>, requests: Partial<Ends<GlueRequest>> = {}): Ends<EndOfLine> {
+  const sides = facingSides(elements.from, elements.to)
+  const endOf = (field: 'from' | 'to') => ({
+    element: elements[field],
+    glue: resolveGlueSite(elements[field], requests[field], sides[field]),
+  })
+  return { from: endOf('from'), to: endOf('to') }
 }
 
 export function planLine(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
@@ -180,11 +195,15 @@ export function planLine(batch: WriteBatch, page: VsdxPage, command: AiCommandIn
     const message = `line.insert ${name} glue requires ${field}, and ${field} requires ${name} glue`
     throw vsdxAiError('InvalidArgument', message, { commandIndex, path: `commands[${commandIndex}].${field}` })
   }
+  const endOf = (field: 'from' | 'to', request: GlueRequest, side: 'left' | 'right'): EndOfLine => {
+    const element = elementFor(batch, page, request, commandIndex, field)
+    return { element, glue: resolveGlueSite(element, request, side) }
+  }
   const hasBends = (points as readonly Point[] | undefined)?.length
   return planConnection(batch, page, command, commandIndex, {
     prefix: 'line',
-    from: ends.from ? endOf(batch, page, from as GlueRequest, commandIndex, 'from') : undefined,
-    to: ends.to ? endOf(batch, page, to as GlueRequest, commandIndex, 'to') : undefined,
+    from: ends.from ? endOf('from', from as GlueRequest, 'right') : undefined,
+    to: ends.to ? endOf('to', to as GlueRequest, 'left') : undefined,
     start: start as Point,
     end: end as Point,
     fields: {
@@ -203,16 +222,17 @@ export function planConnector(batch: WriteBatch, page: VsdxPage, command: AiComm
     const path = `commands[${commandIndex}]`
     throw vsdxAiError('InvalidArgument', 'connector.connect needs both from and to', { commandIndex, path })
   }
-  const byId = (id: unknown, field: 'fromElementId' | 'toElementId', side: 'left' | 'right'): EndOfLine => {
-    const element = elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
-    return { element, glue: resolveGlueSite(element, undefined, side) }
-  }
+  const byId = (id: unknown, field: 'fromElementId' | 'toElementId') =>
+    elementOf(batch.elementsOf(page), page.id, id, commandIndex, field)
   const ends = from
-    ? {
-        from: endOf(batch, page, from, commandIndex, 'from'),
-        to: endOf(batch, page, to as GlueRequest, commandIndex, 'to'),
-      }
-    : { from: byId(fromElementId, 'fromElementId', 'right'), to: byId(toElementId, 'toElementId', 'left') }
+    ? endsOf(
+        {
+          from: elementFor(batch, page, from, commandIndex, 'from'),
+          to: elementFor(batch, page, to as GlueRequest, commandIndex, 'to'),
+        },
+        { from, to: to as GlueRequest },
+      )
+    : endsOf({ from: byId(fromElementId, 'fromElementId'), to: byId(toElementId, 'toElementId') })
   if (ends.from.element === ends.to.element) {
     const path = `commands[${commandIndex}].toElementId`
     throw vsdxAiError('InvalidArgument', 'connector.connect needs two different elements', { commandIndex, path })
