@@ -1,4 +1,5 @@
 import type { PptxMeasure, PptxParagraph, PptxRunStyle } from '../model'
+import { baselineShift } from './baseline'
 import { isPainted } from './colors'
 import { DEFAULT_SIZE, fontStack, LINE_HEIGHT, resolveSymbolFontText } from './fonts'
 import { createNode, px, rounded, setFacts, setStyles } from './nodes'
@@ -36,38 +37,14 @@ function space(measure: PptxMeasure | undefined, fontSize: number, scale: number
   return measure.unit === 'pt' ? (measure.value * 4 * scale) / 3 : (measure.value / 100) * fontSize * LINE_HEIGHT
 }
 
-interface Lines {
-  readonly lineHeight: string
-  /** How far text stands below the place that the page gives it, in pixels. */
-  readonly drop: number
-}
-
-interface FontSizes {
-  readonly smallest: number
-  readonly largest: number
-}
-
-/**
- * The usual program sets letters somewhat lower into their lines than browsers do. Closer lines lose their height above
- * the letters only. Measured on its own papers.
- */
-const dropOf = (spacing: number): number =>
-  spacing < 1 ? 0.085 - 0.9 * (1 - spacing) : 0.085 + 0.1 * Math.min(1, spacing - 1)
-
-/** The same for lines of a height in points. */
-const dropOfExact = (spacing: number): number => 0.085 - 0.6 * Math.max(0, 1 - spacing)
-
-function linesOf(
+/** The height of a paragraph's lines in pixels, for text of a size. */
+function lineHeightOf(
   { lineSpacing }: PptxParagraph,
   { lineSpacingReduction = 0 }: ParagraphsSetting,
-  { smallest, largest }: FontSizes,
-): Lines {
-  if (lineSpacing?.unit === 'pt') {
-    const height = (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
-    return { lineHeight: px(height), drop: dropOfExact(height / smallest / LINE_HEIGHT) * smallest }
-  }
-  const spacing = Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction) / 100
-  return { lineHeight: String(rounded(LINE_HEIGHT * spacing)), drop: dropOf(spacing) * largest }
+  fontSize: number,
+): number {
+  if (lineSpacing?.unit === 'pt') return (lineSpacing.value * 4 * (1 - lineSpacingReduction / 100)) / 3
+  return (LINE_HEIGHT * fontSize * Math.max(10, (lineSpacing?.value ?? 100) - lineSpacingReduction)) / 100
 }
 
 /** Appends one `p` for each paragraph. */
@@ -105,15 +82,17 @@ function renderParagraph(
   // The smallest text decides how high a line is at least; larger runs make theirs higher by themselves.
   const sizes = written.length > 0 ? written.map((run) => runFontSize(run, scale)) : [runFontSize(first, scale)]
   const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
-  const { lineHeight, drop } = linesOf(paragraph, setting, { smallest, largest })
+  const isExact = paragraph.lineSpacing?.unit === 'pt'
+  const lineHeight = lineHeightOf(paragraph, setting, largest)
+  const families = fontStack(first, first.text)
   const text: TextSetting = { scale, smallest }
   const node = context.document.createElement('p')
   const isBulleted = showsBullet(paragraph)
   if (rtl) node.dir = 'rtl'
   setStyles(node, {
     'font-size': px(smallest),
-    'font-family': fontStack(first, first.text),
-    'line-height': lineHeight,
+    'font-family': families,
+    'line-height': isExact ? px(lineHeight) : String(rounded(lineHeight / largest)),
     'text-align': align && (ALIGNMENTS[align] ?? 'left'),
     'text-align-last': /^(?:dist|thaiDist|justDist)$/.test(align ?? '') ? 'justify' : undefined,
     'padding-inline-start': marginLeft ? px(marginLeft) : undefined,
@@ -121,7 +100,7 @@ function renderParagraph(
     'text-indent': indent ? px(Math.max(indent, -marginLeft)) : undefined,
     [setting.isInColumns ? 'margin-top' : 'padding-top']: positive(space(paragraph.spaceBefore, largest, scale)),
     'padding-bottom': positive(space(paragraph.spaceAfter, largest, scale)),
-    'inset-block-start': px(drop),
+    'inset-block-start': px(baselineShift({ fontStack: families, fontSize: largest, lineHeight })),
     'tab-size': paragraph.defaultTabSize ? px(paragraph.defaultTabSize) : undefined,
   })
   setFacts(node, {
@@ -151,7 +130,16 @@ function renderBullet(
   style: PptxRunStyle,
   { scale }: TextSetting,
 ): HTMLElement {
-  const { bulletChar, bulletFontFamily, bulletColor, bulletSize, bulletImage, indent = 0, marginLeft = 0 } = paragraph
+  const {
+    bulletChar,
+    bulletFontFamily,
+    bulletColor,
+    bulletSize,
+    bulletImage,
+    indent = 0,
+    marginLeft = 0,
+    endRunStyle,
+  } = paragraph
   const node = createNode(context.document, 'span', 'bullet')
   node.contentEditable = 'false'
   node.setAttribute('aria-hidden', 'true')
@@ -162,7 +150,11 @@ function renderBullet(
   const fontSize = runFontSize({ fontSize: style.fontSize ?? DEFAULT_SIZE }, scale)
   const size =
     bulletSize?.unit === 'pt' ? (bulletSize.value * 4 * scale) / 3 : (fontSize * (bulletSize?.value ?? 100)) / 100
-  const color = bulletColor ?? style.color
+  // Links have a colour of their own, which their bullets don't take.
+  const text = style.hyperlink
+    ? (paragraph.runs.find((run) => run.text !== '' && !run.hyperlink) ?? endRunStyle)
+    : style
+  const color = bulletColor ?? text?.color
   node.textContent = symbols?.text ?? glyph
   const hanging = Math.min(-indent, marginLeft)
   setStyles(node, {

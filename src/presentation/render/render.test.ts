@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { PptxDocument, PptxParagraph } from '../model'
+import { baselineShift } from './baseline'
 import { parseCssColor } from './colors'
 import { resolveFieldText } from './fields'
 import { cssFontWeightOf, fontStack, kanaSpacing } from './fonts'
@@ -12,6 +13,15 @@ import { dotsPerInch } from './picture-density'
 import { croppedBox } from './picture-fill'
 import { percentTrackSizes } from './table'
 import { resolveTabStop } from './tabs'
+
+test.each([
+  // Pixels from the top of the line to the baseline on the expected papers, less those of the browser.
+  ['"Exo 2", Calibri', 58.667, 70.4, 54.9 - 55],
+  ['Arial', 12, 12.96, 10.3 - 10],
+  ['"Times New Roman"', 32, 57.6, 43.2 - 39],
+])('text in %s stands in its lines as on paper', (fontStack, fontSize, lineHeight, shift) =>
+  expect(baselineShift({ fontStack, fontSize, lineHeight })).toBeCloseTo(shift, 0),
+)
 
 test.each([
   [0, 'alphaUcPeriod', 'A.'],
