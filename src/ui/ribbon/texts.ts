@@ -20,8 +20,6 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'font.subscript': ['Subscript', '下标'],
   'font.superscript': ['Superscript', '上标'],
   'font.underline': ['Underline', '下划线'],
-  'inspector.modes': ['Panel modes', '面板模式'],
-  'inspector.moreModes': ['More', '更多'],
   'macros.button': ['Macros', '宏'],
   'macros.code': ['Source of {name}', '{name} 的源代码'],
   'macros.empty': ['This document has a macro project without modules.', '此文档的宏工程中没有模块。'],

@@ -86,6 +86,8 @@ function giveKeys(home: KnownHome): void {
 
 function settle(): void {
   timer = undefined
+  // Another document came in its place.
+  if (!isShown(current) && document.activeElement) current = homeOf(document.activeElement)
   if (isPressed || !current || !isShown(current) || current.isOff?.()) return
   const { activeElement } = document
   if (!isLost() && activeElement) {

@@ -1,7 +1,6 @@
 import { defineTexts } from '@/ui/base'
 
 export const shellTexts = /* @__PURE__ */ defineTexts({
-  'dock.formatPane': ['Format', '格式'],
   'history.quickAccess': ['Undo and redo', '撤销和重做'],
   'panel.close': ['Close panel', '关闭面板'],
   'panel.open': ['Open panel', '打开面板'],
@@ -16,7 +15,6 @@ export const shellTexts = /* @__PURE__ */ defineTexts({
   'search.previousMatch': ['Previous match', '上一个匹配项'],
   'search.replaceAllShort': ['All', '全部'],
   'search.results': ['Results', '结果'],
-  'shell.documentCanvas': ['Document', '文档'],
   'shell.loadingDocument': ['Opening the document', '正在打开文档'],
   'shell.openFailed': ['This file could not be opened', '无法打开此文件'],
   'shell.openFailedDescription': ['It may be damaged or still downloading.', '文件可能已损坏，或仍在下载。'],

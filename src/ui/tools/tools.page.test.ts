@@ -4,7 +4,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createHighlightPainter, findTextRanges, HIGHLIGHT_FIND_MATCH } from './highlight-painter'
 import './PresenceList.vue'
 import UiDocumentOutline from './UiDocumentOutline.vue'
-import UiInspectorDock from './UiInspectorDock.vue'
 import UiPresenceAvatars from './UiPresenceAvatars.vue'
 import { UiRadio, UiTextarea } from '@/ui/controls'
 import UiSlideRail from './UiSlideRail.vue'
@@ -60,34 +59,6 @@ test('painters share a highlight, and each takes only its own away', async () =>
   two!.dispose()
   expect(CSS.highlights.has(HIGHLIGHT_FIND_MATCH)).toBe(false)
   text.remove()
-})
-
-test('an editor puts its own nodes into a dock, again after it was closed', async () => {
-  const log: string[] = []
-  const attach = (name: string) => (region: HTMLElement) => {
-    log.push(`+${name} in ${region.dataset.dockRegion}`)
-    return () => void log.push(`-${name}`)
-  }
-  const dock = mount(UiInspectorDock, {
-    props: { attachBody: attach('body'), attachChrome: attach('chrome'), attachPanels: attach('panels') },
-  })
-  await dock.setProps({ closed: true })
-  await dock.setProps({ closed: false })
-  dock.unmount()
-  const shown = ['+chrome in chrome', '+body in body', '+panels in panels', '-panels', '-body', '-chrome']
-  expect(log).toEqual([...shown, ...shown])
-})
-
-test('a dock without content is closed and out of sight', () => {
-  const dock = mount(UiInspectorDock, { props: { contentAvailable: false, tabs: [{ id: 'a', label: 'A' }] } })
-  expect(dock.find('.editor-inspector').attributes()).toMatchObject({
-    'data-inspector-closed': 'true',
-    'data-inspector-context': 'slide',
-    'data-dock-tabbed': 'true',
-    role: 'complementary',
-    'aria-label': 'Format',
-  })
-  expect(dock.attributes('hidden')).toBeDefined()
 })
 
 test('a rail shows content of its own instead of its regions', () => {
