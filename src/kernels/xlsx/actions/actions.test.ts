@@ -52,6 +52,23 @@ test('sizes follow what cells show', () => {
   expect(rowHeights).toEqual({ 0: expect.closeTo(((3 * 17 + 9) * 3) / 4, -1) })
 })
 
+test('heights that follow the content go when the content asks for another; those set by hand stay', () => {
+  const large = { style: { font: { size: 30 } } }
+  const wrapped = { value: 'one', style: { wrapText: true } }
+  const workbook = workbookOf({ A1: large, A2: large, B2: wrapped, A3: large, A4: large, A5: large })
+  const heights = () => Object.keys(workbook.introduce().model.worksheets[0]!.rowHeights)
+  change(workbook, { type: 'row.autofit', sheet, index: 0, count: 4 })
+  change(workbook, { type: 'row.height.set', sheet, index: 4, count: 1, size: 30 })
+  expect(heights()).toEqual(['0', '1', '2', '3', '4'])
+  change(workbook, { type: 'cell.set', sheet, address: 'C1', cell: { value: 5, style: { fill: '#FF0000' } } })
+  change(workbook, { type: 'cell.set', sheet, address: 'B2', cell: { value: 'two' } })
+  change(workbook, { type: 'range.format', sheet, range: 'B3:B3', style: { font: { size: 50 } } })
+  change(workbook, { type: 'range.format', sheet, range: 'A5:A5', style: { font: { size: 50 } } })
+  expect(heights()).toEqual(['0', '3', '4'])
+  change(workbook, { type: 'range.copy', sourceSheet: sheet, sourceRange: 'B2', targetSheet: sheet, targetRange: 'B4' })
+  expect(heights()).toEqual(['0', '4'])
+})
+
 describe('cells', () => {
   test.each<Case>([
     [

@@ -20,11 +20,9 @@ import {
   type Sheet,
   TEXT,
 } from '../store'
+import { MEASURED_CELLS } from './automatic-heights'
 import type { ActionContext } from './context'
 import { formatColumns, formatRows } from './row-column-formats'
-
-/** The grid measures wrapped texts itself, but not those of sheets with more cells. */
-const MEASURED_CELLS = 100_000
 
 export function* fitRows(
   { sheet: reference, index, count }: SpreadsheetActionOf<'row.autofit'>,

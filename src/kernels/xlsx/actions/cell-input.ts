@@ -1,6 +1,7 @@
 import { type CellInput, isSpreadsheetErrorValue, mergeCellStyle, type TextRun } from '@/spreadsheet/session/model'
 import { type Area, type ArrayArea, CellError, type CellExtras, type Scalar, type Sheet } from '../store'
 import { FormulaTextError } from '../calculation'
+import { followLook, followText } from './automatic-heights'
 import type { ActionContext } from './context'
 
 const MOST_CHARACTERS = 32_767
@@ -40,6 +41,7 @@ export function writeValue(context: ActionContext, sheet: Sheet, row: number, co
   if (typeof value === 'string') assertTextFits(value)
   clearFormula(context, sheet, row, column)
   sheet.cells.setValue(row, column, value)
+  followText(context, sheet, row, column)
   context.workbook.dirty.add(sheet.key, row, column)
 }
 
@@ -166,7 +168,9 @@ export function writeStyle(
   }
   const index = effectiveStyle(context, sheet, row, column)
   const { quotePrefix: _, ...base } = context.looks.full(index ? index - 1 : 0)
-  sheet.cells.setStyle(row, column, context.styleIndex(mergeCellStyle(base, style)!, index))
+  const next = context.styleIndex(mergeCellStyle(base, style)!, index)
+  sheet.cells.setStyle(row, column, next)
+  followLook(context, sheet, row, index, next)
 }
 
 /** The index of the format that the cell shows: its own, or that of its row or column. */

@@ -1,4 +1,5 @@
 import { type Area, CellError, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
+import { followLook, followText } from './automatic-heights'
 import { clearFormula, fillArray, setExtras } from './cell-input'
 import { releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
@@ -30,7 +31,11 @@ export function copyCell(
   { content, style, links, notes }: CopiedParts,
 ): void {
   const { workbook } = context
-  if (style) to.cells.setStyle(row, column, from.cells.style(sourceRow, sourceColumn))
+  if (style) {
+    const look = from.cells.style(sourceRow, sourceColumn)
+    followLook(context, to, row, to.cells.style(row, column), look)
+    to.cells.setStyle(row, column, look)
+  }
   if (links || notes) {
     const source = from.cells.extras(sourceRow, sourceColumn)
     const extras = to.cells.extras(row, column)
@@ -60,6 +65,7 @@ export function copyCell(
     typeof value === 'string' && !formula ? workbook.texts.runsOf(page!.numbers[sourceRow & 255]!) : undefined
   if (runs) to.cells.setText(row, column, page!.numbers[sourceRow & 255]!)
   else to.cells.setValue(row, column, content === 'formulas' && formula < 0 ? null : value)
+  followText(context, to, row, column)
   workbook.dirty.add(to.key, row, column)
 }
 

@@ -17,6 +17,7 @@ import {
   styleKey,
   WHOLE_SHEET,
 } from '../store'
+import { followLook } from './automatic-heights'
 import { effectiveStyle, writeStyle } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
@@ -189,6 +190,12 @@ function* changeStyles(
     }
     return changed
   }
+  const restyleCell = (row: number, column: number) => {
+    const before = effectiveStyle(context, sheet, row, column)
+    const after = next(before)
+    sheet.cells.setStyle(row, column, after)
+    followLook(context, sheet, row, before, after)
+  }
   const isWhole = (last: number, extent: number) => last >= extent - 1
   const allRows = area.top === 0 && isWhole(area.bottom, Math.max(sheet.rowCount, 100))
   const allColumns = area.left === 0 && isWhole(area.right, Math.max(sheet.columnCount, 26))
@@ -197,9 +204,7 @@ function* changeStyles(
     const whole = { ...area, ...(allRows ? { bottom: LAST_ROW } : {}), ...(allColumns ? { right: LAST_COLUMN } : {}) }
     for (const [band, done] of bandsOf(whole, cells.usedArea()?.bottom ?? -1)) {
       yield done
-      cells.forEachIn(band, (row, column) =>
-        cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column))),
-      )
+      cells.forEachIn(band, restyleCell)
     }
     if (allRows)
       formatColumns(context, sheet, area.left, whole.right, (format) => ({
@@ -215,9 +220,7 @@ function* changeStyles(
   }
   for (let row = area.top; row <= area.bottom; row++) {
     if (row % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
-    for (let column = area.left; column <= area.right; column++) {
-      cells.setStyle(row, column, next(effectiveStyle(context, sheet, row, column)))
-    }
+    for (let column = area.left; column <= area.right; column++) restyleCell(row, column)
   }
   return areaSize(area)
 }

@@ -261,6 +261,18 @@ test('an unchanged workbook is saved as it was opened', () => {
   expect(workbook.save()).toEqual(bytes)
 })
 
+test('rows of new sheets get the height that their texts need', () => {
+  const wrapText = { wrapText: true }
+  const title = { value: 'Title', style: { font: { size: 36 } } }
+  const text = 'A text that takes several lines in its column'
+  const workbook = workbookOf({ A1: title, A2: 'x', A3: { value: text, style: wrapText }, A4: title })
+  change(workbook, { type: 'row.height.set', sheet, index: 3, count: 1, size: 10 })
+  const heights = () => reopen(workbook).introduce().model.worksheets[0]!.rowHeights
+  expect(heights()).toEqual({ 0: 45.75, 2: expect.closeTo(62, -1), 3: 10 })
+  change(workbook, { type: 'column.width.set', sheet, index: 0, count: 1, size: 80 })
+  expect(heights()).toEqual({ 0: 45.75, 3: 10 })
+})
+
 test('sparklines follow their cells, on copies of their sheet too', () => {
   const sparklineGroups = [
     {

@@ -18,6 +18,7 @@ import {
 import { ByteWriter } from './byte-writer'
 import { escapeCellText, textElement } from './cell-text'
 import type { FileIndices } from './file-indices'
+import { keepsUsualHeight, NeededHeights } from './needed-heights'
 import { areaName, columnName } from './references'
 import { writeRowFormat } from './row-attributes'
 import { writeRuns } from './shared-string-writer'
@@ -28,6 +29,8 @@ const PIECE_BYTES = 1 << 17
 interface PackedRows {
   readonly blocks: readonly (RowBlock | undefined)[]
   readonly piece: DeflatedPiece
+  /** The columns for which rows were measured, if any were. */
+  readonly columns?: Sheet['columns']
 }
 
 /** Writes the rows of sheets, and keeps them packed for the next save. */
@@ -36,6 +39,7 @@ export class SheetDataWriter {
   private readonly packed = new WeakMap<RowBlock, PackedRows>()
   /** Whether the entry for spilling formulas must stand in the metadata. */
   usesDynamicEntry = false
+  private heights: NeededHeights | undefined
 
   constructor(
     private readonly workbook: Workbook,
@@ -47,14 +51,20 @@ export class SheetDataWriter {
     private readonly dynamicEntry: number,
   ) {}
 
-  /** The rows between `<sheetData>` and its end, deflated. */
-  write(sheet: Sheet, prefix: string): DeflatedPiece[] {
-    return Array.from(this.pieces(sheet, prefix), ({ piece }) => piece)
+  /** The rows between `<sheetData>` and its end, deflated. `source` is the text of the part without them. */
+  write(sheet: Sheet, prefix: string, source?: string): DeflatedPiece[] {
+    return Array.from(this.pieces(sheet, prefix, source), ({ piece }) => piece)
   }
 
   /** The same one by one. New pieces take some milliseconds each; the others stand ready. */
-  *pieces(sheet: Sheet, prefix: string): Generator<{ readonly piece: DeflatedPiece; readonly isNew: boolean }, void> {
+  *pieces(
+    sheet: Sheet,
+    prefix: string,
+    source?: string,
+  ): Generator<{ readonly piece: DeflatedPiece; readonly isNew: boolean }, void> {
     const { blocks } = sheet.cells
+    this.heights =
+      source === undefined || keepsUsualHeight(source) ? new NeededHeights(this.workbook, sheet) : undefined
     const writer = new ByteWriter(PIECE_BYTES * 2)
     for (let first = 0; first < blocks.length;) {
       const block = blocks[first]
@@ -63,18 +73,27 @@ export class SheetDataWriter {
         continue
       }
       const known = this.packed.get(block)
-      if (known && known.blocks.every((one, offset) => one === blocks[first + offset])) {
+      const isKnown =
+        known?.blocks.every((one, offset) => one === blocks[first + offset]) &&
+        (!known.columns || known.columns === sheet.columns)
+      if (known && isKnown) {
         yield { piece: known.piece, isNew: false }
         first += known.blocks.length
         continue
       }
       let next = first
+      const measured = this.heights?.count
       while (next < blocks.length && writer.length < PIECE_BYTES) {
         if (blocks[next]) this.writeBlock(writer, sheet, blocks[next]!, next * PAGE_ROWS, prefix)
         next++
       }
       const piece = deflatePiece(writer.take())
-      this.packed.set(block, { blocks: blocks.slice(first, next), piece })
+      const { columns } = sheet
+      this.packed.set(block, {
+        blocks: blocks.slice(first, next),
+        piece,
+        ...(measured === this.heights?.count ? {} : { columns }),
+      })
       yield { piece, isNew: true }
       first = next
     }
@@ -93,7 +112,12 @@ export class SheetDataWriter {
         writer.text(`<${prefix}row r="`)
         writer.integer(top + index + 1)
         writer.text('"')
-        if (format) writer.text(writeRowFormat(this.workbook.rowFormats.get(format), (style) => this.styles.of(style)))
+        const own = this.workbook.rowFormats.get(format)
+        const height = own.height ?? this.heights?.height(block, index, top + index)
+        if (format || height !== undefined) {
+          const full = height === own.height ? own : { ...own, height }
+          writer.text(writeRowFormat(full, (style) => this.styles.of(style)))
+        }
       }
       for (const column of columns) {
         const page = block.pages[column]!

@@ -79,7 +79,7 @@ export function writeSheetPart(writing: SheetWriting): DeflatedPiece[] {
   }
   for (const [, xml] of added) put(xml)
   tail += text.slice(at, root.contentEnd) + (text.slice(root.contentEnd) || `</${tag}worksheet>`)
-  return [deflatePiece(encoder.encode(head)), ...rows.write(sheet, tag), deflatePiece(encoder.encode(tail))]
+  return [deflatePiece(encoder.encode(head)), ...rows.write(sheet, tag, head), deflatePiece(encoder.encode(tail))]
 }
 
 /** The `hyperlinks` element; undefined when all links are those of the file. */

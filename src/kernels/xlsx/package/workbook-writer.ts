@@ -155,7 +155,7 @@ export class WorkbookWriter {
       const old = this.source.sources.get(sheet.key)
       if (old && this.isAsInFile(old.sheet, sheet, volatile)) continue
       const prefix = old?.prefix ?? ''
-      for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`)) yield isNew
+      for (const { isNew } of this.rows.pieces(sheet, prefix && `${prefix}:`, old?.text)) yield isNew
     }
     const { stringsPart: part } = this
     if (part) for (const pieces of this.packTexts(() => this.source.file.load(part)!, content)) yield !pieces

@@ -12,6 +12,7 @@ import {
 } from '../model'
 import { type AxisLayout, sizeOf } from './axis-layout'
 import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { defaultRowPixels } from './grid-geometry'
 import { INDENT, isRotated, isWrapping, TEXT_INSET } from './text-layout'
 import { measureCellText } from './text-measure'
 
@@ -22,7 +23,7 @@ const MOST_CELLS = 100_000
 const HIGHEST_ROW = 545
 
 /**
- * Heights that wrapped text asks for, for rows without a height of their own. They are kept for each block of cells, so
+ * Heights that wrapped text and large fonts ask for, for rows without a height of their own. They are kept for each block of cells, so
  * that after an edit only the rows around it are measured.
  */
 export function createAutomaticHeights() {
@@ -33,16 +34,17 @@ export function createAutomaticHeights() {
     const heights = new Map<number, number>()
     const blocks = cellBlocksOf(sheet.cells)
     if (!blocks || countCells(sheet.cells, MOST_CELLS) > MOST_CELLS) return heights
-    const basis = [columns, theme, sheet.merges, sheet.rowHeights]
+    const basis = [columns, theme, sheet.merges, sheet.rowHeights, sheet.defaultRowHeight]
     if (basis.some((part, index) => part !== knownFor[index])) {
       known = new WeakMap()
       knownFor = basis
     }
     const merges = sheet.merges.map(parseRangeAddress)
-    const isMerged = (row: number, column: number) =>
-      merges.some(
+    const mergeAt = (row: number, column: number) =>
+      merges.find(
         ({ start, end }) => row >= start.row && row <= end.row && column >= start.column && column <= end.column,
       )
+    const usual = defaultRowPixels(sheet)
     blocks.forEach((block, index) => {
       if (!block) return
       let own = known.get(block)
@@ -59,7 +61,15 @@ export function createAutomaticHeights() {
         for (const column of block.columns(offset)) {
           const cell = block.cell(offset, column)!
           const { style } = cell
-          if (!isWrapping(style) || isRotated(style) || isMerged(row, column)) continue
+          if (isRotated(style)) continue
+          if (!isWrapping(style)) {
+            const line = lineOf(cell)
+            if (line <= usual + 2 || line <= (own.get(row) ?? 0)) continue
+            const merge = mergeAt(row, column)
+            if (!merge || merge.start.row === merge.end.row) own.set(row, line)
+            continue
+          }
+          if (mergeAt(row, column)) continue
           const width = sizeOf(columns, column)
           if (width === 0) continue
           const room = Math.max(1, width - 2 * TEXT_INSET - (style?.indent ?? 0) * INDENT - 2)
@@ -69,6 +79,13 @@ export function createAutomaticHeights() {
       return own
     }
   }
+}
+
+/** Pixels that a row needs for one line in the cell's largest font. */
+function lineOf({ style, richText }: CellRecord): number {
+  let size = style?.font?.size ?? DEFAULT_FONT_SIZE
+  for (const { font } of richText ?? []) size = Math.max(size, font?.size ?? 0)
+  return Math.min(HIGHEST_ROW, Math.ceil(((size * 4) / 3) * 1.22 + 2))
 }
 
 /** Pixels that a cell's text takes when it is wrapped at a width. */

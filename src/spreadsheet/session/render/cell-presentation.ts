@@ -431,7 +431,7 @@ export class CellPresentation {
     const justify = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
     return (
       `position:absolute;display:flex;align-items:inherit;justify-content:${justify};` +
-      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;overflow:hidden;text-decoration:inherit;` +
+      `inset:1px ${-right}px 1px ${-left}px;padding:inherit;padding-block:0;overflow:hidden;text-decoration:inherit;` +
       (lines.length ? `background:${lines.join()};` : '')
     )
   }
@@ -491,10 +491,10 @@ function alignmentCss({ style, horizontal, spacing }: DraftCell, isPlainRow: boo
   const vertical = style?.verticalAlignment ?? (isPlainRow ? 'center' : 'bottom')
   const main = horizontal === 'right' ? 'flex-end' : horizontal === 'center' ? 'center' : 'flex-start'
   const text = horizontal === 'fill' ? 'left' : horizontal === 'distributed' ? 'justify' : horizontal
-  const inset = spacing === undefined ? TEXT_INSET : 1
-  const indent = inset + (style?.indent ?? 0) * INDENT
-  const [before, after] =
-    horizontal === 'right' ? [inset, indent] : [indent, horizontal === 'distributed' ? indent : inset]
+  const isCentered = horizontal === 'center'
+  const far = spacing === undefined ? TEXT_INSET : isCentered ? 2 : 1
+  const indent = (isCentered ? far : TEXT_INSET) + (style?.indent ?? 0) * INDENT
+  const [before, after] = horizontal === 'right' ? [far, indent] : [indent, horizontal === 'distributed' ? indent : far]
   return (
     `align-items:${CROSS[vertical] ?? 'center'};justify-content:${main};text-align:${text};` +
     `padding:1px ${after}px 1px ${before + 1}px;`

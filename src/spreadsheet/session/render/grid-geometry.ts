@@ -55,7 +55,7 @@ export function defaultRowPixels({ defaultRowHeight }: WorksheetState): number {
   return defaultRowHeight === undefined ? DEFAULT_ROW_PIXELS : Math.round(rowPixels(defaultRowHeight))
 }
 
-/** `needed` has the heights that wrapped text asks for. */
+/** `needed` has the heights that texts ask for. */
 export function layoutRows(
   sheet: WorksheetState,
   filteredOutRows: readonly number[],

@@ -76,8 +76,8 @@ describe('text in its cell', () => {
     ['repeated', fit('abc', {}, { horizontal: 'fill' }), { text: 'abcabcabc' }],
     ['shrunk', fit('a'.repeat(50), { shrinkToFit: true }), { fontScale: expect.closeTo(0.233, 3) }],
     ['wrapped', fit('a'.repeat(50), { wrapText: true }), { text: 'a'.repeat(50) }],
-    ['a little wide', fit('123456789012', {}, { isNumber: true }), { text: '123456789012', spacing: 0 }],
-    ['wide, drawn closer', fit('a'.repeat(12), {}, { width: 98 }), { spacing: expect.closeTo(-0.067, 3) }],
+    ['a little wide', fit('123456789012', {}, { isNumber: true, width: 102 }), { spacing: 0 }],
+    ['wide, drawn closer', fit('a'.repeat(12)), { spacing: expect.closeTo(-0.067, 3) }],
     ['a number without room', fit('12345678901234', {}, { isNumber: true }), { text: '###########', isHashed: true }],
     [
       'a General number',
@@ -190,10 +190,12 @@ test('merged cells are drawn once, over all of their columns', () => {
   expect(row(1).cells).toEqual([])
 })
 
-test('rows grow with wrapped text unless they have a height of their own', () => {
+test('rows grow with wrapped text and large fonts unless they have a height of their own', () => {
   const wrapped = { value: 'one two three four five six seven', style: { wrapText: true } }
-  const { rows, columns, sheet } = present({ A1: wrapped, A2: wrapped, A3: 'x' }, { rowHeights: { 1: 15 } })
-  expect([sizeOf(rows, 0) > 50, sizeOf(rows, 1), sizeOf(rows, 2)]).toEqual([true, 20, 28])
+  const large = { value: 'x', style: { font: { size: 36 } } }
+  const cells = { A1: wrapped, A2: wrapped, A3: 'x', A4: large }
+  const { rows, columns, sheet } = present(cells, { rowHeights: { 1: 15 } })
+  expect([sizeOf(rows, 0) > 50, sizeOf(rows, 1), sizeOf(rows, 2), sizeOf(rows, 3)]).toEqual([true, 20, 28, 61])
   const geometry = createGridGeometry(rows, columns, { ...sheet, frozenRows: 1 })
   expect(geometry.frozenHeight).toBe(sizeOf(rows, 0))
   expect(rangeBox(geometry, range(1, 1, 2, 2))).toMatchObject({ left: 112, width: 224, height: 48 })

@@ -64,9 +64,11 @@ export function fitCellText({
   const needed = measureCellText(text, font)
   if (needed <= room) return { text }
   if (style?.shrinkToFit) return { text, fontScale: Math.max(0.1, room / needed) }
-  // One pixel to each side is enough for what would else be cut.
-  const most = room + 2 * (TEXT_INSET - 1)
-  if (needed * (1 - MOST_SQUEEZE) <= most) return { text, spacing: Math.min(0, (most - needed) / text.length) }
+  // What would else be cut may come near the edge to which it isn't aligned.
+  const spare = TEXT_INSET - 1
+  if (needed * (1 - MOST_SQUEEZE) <= room + 2 * spare) {
+    return { text, spacing: Math.min(0, (room + spare - needed) / text.length) }
+  }
   if (!isNumber) return { text, isOverflowing: !isMerged }
   for (let count = 10; inCharacters && count > 0; count--) {
     const shorter = inCharacters(count)
