@@ -110,6 +110,8 @@ describe('a call fails before anything is written', () => {
       failure(write, { baseRevision: 5 }, serviceWith({ permission }))
     expect(await denying(() => false)).toMatchObject({ code: 'PermissionDenied', message: 'The host denied item.set.' })
     expect(await denying(() => Promise.reject(new Error('offline')))).toMatchObject({ code: 'PermissionDenied' })
+    const lent = { resourceOptions: { permission: () => false } }
+    expect(await failure(write, { baseRevision: 5 }, serviceWith(lent))).toMatchObject({ code: 'PermissionDenied' })
     expect(await denying(async () => !!++revision)).toMatchObject({ code: 'RevisionConflict' })
     readonly = true
     expect(await failure(write, { baseRevision: 6 })).toMatchObject({ code: 'ReadOnly' })

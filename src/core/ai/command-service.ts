@@ -409,7 +409,7 @@ export class AiCommandService<Context = unknown> {
   }
 
   async #assertPermitted(commands: readonly AiCommandInput[], baseRevision: unknown): Promise<void> {
-    const { permission } = this.#options
+    const { resourceOptions, permission = resourceOptions?.permission } = this.#options
     if (!permission) return
     const context = this.getContext()
     for (const [commandIndex, command] of commands.entries()) {

@@ -1,3 +1,4 @@
+import type { AiCommandInput } from './command'
 import type { AiPersistHook } from './saving'
 
 /** What is known of a temporary resource besides its bytes. */
@@ -53,5 +54,7 @@ export interface AiResourceOptions {
   readonly maxResponseBytes?: number
   /** Stores a document for `document.save`. */
   readonly persist?: AiPersistHook
+  /** Asked for each change before any is made. */
+  readonly permission?: (command: AiCommandInput, context: unknown) => boolean | Promise<boolean>
   readonly [option: string]: unknown
 }
