@@ -1,8 +1,10 @@
 import type { EditorServices } from '@/core/artifacts'
 import type { DocumentSource } from '@/core/host'
+import type { DocumentVersion } from '@/core/recovery'
 import type { DocumentEvents, DocumentProps } from '@/ui/document'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type { WordAiHostOptions } from '@/word/ai'
+import type { CompareDiff } from '@/word/compare'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
@@ -123,6 +125,8 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
 }
 
 export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
+  /** A version stands beside the document. */
+  versionCompared: [differences: readonly CompareDiff[], version: DocumentVersion]
   loaded: [snapshot: WordEditorSnapshot]
   change: [transaction: WordTransaction]
   transaction: [transaction: WordTransaction]

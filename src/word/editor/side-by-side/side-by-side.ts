@@ -223,7 +223,11 @@ export function useDocxSideBySide(
       try {
         if (source.kind === 'opened') return showBeside(opened.value!, editor.tr('docx.compare.asOpened'))
         const original = await readSide(source)
-        if (original) show(original)
+        if (!original) return
+        show(original)
+        const version =
+          source.kind === 'version' && editor.persistence.versions.value.find(({ id }) => id === source.id)
+        if (version) ports.emit('versionCompared', documentDiff.value?.differences ?? [], version)
       } catch (error) {
         editor.reportFailure(error)
       }
