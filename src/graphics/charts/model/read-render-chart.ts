@@ -147,6 +147,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     plotFill: read.color(childOf(plotArea, 'spPr')),
     plotLine: read.line(childOf(plotArea, 'spPr')),
     chartFill: read.color(childOf(space, 'spPr')),
+    chartGradient: read.gradient(childOf(space, 'spPr')),
     chartLine: read.line(childOf(space, 'spPr')),
     view3D:
       view && /3D/.test(type ?? '')

@@ -67,6 +67,7 @@ export interface RenderChart {
   readonly plotFill?: string
   readonly plotLine?: RenderLine
   readonly chartFill?: string
+  readonly chartGradient?: RenderGradient
   readonly chartLine?: RenderLine
   readonly view3D?: {
     readonly rotationX?: number

@@ -114,8 +114,8 @@ export function chartLegendEntryPosition(
       const step = box.width !== undefined && count > 1 ? Math.max(8, box.width / count) : 22
       return { x: rounded(box.x + entry * step), y: rounded(box.y) }
     }
-    const step = box.height !== undefined && count > 1 ? Math.max(5, Math.min(7, box.height / count)) : 7
-    return { x: rounded(box.x), y: rounded(box.y + entry * step) }
+    const step = box.height !== undefined && count > 1 ? clamped(box.height / count, LEAST_LINE, 7) : 6
+    return { x: rounded(box.x + 0.5), y: rounded(box.y + entry * step + (box.height === undefined ? 0 : step * 0.2)) }
   }
   const top = Math.max(8, (height - 6 * count) / 2)
   const step = Math.min(24, Math.max(12, (width - 12) / Math.max(1, count)))
@@ -136,9 +136,16 @@ interface LegendSource {
   look?(index: number): 'line' | 'dot' | undefined
 }
 
+/** The least distance between two lines. */
+const LEAST_LINE = 2.2
+
 /** As many names as there is room for. */
-const roomFor = (position: string, { width, height }: Size): number =>
-  isAcross(position) ? Math.floor((width - 12) / 12) : Math.floor((height - 8) / 6)
+const roomFor = (position: string, { width, height }: Size, box: LegendBox | undefined): number =>
+  isAcross(position)
+    ? Math.floor((width - 12) / 12)
+    : box?.height === undefined
+      ? Math.floor((height - 8) / 6)
+      : Math.floor((height - box.y) / LEAST_LINE)
 
 export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
   if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendDeclared') === 'false') return
@@ -149,53 +156,54 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const size = chartSize(svg)
   const hidden = new Set((factOf(svg, 'chartLegendHiddenEntries') ?? '').split(/\s+/).filter(Boolean).map(Number))
   const visible = source.indices().filter((index) => !hidden.has(index))
-  const room = Math.max(4, roomFor(position, size))
+  const room = Math.max(4, roomFor(position, size, box))
   const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length
   setFacts(svg, { chartLegendTotalVisibleEntries: visible.length, chartLegendDisplayedEntries: shown.length })
   if (cut) setFacts(svg, { chartLegendTruncatedEntries: cut })
   else removeFact(svg, 'chartLegendTruncatedEntries')
 
-  const look = !box
-    ? { swatch: 2.2, dx: 3.4, dy: 2.35, font: 2.35, fill: '#373d3f' }
-    : source.family === 'series'
-      ? { swatch: 3, dx: 4, dy: 3, font: 3.5, fill: '#57606a' }
-      : { swatch: 4, dx: 6, dy: 3.5, font: 4, fill: '#57606a' }
+  const color = box ? '#57606a' : '#373d3f'
   const count = shown.length + (cut ? 1 : 0)
   const shift = numberFact(svg, 'legendShift') ?? 0
   const placeOf = (entry: number) => {
     const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
     return { x: rounded(x - shift), y }
   }
-  const given = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : look.font
+  const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : 2.35
+  // Lines stand as close as their letters need.
+  const line = !isAcross(position) && count > 1 ? placeOf(1).y - placeOf(0).y : Infinity
+  const given = Math.min(wanted, line * 0.85)
+  const swatch = rounded(Math.min(2.2, given * 0.9))
+  const dx = rounded(swatch + 1.2)
   // In a column at the side, all names have the size in which the longest fits, if it stays legible.
-  const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - look.dx - 1
+  const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - dx - 0.5
   const longest = Math.max(1, ...shown.map((index) => source.text(index).length))
-  const fontSize = rounded(clamped(beside / (longest * 0.52), Math.min(given, 1.8), given))
+  const fontSize = rounded(clamped(beside / (longest * 0.52), Math.min(given, 1.5), given))
   const classOf = (name: string) => (prefix ? classes(prefix, name) : undefined)
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
     const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
-    const room = Math.max(4, Math.floor((next - x - look.dx - 1) / (fontSize * 0.52)))
+    const room = Math.max(4, Math.floor((next - x - dx - 0.5) / (fontSize * 0.52)))
     const shape = source.look?.(index)
-    const height = shape === 'line' ? 0.6 : look.swatch
+    const height = shape === 'line' ? 0.6 : swatch
     appendSvg(context, svg, 'rect', {
       class: classOf('chart-legend'),
       'data-legend-entry-index': index,
       x,
-      y: rounded(y + (look.swatch - height) / 2),
-      width: look.swatch,
+      y: rounded(y + (swatch - height) / 2),
+      width: swatch,
       height,
-      rx: shape === 'dot' ? look.swatch / 2 : undefined,
+      rx: shape === 'dot' ? rounded(swatch / 2) : undefined,
       fill: source.color(index),
     })
     const label = appendSvg(context, svg, 'text', {
       class: classOf('chart-legend-label'),
       'data-legend-entry-index': index,
-      x: rounded(x + look.dx),
-      y: rounded(y + look.dy),
-      'font-size': look.font,
-      fill: look.fill,
+      x: rounded(x + dx),
+      y: rounded(y + swatch / 2 + fontSize * 0.36),
+      'font-size': fontSize,
+      fill: color,
     })
     applyChartSvgTextStyle(label, textStyle)
     setAttributes(label, { 'font-size': fontSize })

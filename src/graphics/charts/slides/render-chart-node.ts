@@ -81,7 +81,10 @@ export function renderChartNode(
 
   const box = document.createElement('div')
   box.setAttribute('class', classes(className, 'chart-frame'))
-  const fill = chart.chartFill ? `; background: ${chart.chartFill}` : ''
+  const { chartFill, chartGradient } = chart
+  const stops = chartGradient?.stops.map(({ position, color }) => `${color} ${rounded(position)}%`).join(', ')
+  const ground = stops ? `linear-gradient(${chartGradient!.angle ?? 180}deg, ${stops})` : chartFill
+  const fill = ground ? `; background: ${ground}` : ''
   box.setAttribute('style', `display: flex; flex-direction: column; width: 100%; height: 100%${fill}`)
   if (chart.title) {
     const title = document.createElement('div')
