@@ -329,9 +329,13 @@ describe('damage', () => {
   test.each([
     ['cut off', (text: string) => text.slice(0, text.indexOf('</row>'))],
     ['with an impossible address', (text: string) => text.replace('r="A1"', 'r="AAAA1"')],
-    ['with something else for a number', (text: string) => text.replace('<v>3</v>', '<v>three</v>')],
   ])('in the cells is told: a sheet %s', (_, damage) => {
     const bytes = fileOf(workbookOf(cells), { [SHEET]: damage })
     expect(() => OpenWorkbook.open(bytes, CLOCK)).toThrow(/^The workbook is damaged/)
+  })
+
+  test('in a single number shows what stands there', () => {
+    const bytes = fileOf(workbookOf(cells), { [SHEET]: (text) => text.replace('<v>3</v>', '<v>three</v>') })
+    expect(Object.values(valuesOf(OpenWorkbook.open(bytes, CLOCK)))).toContain('three')
   })
 })

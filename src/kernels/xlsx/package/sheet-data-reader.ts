@@ -283,7 +283,10 @@ class SheetDataReader {
       // Numbers and shared texts
       const value = parseDecimal(b, from, to)
       if (Number.isNaN(value)) {
-        if (from < to) throw damaged('a cell holds no valid number')
+        if (from >= to) return
+        // One damaged cell doesn't cost the sheet: it shows what it holds.
+        page.kinds[index] = TEXT
+        page.numbers[index] = this.options.workbook.texts.add(decodeXmlEntities(decodeUtf8(b, from, to)))
         return
       }
       page.kinds[index] = code === 110 ? NUMBER : TEXT
