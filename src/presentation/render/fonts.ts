@@ -21,7 +21,10 @@ const quoted = (family: string) => `"${family.replaceAll(/["\\]/g, '\\$&')}"`
 
 const scriptOf = (text: string, language?: string) => {
   // Most text is Latin and needs no look at its characters.
-  const other = /[\u0590-\u07FF\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/.exec(text)
+  const other =
+    // Kana say more than Chinese characters and punctuation, which many languages share.
+    /[\u3041-\u309F\u30A1-\u30FA]/.exec(text) ??
+    /[\u0590-\u07FF\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/.exec(text)
   return other ? classifyScript(other[0], language) : 'latin'
 }
 

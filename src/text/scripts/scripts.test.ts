@@ -12,6 +12,8 @@ it.each([
   ['中', 'ja', undefined, 'jpan'],
   ['中', 'jav', undefined, 'hans'],
   ['，', '', undefined, 'hans'],
+  ['・', 'ja-JP', undefined, 'jpan'],
+  ['ー', '', undefined, 'jpan'],
   ['×', '', undefined, 'math'],
   ['×', 'ko-KR', 'eastAsia', 'kore'],
   ['ع', '', undefined, 'arab'],
