@@ -1,15 +1,22 @@
-import type { VsdxElement, VsdxPage } from '../model'
+import type { Point, VsdxElement, VsdxPage } from '../model'
+import { layeredPlaces, type Lead } from './layered-places'
 import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
+
+/** Which of the elements a connector leads to which. */
+function leadsOf(page: VsdxPage, elements: readonly VsdxElement[]): readonly Lead[] {
+  const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
+  return page.elements.flatMap((line): Lead[] => {
+    if (line.kind !== 'connector') return []
+    const [from, to] = [byNumber.get(line.fromShapeId ?? 0), byNumber.get(line.toShapeId ?? 0)]
+    return from && to && from !== to ? [{ from, to, id: line.id }] : []
+  })
+}
 
 /** The elements as people read the flow: from where it begins along its connectors. */
 export function flowOrder(page: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
-  const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
   const followers = new Map<VsdxElement, VsdxElement[]>()
   const led = new Set<VsdxElement>()
-  for (const line of page.elements) {
-    if (line.kind !== 'connector') continue
-    const [from, to] = [byNumber.get(line.fromShapeId ?? 0), byNumber.get(line.toShapeId ?? 0)]
-    if (!from || !to || from === to) continue
+  for (const { from, to } of leadsOf(page, elements)) {
     followers.set(from, [...(followers.get(from) ?? []), to])
     led.add(to)
   }
@@ -29,25 +36,60 @@ export function flowOrder(page: VsdxPage, elements: readonly VsdxElement[]): rea
   return [...ordered]
 }
 
-/** The same places, taken in the order of the flow, with everything in the middle of its place. */
+/**
+ * The proposal as people read a flow: shapes that lead to each other from top to bottom, and all others in the same
+ * places but in the order of the flow, in the middle of their places.
+ */
 export function inFlowOrder(page: VsdxPage, { kind, elements }: VsdxLayoutProposal): readonly VsdxElement[] {
   const moved = elements.filter((element) => element.kind !== 'connector')
+  if (moved.length === 0) return elements
   const isGrid = (['flowchart', 'hierarchy'] satisfies VsdxLayoutKind[] as string[]).includes(kind)
-  const [width, height] = [Math.max(...moved.map((one) => one.width)), Math.max(...moved.map((one) => one.height))]
   const byId = new Map(page.elements.map((element) => [element.id, element]))
+  const order = flowOrder(
+    page,
+    moved.map(({ id }) => byId.get(id)!),
+  )
+  const leads = isGrid ? leadsOf(page, order) : []
+  if (leads.length > 0) return layered(elements, moved, order, leads)
+  const middles = inPlaces(moved, order, isGrid)
+  return elements.map((element) => {
+    const middle = middles.get(element.id)
+    return middle ? { ...element, x: middle.x - element.width / 2, y: middle.y - element.height / 2 } : element
+  })
+}
+
+function layered(
+  elements: readonly VsdxElement[],
+  moved: readonly VsdxElement[],
+  order: readonly VsdxElement[],
+  leads: readonly Lead[],
+): readonly VsdxElement[] {
+  const [left, top] = [Math.min(...moved.map(({ x }) => x)), Math.min(...moved.map(({ y }) => y))]
+  const inPage = ({ x, y }: Point): Point => ({ x: left + x, y: top + y })
+  const { places, ways } = layeredPlaces(order, leads)
+  const placeOf = new Map([...places].map(([{ id }, place]) => [id, inPage(place)]))
+  return elements.map((element): VsdxElement => {
+    if (element.kind !== 'connector') return { ...element, ...placeOf.get(element.id) }
+    const { points, ...sites } = ways.get(element.id) ?? {}
+    if (!points || element.connectorType !== 'elbow') return { ...element, ...sites }
+    const line = points.map(inPage)
+    const [start, end] = [line[0]!, line.at(-1)!]
+    const size = { width: end.x - start.x, height: end.y - start.y }
+    return { ...element, ...sites, ...start, ...size, routePoints: line.slice(1, -1), routeMode: 'manual' }
+  })
+}
+
+function inPlaces(
+  moved: readonly VsdxElement[],
+  order: readonly VsdxElement[],
+  isGrid: boolean,
+): ReadonlyMap<string, Point> {
+  const [width, height] = [Math.max(...moved.map((one) => one.width)), Math.max(...moved.map((one) => one.height))]
   const places = moved
     .toSorted((a, b) => a.id.localeCompare(b.id))
     .map((one) => ({
       x: one.x + (isGrid ? width : one.width) / 2,
       y: one.y + (isGrid ? height : one.height) / 2,
     }))
-  const order = flowOrder(
-    page,
-    moved.map(({ id }) => byId.get(id)!),
-  )
-  const placeOf = new Map(order.map(({ id }, index) => [id, places[index]!]))
-  return elements.map((element) => {
-    const middle = placeOf.get(element.id)
-    return middle ? { ...element, x: middle.x - element.width / 2, y: middle.y - element.height / 2 } : element
-  })
+  return new Map(order.map(({ id }, index) => [id, places[index]!]))
 }

@@ -98,6 +98,26 @@ describe('routes', () => {
         [200, 200],
       ],
     ],
+    [
+      'between near neighbours without a spur',
+      line(0, 0, 100, 20, { connectorType: 'elbow', fromConnectionSite: 2, toConnectionSite: 0 }),
+      [
+        [0, 0],
+        [0, 10],
+        [100, 10],
+        [100, 20],
+      ],
+    ],
+    [
+      'back on the same side, beyond both ends',
+      line(0, 0, -30, 40, { connectorType: 'elbow', fromConnectionSite: 1, toConnectionSite: 1 }),
+      [
+        [0, 0],
+        [12.5, 0],
+        [12.5, 40],
+        [-30, 40],
+      ],
+    ],
   ])('go %s', (_, connector, expected) => {
     expect(pairs(connectorRoutePoints(connector))).toEqual(expected)
   })

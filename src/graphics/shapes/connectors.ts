@@ -170,6 +170,19 @@ function isBetween(a: Point, middle: Point, b: Point): boolean {
   )
 }
 
+/** Each end leaves straight towards the other. */
+function faceEachOther(start: Point, end: Point, directions: { start: Point; end: Point }): boolean {
+  const { x, y } = directions.start
+  const isOpposite = x + directions.end.x === 0 && y + directions.end.y === 0
+  return isOpposite && (end.x - start.x) * x + (end.y - start.y) * y > 0
+}
+
+/** Half-way, or beyond both when the line leaves and arrives on the same side. */
+function turningPlace(a: number, b: number, leaves: number, arrives: number): number {
+  if (leaves !== arrives) return (a + b) / 2
+  return leaves > 0 ? Math.max(a, b) : Math.min(a, b)
+}
+
 /** The points that a connector passes, from start to end. */
 export function connectorRoutePoints(connector: DrawingElement): Point[] {
   const start = startOf(connector)
@@ -179,16 +192,30 @@ export function connectorRoutePoints(connector: DrawingElement): Point[] {
 
   const directions = endDirections(connector)
   const stub = clamp(12, distance(start, end) / 4, 28)
+  if (faceEachOther(start, end, directions)) {
+    // However near they are, the line turns half-way.
+    const [x, y] = [(start.x + end.x) / 2, (start.y + end.y) / 2]
+    const bends = directions.start.x
+      ? [
+          { x, y: start.y },
+          { x, y: end.y },
+        ]
+      : [
+          { x: start.x, y },
+          { x: end.x, y },
+        ]
+    return simplify([start, ...bends, end])
+  }
   const a = along(start, directions.start, stub)
   const b = along(end, directions.end, stub)
   const startsHorizontally = directions.start.x !== 0
   const endsHorizontally = directions.end.x !== 0
   const bends: Point[] = []
   if (startsHorizontally && endsHorizontally) {
-    const x = (a.x + b.x) / 2
+    const x = turningPlace(a.x, b.x, directions.start.x, directions.end.x)
     bends.push({ x, y: a.y }, { x, y: b.y })
   } else if (!startsHorizontally && !endsHorizontally) {
-    const y = (a.y + b.y) / 2
+    const y = turningPlace(a.y, b.y, directions.start.y, directions.end.y)
     bends.push({ x: a.x, y }, { x: b.x, y })
   } else {
     bends.push(startsHorizontally ? { x: b.x, y: a.y } : { x: a.x, y: b.y })

@@ -1,4 +1,4 @@
-import type { VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement, VsdxPage } from '../../model'
+import type { Point, VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement, VsdxPage } from '../../model'
 import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
@@ -75,7 +75,11 @@ function onPage({ width, height }: VsdxPage, elements: readonly VsdxElement[]): 
   const dx = shift(left, Math.max(...moved.map((one) => one.x + one.width)), width)
   const dy = shift(top, Math.max(...moved.map((one) => one.y + one.height)), height)
   if (!dx && !dy) return elements
-  return elements.map((one) => (one.kind === 'connector' ? one : { ...one, x: one.x + dx, y: one.y + dy }))
+  const shifted = ({ x, y }: Point): Point => ({ x: x + dx, y: y + dy })
+  return elements.map((one): VsdxElement => {
+    if (one.kind !== 'connector') return { ...one, ...shifted(one) }
+    return one.routePoints ? { ...one, ...shifted(one), routePoints: one.routePoints.map(shifted) } : one
+  })
 }
 
 /** Shows how the page could be laid out; the drawing stays as it is. */

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement } from '../model'
+import { layeredPlaces } from './layered-places'
+
+const box = (id: string) => ({ id, width: 100, height: 50 }) as VsdxElement
+
+/** For leads such as "ab". */
+function placesOf(leads: string, alone = ''): Record<string, [x: number, y: number]> {
+  const boxes = new Map([...new Set([...leads.replaceAll(' ', ''), ...alone])].map((id) => [id, box(id)]))
+  const { places } = layeredPlaces(
+    [...boxes.values()],
+    leads.split(' ').map((id) => ({ id, from: boxes.get(id[0]!)!, to: boxes.get(id[1]!)! })),
+  )
+  const round = (value: number) => Math.round(value * 2) / 2
+  return Object.fromEntries([...places].map(([{ id }, { x, y }]) => [id, [round(x), round(y)]]))
+}
+
+test('shapes stand below those that lead to them, and long connectors run past the others', () => {
+  const places = placesOf('ab bc cd bd de', 'xy')
+  const { a, b, c, d, e, x, y } = places as Record<string, [number, number]>
+  expect([a, b, c, d, e, x].map((one) => one![1])).toEqual([0, 98, 196, 294, 392, 490])
+  expect(new Set([a![0], b![0], d![0], e![0]]).size, 'the way from b to d is straight').toBe(1)
+  expect(Math.abs(c![0] - b![0])).toBeGreaterThan(100)
+  expect(y![0] - x![0]).toBeGreaterThan(100)
+})
+
+test('a circle begins where it is read from, and children stand around their parent', () => {
+  expect(placesOf('ab bc ca')).toEqual({ a: [0, 0], b: [0, 98], c: [0, 196] })
+  const { a, b, c } = placesOf('ab ac') as Record<string, [number, number]>
+  expect([(b![0] + c![0]) / 2, b![1]]).toEqual([a![0], c![1]])
+})
