@@ -141,6 +141,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
           flagOf(entry, 'delete') ? [numberOf(entry, 'idx') ?? -1] : [],
         ),
         layout: readLayout(legend),
+        fill: read.color(childOf(legend, 'spPr')),
         textStyle: read.textStyle(childOf(legend, 'txPr')),
       }),
     plotLayout: readLayout(plotArea),

@@ -57,6 +57,7 @@ export interface RenderChart {
   /** Absent when the file declares none. */
   readonly legend?: {
     readonly visible?: boolean
+    readonly fill?: string
     readonly position?: string
     readonly overlay?: boolean
     readonly hiddenEntries?: readonly number[]

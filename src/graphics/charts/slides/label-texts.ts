@@ -84,8 +84,12 @@ export const chartPointsOf = (series: RenderSeries): ChartPointValue[] =>
 export const chartPositivePointsOf = (series: RenderSeries): ChartPointValue[] =>
   chartPointsOf(series).filter(({ value }) => value > 0)
 
-export const chartCategoriesOf = (series: readonly RenderSeries[]): readonly string[] =>
-  series.find(({ categories }) => categories?.length)?.categories ?? []
+/** Places without names are numbered. */
+export function chartCategoriesOf(series: readonly RenderSeries[]): readonly string[] {
+  const named = series.find(({ categories }) => categories?.length)?.categories
+  const count = Math.max(0, ...series.map(({ values }) => values.length))
+  return named ?? Array.from({ length: count }, (_, index) => String(index + 1))
+}
 
 export function chartQuantile(sorted: readonly number[], fraction: number): number {
   const place = (sorted.length - 1) * fraction

@@ -147,6 +147,29 @@ const roomFor = (position: string, { width, height }: Size, box: LegendBox | und
       ? Math.floor((height - 8) / 6)
       : Math.floor((height - box.y) / LEAST_LINE)
 
+const gapOf = (fontSize: number) => fontSize / 2
+const swatchOf = (fontSize: number) => rounded(Math.min(2.2, fontSize * 0.9))
+
+/** The places of a row in which each name takes the room that it needs; nothing when they don't all fit. */
+function rowOf(names: readonly string[], wanted: number, box: LegendBox | undefined, { width }: Size) {
+  const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
+  for (let fontSize = wanted; fontSize >= Math.min(wanted, 1.2); fontSize -= 0.15) {
+    const widths = names.map(
+      (name) => swatchOf(fontSize) + gapOf(fontSize) + name.length * fontSize * 0.52 + fontSize * 0.8,
+    )
+    const total = widths.reduce((sum, one) => sum + one, 0)
+    if (total > to - from) continue
+    let next = (from + to - total) / 2
+    const places = widths.map((one) => {
+      const place = rounded(next)
+      next += one
+      return place
+    })
+    return { places, fontSize: rounded(fontSize) }
+  }
+  return undefined
+}
+
 export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
   if (factOf(svg, 'chartLegendVisible') === 'false' || factOf(svg, 'chartLegendDeclared') === 'false') return
   const prefix = factOf(svg, 'className') ?? ''
@@ -156,7 +179,10 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const size = chartSize(svg)
   const hidden = new Set((factOf(svg, 'chartLegendHiddenEntries') ?? '').split(/\s+/).filter(Boolean).map(Number))
   const visible = source.indices().filter((index) => !hidden.has(index))
-  const room = Math.max(4, roomFor(position, size, box))
+  const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : 2.35
+  const names = visible.map((index) => source.text(index))
+  const row = position === 'b' || position === 't' ? rowOf(names, wanted, box, size) : undefined
+  const room = row ? visible.length : Math.max(4, roomFor(position, size, box))
   const shown = visible.slice(0, visible.length > room ? room - 1 : room)
   const cut = visible.length - shown.length
   setFacts(svg, { chartLegendTotalVisibleEntries: visible.length, chartLegendDisplayedEntries: shown.length })
@@ -164,18 +190,22 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   else removeFact(svg, 'chartLegendTruncatedEntries')
 
   const color = box ? '#57606a' : '#373d3f'
-  const count = shown.length + (cut ? 1 : 0)
+  const ground = factOf(svg, 'chartLegendFill')
   const shift = numberFact(svg, 'legendShift') ?? 0
+  if (ground && ground !== 'none' && box?.width && box.height) {
+    const { x, y, width, height } = box
+    appendSvg(context, svg, 'rect', { x: rounded(x - shift - 0.5), y, width, height, fill: ground })
+  }
+  const count = shown.length + (cut ? 1 : 0)
   const placeOf = (entry: number) => {
     const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
-    return { x: rounded(x - shift), y }
+    return { x: row?.places[entry] ?? rounded(x - shift), y }
   }
-  const wanted = textStyle?.fontSize ? Math.min(LARGEST_LEGEND, drawnFontSize(svg, textStyle.fontSize)) : 2.35
   // Lines stand as close as their letters need.
   const line = !isAcross(position) && count > 1 ? placeOf(1).y - placeOf(0).y : Infinity
-  const given = Math.min(wanted, line * 0.85)
-  const swatch = rounded(Math.min(2.2, given * 0.9))
-  const dx = rounded(swatch + 1.2)
+  const given = row?.fontSize ?? Math.min(wanted, line * 0.85)
+  const swatch = swatchOf(given)
+  const dx = rounded(swatch + gapOf(given))
   // In a column at the side, all names have the size in which the longest fits, if it stays legible.
   const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - dx - 0.5
   const longest = Math.max(1, ...shown.map((index) => source.text(index).length))
@@ -184,7 +214,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
     const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
-    const room = Math.max(4, Math.floor((next - x - dx - 0.5) / (fontSize * 0.52)))
+    const room = row ? Infinity : Math.max(4, Math.floor((next - x - dx - 0.5) / (fontSize * 0.52)))
     const shape = source.look?.(index)
     const height = shape === 'line' ? 0.6 : swatch
     appendSvg(context, svg, 'rect', {

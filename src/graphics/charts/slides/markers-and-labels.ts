@@ -9,7 +9,17 @@ import {
   mergeChartDataLabels,
 } from './label-texts'
 import { applyChartLineStyle, chartPointColor, chartSeriesLineColor, mergeChartMarker } from './series-styles'
-import { appendSvg, type ChartBox, type ChartContext, clamped, classes, factOf, rounded } from './svg'
+import {
+  appendSvg,
+  type ChartBox,
+  type ChartContext,
+  chartSize,
+  clamped,
+  classes,
+  factOf,
+  rounded,
+  setAttributes,
+} from './svg'
 import type { ChartValueScale } from './value-scale'
 
 export interface ChartPlace {
@@ -86,6 +96,34 @@ export interface ChartLabelFacts {
 
 const HEIGHT = 4.8
 
+/** Closer to its point than this, a label needs no line to it. */
+const LEADER = 7
+
+/**
+ * A long label in as many lines as it has parts, moved so far inwards that all of it is seen. Gives its lines and where
+ * they stand.
+ */
+function withinDrawing(
+  svg: Element,
+  { x, y, anchor = 'middle' }: ChartLabelPlace,
+  text: string,
+  fontSize: number,
+  separator = ', ',
+): { readonly lines: readonly string[]; readonly x: number; readonly y: number } {
+  const { width } = chartSize(svg)
+  const widthOf = (line: string) => line.length * fontSize * 0.52
+  const room = { start: width - x, end: x, middle: 2 * Math.min(x, width - x) }[anchor]
+  const parts = widthOf(text) > room ? text.split(separator.trim() ? separator : /\n/) : [text]
+  const lines = parts.map((part, index) => (index < parts.length - 1 ? `${part}${separator.trimEnd()}` : part))
+  const longest = Math.min(width, Math.max(...lines.map(widthOf)))
+  const [before, after] = { start: [0, longest], end: [longest, 0], middle: [longest / 2, longest / 2] }[anchor] as [
+    number,
+    number,
+  ]
+  const place = Math.max(before, Math.min(width - after, x))
+  return { lines, x: longest > room ? place : x, y: y - ((lines.length - 1) * fontSize * 1.1) / 2 }
+}
+
 export function appendChartDataLabel(
   context: ChartContext,
   svg: Element,
@@ -98,7 +136,8 @@ export function appendChartDataLabel(
   const settings = applyDataLabelOverride(merged, point)
   const isOverridden = point !== undefined && labelOverride(merged, point) !== undefined
 
-  if (settings?.showLeaderLines && source && point !== undefined) {
+  const isAway = source && Math.hypot(source.x - x, source.y - y) > LEADER
+  if (settings?.showLeaderLines && isAway && point !== undefined) {
     const line = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-leader-line'),
       'data-chart-point-index': point,
@@ -156,7 +195,17 @@ export function appendChartDataLabel(
     fill: '#24292f',
   })
   applyChartSvgTextStyle(label, settings?.textStyle)
-  label.textContent = text
+  const fontSize = Number(label.getAttribute('font-size'))
+  const { lines, ...place } = withinDrawing(svg, { x, y, anchor }, text, fontSize, settings?.separator)
+  setAttributes(label, { x: rounded(place.x), y: rounded(place.y) })
+  if (lines.length === 1) {
+    label.textContent = text
+    return
+  }
+  for (const [index, line] of lines.entries()) {
+    const part = appendSvg(context, label, 'tspan', { x: rounded(place.x), dy: index ? rounded(fontSize * 1.1) : 0 })
+    part.textContent = line
+  }
 }
 
 const BESIDE: Readonly<Record<string, { dx: number; dy: number } & Omit<ChartLabelPlace, 'x' | 'y'>>> = {

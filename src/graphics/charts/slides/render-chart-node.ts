@@ -50,6 +50,7 @@ export function renderChartNode(
       chartLegendDeclared: legend !== undefined,
       chartLegendPosition: legend?.position,
       chartLegendOverlay: legend?.overlay,
+      chartLegendFill: legend?.fill,
       chartLegendHiddenEntries: legend?.hiddenEntries?.join(' '),
       dataLabelPosition: dataLabels?.position,
       dataLabelShowLegendKey: dataLabels?.showLegendKey,

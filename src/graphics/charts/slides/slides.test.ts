@@ -16,12 +16,12 @@ const series = (values: RenderSeries['values'], more: Partial<RenderSeries> = {}
 const categories = ['A', 'B', 'C']
 
 test.each<[values: number[], axis: object | undefined, range: unknown[]]>([
-  [[0, 100], undefined, [0, 100, 20]],
+  [[0, 100], undefined, [0, 120, 20]],
   [[3, 37], undefined, [0, 40, 5]],
   [[-12, 47], undefined, [-20, 50, 10]],
-  [[5, 5], undefined, [0, 5, 1]],
+  [[5, 5], undefined, [0, 6, 1]],
   [[], undefined, [0, 1, 0.2]],
-  [[3, 4200], { logBase: 10 }, [3, 4200, undefined]],
+  [[3, 4200], { logBase: 10 }, [1, 10000, undefined]],
   [[3, 80], { min: 10, majorUnit: 25 }, [10, 100, 25]],
 ])('%j has its scale', (values, axis, range) => {
   const { min, max, majorUnit } = computeChartValueScale([{ values }], axis)
@@ -156,9 +156,9 @@ test('areas, columns and lines of a combined chart are drawn as such, each on it
   }
   const shapes = withClass(draw(chart), 'chart-series')
   expect(shapes.map((one) => [one.localName, one.getAttribute('data-chart-value-max')])).toEqual([
-    ['path', '20'],
-    ['rect', '20'],
-    ['rect', '20'],
-    ['polyline', '2'],
+    ['path', '25'],
+    ['rect', '25'],
+    ['rect', '25'],
+    ['polyline', '2.5'],
   ])
 })

@@ -95,7 +95,9 @@ export function computeChartValueScale(
   if (!Number.isFinite(min)) min = 0
   if (!Number.isFinite(max)) max = Math.max(min + 1, 1)
   if (max <= min) max = base ? min * base : min + 1
-  const range = base ? { min, max, majorUnit: axis?.majorUnit } : roundRange(min, max, axis)
+  const range = base
+    ? powerRange(min, max, base, axis)
+    : roundRange(min, max, axis, grouping === 'percentStacked' || !values.length)
 
   const place = base
     ? (value: number) => Math.log(Math.max(value, range.min)) / Math.log(base)
@@ -124,7 +126,22 @@ export function computeChartValueScale(
   return scale
 }
 
-function roundRange(min: number, max: number, axis: RenderAxis | undefined) {
+/** Logarithmic axes go from one power of their base to another. */
+function powerRange(min: number, max: number, base: number, axis: RenderAxis | undefined) {
+  const power = (value: number, round: (exponent: number) => number) =>
+    Number((base ** round(Number((Math.log(value) / Math.log(base)).toPrecision(12)))).toPrecision(12))
+  const low = axis?.min ?? power(min, Math.floor)
+  const high = axis?.max ?? power(max, Math.ceil)
+  return { min: low, max: high > low ? high : low * base, majorUnit: axis?.majorUnit }
+}
+
+/** The highest and the lowest point keep a little distance from the ends. */
+const MARGIN = 0.05
+
+function roundRange(lowest: number, highest: number, axis: RenderAxis | undefined, isFull: boolean) {
+  const margin = isFull ? 0 : (highest - lowest) * MARGIN
+  const min = lowest < 0 && axis?.min === undefined ? lowest - margin : lowest
+  const max = highest > 0 && axis?.max === undefined ? highest + margin : highest
   const unit = axis?.majorUnit
   if (unit !== undefined && !(Number.isFinite(unit) && unit > 0)) return { min, max, majorUnit: unit }
   const step = unit ?? niceStep(Math.max(2 ** -52, max - min) / 6)
@@ -252,7 +269,9 @@ export interface ChartSeriesScales {
 
 /** The scales of both value axes. In a combined chart only the columns are stacked. */
 export function chartSeriesScales(series: readonly RenderSeries[], chart: RenderChart): ChartSeriesScales {
-  const { value, secondaryValue } = chart.axes ?? {}
+  const { value, secondaryValue: second } = chart.axes ?? {}
+  // Without an axis of their own, series count on the first one.
+  const secondaryValue = second?.visible === false && value ? undefined : second
   const grouping = isStackedChart(chart) ? chart.grouping : undefined
   const isCombination = isCombinationChart({ series })
   const isSecondary = ({ valueAxisId }: RenderSeries) =>
