@@ -32,7 +32,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   const table = await make(at('table.create', { range: 'G1:H5', options: { name: 'People' } }))
   const chart = await make(at('chart.create', { range: 'A1:C5', options: { type: 'column' } }))
   const comment = await make(at('comment.add', { address: 'B2', text: 'Which?' }))
-  const shape = await make(at('drawing.shape.add', { options: { shapeType: 'rect', text: 'One' } }))
+  const shape = await make(at('drawing.shape.add', { options: { shapeType: 'rectangle', text: 'One' } }))
   const other = await make(at('drawing.shape.add', { options: { shapeType: 'ellipse', text: 'Two' } }))
   const third = await make(at('drawing.shape.add', { options: { shapeType: 'ellipse', text: 'Three' } }))
   const group = await make(at('drawing.group', { drawings: [other, third] }))
@@ -137,7 +137,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('dataValidation.remove', { ranges: ['D2:D5'] }),
     at('conditionalFormatting.add', {
       ranges: ['C2:C5'],
-      rule: { type: 'cellIs', operator: 'greaterThan', formulas: ['40'], style: { fill: '#FF0000' } },
+      rule: { type: 'cellIs', operator: 'greaterThan', formula1: '40', style: { fill: '#FF0000' } },
     }),
     { type: 'conditionalFormatting.update', rule: rules[0]?.id ?? rules[0]?.ruleId, patch: { formula: 'C2>45' } },
     at('conditionalFormatting.remove', { ranges: ['C2:C5'] }),
@@ -166,7 +166,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('chart.create', { range: 'A1:C5', options: { type: 'line', title: 'Ages' } }),
     at('chart.update', { chart, patch: { title: 'New' } }),
     at('chart.delete', { chart }),
-    at('drawing.shape.add', { options: { shapeType: 'rect', text: 'New', style: { fill: '#FF0000' } } }),
+    at('drawing.shape.add', { options: { shapeType: 'rectangle', text: 'New', style: { fill: '#FF0000' } } }),
     at('drawing.image.add', { path: picturePath(), options: { name: 'Dot' } }),
     at('drawing.update', { drawing: shape, patch: { text: 'Changed' } }),
     at('drawing.delete', { drawing: shape }),
