@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onMounted, ref, type Ref, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
 import type { DialogTheme } from '@/ui/controls'
@@ -14,7 +14,7 @@ import {
 import { type ApplicationReads, useApplicationReads } from './application-reads'
 import type { DocumentFiles, ExportOptions } from './document-files'
 import type { DocumentEmit, DocumentProps } from './document-props'
-import type { KeptDocument } from './kept-document'
+import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
 import { asError, type OpenDocument } from './open-document'
 import { documentTexts } from './texts'
 
@@ -26,7 +26,7 @@ export interface DocumentFramePorts {
   /** Also the first part of the keys of its texts. */
   readonly format: string
   readonly theme?: DialogTheme
-  readonly document: Pick<
+  readonly document: { readonly open: KeptDocumentPorts['open'] } & Pick<
     OpenDocument<never>,
     'isOpen' | 'loading' | 'opening' | 'openError' | 'message' | 'isEditable' | 'retryOpen'
   >
@@ -35,8 +35,11 @@ export interface DocumentFramePorts {
   /** Rises with every change. */
   readonly revision: () => number
   readonly history: HistoryTarget
-  readonly files: Pick<DocumentFiles<string, ExportOptions>, 'isDirty' | 'isExporting'>
-  readonly kept: KeptDocument
+  readonly files: Pick<DocumentFiles<string, ExportOptions>, 'isDirty' | 'isExporting' | 'markSaved' | 'exportFile'>
+  /** The name of a document that has none, with its ending. */
+  readonly nameless: string
+  /** What is kept while somebody works, where that isn't just the file. */
+  readonly snapshots?: Pick<KeptDocumentPorts, 'isDirty' | 'exportSnapshot'>
   readonly findSource: () => EditorFindSource | undefined
   /** The panel of earlier versions. */
   readonly versions: { isOpen(): boolean; toggle(): void }
@@ -45,6 +48,15 @@ export interface DocumentFramePorts {
 
 /** What all editors have around their document. `DocumentFrame` draws it. */
 export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads {
+  readonly kept: KeptDocument
+  /** A document was opened; `tell` tells the host what it is. */
+  loaded(tell: () => void): void
+  /** It was changed. */
+  changed(tell: () => void): void
+  /** It was saved to a file. */
+  saved(): void
+  /** The service by which people share it has all that it holds. */
+  stored(): void
   readonly isPhone: ComputedRef<boolean>
   /** A short notice for the person; empty when there is nothing to say. */
   readonly notice: Ref<string>
@@ -86,9 +98,49 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   })
   watch(document.message, (message) => message && (notice.value = message))
 
+  const { files } = ports
+  const kept = useKeptDocument({
+    props,
+    emit,
+    format,
+    nameless: ports.nameless,
+    revision: ports.revision,
+    isDirty: () => files.isDirty.value,
+    exportSnapshot: ({ signal } = {}) => files.exportFile(format, signal ? { signal } : {}),
+    ...ports.snapshots,
+    open: document.open,
+  })
+
   const isReadOnly = () => !document.isEditable.value
   return {
     ...ports,
+    kept,
+    loaded(tell) {
+      files.markSaved(!kept.isOpeningSnapshot())
+      kept.opened()
+      tell()
+      notifyHost()
+      void nextTick(() => {
+        const { activeElement, body } = window.document
+        // Who opens a document at a desk types at once, unless something else has the keyboard by now.
+        if (props.ribbonMode !== 'mobile' && (!activeElement || activeElement === body)) ports.focusDocument()
+      })
+    },
+    changed(tell) {
+      kept.changed()
+      tell()
+      notifyHost()
+    },
+    saved() {
+      kept.saved()
+      emit('saved')
+      notifyHost()
+    },
+    stored() {
+      files.markSaved()
+      kept.saved()
+      notifyHost()
+    },
     isPhone: computed(() => props.ribbonMode === 'mobile'),
     notice,
     historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),

@@ -178,6 +178,8 @@ const listeners = {
   pointerdown: onPointerDown,
   pointerup: onPointerUp,
   pointercancel: onPointerUp,
+  // The menu that opens keeps the end of the press for itself.
+  contextmenu: onPointerUp,
   click: onClick,
   change: onChange,
   focusin: onFocusIn,

@@ -1,0 +1,34 @@
+import { reconcileUiSlideSelectionHistory } from '@/ui/canvas'
+import type { PptxSessionChange } from '../../session'
+import type { DeckBinding } from '../deck-binding'
+import type { DeckSelection } from '../deck-selection'
+import type { TextEditing } from '../text/text-editing'
+
+/** Undoing and doing again, which take people to what changed. */
+export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick<TextEditing, 'place'>) {
+  function step(change: () => PptxSessionChange | undefined) {
+    const ids = () => deck.document.value?.slides.map(({ id }) => id) ?? []
+    const before = new Set(ids())
+    const done = change()
+    if (!done) return
+    const brought = ids().filter((id) => !before.has(id))
+    const touched = done.transaction.operations.find((operation) => 'slideId' in operation)
+    const slideId = brought[0] ?? (touched && 'slideId' in touched ? touched.slideId : undefined)
+    const next = reconcileUiSlideSelectionHistory(ids(), {
+      selectedSlideIds: brought,
+      ...(slideId && { primarySlideId: slideId }),
+    })
+    if (next.primarySlideId && next.primarySlideId !== selection.slide.value?.id)
+      selection.selectSlide(next.primarySlideId)
+    // What came back or changed is selected, so that people see it.
+    const shownIds = new Set(selection.slide.value?.elements.map(({ id }) => id))
+    const changed = done.transaction.operations.flatMap((operation) => {
+      if (!('slideId' in operation) || operation.slideId !== selection.slide.value?.id) return []
+      const id =
+        'element' in operation ? operation.element.id : 'elementId' in operation ? operation.elementId : undefined
+      return id !== undefined && shownIds.has(id) ? [id] : []
+    })
+    if (changed.length && !text.place.value) selection.select(changed)
+  }
+  return { undo: () => step(deck.undo), redo: () => step(deck.redo) }
+}

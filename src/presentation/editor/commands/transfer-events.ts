@@ -1,0 +1,38 @@
+import type { PresentationEditor } from '../editor-context'
+
+/** What the page tells of copying, pasting and dropping, anywhere in the editor. */
+export function useTransferEvents(
+  { deck, slides, arrange, insert, clipboard }: PresentationEditor,
+  isInRail: (target: Element) => boolean,
+) {
+  /** Letters in a text are the browser's to copy. */
+  const subjectOf = ({ target }: Event) => {
+    const node = target instanceof Element ? target : document.activeElement
+    if (!node || node.closest('input, textarea, [role="dialog"]')) return undefined
+    if (node.closest('[data-editor-editing]')) return 'text' as const
+    return isInRail(node) ? ('slides' as const) : ('elements' as const)
+  }
+  return {
+    onCopy(event: ClipboardEvent) {
+      const subject = subjectOf(event)
+      if (!subject || subject === 'text') return
+      if (!clipboard.copyTo(event.clipboardData, subject)) return
+      event.preventDefault()
+      if (event.type !== 'cut' || !deck.isEditable.value) return
+      if (subject === 'slides') slides.remove()
+      else arrange.takeOut()
+    },
+    onPaste(event: ClipboardEvent) {
+      if (!subjectOf(event) || !deck.isEditable.value) return
+      event.preventDefault()
+      void clipboard.pasteFrom(event.clipboardData)
+    },
+    async dropFiles(event: DragEvent) {
+      const pictures = Array.from(event.dataTransfer?.files ?? []).filter(({ type }) => type.startsWith('image/'))
+      if (!pictures.length || !deck.isEditable.value) return
+      event.preventDefault()
+      event.stopPropagation()
+      await insert.pictures(pictures)
+    },
+  }
+}
