@@ -7,6 +7,11 @@ export interface ViewportTracking {
   readonly visible: Readonly<ShallowRef<VisiblePages>>
   /** Looks again which pages and which block are in view. */
   trackViewport(): void
+  /**
+   * The same after pages were drawn, which may be higher or lower than their places were. Pages that were in view before
+   * still count: drawing them in turn could go on for ever.
+   */
+  trackDrawnPages(): void
 }
 
 /** So far below the upper edge a page counts as the one being read. */
@@ -24,11 +29,18 @@ function firstEndingBelow(elements: HTMLCollection, line: number): number {
   return low
 }
 
+/** So many pages more than those in view may count. */
+const MOST_KEPT = 8
+
 export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount: () => number): ViewportTracking {
   const visible = shallowRef<VisiblePages>({ first: 0, last: 0 })
   let frame = 0
+  let later = 0
   let reported = ''
-  onScopeDispose(() => cancelAnimationFrame(frame))
+  onScopeDispose(() => {
+    cancelAnimationFrame(frame)
+    cancelAnimationFrame(later)
+  })
 
   function reportBlock(page: Element, line: number) {
     let nearest: Element | undefined
@@ -43,14 +55,25 @@ export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount
     if (id) emit('viewportBlockChange', id)
   }
 
-  function trackViewport() {
+  /** With the pages of before. Where these are far away, the next frame looks again. */
+  function joined({ first, last }: VisiblePages): VisiblePages {
+    const { value: before } = visible
+    const both = { first: Math.min(first, before.first), last: Math.max(last, before.last) }
+    if (both.last - both.first - (last - first) <= MOST_KEPT) return both
+    cancelAnimationFrame(later)
+    later = requestAnimationFrame(() => track(false))
+    return before
+  }
+
+  function track(keepsPages: boolean) {
     const slots = host()?.children
     const box = root()?.getBoundingClientRect()
     if (!slots?.length || !box) return
     const first = firstEndingBelow(slots, box.top)
     let last = first
     while (last + 1 < slots.length && slots[last + 1]!.getBoundingClientRect().top < box.bottom) last++
-    if (first !== visible.value.first || last !== visible.value.last) visible.value = { first, last }
+    const next = keepsPages ? joined({ first, last }) : { first, last }
+    if (next.first !== visible.value.first || next.last !== visible.value.last) visible.value = next
 
     const line = box.top + READING_LINE
     const distance = (index: number) => Math.abs(slots[index]!.getBoundingClientRect().top - line)
@@ -68,5 +91,5 @@ export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount
       })
     })
   }
-  return { visible, trackViewport }
+  return { visible, trackViewport: () => track(false), trackDrawnPages: () => track(true) }
 }
