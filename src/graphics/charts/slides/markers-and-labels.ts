@@ -113,8 +113,10 @@ function withinDrawing(
   const { width } = chartSize(svg)
   const widthOf = (line: string) => line.length * fontSize * 0.52
   const room = { start: width - x, end: x, middle: 2 * Math.min(x, width - x) }[anchor]
-  const parts = widthOf(text) > room ? text.split(separator.trim() ? separator : /\n/) : [text]
-  const lines = parts.map((part, index) => (index < parts.length - 1 ? `${part}${separator.trimEnd()}` : part))
+  const given = text.split('\n')
+  const parts = given.length === 1 && separator.trim() && widthOf(text) > room ? text.split(separator) : given
+  const mark = parts === given ? '' : separator.trimEnd()
+  const lines = parts.map((part, index) => (index < parts.length - 1 ? part + mark : part))
   const longest = Math.min(width, Math.max(...lines.map(widthOf)))
   const [before, after] = { start: [0, longest], end: [longest, 0], middle: [longest / 2, longest / 2] }[anchor] as [
     number,

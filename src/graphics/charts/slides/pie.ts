@@ -129,15 +129,18 @@ export function appendPieChart(
     { categoryIndex, value }: ChartPointValue,
     whole: number,
   ): (() => void) | undefined {
-    const text = chartDataLabelText(labels, first!, categoryIndex, value, whole)
+    const written = chartDataLabelText(labels, first!, categoryIndex, value, whole)
     // Thin slices have no room for a label.
-    if (text === undefined || sweep < 0.12) return undefined
+    if (written === undefined || sweep < 0.12) return undefined
     const isRing = holeSize !== undefined
     const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
     const { fontSize, bold } = ownStyle ?? {}
-    const width = text.length * (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
+    const letter = (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
     const chord = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
+    const lines = isRing ? [written] : inLines(written, chord / letter)
+    const text = lines.join('\n')
+    const width = Math.max(...lines.map(({ length }) => length)) * letter
     const isInside = isRing || width < chord || sweep > Math.PI
     // A long name has more room near the middle of the pie.
     const distance = isRing ? 0.78 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
@@ -154,6 +157,19 @@ export function appendPieChart(
     const facts = { settings, point: categoryIndex, source }
     return () => appendChartDataLabel(context, svg, place, text, prefix, facts)
   }
+}
+
+/** The words of a label in up to three lines of that many letters, where they fit. */
+function inLines(text: string, most: number): string[] {
+  const given = text.split('\n')
+  if (given.every(({ length }) => length <= most)) return given
+  const lines = ['']
+  for (const word of text.split(/\s+/)) {
+    const longer = `${lines.at(-1)} ${word}`.trim()
+    if (longer.length <= most || !lines.at(-1)) lines[lines.length - 1] = longer
+    else lines.push(word)
+  }
+  return lines.length <= 3 && lines.every(({ length }) => length <= most) ? lines : given
 }
 
 /** Between a pie and its second plot. */
@@ -184,7 +200,7 @@ function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecon
   if (!is3DChart(chart.type)) return { x, y, radius, height: radius, rim: 0 }
   const tilt = (clamped(chart.view3D?.rotationX ?? 30, 15, 80) * Math.PI) / 180
   const rim = 0.34 * radius * Math.cos(tilt)
-  const wide = Math.min(1.25 * radius, (width - beside) / 2 - 3)
+  const wide = Math.min(1.25 * radius, (width - beside) / 2 - 6)
   return { x, y: y - rim / 2, radius: wide, height: wide * clamped(Math.sin(tilt), 0.35, 1), rim }
 }
 
