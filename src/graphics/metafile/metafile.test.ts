@@ -151,7 +151,7 @@ describe('WMF', () => {
     [204, [0xcf, 0xf0], 'Пр', [10, 10]],
     [0, [0xe9], 'é', [10]],
   ])('8-bit text has the encoding of its font, whose character set is %i', (charset, bytes, text, dx) => {
-    const name = [...bytes, ...new Array<number>(32 - bytes.length).fill(0)]
+    const name = [...bytes, ...Array.from({ length: 32 - bytes.length }, () => 0)]
     const font = [...shorts(-12, 0, 0, 0, 400), 0, 0, 0, charset, 0, 0, 0, 0, ...name]
     const advances = shorts(...bytes.map(() => 10))
     const odd = bytes.length % 2 ? [0] : []

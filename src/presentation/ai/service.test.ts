@@ -88,7 +88,10 @@ test('an assistant adds to a slide in one step, reads it back and mends what the
   await write(...issues.map(({ suggestion }) => suggestion!))
   expect((await inspect()).filter(({ elementIds }) => elementIds.includes('a'))).toEqual([])
   await write({ type: 'addTable', slideId, id: 'table', values: [['Head'], ['Cell']], y: 300 })
-  expect((await inspect()).filter(({ kind }) => kind === 'lowContrast'), 'light texts on dark cells').toEqual([])
+  expect(
+    (await inspect()).filter(({ kind }) => kind === 'lowContrast'),
+    'light texts on dark cells',
+  ).toEqual([])
   session.undo()
 
   session.undo()
