@@ -13,6 +13,7 @@ export interface CommentItem {
   /** Only an explicit false forbids. */
   readonly canEdit?: boolean
   readonly canDelete?: boolean
+  /** Of the thread: its first comment says it. */
   readonly canReply?: boolean
   readonly canResolve?: boolean
   readonly authorId?: string

@@ -63,7 +63,7 @@ const provider: MentionProvider = {
 }
 const items: CommentItem[] = [
   { id: 'a', text: 'first', authorName: 'Chen' },
-  { id: 'b', parentId: 'a', text: 'answer', authorName: 'Noor', canDelete: false },
+  { id: 'b', parentId: 'a', text: 'answer', authorName: 'Noor', canDelete: false, canReply: false },
 ]
 const show = (props: object = {}) =>
   (view = mount(UiCommentsEditor, { attachTo: document.body, props: { items, mentionProvider: provider, ...props } }))

@@ -52,8 +52,7 @@ export function createCommentThreadOperations<Result>({ read, write, canAdd }: C
       if (!normalized.text) return undefined
       const parent = parentId === undefined ? undefined : find(parentId)
       if (parentId !== undefined) {
-        if (!parent || parent.root.done) return undefined
-        if (parent.item.canReply === false || parent.root.canReply === false) return undefined
+        if (!parent || parent.root.done || parent.root.canReply === false) return undefined
       }
       return write({ type: 'add', ...normalized, ...(parent && { parentId: parent.root.id }), ...(body && { body }) })
     },
