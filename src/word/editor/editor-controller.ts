@@ -300,7 +300,7 @@ export function createDocxEditorController(
     fileName: () => editorFileName.value,
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
-    commitPendingInput: () => {},
+    commitPendingInput: () => editor.handOverText(),
     onSaved() {
       kept.saved()
       autoSave.resetAutoSaveAttempts()
@@ -392,7 +392,10 @@ export function createDocxEditorController(
     nameless: DEFAULT_NAME,
     revision: () => snapshot.value.revision,
     isDirty: () => snapshot.value.dirty,
-    exportSnapshot: (options) => controller.preview(options),
+    exportSnapshot(options) {
+      editor.handOverText()
+      return controller.preview(options)
+    },
     open: (file, { signal }) =>
       editor.loadSource(
         file,

@@ -1,4 +1,4 @@
-import { nextTick, type ShallowRef, watch } from 'vue'
+import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
 import { type DocxCommand, inlineLength, type SelectionFormat, type TextFormat } from '@/word/model'
 import type { WordEditorSnapshot } from '@/word/session'
 import type { RegionSession } from './region-session'
@@ -12,16 +12,40 @@ export interface TextRegion {
   format(): SelectionFormat
   write(commands: readonly DocxCommand[]): void
   focus(): void
+  /** Brings what was typed just now into the document around it. */
+  handOver(): void
 }
 
 export interface TextRegionPorts {
   readonly session: RegionSession
   readonly root: () => HTMLElement | null
   readonly isPlain: boolean
-  /** Gives over what was typed. */
   readonly handOver: () => void
   readonly close: (isDone: boolean) => void
   readonly open: (region: TextRegion) => void
+}
+
+const PAUSE = 400
+
+/** Gives over what was typed last: at every pause, when it is asked for, and at the end. */
+export function useHandOver<Content>(give: (content: Content) => void) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let waiting: { readonly content: Content } | undefined
+  function handOver() {
+    clearTimeout(timer)
+    const last = waiting
+    waiting = undefined
+    if (last) give(last.content)
+  }
+  onBeforeUnmount(handOver)
+  return {
+    handOver,
+    typed(content: Content) {
+      waiting = { content }
+      clearTimeout(timer)
+      timer = setTimeout(handOver, PAUSE)
+    },
+  }
 }
 
 /** Where a press leaves the text open: what formats it, and what belongs to that. */
@@ -36,15 +60,18 @@ export function useTextRegion({ session, root, isPlain, handOver, close, open }:
     if (!last || last.type !== 'paragraph') return
     const end = { blockId: last.id, offset: inlineLength(last.children) }
     session.select({ kind: 'text', anchor: end, focus: end })
-    open({ snapshot, typingFormat, isPlain, format: session.format, write: session.write, focus })
+    open({ snapshot, typingFormat, isPlain, format: session.format, write: session.write, focus, handOver })
     await nextTick()
     focus()
   })
+  // Not when this text loses the keyboard: a button that turns itself off takes it along.
+  function leave({ target }: FocusEvent) {
+    if (!(target instanceof Element) || !isReady.value || root()?.contains(target) || target.closest(TOOLS)) return
+    close(false)
+  }
+  onMounted(() => document.addEventListener('focusin', leave))
+  onBeforeUnmount(() => document.removeEventListener('focusin', leave))
   return {
-    leave({ relatedTarget }: FocusEvent) {
-      if (!(relatedTarget instanceof Element) || root()?.contains(relatedTarget) || relatedTarget.closest(TOOLS)) return
-      close(false)
-    },
     onKeydown(event: KeyboardEvent) {
       if (event.key === 'Escape') {
         event.stopPropagation()

@@ -85,6 +85,7 @@ export function useDocxPrinting(
     | 'captureDocumentOperation'
     | 'editorFileName'
     | 'showClipboardStatus'
+    | 'handOverText'
   >,
 ): DocxPrinting {
   const pageJob = shallowRef<PageJob>()
@@ -125,6 +126,7 @@ export function useDocxPrinting(
     finishPageJob: () => (pageJob.value = undefined),
     async print() {
       if (pageJob.value) return
+      editor.handOverText()
       const isCurrent = editor.captureDocumentOperation()
       const fail = (reason: unknown) => isCurrent() && editor.reportFailure(reason)
       try {

@@ -14,6 +14,8 @@ export interface DocxRegions {
   readonly openNote: ShallowRef<OpenNote | undefined>
   /** The note or text box that is typed in now; formats go to it. */
   readonly textRegion: ShallowRef<TextRegion | undefined>
+  /** What is typed in a note or text box right now belongs into files, pages and kept work too. */
+  handOverText(): void
   /** Of the section with the selection. */
   openHeaderFooter(kind: HeaderFooterRegion['kind']): void
 }
@@ -33,6 +35,7 @@ export function useDocxRegions(
     openRegion,
     openNote,
     textRegion,
+    handOverText: () => textRegion.value?.handOver(),
     openHeaderFooter: (kind) => (openRegion.value = { kind, sectionId: editor.activeSection.value.id }),
   }
 }
