@@ -66,6 +66,9 @@ export const CHART_KINDS: readonly ChartKind[] = [
 /** Kinds that people can make, in every kind of document. */
 export const MADE_CHART_KINDS: readonly ChartKind[] = CHART_KINDS.filter(({ settings }) => settings)
 
+/** Elements of the kinds that series of one chart can have side by side. */
+export const MIXED_CHART_ELEMENTS = ['barChart', 'lineChart', 'areaChart'] as const
+
 /**
  * The kind by its own name, or by the element of a plot. Elements that several kinds share need what the plot says about
  * its direction or second part, else they mean the first of these kinds.

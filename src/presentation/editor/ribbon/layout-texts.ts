@@ -37,6 +37,7 @@ export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.series.type': ['Series chart type', '系列图表类型'],
   'pptx.series.barChart': ['Column', '柱形'],
   'pptx.series.lineChart': ['Line', '折线'],
+  'pptx.series.areaChart': ['Area', '面积'],
   'pptx.series.axis': ['Secondary Axis', '次坐标轴'],
   'pptx.series.fill': ['Fill', '填充'],
   'pptx.series.line': ['Line color', '线条颜色'],

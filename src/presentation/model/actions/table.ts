@@ -1,4 +1,4 @@
-import { CHART_KINDS } from '@/graphics/charts'
+import { CHART_KINDS, MIXED_CHART_ELEMENTS } from '@/graphics/charts'
 import { internal, map } from '@/schema'
 import { ANIMATION_PRESETS } from '../animation-effects'
 import type { PptxElement } from '../element'
@@ -391,7 +391,7 @@ export const EDITOR_ACTIONS = {
   updateChartSeriesFormat: action(
     { ...one, seriesIndex: index },
     {
-      chartType: oneOf('barChart', 'lineChart'),
+      chartType: oneOf(...MIXED_CHART_ELEMENTS),
       secondaryAxis: flag,
       fill: clearable(color),
       line: clearable(record({}, { color, width: length, dash: lineDash })),

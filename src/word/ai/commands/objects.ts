@@ -1,4 +1,5 @@
 import type { AiSchema, AiSchemaDefinitions } from '@/core/ai'
+import { MADE_CHART_KINDS } from '@/graphics/charts'
 import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat, whole } from '../schemas'
 import { newId, write } from './row'
 
@@ -84,9 +85,10 @@ const series = listOf(
   ),
   'Series.',
 )
+const chartKind = oneOf('Kind.', ...MADE_CHART_KINDS.map((kind) => kind.name))
 const chart = record(
   {
-    kind: oneOf('Kind.', 'column', 'bar', 'line', 'area', 'pie', 'doughnut', 'scatter', 'radar'),
+    kind: chartKind,
     title: text('Title.'),
     series,
   },
@@ -281,7 +283,7 @@ export const objectCommands = [
   write('objects', 'drawing.move', 'Move a drawing to another place in the text.', { ...drawing, at: position() }),
   write('objects', 'drawing.chart.update', 'Change a chart.', {
     ...drawing,
-    patch: record({ title: text('Title.'), series }, [], 'Only what is named changes.'),
+    patch: record({ kind: chartKind, title: text('Title.'), series }, [], 'Only what is named changes.'),
   }),
   write('objects', 'drawing.smartArt.node.update', 'Change the text of an entry of a diagram.', {
     ...node,
