@@ -1,4 +1,5 @@
 import { rotatePoint } from './arrangement'
+import { SIDE_MIDDLES } from './connection-sites'
 import type { DrawingElement, Point } from './drawing-element'
 
 /** How connectors find their way between shapes, and stay with them. */
@@ -22,18 +23,11 @@ const endOf = (connector: DrawingElement): Point => ({
   y: connector.y + connector.height,
 })
 
-const SIDES: readonly Point[] = [
-  { x: 0.5, y: 0 },
-  { x: 1, y: 0.5 },
-  { x: 0.5, y: 1 },
-  { x: 0, y: 0.5 },
-]
-
 /** The fractions of a shape's box at which one end of a connector sits; nothing when the end chooses its side freely. */
 function gluePosition(shape: DrawingElement | undefined, site?: number, position?: Point): Point | undefined {
   if (position) return position
   if (site === undefined) return undefined
-  return shape?.connectionPoints?.[site] ?? SIDES[site % 4]
+  return shape?.connectionPoints?.[site] ?? SIDE_MIDDLES[site % 4]
 }
 
 interface Attachment {

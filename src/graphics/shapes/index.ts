@@ -13,6 +13,7 @@ export {
   translateElements,
 } from './arrangement'
 export { arrowheadNames, arrowheadPath } from './arrowheads'
+export { type ConnectableShape, connectionSites, nearestSite, SIDE_MIDDLES } from './connection-sites'
 export {
   connectorPath,
   connectorRoutePoints,

@@ -1,4 +1,4 @@
-import { presetGeometry } from '@/graphics/shapes'
+import { connectionSites, nearestSite } from '@/graphics/shapes'
 import type { PptxConnectorEnd, PptxElement } from './element'
 
 /** The sides of an element, as connectors count them. */
@@ -13,22 +13,18 @@ const MIDDLES: readonly Place[] = [
   [0, 1],
   [-1, 0],
 ]
-/** Most outlines have these sites, in this order: top, left, bottom, right. */
-const USUAL: readonly Place[] = [MIDDLES[0]!, MIDDLES[3]!, MIDDLES[2]!, MIDDLES[1]!]
-
 /** The places where a connector can be glued, by the numbers that the file knows them by. */
 function sitesOf(element: PptxElement): readonly Place[] {
   const { width, height } = element
-  if (element.type !== 'text' && element.type !== 'shape') return USUAL
-  if (!element.shapeType || element.customGeometry) return USUAL
-  const sites = presetGeometry(element.shapeType, width, height, element.shapeAdjustments)?.connectionSites
-  return sites?.map(({ x, y }): Place => [(x / width) * 2 - 1, (y / height) * 2 - 1]) ?? USUAL
+  const shape = element.type === 'text' || element.type === 'shape' ? element : { width, height }
+  return connectionSites(shape).map(({ x, y }): Place => [x * 2 - 1, y * 2 - 1])
 }
 
-const nearest = (places: readonly Place[], [u, v]: Place): number => {
-  const distances = places.map(([x, y]) => Math.hypot(x - u, y - v))
-  return distances.indexOf(Math.min(...distances))
-}
+const nearest = (places: readonly Place[], [u, v]: Place): number =>
+  nearestSite(
+    places.map(([x, y]) => ({ x, y })),
+    { x: u, y: v },
+  )
 
 export const placeOfSite = (element: PptxElement, site: number): Place | undefined => sitesOf(element)[site]
 

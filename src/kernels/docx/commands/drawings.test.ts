@@ -131,3 +131,29 @@ test('drawings move through the text, are copied with new names, and go', () => 
   run(kernel, { type: 'drawing.delete', drawingId: 'd' })
   expect(drawingsOf(kernel)).toEqual([copy])
 })
+
+test('connectors hold on to their shapes, and locked shapes stay locked, in the saved file', () => {
+  const kernel = drawn()
+  const d = { drawingId: 'd' }
+  run(kernel, [
+    { type: 'drawing.element.update', ...d, elementId: 'a', changes: { locked: true } },
+    { type: 'drawing.element.update', ...d, elementId: 'link', changes: { fromConnectionSite: 2 } },
+  ])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const [a, b, line] = drawingsOf(again)[0]!.elements
+  expect(a!.locked).toBe(true)
+  expect(line).toMatchObject({
+    fromElementId: a!.id,
+    fromConnectionSite: 2,
+    toElementId: b!.id,
+    toConnectionSite: 3,
+  })
+  const drawingId = drawingsOf(again)[0]!.id
+  run(again, { type: 'drawing.element.update', drawingId, elementId: b!.id, changes: { x: 150 } })
+  const third = new WordKernel()
+  third.open(again.save())
+  const moved = drawingsOf(third)[0]!.elements
+  expect(places(moved)[2]).toBe('10 10 140 45')
+  expect(moved[2]).toMatchObject({ fromElementId: moved[0]!.id, toElementId: moved[1]!.id })
+})

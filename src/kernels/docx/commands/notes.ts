@@ -1,7 +1,17 @@
 import { KernelFailure } from '@/kernels/frame'
-import { type InlineNode, type NoteSeparators, walkInlineNodes, type WordNote, type WordPosition } from '@/word/model'
+import {
+  type InlineNode,
+  type NoteSeparators,
+  type RichTextParagraph,
+  walkInlineNodes,
+  type WordNote,
+  type WordPosition,
+} from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { richTextOf } from '../read/rich-text'
+import { changeRuns, finalText, pairLines } from '../track/runs'
+import { bodyOf } from '../write/rich-text'
 import { type Content, contentOf } from './comments'
 import type { CommandFamily } from './family'
 
@@ -56,14 +66,27 @@ function addNote(edit: DocumentEdit, kind: Kind, at: WordPosition, content: Cont
   ])
 }
 
+const changesOf = ({ body = [] }: WordNote): string[] =>
+  body.flatMap(({ runs }) => runs.flatMap(({ revision }) => (revision ? [revision.id] : [])))
+
+/** Tracked changes in the note stay, and the edit becomes one of them while changes are tracked. */
 function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content): void {
-  edit.isTracked = false
   const note = noteOf(edit, kind, id)
+  const by = edit.isTracked ? edit.changeAuthorIn({ note: { kind, noteId: id } }) : undefined
+  const { body: given } = contentOf(content)
+  const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
+  const body = pairLines(bodyOf(note), given, textOf).flatMap(([before, after]): RichTextParagraph[] => {
+    const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], by)
+    return after || runs.length > 0 ? [{ ...(after ?? before!), runs }] : []
+  })
+  const next = { ...note, text: richTextOf(body), body }
   edit.affected.add(id)
   edit.set(
     LISTS[kind],
-    edit.get(LISTS[kind]).map((one) => (one === note ? { ...note, ...contentOf(content) } : one)),
+    edit.get(LISTS[kind]).map((one) => (one === note ? next : one)),
   )
+  const left = new Set(changesOf(next))
+  edit.dropRevisions(new Set(changesOf(note).filter((one) => !left.has(one))))
 }
 
 /** The note goes with its last reference; a tracked deletion leaves both until it's accepted. */

@@ -1,13 +1,16 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   type DocxCommand,
+  finalMarkupRuns,
   type HeaderFooter,
   type HeaderFooterKind,
   type HeaderFooterMarkup,
+  type HeaderFooterPlace,
   type HeaderFooterRun,
   type HeaderFooterVariant,
   headerFooterVariant,
   isEmptyInlines,
+  markupMatchesRuns,
   mergeTextRuns,
   resolveHeaderFooterVariant,
   type SectionBreakBlock,
@@ -17,6 +20,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
+import { changeRuns, finalText, pairLines } from '../track/runs'
 import type { CommandFamily } from './family'
 
 function sectionIndex(edit: DocumentEdit, id: string): number {
@@ -195,20 +199,54 @@ function showPageNumber(
         : [...lines, { runs: [number] }]
   }
   const names = MEMBERS[variant]
+  const place = { sectionId: edit.get('sections')[index]!.id, part: kind, slot: variant }
   const changed = markup !== lines && {
     [names.text]: templateOf(markup),
-    [names.content]: markup,
+    [names.content]: rewriteLines(edit, place, lines, markup),
     [names.link]: false,
   }
   setPart(edit, index, kind, { ...record, ...changed, includePageNumber: isShown })
 }
 
-/** Tracked changes of the line speak of its old runs. */
+/** What the line says now. Its tracked changes speak of its old runs, and are found again by `rewriteLines`. */
 function withRuns(
   { markup: _markup, ...line }: HeaderFooterMarkup,
   runs: readonly HeaderFooterRun[],
 ): HeaderFooterMarkup {
   return { ...line, runs }
+}
+
+const markedRuns = (line: HeaderFooterMarkup) => (markupMatchesRuns(line) ? line.markup! : line.runs)
+
+/** A header's new lines with the tracked changes that it has, and with their own while changes are tracked. */
+function rewriteLines(
+  edit: DocumentEdit,
+  place: HeaderFooterPlace,
+  before: readonly HeaderFooterMarkup[],
+  after: readonly HeaderFooterMarkup[],
+): readonly HeaderFooterMarkup[] {
+  const by = edit.isTracked ? edit.changeAuthorIn({ headerFooter: place }) : undefined
+  const textOf = ({ table, runs }: HeaderFooterMarkup) => (table ? `table ${table.id}` : finalText(runs))
+  return pairLines(before, after, textOf).flatMap(([old, now]): HeaderFooterMarkup[] => {
+    if (now?.table || (old?.table && !now)) return now ? [now] : []
+    const markup = changeRuns(old && !old.table ? markedRuns(old) : [], now?.runs ?? [], by)
+    if (!now && markup.length === 0) return []
+    const { markup: _, ...line } = now ?? { ...old!, runs: [] }
+    return [markup.some((run) => run.revision) ? { ...line, runs: finalMarkupRuns(markup), markup } : line]
+  })
+}
+
+/** Tracked changes of headers and footers that no line has any more. */
+function dropLostChanges(edit: DocumentEdit, before: readonly WordSection[]): void {
+  const changesOf = (sections: readonly WordSection[]) =>
+    new Set(
+      sections
+        .flatMap(({ header, footer }) => [header, footer])
+        .flatMap((record) => (['default', 'first', 'even'] as const).map((one) => headerFooterVariant(record, one)))
+        .flatMap(({ content = [] }) => content.flatMap(({ markup = [] }) => markup))
+        .flatMap(({ revision }) => (revision ? [revision.id] : [])),
+    )
+  edit.dropRevisions(changesOf(before).difference(changesOf(edit.get('sections'))))
 }
 
 type Options = Omit<DocxCommand<'headerFooter.configure'>, 'type' | 'sectionId' | 'kind' | 'variant'>
@@ -254,22 +292,29 @@ function setPart(edit: DocumentEdit, index: number, kind: HeaderFooterKind, reco
 }
 
 function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.set'>): void {
-  edit.isTracked = false
   const { sectionId, kind, variant = 'default', remove, text, content, format, mediaAssets: _, ...options } = command
   const index = sectionIndex(edit, sectionId)
   const names = MEMBERS[variant]
-  const record = edit.get('sections')[index]![kind] ?? {}
+  const before = edit.get('sections')
+  const record = before[index]![kind] ?? {}
+  // Only text has marks in the format.
+  if (!remove && text === undefined && !content) edit.isTracked = false
+  const shown = resolveHeaderFooterVariant(before, index, kind, variant)
+  const lines = shown.content ?? (shown.text ? markupOf(shown.text, shown.format) : [])
+  const rewrite = (next: readonly HeaderFooterMarkup[]) =>
+    rewriteLines(edit, { sectionId, part: kind, slot: variant }, lines, next)
   if (remove) {
     // An empty part of its own: without one the section would show that of the section before.
     const { [names.format]: __, ...rest } = record
-    setPart(edit, index, kind, { ...rest, [names.text]: '', [names.content]: [{ runs: [] }], [names.link]: false })
+    const markup = rewrite([{ runs: [] }])
+    setPart(edit, index, kind, { ...rest, [names.text]: '', [names.content]: markup, [names.link]: false })
   } else if (text !== undefined || content) {
     const known = headerFooterVariant(record, variant)
     const markup = content ?? keepLooks(markupOf(text!, format ?? undefined), known.content)
     setPart(edit, index, kind, {
       ...record,
       [names.text]: templateOf(markup),
-      [names.content]: markup,
+      [names.content]: rewrite(markup),
       ...(format && { [names.format]: format }),
       [names.link]: false,
     })
@@ -283,6 +328,7 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
   }
   const { type: ___, ...settings } = options as typeof options & { readonly type?: string }
   configure(edit, index, kind, variant, settings)
+  dropLostChanges(edit, before)
 }
 
 /** New text takes the alignment and style of the line that stood there. */
@@ -342,7 +388,7 @@ function replaceInRuns(
 }
 
 function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'headerFooter.text.replace'>): void {
-  edit.isTracked = false
+  const before = edit.get('sections')
   const { part, start, end, expectedText, replacement } = command
   let isFound = false
   for (const index of edit.get('sections').keys()) {
@@ -363,16 +409,20 @@ function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'heade
           offset += length + 1
           if (to < 0 || from > length || (from === to && from !== Math.max(0, from))) return line
           const isStart = from >= 0
-          const { markup: _, ...plain } = line
-          const runs = replaceInRuns(line.runs, Math.max(0, from), Math.min(length, to), isStart ? replacement : '')
-          return { ...plain, runs }
+          return withRuns(
+            line,
+            replaceInRuns(line.runs, Math.max(0, from), Math.min(length, to), isStart ? replacement : ''),
+          )
         })
         const names = MEMBERS[variant]
-        setPart(edit, index, kind, { ...record, [names.content]: next, [names.text]: templateOf(next) })
+        const place = { sectionId: edit.get('sections')[index]!.id, part: kind, slot: variant }
+        const marked = rewriteLines(edit, place, content, next)
+        setPart(edit, index, kind, { ...record, [names.content]: marked, [names.text]: templateOf(next) })
       }
     }
   }
   if (!isFound) throw new KernelFailure('NotFound', `Header or footer ${part} not found.`)
+  dropLostChanges(edit, before)
 }
 
 export const sectionCommands = {
@@ -395,7 +445,9 @@ export const sectionCommands = {
   'headerFooter.configure'(edit, command) {
     const { type: _, sectionId, kind, variant = 'default', ...options } = command
     edit.isTracked = false
+    const before = edit.get('sections')
     configure(edit, sectionIndex(edit, sectionId), kind, variant, options)
+    dropLostChanges(edit, before)
   },
   'headerFooter.text.replace': replaceHeaderFooterText,
 } satisfies CommandFamily

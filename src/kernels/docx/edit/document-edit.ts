@@ -125,6 +125,7 @@ export class DocumentEdit {
   begin(isTracked: boolean, provenance: RevisionProvenance | undefined): void {
     this.isTracked = isTracked
     this.provenance = provenance
+    this.changed = undefined
     this.revisionIds.clear()
   }
 
@@ -176,7 +177,26 @@ export class DocumentEdit {
     }
   }
 
+  /** The author of tracked changes outside of the body, which say where they are. */
+  changeAuthorIn(place: Pick<WordRevision, 'note' | 'headerFooter'>): ChangeAuthor {
+    return {
+      ...this.changeAuthor,
+      revisionId: (type, neighbour) => this.revisionId(type, place, neighbour?.revisionId),
+    }
+  }
+
+  /** The paragraph that the current command changes. */
   private changed: string | undefined
+
+  /** Forgets tracked changes whose last mark went. */
+  dropRevisions(ids: ReadonlySet<string>): void {
+    if (ids.size === 0) return
+    for (const id of ids) this.affected.add(id)
+    this.set(
+      'revisions',
+      this.units.revisions.filter((one) => !ids.has(one.id)),
+    )
+  }
 
   /**
    * The id of the tracked change that this command makes; all its changes of one kind are one. `facts` say what the change

@@ -96,6 +96,8 @@ export function dropLostRecords(
   if (!hasLost) return
   const left = collect(edit.blocks.blocks)
   for (const kind of KINDS) for (const id of left[kind]) lost[kind].delete(id)
+  // What was changed inside a note goes with it.
+  for (const { id, note } of edit.get('revisions')) if (note && lost.notes.has(note.noteId)) lost.revisions.add(id)
   const isKept = (ids: ReadonlySet<string>) => (one: { readonly id: string }) => {
     if (ids.has(one.id)) edit.affected.add(one.id)
     return !ids.has(one.id)

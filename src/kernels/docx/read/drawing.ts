@@ -71,7 +71,7 @@ export function readDrawing(
   return {
     id: nodeId('drawing', path),
     type: 'inlineDrawing',
-    elements: shapes.elements,
+    elements: shapes.connected(),
     ...common,
     ...(effect && {
       effectExtentPx: {

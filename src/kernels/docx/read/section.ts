@@ -250,7 +250,7 @@ function trackedRuns(nodes: readonly InlineNode[], partPath: string): HeaderFoot
   })
 }
 
-function templateText({ runs, table }: HeaderFooterMarkup): string {
+export function templateText({ runs, table }: HeaderFooterMarkup): string {
   if (table) return blockPlainText(table)
   return runs
     .map((run) => {

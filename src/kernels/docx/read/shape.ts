@@ -1,5 +1,5 @@
 import { EMU_PER_PIXEL } from '@/ooxml'
-import type { DrawingGradient, Point } from '@/graphics/shapes'
+import { connectionSites, type DrawingGradient, type Point, SIDE_MIDDLES } from '@/graphics/shapes'
 import { blockText, type CustomGeometry, type PathCommand, type WordDrawingElement } from '@/word/model'
 import {
   childOf,
@@ -244,11 +244,42 @@ const CONNECTORS = /^(line|straightConnector1|bentConnector\d|curvedConnector\d)
 /** Reads the shapes, pictures and groups of one drawing. */
 export class ShapeReader {
   readonly elements: WordDrawingElement[] = []
+  /** By the numbers in the file. */
+  private readonly numbered = new Map<string, WordDrawingElement>()
+  private readonly linked: { readonly line: WordDrawingElement; readonly settings: XmlElement }[] = []
 
   constructor(
     private readonly context: ReadContext,
     private readonly part: SourcePart,
   ) {}
+
+  /** All elements, connectors with the shapes that they hold on to. */
+  connected(): readonly WordDrawingElement[] {
+    if (this.linked.length === 0) return this.elements
+    const links = new Map(this.linked.map(({ line, settings }) => [line, this.links(settings)]))
+    return this.elements.map((element) => (links.has(element) ? { ...element, ...links.get(element) } : element))
+  }
+
+  private links(settings: XmlElement): Partial<WordDrawingElement> {
+    const end = (name: string, which: 'from' | 'to') => {
+      const { id, idx } = childOf(settings, name)?.attributes ?? {}
+      const shape = id === undefined ? undefined : this.numbered.get(id)
+      const place = shape && connectionSites(shape)[numberOf(idx) ?? 0]
+      if (!place) return {}
+      const side = SIDE_MIDDLES.findIndex(({ x, y }) => Math.hypot(x - place.x, y - place.y) < 0.001)
+      return {
+        [`${which}ElementId`]: shape.id,
+        ...(side < 0 ? { [`${which}ConnectionPosition`]: place } : { [`${which}ConnectionSite`]: side }),
+      }
+    }
+    return { ...end('a:stCxn', 'from'), ...end('a:endCxn', 'to') }
+  }
+
+  private add(element: WordDrawingElement, source: XmlElement): void {
+    this.elements.push(element)
+    const number = factsOf(source)?.id
+    if (number !== undefined && !this.numbered.has(number)) this.numbered.set(number, element)
+  }
 
   /** The children of a canvas, group or diagram. */
   readAll(parent: XmlElement, path: string, frame: Frame, groupId?: string): void {
@@ -290,7 +321,7 @@ export class ShapeReader {
       ...readEffects(theme, properties),
     }
     if (isConnector) {
-      this.elements.push({
+      const line: WordDrawingElement = {
         ...common,
         kind: 'connector',
         connectorType: preset?.startsWith('bent') ? 'elbow' : preset?.startsWith('curved') ? 'curved' : 'straight',
@@ -298,7 +329,12 @@ export class ShapeReader {
         y: flipV ? place.y + place.height : place.y,
         width: flipH ? -place.width : place.width,
         height: flipV ? -place.height : place.height,
-      })
+      }
+      this.add(line, element)
+      const settings = childNamed(element, 'cNvCnPr')
+      if (settings && (childOf(settings, 'a:stCxn') ?? childOf(settings, 'a:endCxn'))) {
+        this.linked.push({ line, settings })
+      }
       return
     }
     const customGeometry = readGeometry(childOf(properties, 'a:custGeom'))
@@ -318,7 +354,7 @@ export class ShapeReader {
       this.elements.push({ ...picture, kind: 'image', ...place, ...outline, zIndex: this.elements.length })
       if (!findIn(childNamed(element, 'txBody'), 'a:p', 'a:r')) return
     }
-    this.elements.push({
+    const shape: WordDrawingElement = {
       ...common,
       zIndex: this.elements.length,
       kind: 'shape',
@@ -330,7 +366,8 @@ export class ShapeReader {
       ...readFill(theme, properties, style),
       ...readTextFrame(childNamed(element, 'bodyPr') ?? findIn(childNamed(element, 'txBody'), 'a:bodyPr')),
       ...this.text(element, path, style),
-    })
+    }
+    this.add(shape, element)
   }
 
   private text(element: XmlElement, path: string, style: XmlElement | undefined) {
@@ -349,7 +386,7 @@ export class ShapeReader {
     if (!box || !blip) return
     const { flipH: _, flipV: __, ...place } = box
     const relationshipId = blip.attributes['r:embed'] ?? blip.attributes['r:link']
-    this.elements.push({
+    const image: WordDrawingElement = {
       id: nodeId('element', path),
       sourcePath: path,
       kind: 'image',
@@ -359,18 +396,26 @@ export class ShapeReader {
       ...(relationshipId !== undefined && { relationshipId }),
       zIndex: this.elements.length,
       ...(groupId && { groupId }),
-    })
+    }
+    this.add(image, element)
   }
 
   private names(element: XmlElement) {
-    const facts = descendants(element, `${element.name.split(':')[0]}:cNvPr`)[0]?.attributes
+    const facts = factsOf(element)
+    const locks = ['cNvSpPr', 'cNvCnPr', 'nvPicPr']
+      .flatMap((name) => childNamed(element, name) ?? [])
+      .flatMap(({ children }) => [...children, ...children.flatMap((child) => child.children)])
+      .find(({ name }) => /^a:(?:sp|cxnSp|pic)Locks$/.test(name))
     return {
       ...(facts?.name && { name: facts.name }),
       ...(facts?.descr && { altText: facts.descr }),
       ...(facts?.hidden && isOn(facts.hidden) && { hidden: true }),
+      ...(locks?.attributes.noMove && isOn(locks.attributes.noMove) && { locked: true }),
     }
   }
 }
+
+const factsOf = (element: XmlElement) => descendants(element, `${element.name.split(':')[0]}:cNvPr`)[0]?.attributes
 
 /** A child by its local name: shapes have the same parts in several namespaces. */
 const childNamed = (element: XmlElement, local: string): XmlElement | undefined =>

@@ -1,12 +1,12 @@
 import {
   childrenOf,
+  finalMarkupRuns,
   type HeaderFooter,
   type HeaderFooterMarkup,
   hasVisibleContent,
   type InlineNode,
   isEmptyInlines,
   type MarkupRevision,
-  mergeTextRuns,
   type ParagraphBlock,
   type RevisionNode,
   type RichTextParagraph,
@@ -21,6 +21,8 @@ import {
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
 import type { MarkerNode } from '../read/inline'
+import { richTextOf } from '../read/rich-text'
+import { templateText } from '../read/section'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -245,19 +247,30 @@ function decideRuns<Run extends { readonly revision?: MarkupRevision }>(
 function decideNotes(notes: readonly WordNote[], decision: Decision): readonly WordNote[] {
   let isChanged = false
   const out = notes.map((note) => {
-    const body = note.body?.map((paragraph): RichTextParagraph => {
+    const decided = note.body?.map((paragraph): RichTextParagraph => {
       const runs = decideRuns(paragraph.runs, decision)
       return runs === paragraph.runs ? paragraph : { ...paragraph, runs }
     })
-    if (!body?.some((paragraph, index) => paragraph !== note.body![index])) return note
+    if (!decided?.some((paragraph, index) => paragraph !== note.body![index])) return note
     isChanged = true
-    return { ...note, body, text: body.map((one) => one.runs.map((run) => run.text).join('')).join('\n') }
+    const body = withoutEmptied(decided, note.body!, (one) => one.runs.length === 0)
+    return { ...note, body, text: richTextOf(body) }
   })
   return isChanged ? out : notes
 }
 
+/** Paragraphs go with their text: headers and notes have no marks for paragraphs. */
+function withoutEmptied<Line>(
+  decided: readonly Line[],
+  before: readonly Line[],
+  isEmpty: (line: Line) => boolean,
+): readonly Line[] {
+  const left = decided.filter((line, index) => line === before[index] || !isEmpty(line))
+  return left.length > 0 ? left : decided.slice(0, 1)
+}
+
 function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decision: Decision) {
-  return content?.map((one): HeaderFooterMarkup => {
+  const decided = content?.map((one): HeaderFooterMarkup => {
     if (one.table) {
       const table = decideTable(one.table, decision)
       return table && table !== one.table ? { ...one, table } : one
@@ -266,20 +279,21 @@ function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decisi
     if (!runs || runs === one.markup) return one
     const { markup: _, ...rest } = one
     const left = runs.some((run) => run.revision)
-    return left ? { ...one, markup: runs } : { ...rest, runs: mergeTextRuns(runs) }
+    return { ...rest, runs: finalMarkupRuns(runs), ...(left && { markup: runs }) }
   })
+  if (!decided?.some((one, index) => one !== content![index])) return content
+  return withoutEmptied(decided, content!, ({ runs, markup, table }) => !table && !markup && runs.length === 0)
 }
 
-const CONTENTS = ['content', 'firstPageContent', 'evenPageContent'] as const
+const CONTENTS = { content: 'text', firstPageContent: 'firstPageText', evenPageContent: 'evenPageText' } as const
 
 function decideSections(sections: readonly WordSection[], decision: Decision): readonly WordSection[] {
   let isChanged = false
   const side = (record: HeaderFooter | undefined): HeaderFooter | undefined => {
     let next = record
-    for (const key of CONTENTS) {
-      const before = record?.[key]
-      const after = decideMarkup(before, decision)
-      if (after?.some((one, index) => one !== before![index])) next = { ...next, [key]: after }
+    for (const [key, text] of Object.entries(CONTENTS) as [keyof typeof CONTENTS, string][]) {
+      const after = decideMarkup(record?.[key], decision)
+      if (after !== record?.[key]) next = { ...next, [key]: after, [text]: after!.map(templateText).join('\n') }
     }
     return next
   }

@@ -11,10 +11,12 @@ import type {
 import { saveChart } from '../charts/save-chart'
 import { type DiagramObject, diagramOf } from '../smart-art/diagram'
 import { saveDiagram } from '../smart-art/save-diagram'
+import { descendants } from '../xml/element'
 import { writeEmbeddedObject } from './embedded-object'
 import type { PartWriter } from './part-writer'
 import { tag, writeAttributes } from './property-table'
-import { emu, writePictureElement, writeShape } from './shape'
+import { emu, type ShapeSource, writePictureElement, writeShape } from './shape'
+import type { ShapeNumbers } from './shape-links'
 import { saysTheSame, type SourceNode } from './source'
 
 const OFFICE = 'http://schemas.openxmlformats.org'
@@ -277,7 +279,16 @@ function writePicture(part: PartWriter, node: PictureNode, names: Names): string
 function writeElements(part: PartWriter, node: DrawingNode, names: Names, source: SourceNode | undefined): string {
   const { elements, container } = node
   const before = source?.node.type === 'inlineDrawing' ? source.node.elements : []
-  const write = (element: WordDrawingElement) => writeElement(part, element, names, before)
+  const numberOf = new Map<string, string>()
+  const numbers: ShapeNumbers = {
+    of(element) {
+      const known = numberOf.get(element.id) ?? numberIn(part, element, before) ?? part.drawingId()
+      numberOf.set(element.id, known)
+      return known
+    },
+    find: (id) => elements.find((element) => element.id === id),
+  }
+  const write = (element: WordDrawingElement) => writeElement(part, element, names, before, numbers)
   const done = new Set<string>()
   return elements
     .toSorted((a, b) => (a.zIndex ?? 0) - (b.zIndex ?? 0))
@@ -298,15 +309,30 @@ function writeElements(part: PartWriter, node: DrawingNode, names: Names, source
     .join('')
 }
 
+function sourceOf(
+  part: PartWriter,
+  element: WordDrawingElement,
+  before: readonly WordDrawingElement[],
+): ShapeSource | undefined {
+  const value = before.find((one) => one.sourcePath !== undefined && one.sourcePath === element.sourcePath)
+  const found = value && part.save.sources.element(value.sourcePath)
+  return found && { ...found, value }
+}
+
+/** The number that an element has in the file; a copy of it gets one of its own. */
+function numberIn(part: PartWriter, element: WordDrawingElement, before: readonly WordDrawingElement[]) {
+  const source = before.some(({ id }) => id === element.id) ? sourceOf(part, element, before) : undefined
+  return source && descendants(source.element, `${source.element.name.split(':')[0]}:cNvPr`)[0]?.attributes.id
+}
+
 function writeElement(
   part: PartWriter,
   element: WordDrawingElement,
   names: Names,
   before: readonly WordDrawingElement[],
+  numbers: ShapeNumbers,
 ): string {
-  const value = before.find((one) => one.sourcePath !== undefined && one.sourcePath === element.sourcePath)
-  const found = value && part.save.sources.element(value.sourcePath)
-  const source = found && { ...found, value }
-  if (element.kind !== 'image') return writeShape(part, element, names.shape, source)
-  return writePictureElement(part, element, names.picture, () => embed(part, element), source)
+  const source = sourceOf(part, element, before)
+  if (element.kind !== 'image') return writeShape(part, element, names.shape, source, numbers)
+  return writePictureElement(part, element, names.picture, () => embed(part, element), source, numbers)
 }

@@ -136,7 +136,7 @@ export class PartWriter {
   }
 
   drawingId(): string {
-    this.drawings = (this.drawings ?? this.highest(/<(?:\w+:)?docPr\b[^>]*?\sid="(\d+)"/g)) + 1
+    this.drawings = (this.drawings ?? this.highest(/<(?:\w+:)?(?:docPr|cNvPr)\b[^>]*?\sid="(\d+)"/g)) + 1
     return String(this.drawings)
   }
 

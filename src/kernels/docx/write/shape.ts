@@ -4,6 +4,7 @@ import type { CustomGeometry, ParagraphBlock, TextFormat, WordDrawingElement } f
 import type { XmlElement } from '../xml/element'
 import type { PartWriter } from './part-writer'
 import { hex, type PropertyRules, type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
+import { linksOf, type ShapeNumbers, writeLinks } from './shape-links'
 import { saysTheSame } from './source'
 
 export const emu = (pixels: number | undefined) => Math.round((pixels ?? 0) * EMU_PER_PIXEL)
@@ -234,12 +235,37 @@ function textFrame(element: WordDrawingElement, known: ShapeSource | undefined):
   return `<wps:bodyPr${writeAttributes(attributes)}>${fit}</wps:bodyPr>`
 }
 
-function names(part: PartWriter, element: WordDrawingElement, known: ShapeSource | undefined, name: string): string {
+function names(
+  part: PartWriter,
+  element: WordDrawingElement,
+  known: ShapeSource | undefined,
+  name: string,
+  numbers?: ShapeNumbers,
+): string {
   const facts = local(known?.element, name.slice(name.indexOf(':') + 1))
   const members = (one: WordDrawingElement) => [one.name, one.altText, one.hidden]
   if (known && saysTheSame(members(element), members(known.value))) return facts ? sourceText(known, facts) : ''
   const { name: own = element.kind === 'image' ? 'Picture' : 'Shape', altText, hidden } = element
-  return tag(name, { id: facts?.attributes.id ?? part.drawingId(), name: own, descr: altText, hidden })
+  return tag(name, {
+    id: numbers?.of(element) ?? facts?.attributes.id ?? part.drawingId(),
+    name: own,
+    descr: altText,
+    hidden,
+  })
+}
+
+const LOCKED = { noRot: true, noMove: true, noResize: true }
+
+/** What may be done with an element, and what a connector holds on to. */
+function writeSettings(element: WordDrawingElement, known: ShapeSource | undefined, numbers?: ShapeNumbers): string {
+  const facts = local(known?.element, 'cNvSpPr') ?? local(known?.element, 'cNvCnPr')
+  const members = (one: WordDrawingElement) => [one.locked ?? false, linksOf(one)]
+  if (facts && known && saysTheSame(members(element), members(known.value))) return sourceText(known, facts)
+  const isLine = isConnector(element)
+  const name = isLine ? 'wps:cNvCnPr' : 'wps:cNvSpPr'
+  const attributes = facts?.name === name ? facts.attributes : {}
+  const locks = element.locked ? tag(isLine ? 'a:cxnSpLocks' : 'a:spLocks', LOCKED) : ''
+  return `<${name}${writeAttributes(attributes)}>${locks}${isLine ? writeLinks(element, numbers) : ''}</${name}>`
 }
 
 /** A shape or connector. `namespace` is that of its own elements. */
@@ -248,6 +274,7 @@ export function writeShape(
   element: WordDrawingElement,
   namespace: string,
   source?: ShapeSource,
+  numbers?: ShapeNumbers,
 ): string {
   const known = source?.element.name === 'wps:wsp' ? source : undefined
   const kept = (name: string) => {
@@ -262,9 +289,8 @@ export function writeShape(
     : blocks
       ? `<wps:txbx><w:txbxContent>${part.save.writeBlocks(part, blocks)}</w:txbxContent></wps:txbx>`
       : ''
-  const settings = kept('cNvSpPr') || kept('cNvCnPr') || (isConnector(element) ? '<wps:cNvCnPr/>' : '<wps:cNvSpPr/>')
   return (
-    `<wps:wsp xmlns:wps="${namespace}">${names(part, element, known, 'wps:cNvPr')}${settings}` +
+    `<wps:wsp xmlns:wps="${namespace}">${names(part, element, known, 'wps:cNvPr', numbers)}${writeSettings(element, known, numbers)}` +
     `${writeLook(element, 'wps:spPr', known)}${kept('style')}${text}${textFrame(element, known)}</wps:wsp>`
   )
 }
@@ -276,6 +302,7 @@ export function writePictureElement(
   namespace: string,
   embed: () => string | undefined,
   source?: ShapeSource,
+  numbers?: ShapeNumbers,
 ): string {
   const known = source?.element.name === 'pic:pic' ? source : undefined
   const members = (one: WordDrawingElement) => [one.assetId, one.relationshipId]
@@ -285,7 +312,8 @@ export function writePictureElement(
     ? sourceText(known, fill)
     : `<pic:blipFill>${tag('a:blip', { 'r:embed': embed() ?? '' })}<a:stretch><a:fillRect/></a:stretch></pic:blipFill>`
   const frame = local(known?.element, 'nvPicPr')
-  const facts = names(part, element, known && frame && { ...known, element: frame }, 'pic:cNvPr')
+  const facts = names(part, element, known && frame && { ...known, element: frame }, 'pic:cNvPr', numbers)
+  const locks = element.locked ? `<pic:cNvPicPr>${tag('a:picLocks', LOCKED)}</pic:cNvPicPr>` : '<pic:cNvPicPr/>'
   const look = writeLook({ ...element, shapeType: element.shapeType ?? 'rect' }, 'pic:spPr', known)
-  return `<pic:pic xmlns:pic="${namespace}"><pic:nvPicPr>${facts}<pic:cNvPicPr/></pic:nvPicPr>${picture}${look}</pic:pic>`
+  return `<pic:pic xmlns:pic="${namespace}"><pic:nvPicPr>${facts}${locks}</pic:nvPicPr>${picture}${look}</pic:pic>`
 }
