@@ -52,7 +52,7 @@ export function chartCanvasRecord(
     smooth,
     appearance: { palette: accentsOf(theme), ...look?.appearance, ...style },
     drawing: look?.drawing
-      ? withValues(look.drawing, chart, data)
+      ? withValues(look.drawing, chart, data, accentsOf(theme))
       : kind && !isPlainKind(kind.name)
         ? newDrawing(chart, data, theme)
         : undefined,
@@ -80,18 +80,33 @@ function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: Workbo
 }
 
 /** The chart as its file describes it, with the values of the cells as they are now. */
-function withValues(drawing: RenderChart, chart: ChartRecord, data: ChartData['series']): RenderChart {
+function withValues(
+  drawing: RenderChart,
+  chart: ChartRecord,
+  data: ChartData['series'],
+  accents: readonly string[],
+): RenderChart {
   const { title, legend, categoryAxisTitle, valueAxisTitle, stacked } = chart
   const { value, category, ...axes } = drawing.axes ?? {}
   const isSame = data.length === drawing.series.length
+  const variesByPoint = chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
   const series = drawing.series.map((one, index) => {
     const now = isSame ? data[index]! : undefined
     if (!now) return one
     const { name, values, xValues, bubbleSizes, categories } = now
+    const { dataPoints = [] } = one
+    // Values that the file doesn't repeat had no colours when it was read.
+    const points = variesByPoint && !one.color && dataPoints.length < values.length
+    const colored = values.map((_, place) => ({
+      color: accents[place % accents.length]!,
+      ...dataPoints.find((point) => point.index === place),
+      index: place,
+    }))
     return {
       ...one,
       name,
       values,
+      ...(points && { dataPoints: colored }),
       ...(bubbleSizes && { bubbleSizes }),
       ...(xValues ? { xValues } : { categories: categories.map((text) => `${text ?? ''}`) }),
     }
