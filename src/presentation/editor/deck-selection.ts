@@ -10,6 +10,9 @@ import {
 } from '../model'
 import type { DeckBinding } from './deck-binding'
 
+/** As the panel of objects locks them: nothing but copying is done with them. */
+export const isLocked = ({ locks }: Pick<PptxElement, 'locks'>): boolean => locks?.noMove === true
+
 export interface CellRange {
   readonly startRow: number
   readonly startColumn: number
@@ -27,6 +30,8 @@ export interface DeckSelection {
   readonly slideIndex: ComputedRef<number>
   readonly elementIds: ComputedRef<readonly string[]>
   readonly elements: ComputedRef<readonly PptxElement[]>
+  /** Those that commands may change: locked ones stay selected, and as they are. */
+  readonly unlocked: ComputedRef<readonly PptxElement[]>
   /** The selected table, when it is alone. */
   readonly table: ComputedRef<PptxTableElement | undefined>
   readonly cells: ComputedRef<CellRange | undefined>
@@ -112,6 +117,7 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
     slideIndex,
     elementIds: computed(() => record.value.elementIds),
     elements,
+    unlocked: computed(() => elements.value.filter((element) => !isLocked(element))),
     table,
     cells: computed(() => {
       const { tableCellSelection: cells } = record.value

@@ -56,8 +56,11 @@ export interface PresentationEditor {
   present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
   /** One step to undo. False when it was refused; the editor then says why. */
   run(actions: readonly EditorAction[]): boolean
-  /** As `run`, on the selected elements of the current slide. */
-  runOnSelection(make: (target: SelectionTarget) => readonly EditorAction[]): boolean
+  /** As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. */
+  runOnSelection(
+    make: (target: SelectionTarget) => readonly EditorAction[],
+    options?: { readonly withLocked?: boolean },
+  ): boolean
   /** False where the host wants none. */
   readonly hasComments: ComputedRef<boolean>
   /** Where pictures are chosen when not among files. */

@@ -255,6 +255,10 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     'The Paste command could not read the system clipboard. Click the slide and press Ctrl/Cmd+V.',
     '无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
+  'pptx.message.clipboardKept': [
+    'The browser did not allow updating the system clipboard. Your copy is still available inside this editor.',
+    '浏览器不允许更新系统剪贴板。您复制的内容仍可在此编辑器中使用。',
+  ],
   'pptx.message.clipboardUnavailable': [
     'This browser cannot read the system clipboard from the Paste command. Click the slide and press Ctrl/Cmd+V.',
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',

@@ -22,7 +22,7 @@ export type { CommentParagraph, CommentRun } from './comments/rich-text'
 export { hasPasteableContent, mergeClipboardContent } from './clipboard/clipboard-content'
 export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboard-content'
 export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer } from './clipboard/event-data'
-export { readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
+export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

@@ -9,6 +9,8 @@ export type OrderMode = EditorActions['arrangeElements']['mode']
 /** What is done with the selected elements as a whole. */
 export interface ArrangeCommands {
   readonly isPossible: ComputedRef<boolean>
+  /** Not all that is selected is locked. */
+  readonly canChange: ComputedRef<boolean>
   readonly canGroup: ComputedRef<boolean>
   readonly canUngroup: ComputedRef<boolean>
   remove(): void
@@ -29,7 +31,12 @@ export interface ArrangeCommands {
 
 export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection): ArrangeCommands {
   const isPossible = computed(() => deck.isEditable.value && selection.elementIds.value.length > 0)
+  const canChange = computed(() => deck.isEditable.value && selection.unlocked.value.length > 0)
   const target = () => ({ slideId: selection.slide.value!.id, elementIds: selection.elementIds.value })
+  const unlocked = () => ({
+    slideId: selection.slide.value!.id,
+    elementIds: selection.unlocked.value.map(({ id }) => id),
+  })
   /** What the lock leaves free; when that is nothing, the deck says why it refuses. */
   const free = (lock: 'noMove' | 'noRotation') => {
     const elementIds = selection.elements.value.filter(({ locks }) => !locks?.[lock]).map(({ id }) => id)
@@ -41,18 +48,19 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
   const elementIds = () => new Set(selection.slide.value?.elements.map(({ id }) => id))
   return {
     isPossible,
+    canChange,
     canGroup: computed(() => {
       const isOneGroup = groups.value.size === 1 && !groups.value.has(undefined)
-      const isRefused = selection.elements.value.some(({ type, placeholder }) => type === 'table' || placeholder)
-      return isPossible.value && selection.elementIds.value.length > 1 && !isOneGroup && !isRefused
+      const isRefused = selection.unlocked.value.some(({ type, placeholder }) => type === 'table' || placeholder)
+      return canChange.value && selection.unlocked.value.length > 1 && !isOneGroup && !isRefused
     }),
-    canUngroup: computed(() => isPossible.value && selection.elements.value.some((one) => groupOf(one) !== undefined)),
-    remove: () => isPossible.value && void deck.run([{ type: 'deleteSelection', ...target() }]),
+    canUngroup: computed(() => canChange.value && selection.unlocked.value.some((one) => groupOf(one) !== undefined)),
+    remove: () => canChange.value && void deck.run([{ type: 'deleteSelection', ...unlocked() }]),
     takeOut() {
       const { value: table } = selection.table
       const { value: cells } = selection.cells
-      if (!isPossible.value) return
-      if (!table || !cells) return void deck.run([{ type: 'deleteSelection', ...target() }])
+      if (!canChange.value) return
+      if (!table || !cells) return void deck.run([{ type: 'deleteSelection', ...unlocked() }])
       const blank = Array<string>(cells.endColumn - cells.startColumn + 1).fill('')
       const values = Array<string[]>(cells.endRow - cells.startRow + 1).fill(blank)
       const place = { slideId: selection.slide.value!.id, elementId: table.id }
@@ -67,16 +75,16 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
       }
     },
     nudge: (dx, dy) => isPossible.value && void deck.run([{ type: 'nudgeSelection', ...free('noMove'), dx, dy }]),
-    order: (mode) => isPossible.value && void deck.run([{ type: 'arrangeElements', ...target(), mode }]),
+    order: (mode) => canChange.value && void deck.run([{ type: 'arrangeElements', ...unlocked(), mode }]),
     align(mode) {
       const isOne = selection.elementIds.value.length === 1 || (groups.value.size === 1 && !groups.value.has(undefined))
       const relativeTo = isOne || (isToSlide.value && !isDistribution(mode)) ? 'slide' : 'selection'
-      if (isPossible.value) deck.run([{ type: 'alignElements', ...target(), mode, relativeTo }])
+      if (isPossible.value) deck.run([{ type: 'alignElements', ...free('noMove'), mode, relativeTo }])
     },
     isToSlide,
     canAlign: (mode) => isPossible.value && (!isDistribution(mode) || selection.elementIds.value.length > 2),
     rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...free('noRotation'), delta }]),
-    group: () => void deck.run([{ type: 'groupElements', ...target() }]),
-    ungroup: () => void deck.run([{ type: 'ungroupElements', ...target() }]),
+    group: () => void deck.run([{ type: 'groupElements', ...unlocked() }]),
+    ungroup: () => void deck.run([{ type: 'ungroupElements', ...unlocked() }]),
   }
 }

@@ -18,6 +18,7 @@ import {
   convertMetafileImages,
   createClipboardRegistry,
   hasPasteableContent,
+  offerToSystem,
   readDataTransfer,
   readSystemClipboard,
   writeClipboardContentToTransfer,
@@ -44,7 +45,12 @@ export const PPTX_SLIDE_CLIPBOARD_MIME = 'application/x-vornhall-pptx-slides'
 /** What is copied: elements of a slide, or whole slides. */
 export type CopySubject = 'elements' | 'slides'
 
-export type ClipboardNotice = 'clipboardDenied' | 'clipboardUnavailable' | 'clipboardEmpty' | 'clipboardFailed'
+export type ClipboardNotice =
+  | 'clipboardKept'
+  | 'clipboardDenied'
+  | 'clipboardUnavailable'
+  | 'clipboardEmpty'
+  | 'clipboardFailed'
 
 /** What else than texts and pictures is understood, the fullest first. */
 export const CLIPBOARD_FORMATS = [
@@ -384,6 +390,20 @@ export function useDeckClipboard(
     }
   }
 
+  const chosenPlace = () => JSON.stringify([selection.slideIds.value, selection.record.value])
+
+  async function withPicture(taken: ClipboardContent): Promise<ClipboardContent | undefined> {
+    const png = await selectedPicture()
+    return png && { ...taken, binaryFormats: [{ mime: 'image/png', data: png }] }
+  }
+
+  /** The event of a copy takes texts only. */
+  async function addPicture(taken: ClipboardContent) {
+    const { token } = copied!
+    const full = await withPicture(taken)
+    if (full && copied?.token === token) await offerToSystem(full)
+  }
+
   return {
     content,
     take(found) {
@@ -392,7 +412,9 @@ export function useDeckClipboard(
     },
     copyTo(data, subject) {
       const taken = content(subject)
-      return taken !== undefined && writeClipboardContentToTransfer(data, taken)
+      if (!taken || !writeClipboardContentToTransfer(data, taken)) return false
+      if (subject === 'elements') void addPicture(taken)
+      return true
     },
     pasteFrom: (data) => paste(readDataTransfer(data, formats)),
     async run(command, subject = 'elements') {
@@ -413,14 +435,18 @@ export function useDeckClipboard(
       }
       if (text.place.value && subject === 'elements') {
         const selected = text.selectedText()
-        if (selected && (await writeSystemClipboard({ plainText: selected })) && command === 'cut') text.insert('')
+        if (!selected) return
+        if (!(await writeSystemClipboard({ plainText: selected }))) notify('clipboardKept')
+        if (command === 'cut') text.insert('')
         return
       }
       const taken = content(subject)
       if (!taken) return
-      const png = subject === 'elements' ? await selectedPicture() : undefined
-      await writeSystemClipboard({ ...taken, ...(png && { binaryFormats: [{ mime: 'image/png', data: png }] }) })
-      if (command === 'copy') return
+      const place = chosenPlace()
+      const full = (subject === 'elements' && (await withPicture(taken))) || taken
+      if (!(await writeSystemClipboard(full))) notify('clipboardKept')
+      // Somebody may have chosen something else meanwhile.
+      if (command === 'copy' || place !== chosenPlace()) return
       if (subject === 'slides') slides.remove()
       else arrange.takeOut()
     },

@@ -45,7 +45,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
   let lookSource: PptxElement | undefined
 
   function applyLook(): boolean {
-    const { value: targetElementIds } = selection.elementIds
+    const targetElementIds = selection.unlocked.value.map(({ id }) => id)
     const slideId = selection.slide.value?.id
     if (!lookSource || !targetElementIds.length || slideId === undefined) return false
     deck.run([{ type: 'applyElementFormat', slideId, sourceElement: lookSource, targetElementIds }])

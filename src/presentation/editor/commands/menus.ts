@@ -48,14 +48,14 @@ export function useContextMenu(
       ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY }))
   }
 
-  const transfer = (subject: 'elements' | 'slides', canCopy: boolean): MenuCommand[] => [
+  const transfer = (subject: 'elements' | 'slides', canCopy: boolean, canCut: boolean): MenuCommand[] => [
     ...(deck.isEditable.value
       ? [
           {
             id: 'cut',
             icon: 'cut',
             label: t('command.cut'),
-            disabled: !canCopy,
+            disabled: !canCut,
             run: () => clipboard.run('cut', subject),
           } as const,
         ]
@@ -258,7 +258,7 @@ export function useContextMenu(
       const added = await hostMenuCommands(hostItems(), context)
       return open(
         [
-          ...transfer('elements', hasElements),
+          ...transfer('elements', hasElements, arrange.canChange.value),
           ...tableCommands(),
           ...(hasElements ? elementCommands() : slideCommands()),
           ...(slide?.elements.some(isSelectable)
@@ -281,7 +281,7 @@ export function useContextMenu(
     openOnRail: (place) =>
       open(
         [
-          ...transfer('slides', true),
+          ...transfer('slides', true, slides.canRemove.value),
           ...slideCommands(),
           savePicture(),
           ...(deck.giantFile.value ? [] : [saveSlides()]),

@@ -72,9 +72,10 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
     return deck.isEditable.value && ids.length > 0 && rest.some((id) => !moving.has(id))
   }
 
+  const canRemove = computed(() => deck.isEditable.value && chosen().length > 0 && chosen().length < slides().length)
   return {
     canStep,
-    canRemove: computed(() => deck.isEditable.value && chosen().length > 0 && chosen().length < slides().length),
+    canRemove,
     layouts,
     layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
     sections,
@@ -89,7 +90,7 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
       const last = slides().findIndex(({ id }) => id === ids.at(-1))
       runAndShow(ids.map((slideId, at) => ({ type: 'duplicateSlide', slideId, index: last + 1 + at })))
     },
-    remove: () => void deck.run(chosen().map((slideId) => ({ type: 'deleteSlide', slideId }))),
+    remove: () => canRemove.value && void deck.run(chosen().map((slideId) => ({ type: 'deleteSlide', slideId }))),
     moveTo,
     step(by) {
       const ids = chosen()

@@ -380,7 +380,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     if (!isKept || !hit) tool.value = undefined
     if (!hit) return
     selection.select([hit.element.id])
-    const { value: targetElementIds } = selection.elementIds
+    const targetElementIds = selection.unlocked.value.map(({ id }) => id)
+    if (!targetElementIds.length) return
     deck.run([{ type: 'applyElementFormat', slideId: slideId(), sourceElement: source, targetElementIds }])
   }
 

@@ -9,7 +9,7 @@ import {
   type PptxTextElement,
 } from '../../model'
 import type { DeckBinding } from '../deck-binding'
-import type { DeckSelection } from '../deck-selection'
+import { type DeckSelection, isLocked } from '../deck-selection'
 import { isCollapsed, rangesByParagraph } from './text-dom'
 import { fittingActions, paragraphsAt, type TextEditing } from './text-editing'
 
@@ -47,7 +47,10 @@ const textsOf = (element: PptxElement): readonly PptxParagraph[] => {
 
 export function useTextFormats(deck: DeckBinding, selection: DeckSelection, editing: TextEditing): TextFormats {
   const targets = computed(() =>
-    selection.elements.value.filter((one) => (one.type === 'text' || one.type === 'table') && !isElementHidden(one)),
+    selection.elements.value.filter((one) => {
+      const isFree = !isLocked(one) || one.id === editing.place.value?.elementId
+      return (one.type === 'text' || one.type === 'table') && isFree && !isElementHidden(one)
+    }),
   )
   const box = computed(() => targets.value.find((one) => one.type === 'text'))
   const paragraphs = computed(() => {

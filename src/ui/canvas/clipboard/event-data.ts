@@ -1,5 +1,6 @@
 import { customFormatsOf, isMetafileType, normalizeMimeTypes } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+import { keptCopy } from './kept-copy'
 
 /**
  * Fills the data of a copy, cut or drag event; false when the event has none. Pictures stay behind: an event takes
@@ -13,11 +14,13 @@ export function writeClipboardContentToTransfer(data: DataTransfer | null | unde
   return true
 }
 
-/** What a paste or drop event carries, with the given custom formats. */
+/** What a paste event brings, with the given custom formats. */
 export function readDataTransfer(
   data: DataTransfer | null | undefined,
   mimeTypes: readonly string[] = [],
 ): ClipboardReadResult {
+  const kept = keptCopy(mimeTypes)
+  if (kept) return kept
   const read = (type: string) => data?.getData(type) || data?.getData(`web ${type}`) || ''
   const custom = normalizeMimeTypes(mimeTypes).flatMap((type) => {
     const text = read(type)

@@ -1,5 +1,6 @@
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
 
 /** Formats of our own pass through the system under this word, which browsers demand. */
 const webFormat = (mime: string) => `web ${normalizeMimeType(mime)}`
@@ -12,9 +13,17 @@ const blobOf = (text: string, type: string) => new Blob([text], { type })
 
 /**
  * Offers the content to the system with everything it has, then with less until the system takes it. False when it
- * takes nothing; the copy then lives in the editor only.
+ * takes nothing; the next paste on this page then gets this copy.
  */
 export async function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
+  forgetCopy()
+  const isTaken = await offerToSystem(content)
+  if (!isTaken) keepCopy(content)
+  return isTaken
+}
+
+/** As `writeSystemClipboard`, for a copy that the system has in a plainer form already. */
+export async function offerToSystem(content: ClipboardContent): Promise<boolean> {
   const clipboard = platformClipboard()
   if (!clipboard) return false
   if (typeof ClipboardItem === 'function' && clipboard.write) {
@@ -54,6 +63,8 @@ const statusOf = (failure: unknown): 'denied' | 'failed' =>
 
 /** What lies on the system's clipboard, with the given custom formats. Never fails: the read status tells. */
 export async function readSystemClipboard(mimeTypes: readonly string[] = []): Promise<ClipboardReadResult> {
+  const kept = keptCopy(mimeTypes)
+  if (kept) return kept
   const clipboard = platformClipboard()
   if (!clipboard) return { ...emptyReadResult, readStatus: 'unavailable' }
   const readText = async () => (clipboard.readText ? clipboard.readText() : '')
