@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
-import { type EditorAction, editorActionFields, type PptxElement } from '@/presentation/model'
+import { type EditorAction, editorActionFields, type PptxElement, type PptxTextElement } from '@/presentation/model'
 import { createKernel } from './index'
 import { Deck } from './kernel.fixture'
 
@@ -184,6 +184,17 @@ test('only the parts that an edit touches are written', () => {
     return !old || Buffer.compare(old, next) !== 0
   })
   expect(changed).toEqual(['ppt/slides/slide2.xml'])
+})
+
+test('words that are written back keep the colours and fonts of the theme, changed ones take the new ones', () => {
+  const { deck, slideId, element } = deckWith(box)
+  const [first] = (element as PptxTextElement).paragraphs
+  const [run] = first!.runs
+  const paragraphs = [{ runs: [run!, { ...run!, text: 'red', color: '#FF0000' }] }]
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: element.id, paragraphs } as EditorAction)
+  const [kept, red] = (deck.saved().element('text', 1) as PptxTextElement).paragraphs[0]!.runs
+  const { color: _, ...fonts } = run!.themeRefs!
+  expect([kept!.themeRefs, red!.color, red!.themeRefs]).toEqual([run!.themeRefs, '#FF0000', fonts])
 })
 
 test('connectors follow what they are glued to', () => {

@@ -51,6 +51,15 @@ function resolved(value: unknown, path: string, theme: PptxTheme | undefined, re
   )
 }
 
+const concreteOf = (reference: string, theme: PptxTheme | undefined) =>
+  reference.startsWith('+') ? fontOf(reference, theme) : colorOf(reference, theme)
+
+/** What fields of another record say of their theme, as far as their values still are what it gives. */
+const carriedRefs = ({ themeRefs, ...fields }: Fields, theme: PptxTheme | undefined) =>
+  Object.entries((themeRefs ?? {}) as ThemeRefs).filter(
+    ([path, reference]) => valueAt(fields, path) === concreteOf(reference, theme),
+  )
+
 /**
  * The record with these fields; `null` and undefined remove one. Theme colours and fonts are resolved and remembered,
  * those that stood behind replaced fields forgotten.
@@ -62,7 +71,9 @@ export function withFields<T extends object>(record: T, fields: Fields, theme: P
   const refs: Record<string, string> = Object.fromEntries(
     Object.entries(old).filter(([path]) => !names.some((name) => path === name || path.startsWith(`${name}.`))),
   )
+  if ('themeRefs' in fields) Object.assign(refs, Object.fromEntries(carriedRefs(fields, theme)))
   for (const [name, value] of Object.entries(fields)) {
+    if (name === 'themeRefs') continue
     if (value === null || value === undefined) delete next[name]
     else next[name] = resolved(value, name, theme, refs)
   }
@@ -93,7 +104,7 @@ export function retheme<T>(value: T, theme: PptxTheme): T {
   }
   const { themeRefs } = value as { readonly themeRefs?: ThemeRefs }
   for (const [path, reference] of Object.entries(themeRefs ?? {})) {
-    const concrete = reference.startsWith('+') ? fontOf(reference, theme) : colorOf(reference, theme)
+    const concrete = concreteOf(reference, theme)
     if (valueAt(next ?? value, path) === concrete) continue
     next = withValueAt(next ?? (value as Fields), path.split('.'), concrete) as Record<string, unknown>
   }
