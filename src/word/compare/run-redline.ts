@@ -1,13 +1,14 @@
-import type {
-  FieldNode,
-  HeaderFooter,
-  HeaderFooterMarkup,
-  HeaderFooterRun,
-  InlineNode,
-  RichTextParagraph,
-  RichTextRun,
-  WordNote,
-  WordSection,
+import {
+  type HeaderFooter,
+  type HeaderFooterMarkup,
+  type InlineNode,
+  type PlainRun,
+  type RichTextParagraph,
+  runNode,
+  runNodes,
+  runsOfNodes,
+  type WordNote,
+  type WordSection,
 } from '@/word/model'
 import { alignItems } from './align-items'
 import type { BlockComparison } from './block-redline'
@@ -16,74 +17,32 @@ import { combineInlines } from './combine-paragraphs'
 import { type InlineComparison, redlineInlines } from './inline-redline'
 import { similarity, type Tokenizer } from './tokens'
 
-/** Headers, footers and notes hold their text in plain runs. They are compared as inline nodes that know their run. */
-
-type Run = HeaderFooterRun | RichTextRun
-type RunNode = InlineNode & { readonly run: Run }
-
-function nodeOf(run: Run, index: number): RunNode {
-  const id = `run-${index}`
-  const text = 'text' in run ? run.text : ''
-  const result = (value: string): readonly InlineNode[] => [
-    { id: `${id}-result`, type: 'text', text: value, format: {} },
-  ]
-  const field = (fieldType: string, instruction: string, value: string): FieldNode & RunNode => {
-    return { id, type: 'field', fieldType, instruction, children: result(value), run }
-  }
-  if ('type' in run && run.type === 'tab') return { id, type: 'tab', run }
-  if ('type' in run && run.type === 'object') return { ...run.node, id, run } as RunNode
-  if ('fieldType' in run) return field(run.fieldType, run.instruction ?? '', run.cachedText || run.fieldType)
-  if (run.field) return field(run.field.instruction.trim().split(/\s/)[0]!, run.field.instruction, text)
-  return { id, type: 'text', text, format: {}, run }
-}
-
-function runOf(node: RunNode): Run {
-  return node.type === 'text' ? ({ ...node.run, text: node.text } as Run) : node.run
-}
-
 /** Nothing when both say the same. */
-function redlineRuns<Kind extends Run>(
+function redlineRuns<Kind extends PlainRun>(
   comparison: InlineComparison,
   original: readonly Kind[],
   revised: readonly Kind[],
   place: ChangePlace,
 ): Kind[] | undefined {
-  const nodes = revised.map(nodeOf)
+  const nodes = revised.map(runNode)
   // Pictures would need a place in the part of the revised document.
   const adopt = (removed: readonly InlineNode[]) => removed.filter((node) => /^(text|tab|field)$/.test(node.type))
-  const marked = redlineInlines({ ...comparison, adopt }, original.map(nodeOf), nodes, place, false)
-  return marked === nodes ? undefined : runsOf<Kind>(marked)
-}
-
-function runsOf<Kind extends Run>(marked: readonly InlineNode[]): Kind[] {
-  return marked.flatMap((node) => {
-    if (node.type !== 'revision') return [runOf(node as RunNode) as Kind]
-    const { revisionId: id, changeType: type, author, date } = node
-    const revision = { id, type, ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
-    return (node.children as readonly RunNode[]).map((child) => ({ ...runOf(child), revision }) as unknown as Kind)
-  })
+  const marked = redlineInlines({ ...comparison, adopt }, original.map(runNode), nodes, place, false)
+  return marked === nodes ? undefined : runsOfNodes<Kind>(marked)
 }
 
 /** The revised runs with the pending changes of both; nothing when the original ones have none of their own. */
-export function combineRuns<Kind extends Run>(
+export function combineRuns<Kind extends PlainRun>(
   comparison: BlockComparison,
   original: readonly Kind[],
   revised: readonly Kind[],
   place: ChangePlace,
 ): Kind[] | undefined {
-  const nodesOf = (runs: readonly Run[]) =>
-    runs.map((run, index): InlineNode => {
-      const { revision, ...plain } = run
-      if (!revision || revision.type === 'format') return nodeOf(run, index)
-      const { id: revisionId, type: changeType, ...by } = revision
-      const children = [nodeOf(plain as Run, index)]
-      return { ...by, id: `revision-${index}`, type: 'revision', revisionId, changeType, children }
-    })
-  const nodes = nodesOf(revised)
+  const nodes = runNodes(revised)
   const adopt = (added: readonly InlineNode[]) => added.filter((node) => /^(text|tab|field)$/.test(node.type))
   const scope = { ...comparison.scope, formatting: false }
-  const combined = combineInlines({ ...comparison, scope, adopt }, nodesOf(original), nodes, place)
-  return combined === nodes ? undefined : runsOf<Kind>(combined)
+  const combined = combineInlines({ ...comparison, scope, adopt }, runNodes(original), nodes, place)
+  return combined === nodes ? undefined : runsOfNodes<Kind>(combined)
 }
 
 export const variants = { default: 'content', first: 'firstPageContent', even: 'evenPageContent' } as const

@@ -246,7 +246,8 @@ function dropLostChanges(edit: DocumentEdit, before: readonly WordSection[]): vo
         .flatMap(({ content = [] }) => content.flatMap(({ markup = [] }) => markup))
         .flatMap(({ revision }) => (revision ? [revision.id] : [])),
     )
-  edit.dropRevisions(changesOf(before).difference(changesOf(edit.get('sections'))))
+  const left = changesOf(edit.get('sections'))
+  edit.dropRevisions(new Set([...changesOf(before)].filter((id) => !left.has(id))))
 }
 
 type Options = Omit<DocxCommand<'headerFooter.configure'>, 'type' | 'sectionId' | 'kind' | 'variant'>

@@ -35,10 +35,25 @@ function open(edit: DocumentEdit, tableId: string): TableDraft {
   return new TableDraft(table, textWidthAt(edit, tableId))
 }
 
-/** Puts the changed table in its place; one without cells goes. */
-function close(edit: DocumentEdit, tableId: string, draft: TableDraft): void {
-  if (draft.rows.length === 0 || draft.places.length === 0) edit.removeBlocks([tableId])
-  else edit.replace(draft.toTable())
+/** Puts the changed table in its place; one without cells goes. `revision` is a change that some of it got. */
+function close(edit: DocumentEdit, tableId: string, draft: TableDraft, revision?: MarkRevision): void {
+  if (draft.rows.length === 0 || draft.places.length === 0) return edit.removeBlocks([tableId])
+  edit.replace(draft.toTable())
+  if (revision) placeChange(edit, tableId, draft, revision.id)
+}
+
+/** The record of a change says which row or cell it is about, and the paragraph that it begins at. */
+function placeChange(edit: DocumentEdit, tableId: string, draft: TableDraft, id: string): void {
+  const rowOf = ({ row }: CellPlace) => draft.rows[row]!.row
+  const first = draft.places.find((place) => rowOf(place).revision?.id === id || place.cell.revision?.id === id)
+  if (!first) return
+  const isCell = first.cell.revision?.id === id
+  const blockId = firstParagraph(first.cell)?.id
+  const table = { tableId, rowId: rowOf(first).id, ...(isCell && { cellId: first.cell.id }) }
+  edit.set(
+    'revisions',
+    edit.get('revisions').map((one) => (one.id === id ? { ...one, ...(blockId && { blockId }), table } : one)),
+  )
 }
 
 /** Text in a cell, with the looks of a paragraph that it stands for. */
@@ -113,7 +128,7 @@ function insertRows(edit: DocumentEdit, command: DocxCommand<'table.row.insert'>
   })
   const used = rows.map(() => 0)
   draft.insertRows(at, rows, model, ({ cell }, row) => cellLike(edit, cell, values[row]?.[used[row]!++] ?? ''))
-  close(edit, tableId, draft)
+  close(edit, tableId, draft, revision)
   const first = draft.places.find((place) => place.row === at)?.cell.blocks[0]
   if (first) edit.select(first.id, 0)
 }
@@ -136,7 +151,7 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
     if (revision && !isOwnInsertion(edit, row.revision)) draft.rows[index]!.row = { ...row, revision }
     else draft.removeRow(index)
   }
-  close(edit, tableId, draft)
+  close(edit, tableId, draft, revision)
 }
 
 function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
@@ -150,7 +165,7 @@ function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.in
     ...cellLike(edit, cell, values[row]?.[index] ?? ''),
     ...(revision && { revision }),
   }))
-  close(edit, tableId, draft)
+  close(edit, tableId, draft, revision)
 }
 
 function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.delete'>): void {
@@ -167,7 +182,7 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
     const own = touched.filter(({ cell }) => isOwnInsertion(edit, cell.revision))
     if (own.length < touched.length) {
       for (const place of touched) place.cell = { ...place.cell, revision }
-      return close(edit, tableId, draft)
+      return close(edit, tableId, draft, revision)
     }
   } else edit.isTracked = false
   for (const column of [...new Set(columns)].toSorted((a, b) => b - a)) draft.removeColumn(column)

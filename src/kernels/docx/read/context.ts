@@ -238,6 +238,12 @@ export class ReadContext {
     return id
   }
 
+  /** Names the paragraph at which a change of a table begins; it is read after the change. */
+  placeRevision(id: string, blockId: string | undefined): void {
+    const index = this.revisions.findLastIndex((one) => one.id === id)
+    if (index >= 0 && blockId !== undefined) this.revisions[index] = { ...this.revisions[index]!, blockId }
+  }
+
   private readonly revisionIds = new Set<string>()
 
   private freeRevisionId(number: string): string {

@@ -1,5 +1,6 @@
 import {
   createParagraph,
+  paragraphsOf,
   type CellBorder,
   type CellBorders,
   type CssDeclarations,
@@ -107,15 +108,19 @@ function readPosition(element: XmlElement | undefined): TablePosition | undefine
   })
 }
 
+const firstParagraphId = (cells: readonly Pick<TableCell, 'blocks'>[]): string | undefined =>
+  paragraphsOf({ blocks: cells[0]?.blocks ?? [] })[0]?.id
+
 function change(
   context: ReadContext,
   element: XmlElement,
   place: { tableId: string; rowId?: string; cellId?: string },
+  blockId?: string,
 ) {
   const type = element.name === 'w:ins' || element.name === 'w:cellIns' ? 'insert' : 'delete'
   const { 'w:author': author, 'w:date': date } = element.attributes
   const revision: MarkRevision = defined({
-    id: context.revision(element, { type, table: place, ...context.place }),
+    id: context.revision(element, { type, ...(blockId && { blockId }), table: place, ...context.place }),
     type,
     author,
     date,
@@ -127,11 +132,14 @@ function propertyChange(
   context: ReadContext,
   element: XmlElement | undefined,
   place: { tableId: string; rowId?: string; cellId?: string },
+  cells: readonly Pick<TableCell, 'blocks'>[],
   previous: (properties: XmlElement | undefined) => Readonly<Record<string, unknown>>,
 ): { propertyRevision?: PropertyRevision } {
   if (!element) return {}
   const { 'w:author': author, 'w:date': date } = element.attributes
-  const id = context.revision(element, { type: 'format', table: { ...place, property: true }, ...context.place })
+  const blockId = firstParagraphId(cells)
+  const facts = { type: 'format', ...(blockId && { blockId }), table: { ...place, property: true } } as const
+  const id = context.revision(element, { ...facts, ...context.place })
   return {
     propertyRevision: defined({ id, author, date, previous: previous(element.children[0]) }),
   }
@@ -282,8 +290,8 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         ...(span > 1 && { columnSpan: span }),
         ...readCellProperties(theme, cellProperties),
         ...(merge && merge.attributes['w:val'] !== 'restart' && { verticalMerge: 'continue' }),
-        ...(inserted && { revision: change(context, inserted, place) }),
-        ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, (before) =>
+        ...(inserted && { revision: change(context, inserted, place, firstParagraphId([{ blocks }])) }),
+        ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
           readCellProperties(theme, before),
         ),
         sourceType: 'cell',
@@ -310,13 +318,14 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     }
     readCells(row, at)
     above = next
+    if (revision) context.placeRevision(revision.id, firstParagraphId(cells))
     rows.push({
       id: rowId,
       type: 'tableRow',
       cells,
       ...own,
       ...(revision && { revision }),
-      ...propertyChange(context, childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, (before) =>
+      ...propertyChange(context, childOf(rowProperties, 'w:trPrChange'), { tableId: id, rowId }, cells, (before) =>
         readRowProperties(before, mostColumns),
       ),
       ...(keeps.length > 0 && {
@@ -352,7 +361,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     rows,
     ...(columns && columns.length > 0 && { columns }),
     ...readTableProperties(theme, properties),
-    ...propertyChange(context, childOf(properties, 'w:tblPrChange'), { tableId: id }, (before) =>
+    ...propertyChange(context, childOf(properties, 'w:tblPrChange'), { tableId: id }, rows[0]?.cells ?? [], (before) =>
       readTableProperties(theme, before),
     ),
     sourceType: 'table',

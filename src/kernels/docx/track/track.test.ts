@@ -110,3 +110,58 @@ test('what follows a deleted paragraph keeps its looks, whatever was anchored in
   run(kernel, { type: 'revision.accept' })
   expect(kernel.document.blocks).toMatchObject([{ id: second, format: { alignment: 'center' } }])
 })
+
+const saved = (kernel: WordKernel) => {
+  const again = new WordKernel()
+  again.open(kernel.save())
+  return again
+}
+type Rewrite = (text: string) => DocxCommand
+const outsideOfBody: [
+  name: string,
+  make: (kernel: WordKernel) => { rewrite: Rewrite; text: () => string | undefined },
+][] = [
+  [
+    'a note',
+    (kernel) => {
+      run(kernel, { type: 'footnote.add', at: at(kernel, 0, 3), text: 'old note' })
+      const footnoteId = kernel.document.footnotes[0]!.id
+      return {
+        rewrite: (text) => ({ type: 'footnote.edit', footnoteId, text }),
+        text: () => kernel.document.footnotes[0]!.text,
+      }
+    },
+  ],
+  [
+    'a header',
+    (kernel) => {
+      const sectionId = kernel.document.sections[0]!.id
+      const rewrite: Rewrite = (text) => ({ type: 'headerFooter.set', sectionId, kind: 'header', text })
+      run(kernel, rewrite('old note'))
+      return { rewrite, text: () => kernel.document.sections[0]!.header!.text }
+    },
+  ],
+]
+test.each(outsideOfBody)('edits of %s are marked beside those of others, saved, and decided one by one', (_, make) => {
+  for (const type of ['revision.accept', 'revision.reject'] as const) {
+    const kernel = openDocument(start)
+    const { rewrite, text } = make(kernel)
+    const tracked = { intents: [{ tracked: true }] }
+    run(kernel, rewrite('old long note'), { ...tracked, actor: 'Bob' })
+    const { intents } = run(kernel, rewrite('my old long note\nmore'), tracked)
+    expect(intents[0]!.tracked).toBe(true)
+    run(kernel, rewrite('my old long text\nmore'), { intents: [{ tracked: false }] })
+    const changes = ({ document }: WordKernel) =>
+      document.revisions.map((one) => `${one.type} ${one.author} ${Boolean(one.note ?? one.headerFooter)}`)
+    expect(changes(kernel)).toEqual(['insert Bob true', 'insert Ann true'])
+    expect(changes(saved(kernel)).toSorted()).toContain('insert Bob true')
+    run(kernel, { type, revisionIds: [kernel.document.revisions[1]!.id] })
+    expect(text()).toBe(type === 'revision.accept' ? 'my old long text\nmore' : 'old long text')
+    run(kernel, { type })
+    expect([text(), kernel.document.revisions]).toEqual([
+      type === 'revision.accept' ? 'my old long text\nmore' : 'old text',
+      [],
+    ])
+    expect(saved(kernel).document.revisions).toEqual([])
+  }
+})

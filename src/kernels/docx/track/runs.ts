@@ -1,0 +1,114 @@
+import {
+  type InlineNode,
+  inlineLength,
+  isDeletion,
+  joinPlainRuns,
+  type PlainRun,
+  runNodes,
+  runsOfNodes,
+  splitInlines,
+  stableStringify,
+} from '@/word/model'
+import { changeRange, insertNodes, removeRange } from '../edit/inline-edit'
+import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
+
+/*
+ * Headers, footers and notes are written anew as a whole. What others have marked in them stays, and what became different
+ * is marked like anything else.
+ */
+
+type Nodes = readonly InlineNode[]
+type WithRun = InlineNode & { readonly run: PlainRun }
+
+/** Every object and field counts as one character, which is never cut. */
+const nodesOf = (runs: readonly PlainRun[]): InlineNode[] => {
+  const asCharacter = (node: InlineNode): InlineNode => {
+    if (node.type === 'revision') return { ...node, children: node.children.map(asCharacter) }
+    return node.type === 'text' ? node : ({ id: node.id, type: 'tab', run: (node as WithRun).run } as InlineNode)
+  }
+  return runNodes(runs).map(asCharacter)
+}
+
+function kindOf(run: PlainRun): string {
+  if ('fieldType' in run) return `field ${run.fieldType}`
+  if ('field' in run && run.field) return `field ${run.field.instruction.trim()}`
+  return 'type' in run && run.type === 'object' ? run.node.type : '\t'
+}
+
+/** What stands at each place once all changes are accepted. Halves of one letter are never taken for others. */
+function charactersOf(nodes: Nodes): string[] {
+  return nodes.flatMap((node): string[] => {
+    if (isDeletion(node)) return []
+    if (node.type === 'revision') return charactersOf(node.children)
+    const { run } = node as WithRun
+    if (node.type !== 'text') return [kindOf(run)]
+    const link = 'hyperlink' in run && run.hyperlink ? stableStringify(run.hyperlink) : ''
+    return Array.from(node.text).flatMap((letter) =>
+      letter.length === 1 ? [letter + link] : [letter + link, `${letter}2${link}`],
+    )
+  })
+}
+
+/** The text of runs as it is once all changes are accepted. */
+export const finalText = (runs: readonly PlainRun[]): string => charactersOf(nodesOf(runs)).join('')
+
+/** The given runs with the changes that the old ones have, and with their own marked when somebody tracks them. */
+export function changeRuns<Run extends PlainRun>(
+  before: readonly Run[],
+  after: readonly Run[],
+  by: ChangeAuthor | undefined,
+): readonly Run[] {
+  let nodes: Nodes = nodesOf(before)
+  const next = nodesOf(after)
+  const [old, now] = [charactersOf(nodes), charactersOf(next)]
+  const most = Math.min(old.length, now.length)
+  let start = 0
+  while (start < most && old[start] === now[start]) start++
+  let end = 0
+  while (end < most - start && old[old.length - 1 - end] === now[now.length - 1 - end]) end++
+  const to = old.length - end
+  // What comes new stands behind what goes.
+  if (now.length - end > start) {
+    const added = splitInlines(splitInlines(next, now.length - end)[0], start)[1]
+    nodes = by ? insertTracked(nodes, to, added, by) : insertNodes(nodes, to, added)
+  }
+  if (to > start) nodes = by ? deleteTracked(nodes, start, to, by) : removeRange(nodes, start, to)
+  return joinPlainRuns(runsOfNodes<Run>(withLooks(nodes, next)).filter((run) => !('text' in run) || run.text !== ''))
+}
+
+/** The nodes with the formats and objects of others that say the same. */
+function withLooks(nodes: Nodes, next: Nodes): Nodes {
+  let out = nodes
+  let start = 0
+  for (const node of next) {
+    const end = start + inlineLength([node])
+    const { run } = node as WithRun
+    out = changeRange(out, start, end, (one) => [{ ...one, run } as WithRun])
+    start = end
+  }
+  return out
+}
+
+/** Pairs the paragraphs of two versions: those that say the same at both ends, and the others in turn. */
+export function pairLines<Line>(
+  before: readonly Line[],
+  after: readonly Line[],
+  textOf: (line: Line) => string,
+): readonly (readonly [before: Line | undefined, after: Line | undefined])[] {
+  const [old, now] = [before.map(textOf), after.map(textOf)]
+  const most = Math.min(old.length, now.length)
+  let start = 0
+  while (start < most && old[start] === now[start]) start++
+  let end = 0
+  while (end < most - start && old[old.length - 1 - end] === now[now.length - 1 - end]) end++
+  const count = Math.max(old.length, now.length) - end - start
+  const pairs = Array.from({ length: count }, (_, index) => {
+    const at = start + index
+    return [at < old.length - end ? before[at] : undefined, at < now.length - end ? after[at] : undefined] as const
+  })
+  return [
+    ...before.slice(0, start).map((line, index) => [line, after[index]] as const),
+    ...pairs,
+    ...before.slice(old.length - end).map((line, index) => [line, after[now.length - end + index]] as const),
+  ]
+}
