@@ -117,6 +117,8 @@ export interface GivenList {
   readonly levelText?: string
   readonly markerFontFamily?: string
   readonly start?: number
+  /** The paragraph's own number, for where a new list begins with it. */
+  readonly number?: number
 }
 
 /** Binds neighbours that come with lists of their own to new ones; where a level looks different, another list begins. */
@@ -198,7 +200,7 @@ function givenLevel(level: NumberingLevel, given: GivenList | undefined): Number
     given.markerFontFamily ?? (isBullet && given.levelText === undefined ? usual.markerFontFamily : undefined)
   return {
     ...rest,
-    start: given.start ?? 1,
+    start: given.start ?? given.number ?? 1,
     format: isBullet ? 'bullet' : (given.format ?? 'decimal'),
     levelText: given.levelText ?? usual.levelText,
     ...(font !== undefined && { markerFontFamily: font }),

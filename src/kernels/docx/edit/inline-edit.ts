@@ -3,6 +3,7 @@ import {
   type FontSlots,
   type InlineNode,
   inlineNodeLength,
+  isBoxSign,
   isDeletion,
   type Patch,
   stableStringify,
@@ -91,7 +92,7 @@ export function typeText(nodes: Nodes, offset: number, text: string): InlineNode
   let after: number | undefined
   for (const [index, node] of nodes.entries()) {
     const end = start + inlineNodeLength(node)
-    if (node.type === 'text' && node.sourceType !== 'symbol') {
+    if (node.type === 'text' && node.sourceType !== 'symbol' && !isBoxSign(node)) {
       if (start < offset && offset <= end) return nodes.with(index, typedInto(node, offset - start, text))
       if (start === offset && end > offset) after ??= index
     } else if (start < offset && offset < end) {

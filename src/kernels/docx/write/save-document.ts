@@ -20,6 +20,7 @@ import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { lastSectionElement, PieceCache, writeBody } from './body'
+import { withoutTypedPlaceholders, writeBoundValues } from './bound-values'
 import { writeComments } from './comments'
 import { writeNotes } from './notes'
 import { writeNumbering } from './numbering'
@@ -110,6 +111,7 @@ export class DocumentSaver {
     }
     edit('settings', (source) => writeSettings(document, original, source))
     writeDocumentProperties(save, document, original, latest)
+    writeBoundValues(save, document, original)
     if (document.citationLibrary !== original.citationLibrary) writeCitationLibrary(save, document.citationLibrary)
     this.writeOwnFacts(document, editor)
     dropChunks(editor, mainPath, document, original)
@@ -223,7 +225,7 @@ export class DocumentSaver {
       comments: this.comments,
       durableId: (comment) => this.durableId(comment),
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
-      controls: new Map(document.contentControls.map((one) => [one.id, one])),
+      controls: new Map(withoutTypedPlaceholders(document, original).map((one) => [one.id, one])),
       originalControls: new Map(original.contentControls.map((one) => [one.id, one])),
       controlsByBlock: controlsBy(document.contentControls, (one) => (one.rowIds ? undefined : one.rootBlockIds)),
       controlsByRow: controlsBy(document.contentControls, (one) => one.rowIds),

@@ -19,6 +19,10 @@ export function publicContentControl(document: WordDocument, control: ContentCon
   return { ...listed, showingPlaceholder }
 }
 
+/** What a control holds, with a line for each paragraph. */
+export const contentControlText = (document: WordDocument, control: ContentControl): string =>
+  contentOf(document, control).text
+
 function contentOf(
   document: WordDocument,
   control: ContentControl,

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { body } from '../document.fixture'
+import { createPackage } from '../package/new-package'
+import { run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const STORE = '{F3029283-4FF8-4DD2-9F31-395F19ACEE85}'
+const CORE = '{6C3C8BC8-F283-45AE-878A-BAB7291924A1}'
+const coreMappings =
+  "xmlns:ns0='http://schemas.openxmlformats.org/package/2006/metadata/core-properties' xmlns:ns1='http://purl.org/dc/elements/1.1/'"
+
+const control = (content: string, xpath: string, kind = '<w:text/>', store = STORE, mappings = '') =>
+  `<w:p><w:sdt><w:sdtPr><w:dataBinding w:prefixMappings="${mappings}" w:xpath="${xpath}" w:storeItemID="${store}"/>${kind}</w:sdtPr>` +
+  `<w:sdtContent><w:r><w:t>${content}</w:t></w:r></w:sdtContent></w:sdt></w:p>`
+
+const list =
+  '<w:dropDownList><w:listItem w:displayText="One" w:value="1"/><w:listItem w:displayText="Two" w:value="2"/></w:dropDownList>'
+
+/** Opens controls bound to a custom part, changes their texts, and gives the package that is saved. */
+function saved(paragraphs: readonly string[], item: string, typed: readonly string[]) {
+  const editor = new PackageEditor(new OpenXmlPackage(createPackage({ body: body(...paragraphs) })), undefined)
+  const add = (path: string, content: string) => editor.add({ path, contentType: 'application/xml', content })
+  add('customXml/item1.xml', item)
+  const ds = 'http://schemas.openxmlformats.org/officeDocument/2006/customXml'
+  add('customXml/itemProps1.xml', `<ds:datastoreItem ds:itemID="${STORE}" xmlns:ds="${ds}"/>`)
+  editor.relate('word/document.xml', 'customXml', 'customXml/item1.xml')
+  editor.relate('customXml/item1.xml', 'customXmlProps', 'customXml/itemProps1.xml')
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  for (const [index, text] of typed.entries()) {
+    const { id } = kernel.document.contentControls[index]!
+    run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
+  }
+  return new OpenXmlPackage(kernel.save())
+}
+
+test.each<[name: string, control: string, item: string, typed: string, expected: string]>([
+  ['an element', control('old', '/a[1]/b[2]'), '<a><b>x</b><b>old</b></a>', 'A & B', '<a><b>x</b><b>A &amp; B</b></a>'],
+  ['an attribute', control('old', '/a[1]/@b'), '<a b="old"/>', 'new', '<a b="new"/>'],
+  [
+    'an element of a namespace that was missing',
+    control('', '/n:a[1]/n:b[1]', '<w:text/>', STORE, "xmlns:n='urn:x'"),
+    '<a xmlns="urn:x"/>',
+    'new',
+    '<a xmlns="urn:x"><b>new</b></a>',
+  ],
+  ['the value of an entry', control('One', '/a[1]', list), '<a>1</a>', 'Two', '<a>2</a>'],
+  ['a path that searches stays alone', control('old', '//b'), '<a><b>old</b></a>', 'new', '<a><b>old</b></a>'],
+])('text typed in a bound control is written to its source: %s', (_, paragraph, item, typed, expected) => {
+  expect(saved([paragraph], item, [typed]).load('customXml/item1.xml')).toBe(expected)
+})
+
+test('titles on cover pages become the document’s title', () => {
+  const title = control('Old', '/ns0:coreProperties[1]/ns1:title[1]', '<w:text/>', CORE, coreMappings)
+  const file = saved([title], '<a/>', ['Report'])
+  expect(file.load(file.relatedPart(null, 'core-properties')!)).toContain('<dc:title>Report</dc:title>')
+})
