@@ -4,7 +4,8 @@ export class NotebookFailure extends Error {
     readonly code: string,
     message: string,
     readonly details?: Readonly<Record<string, unknown>>,
+    options?: ErrorOptions,
   ) {
-    super(message)
+    super(message, options)
   }
 }

@@ -18,7 +18,8 @@ const SLICE = 16384
 /** Stops the import at something that a notebook can't hold. */
 const unsupported = (what: string, message: string) => new NotebookFailure('XournalUnsupported', message, { what })
 
-const damaged = (message: string) => new NotebookFailure('XournalDamaged', message)
+const damaged = (message: string, options?: ErrorOptions) =>
+  new NotebookFailure('XournalDamaged', message, undefined, options)
 
 /** Other bytes than gzip's come back as they are. Stops as soon as more comes out than a notebook may hold. */
 export function expandGzip(bytes: Uint8Array): Uint8Array {
@@ -31,8 +32,12 @@ export function expandGzip(bytes: Uint8Array): Uint8Array {
       throw new NotebookFailure('TooLarge', 'Expanded notebook exceeds the 64 MB editing limit.')
     chunks.push(chunk)
   })
-  for (let start = 0; start < bytes.length; start += SLICE) {
-    gunzip.push(bytes.subarray(start, start + SLICE), start + SLICE >= bytes.length)
+  try {
+    for (let start = 0; start < bytes.length; start += SLICE) {
+      gunzip.push(bytes.subarray(start, start + SLICE), start + SLICE >= bytes.length)
+    }
+  } catch (cause) {
+    throw cause instanceof NotebookFailure ? cause : damaged('The notebook can’t be unpacked.', { cause })
   }
   return joinChunks(chunks)
 }
