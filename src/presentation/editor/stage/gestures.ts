@@ -14,7 +14,7 @@ import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
 import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
-import { hitAt, type StageHit } from './hit'
+import { hitAt, isBlank, isForText, type StageHit } from './hit'
 import type { Point, StageView } from './stage-view'
 import type { ViewGuides } from './view-guides'
 
@@ -525,6 +525,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const { element } = hit
     const wasSelected = selection.elementIds.value.includes(element.id)
     const wasAlone = wasSelected && selection.elementIds.value.length === 1
+    // Shapes without text are typed into after a double click.
+    const takesSecondClick = wasAlone && (event.pointerType === 'touch' || !isBlank(element) || isForText(element))
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
       if (!wasSelected) selection.toggle(element.id)
       return move(event, () => wasSelected && selection.toggle(element.id))
@@ -541,7 +543,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       if (isMember) {
         if (wasSelected) selection.select([element.id], { single: true })
       } else if (wasSelected && !wasAlone) selection.select([element.id])
-      else if (hit.cell || (element.type === 'text' && (hit.isText || wasAlone || editedId === element.id))) {
+      else if (hit.cell || (element.type === 'text' && (hit.isText || editedId === element.id || takesSecondClick))) {
         typeInto(element, last, hit.cell)
       }
     })

@@ -41,13 +41,17 @@ export function hitAt(
   const td = nodes.find((node) => node.closest('td'))?.closest('td')
   return {
     element,
-    isText: element.type === 'text' && (isEmpty(element) || nodes.some((node) => node.closest('p'))),
+    isText: isBlank(element) ? isForText(element) : element.type === 'text' && nodes.some((node) => node.closest('p')),
     ...(td && { cell: { row: Number(td.dataset.row), column: Number(td.dataset.column) } }),
   }
 }
 
-const isEmpty = (element: PptxElement) =>
+export const isBlank = (element: PptxElement): boolean =>
   element.type === 'text' && element.paragraphs.every(({ runs }) => runs.every(({ text }) => text === ''))
+
+/** Made to be typed into; others are shapes that may hold text too. */
+export const isForText = (element: PptxElement): boolean =>
+  element.type === 'text' && (element.isTextBox === true || element.placeholder !== undefined)
 
 function isSolid(element: PptxElement, nodes: readonly Element[]): boolean {
   if (element.type !== 'text' && element.type !== 'shape') return true
