@@ -2,7 +2,7 @@ import type { RenderAxis, RenderTextStyle } from '../model/render-chart'
 import { formatChartAxisValue } from '../value-formats'
 import { applyChartSvgTextStyle, drawnFontSize } from './label-texts'
 import { applyChartLineStyle } from './series-styles'
-import { appendSvg, type ChartBox, type ChartPaper, clamped, classes, rounded } from './svg'
+import { appendSvg, type ChartBox, type ChartPaper, clamped, classes, numberFact, rounded } from './svg'
 import { chartDisplayUnits, chartMinorValues, chartTickValues, type ChartValueScale } from './value-scale'
 
 export type Direction = 'up' | 'across'
@@ -86,7 +86,8 @@ export function appendAxisTicks(
   if (mark === 'none') return
   // Hundreds of ticks would be one grey bar.
   const every = Math.ceil(ticks.length / MOST_TICK_MARKS)
-  const length = level === 'major' ? 1.6 : 1.2
+  // About as long in small charts as in large ones.
+  const length = (level === 'major' ? 1 : 0.6) * (numberFact(svg, 'chartTextScale') ?? 1.6)
   const isUp = place.runs === 'up'
   const outward = place.isFar === isUp ? length : -length
   const [from, to] = (TICK_REACH[mark ?? ''] ?? [0, 1]).map((reach) => rounded(place.at + reach * outward))

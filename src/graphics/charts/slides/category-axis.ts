@@ -3,7 +3,7 @@ import { isCombinationChart, type RenderAxis, type RenderChart, type RenderSerie
 import { formatChartCategoryAxisValue } from '../value-formats'
 import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, LABEL, skipOf } from './axis-parts'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
-import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
+import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
 import { fitCategoryNames, lineHeight } from './category-names'
 import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, factOf, rounded, setAttributes } from './svg'
 import { chartCategoryCount } from './value-scale'
@@ -66,6 +66,7 @@ function appendCategoryLabels(runs: Direction) {
     const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
     const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))
     const isFar = axis?.position === (isAcross ? 't' : 'r')
+    const longest = Math.max(6, Math.floor((plot.x - 2) / (size * 0.5)))
     for (const [index, text] of texts.entries()) {
       const center = centers[index]
       if (index % skip !== 0 || center === undefined) continue
@@ -89,7 +90,7 @@ function appendCategoryLabels(runs: Direction) {
         ...LABEL,
       })
       applyChartSvgTextStyle(element, axis?.textStyle)
-      const [first = text, ...others] = names?.lines[index] ?? []
+      const [first = isAcross || isFar ? text : truncateChartText(text, longest), ...others] = names?.lines[index] ?? []
       element.textContent = first
       if (names?.isAngled) {
         const [x, y] = [rounded(place.x + 0.3 * size), rounded(place.y - 0.4 * size)]

@@ -347,7 +347,7 @@ export function plotInsets(
   const [beside, under] = isHorizontal ? [category ?? date, value] : [value, category ?? date]
   const isShown = beside?.visible !== false && beside?.tickLabelPosition !== 'none'
   const longest = Math.max(0, ...chartCategoriesOf(chart.series).map(({ length }) => length))
-  const names = Math.min(30, longest * labelSize(beside, textScale) * 0.57 + 2.5)
+  const names = Math.min(0.42 * width, longest * labelSize(beside, textScale) * 0.54 + 2.5)
   const widest = Math.max(
     estimateValueAxisLabelWidth(chart, textScale) ?? 0,
     value?.position === 'r' ? 0 : tickWidth(chart, 'value', textScale),
