@@ -172,7 +172,10 @@ export function reportError(workspace: Workspace, error: unknown): void {
     workspace.state.message = { key: error.key, parameters: error.parameters }
     return
   }
-  console.error(error)
+  // A refusal with a code is an answer, not a fault of the page.
+  const isRefusal = error instanceof Error && typeof (error as { readonly code?: unknown }).code === 'string'
+  if (isRefusal) console.warn(error)
+  else console.error(error)
   const text = failureText(createAppI18n(workspace.state.settings), error)
   workspace.state.message = error instanceof Error && text ? { text } : { key: 'error.unknown' }
 }
