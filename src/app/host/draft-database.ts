@@ -13,6 +13,8 @@ const database = new BrowserDatabase({
   },
 })
 
+export const openDraftDatabase = (): Promise<IDBDatabase> => database.open()
+
 /** One transaction on the records. Resolves with the work's answer when everything is safely stored. */
 export async function withDrafts<T>(
   mode: IDBTransactionMode,

@@ -33,7 +33,7 @@ export class BrowserDatabase {
   /** Resolves with the work's answer when everything is safely stored. The work may run twice. */
   async run<T>(storeName: string, mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T> {
     const attempt = async () => {
-      const opening = (this.opening ??= this.open())
+      const opening = this.open()
       try {
         return await transact(await opening, storeName, mode, work)
       } catch (error) {
@@ -48,6 +48,11 @@ export class BrowserDatabase {
     })
   }
 
+  /** The connection, which all share until it is closed. */
+  open(): Promise<IDBDatabase> {
+    return (this.opening ??= this.connect())
+  }
+
   async close(): Promise<void> {
     const { opening } = this
     this.opening = undefined
@@ -59,7 +64,7 @@ export class BrowserDatabase {
     if (this.opening === opening) this.opening = undefined
   }
 
-  private open(): Promise<IDBDatabase> {
+  private connect(): Promise<IDBDatabase> {
     const { name, version, upgrade, factory = indexedDB } = this.layout
     const opening = new Promise<IDBDatabase>((resolve, reject) => {
       const request = factory.open(name, version)
