@@ -13,22 +13,26 @@ const database = new BrowserDatabase({
   },
 })
 
-export const openDraftDatabase = (): Promise<IDBDatabase> => database.open()
+/** The connection that all share. After a failure the next call tries again. */
+export async function openDraftDatabase(): Promise<IDBDatabase> {
+  if (!globalThis.indexedDB) throw new AppFailure('drafts.noDatabase')
+  return database.open()
+}
 
 /** One transaction on the records. Resolves with the work's answer when everything is safely stored. */
 export async function withDrafts<T>(
   mode: IDBTransactionMode,
   work: (store: IDBObjectStore) => IDBRequest<T> | undefined,
 ): Promise<T | undefined> {
-  if (!globalThis.indexedDB) throw new AppFailure('drafts.noDatabase')
   try {
+    await openDraftDatabase()
     return await database.run(STORE, mode, async (store) => {
       const request = work(store)
       return request && (await answerOf(request))
     })
   } catch (cause) {
     // That the device is full is said in words of its own.
-    if (cause instanceof DOMException && cause.name === 'QuotaExceededError') throw cause
-    throw new AppFailure('drafts.databaseFailed', {}, { cause })
+    const isSaid = cause instanceof AppFailure || (cause instanceof DOMException && cause.name === 'QuotaExceededError')
+    throw isSaid ? cause : new AppFailure('drafts.databaseFailed', {}, { cause })
   }
 }
