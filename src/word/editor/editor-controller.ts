@@ -62,6 +62,9 @@ import { createLockedEditReporter } from './writing/locked-edit'
 import { textTargetOf } from './writing/text-target'
 import { asError, useDocxWriteDispatch } from './writing/write-dispatch'
 
+/** A new reference shows its page at once, and other programs show what is stored. */
+const makesReference = ({ type }: DocxCommand) => type === 'reference.insert' || type === 'reference.edit'
+
 const DEFAULT_NAME = 'Document.docx'
 
 /**
@@ -212,12 +215,10 @@ export function createDocxEditorController(
     followFonts(event)
     if (type === 'media' || type === 'loaded') pictureUrl.value = urlOf()
     if (type === 'history' || type === 'saved') editor.refreshStatistics()
-    if (type === 'selection') {
-      editor.applyFormatPainter(event.snapshot.selection)
-      emit('selectionChange', event.snapshot.selection)
-    }
+    if (type === 'selection') emit('selectionChange', event.snapshot.selection)
     if (type === 'transaction' && transaction) {
       editor.updateStatistics(transaction)
+      if (transaction.commands.some(makesReference)) void editor.numberGeneratedLists([], transaction.revision)
       emit('change', transaction)
       emit('transaction', transaction)
     }

@@ -1,5 +1,6 @@
 export type * from './annotation'
 export type * from './block'
+export { isBoxSign } from './box-sign'
 export { documentUnits } from './document'
 export type * from './document'
 export type * from './drawing'

@@ -1,4 +1,5 @@
 import type { ParagraphBlock } from './block'
+import { isBoxSign } from './box-sign'
 import type { TextFormat } from './format'
 import { childrenOf, isDeletion, type InlineNode } from './inline'
 import { stableStringify } from './stable-json'
@@ -53,7 +54,11 @@ export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextF
     spans.find((one) => one.start < offset && offset <= one.end) ??
     spans.find((one) => one.start <= offset && offset < one.end) ??
     spans.at(-1)
-  return span?.format ?? {}
+  if (!span || !isBoxSign(span)) return span?.format ?? {}
+  const isLetters = (one: TextSpan) => one.start < one.end && !isBoxSign(one)
+  const beside = spans.findLast((one) => one.end <= span.start && isLetters(one)) ?? spans.find(isLetters)
+  const { fontFamily: _, ...format } = span.format
+  return beside?.format ?? format
 }
 
 /** Brings two offsets into a paragraph, the end not before the start. */

@@ -2,6 +2,7 @@ import {
   childrenOf,
   createBlankDocument,
   type InlineNode,
+  isDeletion,
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
@@ -56,7 +57,8 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
       case 'field':
         return runsOf(node.children, { ...more, field: { instruction: node.instruction } })
       default:
-        return runsOf(childrenOf(node) ?? [], more)
+        // Tracked changes are found again by whoever takes the text.
+        return isDeletion(node) ? [] : runsOf(childrenOf(node) ?? [], more)
     }
   })
 }

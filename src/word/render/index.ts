@@ -16,6 +16,7 @@ export {
   fieldPageTexts,
   type PagesOfFields,
   pagesOfFields,
+  referencePageNumbers,
   type TocPageNumber,
   tocPageNumbers,
 } from './paragraph/field-page-texts'

@@ -1,18 +1,16 @@
 import {
+  changeDescribed,
   ChartEdit,
   ChartRefusal,
   chartKind,
-  describedKind,
   type DrawingmlChartModel,
   type DrawingmlChartPatch,
   newChartMarkup,
   newChartOf,
   parseDrawingmlChart,
-  stretchedFormulas,
-  synchronizeDrawingmlChart,
 } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
-import { parseXmlString, serializeXmlString } from '@/ooxml'
+import { parseXmlString } from '@/ooxml'
 import type { AdvancedObject, DrawingChartSpec, DrawingNode, WordDocument } from '@/word/model'
 import { documentColor } from '../read/theme'
 
@@ -100,36 +98,20 @@ export function patchChart(
   if (given?.length === 0) {
     throw new KernelFailure('NotSupported', 'Changing the number of series requires embedded-workbook restructuring.')
   }
-  const isPoints = describedKind(data)?.axes === 'values'
-  const series = given?.map((one, index) => {
-    const { name, values, categories } = seriesOf(one)
-    const known = name ?? data.series[index]?.name
-    return {
-      ...(known !== undefined && { name: known }),
-      values,
-      ...(isPoints ? categories && { xValues: categories.map(Number) } : categories && { categories }),
+  const before = chartMarkup(chart, readPart)
+  const markup = attempt(() => {
+    const changed = changeDescribed(before, data, {
+      ...(rest as Omit<DrawingmlChartPatch, 'series'>),
+      ...(kind !== undefined && { kind }),
+      ...(given && { series: given.map(seriesOf) }),
+    })
+    const edit = new ChartEdit(changed)
+    for (const [seriesIndex, { color }] of (given ?? []).entries()) {
+      const fill = color?.replace(/^#?/, '#')
+      if (fill && fill.slice(1).toUpperCase() !== data.series[seriesIndex]?.color?.toUpperCase()) {
+        edit.formatSeries({ seriesIndex, fill })
+      }
     }
-  })
-  const colors = (given ?? []).map(({ color }) => color?.replace(/^#?/, '#'))
-  let markup = chartMarkup(chart, readPart)
-  const keepsSeries = series?.length === data.series.length
-  const root = parseXmlString(markup)
-  const change = synchronizeDrawingmlChart(root, {
-    ...(rest as Omit<DrawingmlChartPatch, 'series'>),
-    ...(keepsSeries && { series, seriesFormulas: stretchedFormulas(markup, series) }),
-  })
-  if (!change.changed) throw new KernelFailure('NotSupported', change.unsupported)
-  markup = attempt(() => {
-    const edit = new ChartEdit(serializeXmlString(root))
-    if (series && !keepsSeries) {
-      const categories = seriesOf(given![0]!).categories
-      edit.replaceData({ series, ...(categories && !isPoints && { categories }) })
-    }
-    for (const [seriesIndex, fill] of colors.entries()) {
-      const before = data.series[seriesIndex]?.color?.toUpperCase()
-      if (fill && fill.slice(1).toUpperCase() !== before) edit.formatSeries({ seriesIndex, fill })
-    }
-    if (kind !== undefined && chartKind(kind) !== describedKind(data)) edit.format({ chartType: kind })
     return edit.markup
   })
   return withMarkup(chart, markup, theme)

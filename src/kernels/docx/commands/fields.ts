@@ -59,15 +59,22 @@ function withResult(edit: DocumentEdit, field: FieldNode, text: string, missing 
   return { ...rest, children, ...(missing && { missing }) }
 }
 
-/** Brings the results of some fields up to date. Locked ones and those that only layout can tell stay. */
-/** Works out the results of fields anew, but for those of generated lists. */
-export function updateFields(edit: DocumentEdit, isMeant: (field: FieldNode) => boolean): void {
+/**
+ * Brings the results of some fields up to date, but for locked ones and those of generated lists. Layout alone knows
+ * `pages`, by field; without them a page stays as it was.
+ */
+export function updateFields(
+  edit: DocumentEdit,
+  isMeant: (field: FieldNode) => boolean,
+  pages?: ReadonlyMap<string, string>,
+): void {
   const results = new FieldResults(edit.document)
   const { selection } = edit
   const changed: FieldNode[] = []
   walkInlineNodes(edit.blocks.blocks, (node, paragraph) => {
     if (node.type !== 'field' || node.locked || paragraph.generatedList || !isMeant(node)) return
-    const result = results.of(node)
+    const page = pages?.get(node.id)
+    const result = results.of(node) ?? (page === undefined ? undefined : { text: page })
     if (!result) return
     const next = withResult(edit, node, result.text, result.missing)
     if (next.children !== node.children || Boolean(next.missing) !== Boolean(node.missing)) changed.push(next)
@@ -359,9 +366,13 @@ export const fieldCommands = {
     findNode(edit, fieldId, 'Reference', 'field')
     updateFields(edit, (field) => field.id === fieldId)
   },
-  'reference.updateAll'(edit) {
+  'reference.updateAll'(edit, { resolvedPages = [] }) {
     edit.isTracked = false
-    updateFields(edit, ({ instruction }) => REFERENCE_FIELD_TYPES.includes(instruction.trim().split(/\s/, 1)[0]!))
+    updateFields(
+      edit,
+      ({ instruction }) => REFERENCE_FIELD_TYPES.includes(instruction.trim().split(/\s/, 1)[0]!),
+      new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel])),
+    )
   },
   'reference.delete': (edit, { fieldId }) => deleteNode(edit, findNode(edit, fieldId, 'Reference', 'field')),
 

@@ -20,7 +20,12 @@ const PROPERTY_PARTS: Readonly<Record<string, readonly string[]>> = {
 
 const TEXTUAL: ReadonlySet<string | undefined> = new Set([
   undefined,
-  ...['text', 'richText', 'date', 'dropDownList', 'comboBox', 'checkBox'],
+  'text',
+  'richText',
+  'date',
+  'dropDownList',
+  'comboBox',
+  'checkBox',
 ])
 
 /** Controls of the opened file whose text has changed, with that text. */

@@ -6,11 +6,14 @@ import { importClipboardHtmlTable } from './html-tables'
 /** A paragraph in short: its style or marker, then its text with the formats of each run. */
 const shown = (html: string) =>
   importClipboardHtml(html).map(({ runs, styleId, list }) => {
-    const marker =
-      list && `${'  '.repeat(list.level)}${list.kind === 'bullet' ? '•' : `${list.format}${list.start ?? ''}`} `
+    const sign =
+      list?.kind === 'bullet' ? (list.levelText ?? '•') : `${list?.format} ${list?.levelText} ${list?.number}`
+    const marker = list && `${'  '.repeat(list.level)}${sign} `
     const text = runs.map((run) => {
-      const { bold, italic, color, fontSizePt } = run.format
-      const marks = [bold && 'b', italic && 'i', color, fontSizePt].filter(Boolean).join()
+      const { bold, italic, color, fontSizePt, highlight } = run.format
+      const marks = [bold && 'b', italic && 'i', color, fontSizePt, highlight && `on ${highlight}`]
+        .filter(Boolean)
+        .join()
       return marks ? `[${marks}:${run.text}]` : run.text
     })
     return `${styleId ? `${styleId}: ` : ''}${marker ?? ''}${text.join('')}`
@@ -24,13 +27,44 @@ test.each<[string, string[]]>([
   ['<p>a</p><p><br></p><p>b</p>', ['a', '', 'b']],
   ['a<br>b', ['a\nb']],
   ['<h2>Title</h2><blockquote>said</blockquote>', ['Heading2: Title', 'Quote: said']],
-  ['<ol start="3"><li>a</li><li>b<ul><li>c</li></ul></li></ol>', ['decimal3 a', 'decimal b', '  • c']],
-  ['<ol type="a"><li><p>a</p><p>more</p></li></ol>', ['lowerLetter a', 'more']],
+  ['<ol start="3"><li>a<li>b<ul><li>c</ul></ol>', ['decimal %1. 3 a', 'decimal %1. 4 b', '  • c']],
+  ['<ol type="a"><li><p>a</p><p>more</p></li><li>b</ol>', ['lowerLetter %1. 1 a', 'more', 'lowerLetter %1. 2 b']],
+  [
+    '<ol><li>a<ol><li style="list-style-type:lower-alpha">b</ol>c</ol>',
+    ['decimal %1. 1 a', '  lowerLetter %2. 1 b', 'c'],
+  ],
+  [
+    `<p class=MsoListParagraphCxSpFirst style="mso-list:l0 level1 lfo1"><![if !supportLists]><span
+      style="mso-list:Ignore">1.<span style="font:7pt Times">&nbsp;&nbsp; </span></span><![endif]>a</p>
+     <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">(h)&nbsp;</span>b</p>
+     <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">(i)&nbsp;</span>c</p>
+     <p style="mso-list:l0 level3 lfo1"><span style="mso-list:Ignore">1.b.iv.&nbsp;</span>d</p>
+     <p style="mso-list:l1 level1 lfo2"><span style="font-family:Wingdings"><span style="mso-list:Ignore">ü </span></span>e</p>
+     <p class=MsoListParagraph>2.&nbsp;&nbsp;f</p><p class=MsoListParagraph>not an item</p>`,
+    [
+      'decimal %1. 1 a',
+      '  lowerLetter (%2) 8 b',
+      '  lowerLetter (%2) 9 c',
+      '    lowerRoman %1.%2.%3. 4 d',
+      '✓ e',
+      'decimal %1. 2 f',
+      'not an item',
+    ],
+  ],
+  [
+    `<p><span style="background-color:rgba(0, 0, 0, 0)">a</span><span style="background-color:rgba(0,0,0,.2)">b</span></p>`,
+    ['a[on CCCCCC:b]'],
+  ],
   ['<b style="font-weight:normal"><p>plain <i>and</i></p></b>', ['plain [i:and]']],
   ['<p><b>a</b><span style="color:#f00;font-size:16px">b</span></p>', ['[b:a][FF0000,12:b]']],
   ['<pre>a\n  b</pre>', ['a\n  b']],
   ['<script>alert(1)</script><p>a</p>', ['a']],
 ])('%s', (html, expected) => expect(shown(html)).toEqual(expected))
+
+test('long texts come whole', () => {
+  const html = Array.from({ length: 3000 }, (_, index) => `<p>${index}</p>`).join('')
+  expect(shown(html).at(-1)).toBe('2999')
+})
 
 test('tables keep their cells, with paragraphs around them', () => {
   const html = `<table><tr><th colspan="2" style="border:1px dashed #f00">head</th></tr>

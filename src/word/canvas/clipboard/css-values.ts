@@ -1,6 +1,9 @@
 import type { CellBorder } from '@/word/model'
 
-/** Six capital hexadecimal digits, as documents write colours; nothing for names and other notations. */
+/**
+ * Six capital hexadecimal digits, as documents write colours; nothing for names, other notations and what can't be seen.
+ * Faint colours are mixed with the white of the page.
+ */
 export function parseCssColorHex(value: string): string | undefined {
   const text = value.trim()
   const [, short, long] = /^#(?:([\da-f]{3})|([\da-f]{6}))$/i.exec(text) ?? []
@@ -10,10 +13,13 @@ export function parseCssColorHex(value: string): string | undefined {
       .join('')
       .toUpperCase()
   if (long) return long.toUpperCase()
-  const channels = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)(?:[\s,/]+[\d.]+%?)?\s*\)$/i.exec(text)?.slice(1)
-  return channels
-    ?.map((channel) =>
-      Math.min(255, Math.round(Number(channel)))
+  const found = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)(?:[\s,/]+([\d.]+)(%?))?\s*\)$/i.exec(text)
+  const [red, green, blue, given = '1', percent] = found?.slice(1) ?? []
+  const opacity = Math.min(1, Number(given) / (percent ? 100 : 1))
+  if (red === undefined || opacity === 0) return undefined
+  return [red, green!, blue!]
+    .map((channel) =>
+      Math.round(255 + (Math.min(255, Number(channel)) - 255) * opacity)
         .toString(16)
         .padStart(2, '0'),
     )

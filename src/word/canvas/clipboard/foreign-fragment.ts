@@ -1,7 +1,7 @@
 import { type ClipboardFragment, childrenOf, type InlineNode, type WordBlock } from '@/word/model'
 import type { WordRendering } from '@/word/render'
-import type { PastedList } from './html-import'
 import type { PastedBlock } from './html-tables'
+import type { PastedList } from './pasted-lists'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
 type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>

@@ -1,15 +1,6 @@
 import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
-
-/** The list that a pasted paragraph belongs to. */
-export interface PastedList {
-  readonly kind: 'bullet' | 'numbering'
-  readonly level: number
-  readonly format: string
-  readonly levelText?: string
-  readonly markerFontFamily?: string
-  readonly start?: number
-}
+import { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './pasted-lists'
 
 /** A picture whose bytes came along. Without a size it has its own. */
 export interface PastedPicture {
@@ -33,7 +24,6 @@ export interface PastedParagraph extends RichInsertParagraph {
 type OnTable = (table: HTMLTableElement, before: readonly PastedParagraph[]) => void
 
 const LONGEST_HTML = 2_000_000
-const MOST_PARAGRAPHS = 1000
 const PICTURE_BYTES = /data:image\/(?:png|jpeg|gif|webp|bmp);base64,[\w+/=]+/g
 const ACTIVE = 'script, style, iframe, object, embed, svg, math, form, template, noscript'
 const BLOCKS =
@@ -82,45 +72,6 @@ function textFormatOf(element: Element, inherited: TextFormat): TextFormat {
   }
 }
 
-const NUMBER_FORMATS: Readonly<Record<string, string>> = {
-  a: 'lowerLetter',
-  'lower-alpha': 'lowerLetter',
-  'lower-latin': 'lowerLetter',
-  A: 'upperLetter',
-  'upper-alpha': 'upperLetter',
-  'upper-latin': 'upperLetter',
-  i: 'lowerRoman',
-  'lower-roman': 'lowerRoman',
-  I: 'upperRoman',
-  'upper-roman': 'upperRoman',
-}
-const BULLETS: Readonly<Record<string, string>> = { circle: '○', square: '▪' }
-
-const numberAttribute = (element: Element | null | undefined, name: string): number | undefined => {
-  const value = element?.getAttribute(name)
-  return value && Number.isFinite(Number(value)) ? Number(value) : undefined
-}
-
-function listOf(item: Element): PastedList {
-  const list = item.closest('ol, ul')
-  const kind = inline(list ?? item)?.listStyleType ?? ''
-  let level = -1
-  for (let around: Element | null | undefined = list; around; around = around.parentElement?.closest('ol, ul')) level++
-  level = Math.max(0, level)
-  if (list?.tagName !== 'OL') {
-    const levelText = BULLETS[kind]
-    return { kind: 'bullet', level, format: 'bullet', ...(levelText && { levelText, markerFontFamily: 'Aptos' }) }
-  }
-  const format = NUMBER_FORMATS[list.getAttribute('type') ?? ''] ?? NUMBER_FORMATS[kind] ?? 'decimal'
-  const isFirst = list.firstElementChild === item
-  const start = numberAttribute(item, 'value') ?? (isFirst ? numberAttribute(list, 'start') : undefined)
-  return { kind: 'numbering', level, format, levelText: '%1.', ...(start !== undefined && { start }) }
-}
-
-/** Word processors write list items as paragraphs, with the marker in their text. */
-const isWrittenList = (element: Element): boolean =>
-  element.classList.contains('MsoListParagraph') || /mso-list\s*:/i.test(element.getAttribute('style') ?? '')
-
 function headingLevel(element: Element): string | undefined {
   return (
     /^H([1-6])$/.exec(element.tagName)?.[1] ??
@@ -133,7 +84,8 @@ interface Look {
   readonly styleId?: string
   readonly alignment?: string
   readonly list?: PastedList
-  readonly isWrittenList?: boolean
+  /** What a word processor says of the list of a paragraph whose marker stands in its text. */
+  readonly writtenList?: string
   readonly isPreformatted?: boolean
 }
 
@@ -143,17 +95,19 @@ function lookOf(element: Element, around: Look): Look {
   const align = inline(element)?.textAlign || element.getAttribute('align') || ''
   const alignment = /^(left|center|right|justify)$/.test(align) ? align : around.alignment
   const list = element.tagName === 'LI' ? listOf(element) : around.list
+  const writtenList = writtenListOf(element) ?? around.writtenList
   return {
     ...(styleId && { styleId }),
     ...(alignment && { alignment }),
     ...(list && { list }),
-    isWrittenList: isWrittenList(element) || around.isWrittenList === true,
+    ...(writtenList !== undefined && { writtenList }),
     isPreformatted:
       element.tagName === 'PRE' || inline(element)?.whiteSpace.startsWith('pre') || around.isPreformatted === true,
   }
 }
 
-const WRITTEN_NUMBER = /^\s*(?:\d+|[a-z]|[ivxlcdm]+)[.)]\s/i
+/** In the text itself, wide spaces follow a marker. */
+const WRITTEN_MARKER = /^\s*(?:[^\s\p{L}\p{N}]|o|\(?(?:\d+|[a-z]|[ivxlcdm]+)(?:\.\d+)*[.)])\s+/iu
 
 type Run = { text: string; format: TextFormat; hyperlink?: { url: string }; picture?: PastedPicture }
 
@@ -173,24 +127,28 @@ function readPicture(image: Element): PastedPicture | undefined {
 export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly PastedParagraph[] {
   const paragraphs: PastedParagraph[] = []
   let runs: Run[] = []
-  let usedItem: Element | undefined
+  const usedItems = new Set<Element>()
+  const writtenLists = createWrittenLists()
+  let marker: { readonly text: string; readonly fontFamily: string } | undefined
 
   function finish(look: Look, element: Element, isEmptyLine = false) {
-    const found = look.isPreformatted ? runs : trimmed(runs)
+    let found = look.isPreformatted ? runs : trimmed(runs)
+    const written = marker
     runs = []
-    if ((found.length === 0 && !isEmptyLine) || paragraphs.length >= MOST_PARAGRAPHS) return
-    const text = found.map((run) => run.text).join('')
+    marker = undefined
+    if (found.length === 0 && !isEmptyLine && !written) return
     let { list } = look
-    if (!list && look.isWrittenList) {
-      const isNumber = WRITTEN_NUMBER.test(text)
-      list = isNumber
-        ? { kind: 'numbering', level: 0, format: 'decimal', levelText: '%1.' }
-        : { kind: 'bullet', level: 0, format: 'bullet' }
+    if (!list && look.writtenList !== undefined) {
+      const text = found.map((run) => run.text).join('')
+      const { length } = written ? '' : (WRITTEN_MARKER.exec(text)?.[0] ?? '')
+      const given = written ?? { text: text.slice(0, length), fontFamily: found[0]?.format.fontFamily ?? '' }
+      if (given.text) list = writtenLists.item(look.writtenList, given.text, given.fontFamily)
+      found = trimmed(withoutStart(found, length))
     }
     // An item of several paragraphs has one marker.
-    const item = element.closest('li') ?? undefined
-    if (item && item === usedItem) list = undefined
-    usedItem = item
+    const item = element.closest('li')
+    if (item && usedItems.has(item)) list = undefined
+    if (item) usedItems.add(item)
     const listType = list && (list.kind === 'bullet' ? 'bullet' : 'decimal')
     const format = {
       ...(look.alignment && { alignment: look.alignment }),
@@ -223,6 +181,10 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
       if (picture) runs.push({ text: OBJECT_CHARACTER, format: inherited, picture })
       return
     }
+    if (isWrittenMarker(element)) {
+      marker = { text: element.textContent, fontFamily: inherited.fontFamily ?? '' }
+      return
+    }
     const format = textFormatOf(element, inherited)
     if (!BLOCKS.test(element.tagName)) {
       const link = element.tagName === 'A' ? safeLink(element.getAttribute('href')) : undefined
@@ -248,6 +210,16 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
 
 const safeLink = (href: string | null): string | undefined =>
   href && /^(https?:|mailto:|tel:|#)/i.test(href) ? href : undefined
+
+/** Without the first letters of the text. */
+function withoutStart(runs: readonly Run[], length: number): readonly Run[] {
+  let left = length
+  return runs.map((run) => {
+    const text = run.text.slice(left)
+    left = Math.max(0, left - run.text.length)
+    return { ...run, text }
+  })
+}
 
 /** Without white space at the ends and around line breaks, and without a line break that only ends the paragraph. */
 function trimmed(runs: readonly Run[]): Run[] {

@@ -9,7 +9,8 @@ import {
   type WordBlock,
 } from '@/word/model'
 import { parseCssBorder, parseCssColorHex } from './css-values'
-import { parseClipboardHtml, type PastedList, type PastedParagraph, readParagraphs } from './html-import'
+import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
+import type { PastedList } from './pasted-lists'
 
 /** Pasted nodes get new ids when they are put in; until then they only have to differ. */
 let made = 0

@@ -136,6 +136,8 @@ function textPoint(fragment: Element, offset: number): DomPoint | undefined {
   const passed = new Map<Element, number>()
   let at = fragmentStart(fragment)
   for (const text of countedTexts(fragment)) {
+    // An empty one has no box, so that the caret would stand anywhere.
+    if (text.length === 0) continue
     const inline = inlineAround(fragment, text.parentElement!)
     if (!inline) {
       if (offset <= at + text.length) return { node: text, offset: Math.max(0, offset - at) }

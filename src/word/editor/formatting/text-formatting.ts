@@ -1,4 +1,4 @@
-import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
+import { onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
   type DocxCommand,
   findParagraph,
@@ -24,10 +24,8 @@ export interface TextFormatting {
   selectCase(transform: 'upper' | 'lower' | 'title' | 'toggle'): void
   /** "clear-formatting" for plain text in the normal style. */
   selectParagraphStyle(styleId: string): void
-  /** Takes the format of the selection, or lets it go again. */
+  /** Takes the format of the selection for the text that is selected next, or lets it go again. */
   armFormatPainter(): void
-  /** Gives the format to the text that was selected since. */
-  applyFormatPainter(selection: WordSelection | null): void
 }
 
 const PAINTED_TEXT = [
@@ -100,6 +98,29 @@ export function useDocxTextFormatting(
   const disarm = () => {
     painted.value = undefined
     isPainterArmed.value = false
+    removeEventListener('pointerup', paintSoon, true)
+    removeEventListener('keyup', paintSoon, true)
+  }
+  onScopeDispose(disarm)
+
+  function paint() {
+    const { selection } = editor.snapshot.value
+    const { value: source } = painted
+    if (!source || !selection || isCollapsed(selection) || keyOf(selection) === source.sourceKey) return
+    disarm()
+    const text = pickDefined(source.format, PAINTED_TEXT)
+    const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
+    editor.applyChanges(
+      [
+        { type: 'text.format', range: selection, format: text },
+        { type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph },
+      ],
+      { source: 'user' },
+    )
+  }
+  /** The text is selected as a whole once the button, or the key that extends a selection, is let go. */
+  function paintSoon(event: Event) {
+    if (!(event instanceof KeyboardEvent) || event.key === 'Shift') setTimeout(paint)
   }
 
   /** One command for each paragraph of the selected cells, which stay selected. */
@@ -166,20 +187,8 @@ export function useDocxTextFormatting(
       if (!selection || isCollapsed(selection)) return
       painted.value = { format: editor.selectionFormat.value, sourceKey: keyOf(selection) }
       isPainterArmed.value = true
-    },
-    applyFormatPainter(selection) {
-      const { value: source } = painted
-      if (!source || !selection || isCollapsed(selection) || keyOf(selection) === source.sourceKey) return
-      disarm()
-      const text = pickDefined(source.format, PAINTED_TEXT)
-      const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
-      editor.applyChanges(
-        [
-          { type: 'text.format', range: selection, format: text },
-          { type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph },
-        ],
-        { source: 'user' },
-      )
+      addEventListener('pointerup', paintSoon, true)
+      addEventListener('keyup', paintSoon, true)
     },
   }
 }

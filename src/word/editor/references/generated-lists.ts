@@ -12,7 +12,7 @@ import {
   parseTocInstruction,
   type TabStop,
 } from '@/word/model'
-import { pagesOfFields, tocPageNumbers } from '@/word/render'
+import { pagesOfFields, referencePageNumbers, tocPageNumbers } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
 export const LEADERS = ['dot', 'hyphen', 'underscore', 'heavy', 'middleDot', 'none'] as const
@@ -67,7 +67,7 @@ export interface DocxGeneratedLists {
   updateGeneratedLists(lists?: readonly GeneratedList[], mode?: 'entire' | 'pageNumbers'): void
   /** Lists, references and numbers are worked out anew. */
   updateFields(): void
-  /** Writes the pages of entries into the document, as soon as they are known. */
+  /** Writes the pages of entries, and of references in the text, into the document as soon as they are known. */
   numberGeneratedLists(listIds: readonly string[], made?: number): Promise<void>
   removeGeneratedList(listId: string): void
 
@@ -132,14 +132,18 @@ export function useDocxGeneratedLists(
   }
 
   let latest = 0
+  let unnumbered = new Set<string>()
   /**
-   * The page numbers on screen are live; this writes them into the document, for other programs. One undo takes them
-   * back with the change that left the given revision.
+   * The page numbers on screen are live; this writes those of lists and of all references to pages into the document, for
+   * other programs. One undo takes them back with the change that left the given revision.
    */
-  async function writePageNumbers(listIds: ReadonlySet<string>, made?: number) {
+  async function writePageNumbers(lists: Iterable<string>, made?: number) {
     const request = ++latest
+    for (const id of lists) unnumbered.add(id)
     const layout = await settledPages()
     if (!layout || request !== latest || editor.isDisposed()) return
+    const listIds = unnumbered
+    unnumbered = new Set()
     const { document, pages } = layout
     const labels = pageNumberLabels(pages, document.sections)
     const contents = tocPageNumbers({ document, pages, labels }, listIds)
@@ -151,6 +155,8 @@ export function useDocxGeneratedLists(
       const resolvedPages = contents.get(listId)
       return resolvedPages ? [{ type: 'toc.update', listId, mode: 'pageNumbers', resolvedPages }] : []
     })
+    const resolvedPages = referencePageNumbers({ document, pages, labels })
+    if (resolvedPages.length) commands.push({ type: 'reference.updateAll', resolvedPages })
     const continuesStep = document.revision === made
     if (commands.length) editor.applyChanges(commands, { source: 'system', continuesStep, untracked: true })
   }
@@ -160,7 +166,10 @@ export function useDocxGeneratedLists(
     const before = currentRevision()
     change()
     const made = currentRevision()
-    void writePageNumbers(new Set(lists.map(({ id }) => id)), made === before ? undefined : made)
+    void writePageNumbers(
+      lists.map(({ id }) => id),
+      made === before ? undefined : made,
+    )
   }
 
   /** A new list comes into view, and gets its page numbers. */
@@ -170,7 +179,10 @@ export function useDocxGeneratedLists(
     const made = currentLists().filter(({ id }) => !known.has(id))
     if (!made[0]) return
     void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
-    void writePageNumbers(new Set(made.map(({ id }) => id)), currentRevision())
+    void writePageNumbers(
+      made.map(({ id }) => id),
+      currentRevision(),
+    )
   }
   const insertToc = (title: string, more: Readonly<Record<string, unknown>>) =>
     insertList({
@@ -245,7 +257,7 @@ export function useDocxGeneratedLists(
       const command: DocxCommand = { type: 'field.updateAll', includeGeneratedLists: true }
       changeLists(currentLists(), () => editor.applyChange(command))
     },
-    numberGeneratedLists: (listIds, made) => writePageNumbers(new Set(listIds), made),
+    numberGeneratedLists: (listIds, made) => writePageNumbers(listIds, made),
     removeGeneratedList(listId) {
       const list = currentLists().find(({ id }) => id === listId)
       if (list) editor.applyChange({ type: list.kind === 'index' ? 'index.delete' : 'toc.delete', listId })

@@ -1,48 +1,94 @@
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from '@/word/render'
 import {
+  blockPlainText,
   childrenOf,
+  headerFooterVariant,
   inlineNodeLength,
   inlineText,
   type InlineNode,
   type ParagraphBlock,
-  paragraphsOf,
+  type PlainRun,
+  type WordBlock,
   type WordDocument,
   type WordRevision,
 } from '@/word/model'
 
 const LONGEST = 300
+/** Between the texts of cells and paragraphs. */
+const SEPARATOR = ' | '
 
 /** What each tracked change did, by its id: the inserted or deleted text, or how formats changed. */
 export function describeRevisions(document: WordDocument, translate: Translate): ReadonlyMap<string, string> {
   const texts = new Map<string, string>()
-  const add = (id: string, text: string) => {
+  /** Where a change was met last: what stands elsewhere is set apart from it. */
+  const lastPlaces = new Map<string, unknown>()
+  const add = (id: string, text: string, place: unknown) => {
     const before = texts.get(id)
     if (before !== undefined && before.length > LONGEST) return
-    texts.set(id, before ? `${before}${text}` : text)
+    const gap = before && text && lastPlaces.get(id) !== place ? SEPARATOR : ''
+    if (text) lastPlaces.set(id, place)
+    texts.set(id, `${before ?? ''}${gap}${text}`)
   }
-  const visit = (nodes: readonly InlineNode[]) => {
+  const addFormat = (id: string, before: string, after: string) => {
+    if (!texts.has(id)) texts.set(id, before === after ? after : `${before} → ${after}`)
+  }
+  const visit = (nodes: readonly InlineNode[], place: unknown) => {
     for (const node of nodes) {
       if (node.type === 'revision') {
-        const isFormat = node.changeType === 'format'
-        if (!isFormat) add(node.revisionId, inlineText(node.children, 'text'))
-        else if (!texts.has(node.revisionId)) {
-          add(node.revisionId, describeFormatChange(node.previousChildren ?? [], node.children, translate))
+        const { changeType, revisionId, children, previousChildren = [] } = node
+        if (changeType !== 'format') add(revisionId, inlineText(children, 'text'), place)
+        else {
+          const describe = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
+            describeFormatChange(from, to, translate)
+          addFormat(revisionId, describe(children, previousChildren), describe(previousChildren, children))
         }
       }
       const children = childrenOf(node)
-      if (children) visit(children)
+      if (children) visit(children, place)
     }
   }
-  for (const paragraph of paragraphsOf(document)) {
-    const { propertyRevision: change } = paragraph
-    if (change) {
-      const previous = { format: change.previousFormat ?? {}, styleId: change.previousStyleId }
-      add(change.id, describeParagraphFormatChange(previous, paragraph, translate))
+  const visitBlocks = (blocks: readonly WordBlock[]) => {
+    for (const block of blocks) {
+      if (block.type === 'paragraph') {
+        const { propertyRevision: change } = block
+        if (change) {
+          const previous = { format: change.previousFormat ?? {}, styleId: change.previousStyleId }
+          const describe = (from: Described, to: Described) => describeParagraphFormatChange(from, to, translate)
+          addFormat(change.id, describe(block, previous), describe(previous, block))
+        }
+        visit(block.children, block)
+      } else if (block.type === 'table') {
+        for (const { cells, revision } of block.rows) {
+          for (const cell of cells) {
+            const text = () => cell.blocks.map(blockPlainText).join(' ')
+            for (const change of [revision, cell.revision]) if (change) add(change.id, text(), cell)
+            visitBlocks(cell.blocks)
+          }
+        }
+      }
     }
-    visit(paragraph.children)
+  }
+  const visitRuns = (runs: readonly PlainRun[]) => {
+    for (const run of runs) {
+      if (run.revision) add(run.revision.id, 'text' in run ? run.text : 'fieldType' in run ? run.fieldType : '', runs)
+    }
+  }
+  visitBlocks(document.blocks)
+  for (const { body = [] } of [...document.footnotes, ...document.endnotes]) {
+    for (const { runs } of body) visitRuns(runs)
+  }
+  for (const record of document.sections.flatMap(({ header, footer }) => [header, footer])) {
+    for (const variant of ['default', 'first', 'even']) {
+      for (const { markup = [], table } of headerFooterVariant(record, variant).content ?? []) {
+        visitRuns(markup)
+        if (table) visitBlocks([table])
+      }
+    }
   }
   return texts
 }
+
+type Described = Pick<ParagraphBlock, 'format' | 'styleId'>
 
 export interface RevisionSpan {
   readonly start: number

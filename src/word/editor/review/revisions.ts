@@ -1,5 +1,5 @@
-import { computed, type ComputedRef, nextTick, ref, type Ref, type WritableComputedRef } from 'vue'
-import { authorNameAt, findParagraph, type WordRevision } from '@/word/model'
+import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, type WritableComputedRef } from 'vue'
+import { authorNameAt, findParagraph, inlineOffsetOf, type WordPosition, type WordRevision } from '@/word/model'
 import {
   isRevisionAuthorShown,
   type ReviewDisplayMode,
@@ -7,6 +7,7 @@ import {
   useRevisionMarkupOptions,
 } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
+import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
 import { revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
@@ -60,36 +61,48 @@ export function useDocxRevisions(
     ),
   )
 
+  /** Where the caret was put for a change that has no text of its own there, such as one in a note or header. */
+  const chosenPlace = shallowRef<WordPosition>()
   const revisionAtSelection = computed(() => {
     const { document, selection } = editor.snapshot.value
-    if (!selection || pendingRevisions.value.length === 0) return undefined
+    const pending = pendingRevisions.value
+    if (!selection || pending.length === 0) return undefined
     const { anchor, focus } = selection
-    const here = pendingRevisions.value.filter(({ blockId }) => blockId === anchor.blockId)
-    const paragraph = here.length ? findParagraph(document, anchor.blockId) : undefined
+    const paragraph = findParagraph(document, anchor.blockId)
     if (!paragraph) return undefined
+    const active = pending.find(({ id }) => id === activeRevisionId.value)
+    const { value: chosen } = chosenPlace
+    if (active && chosen?.blockId === anchor.blockId && chosen.offset === anchor.offset) return active
     const end = focus.blockId === anchor.blockId ? focus.offset : anchor.offset
     const [from, to] = [Math.min(anchor.offset, end), Math.max(anchor.offset, end)]
-    const isWhole = ({ paragraphMark, paragraphFormat }: WordRevision) => paragraphMark || paragraphFormat
-    const touches = (revision: WordRevision) => {
-      const range = revisionTextRange(paragraph, revision.id)
+    const { inText, whole } = revisionsAt(document, paragraph, pending)
+    const touches = ({ id }: WordRevision) => {
+      const range = inText.has(id) ? revisionTextRange(paragraph, id) : undefined
       return range !== undefined && range.start <= to && range.end >= from
     }
-    const active = here.find(({ id }) => id === activeRevisionId.value)
-    if (active && (isWhole(active) || touches(active))) return active
-    return here.find((revision) => !isWhole(revision) && touches(revision)) ?? here.find(isWhole)
+    if (active && (whole.has(active.id) || touches(active))) return active
+    return pending.find(touches) ?? pending.find(({ id }) => whole.has(id))
   })
 
   const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value
 
   function selectRevision({ id, blockId }: WordRevision) {
+    const { document } = editor.snapshot.value
+    const place = revisionPlaces(document).get(id)
+    const paragraph = findParagraph(document, place?.blockId ?? blockId ?? '')
     activeRevisionId.value = id
-    const paragraph = blockId ? findParagraph(editor.snapshot.value.document, blockId) : undefined
-    if (!paragraph) return void (blockId && editor.revealBlock(blockId))
-    const { start, end } = revisionTextRange(paragraph, id) ?? { start: 0, end: 0 }
-    const place = { blockId: paragraph.id }
-    editor.setEditorSelection({ anchor: { ...place, offset: start }, focus: { ...place, offset: end } })
+    chosenPlace.value = undefined
+    if (!paragraph) return
+    const { referenceId } = place ?? {}
+    const mark = referenceId === undefined ? undefined : inlineOffsetOf(paragraph.children, referenceId)
+    const own = place && !place.isRunning ? revisionTextRange(paragraph, id) : undefined
+    const { start, end } = own ?? { start: mark ?? 0, end: mark === undefined ? 0 : mark + 1 }
+    const at = { blockId: paragraph.id }
+    if (!own) chosenPlace.value = { ...at, offset: start }
+    editor.setEditorSelection({ anchor: { ...at, offset: start }, focus: { ...at, offset: end } })
     void editor.revealBlock(paragraph.id)
   }
+  const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
 
   async function decideRevisions(decision: Decision, revisionIds: readonly string[]): Promise<boolean> {
     if (decisionsBarred() || revisionIds.length === 0) return false
@@ -112,7 +125,7 @@ export function useDocxRevisions(
       if (pendingRevisions.value.some((revision) => revision.id === id)) activeRevisionId.value = id
     },
     navigateRevision(step) {
-      const list = shownPendingRevisions.value
+      const list = shownInOrder()
       if (list.length === 0) return
       const index = nearest(list, revisionAtSelection.value?.id ?? activeRevisionId.value)
       const next = index < 0 ? (step > 0 ? 0 : list.length - 1) : (index + step + list.length) % list.length
@@ -121,15 +134,16 @@ export function useDocxRevisions(
     decideRevisions,
     async decideAndMoveNext(decision) {
       const current = revisionAtSelection.value
-      const index = shownPendingRevisions.value.findIndex(({ id }) => id === current?.id)
+      const before = shownInOrder()
+      const index = before.findIndex(({ id }) => id === current?.id)
       if (!current || index < 0) {
-        const [first] = shownPendingRevisions.value
+        const [first] = before
         if (first) selectRevision(first)
         return
       }
       if (!(await decideRevisions(decision, [current.id]))) return
       await nextTick()
-      const list = shownPendingRevisions.value
+      const list = shownInOrder()
       const next = list[index] ?? list.at(-1)
       if (next) selectRevision(next)
     },

@@ -72,18 +72,19 @@ function clipboardCommands(editor: DocxEditorController, isOff: boolean): readon
 /** Tracked changes under the pointer. */
 function revisionCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
   const { tr } = editor
-  const revisionIds = target
-    ?.closest('[data-revision-ids]')
-    ?.getAttribute('data-revision-ids')
-    ?.split(/[\s,]+/)
-    .filter(Boolean)
-  if (!revisionIds?.length) return []
+  // Balloons name several, text and rows their own.
+  const { revisionIds: several, revisionId: one = '' } =
+    target?.closest<HTMLElement>('[data-revision-ids], [data-revision-id]')?.dataset ?? {}
+  const pending = new Set(editor.pendingRevisions.value.map(({ id }) => id))
+  const revisionIds = (several ?? one).split(/[\s,]+/).filter((id) => pending.has(id))
+  if (!revisionIds.length) return []
   return (['accept', 'reject'] as const).map((decision) => ({
     id: `revision-${decision}`,
     icon: decision === 'accept' ? 'check' : 'close',
     label: tr(`docx.revisions.${decision}`),
     separatorBefore: decision === 'accept',
-    run: () => editor.dispatchConfirmingUnmarked({ type: `revision.${decision}`, revisionIds }),
+    disabled: !editor.revisionDecisionsAvailable.value,
+    run: () => editor.decideRevisions(decision, revisionIds),
   }))
 }
 

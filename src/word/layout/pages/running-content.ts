@@ -5,6 +5,8 @@ import {
   type HeaderFooterVariant,
   headerFooterVariant,
   type InlineNode,
+  markupMatchesRuns,
+  type MarkupRevision,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
   type TextFormat,
@@ -89,16 +91,25 @@ function runningParagraph(
   fieldText: FieldText,
   base: TextFormat | undefined,
 ): ParagraphBlock {
-  const { runs, format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule } = markup
+  const { format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule } = markup
+  const runs = markupMatchesRuns(markup) ? markup.markup! : markup.runs
   return {
     id,
     type: 'paragraph',
-    children: runs.flatMap((run, index) => inlineOf(run, `${id}-${index}`, fieldText, base)),
+    children: runs.flatMap((run, index) =>
+      withChange(run.revision, `${id}-${index}`, inlineOf(run, `${id}-${index}`, fieldText, base)),
+    ),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
+}
+
+function withChange(revision: MarkupRevision | undefined, id: string, children: InlineNode[]): InlineNode[] {
+  if (!revision || revision.type === 'format') return children
+  const { id: revisionId, type: changeType, ...by } = revision
+  return [{ ...by, id: `${id}-revision`, type: 'revision', revisionId, changeType, children }]
 }
 
 function inlineOf(run: HeaderFooterRun, id: string, fieldText: FieldText, base: TextFormat | undefined): InlineNode[] {

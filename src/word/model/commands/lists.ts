@@ -2,7 +2,7 @@ import type { After, NamedOptions } from './fields'
 import { command } from './row'
 
 /** The page of a field, which only layout knows. */
-interface ResolvedPage {
+export interface ResolvedPage {
   readonly fieldId: string
   readonly target?: string
   readonly pageLabel: string

@@ -1,5 +1,6 @@
 import type { TextRange } from '../position'
 import type { NamedOptions, NativePosition, Optional, Place } from './fields'
+import type { ResolvedPage } from './lists'
 import { command } from './row'
 
 export interface ReferenceOptions {
@@ -110,10 +111,10 @@ export const referenceCommands = {
     reach: 'named',
     markdown: false,
   }),
-  'reference.updateAll': command<object>()({
+  'reference.updateAll': command<{ readonly resolvedPages?: readonly ResolvedPage[] }>()({
     aims: 'word-reference-field',
-    fields: '',
-    writes: '$operation',
+    fields: 'resolvedPages',
+    writes: '$operation resolvedPages',
     protection: 'tracked',
     reach: 'named',
     markdown: false,

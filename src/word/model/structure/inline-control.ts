@@ -2,6 +2,7 @@ import type { ParagraphBlock } from '../block'
 import type { DocxCommand } from '../commands'
 import { hasLockedContents } from '../content-control-guard'
 import type { WordDocument } from '../document'
+import { symbolCheckState } from '../box-sign'
 import { childrenOf, type InlineNode } from '../inline'
 import { inlineNodeLength } from '../text'
 import { findParagraph, paragraphsOf } from '../walk'
@@ -19,37 +20,6 @@ export interface InlineControl {
   /** The field, the control's group or the text that holds the symbol. */
   readonly nodeId: string
   readonly locked: boolean
-}
-
-interface CheckSymbols {
-  readonly unchecked: readonly number[]
-  readonly checked: readonly number[]
-}
-
-const FONTS: Readonly<Record<string, CheckSymbols>> = {
-  wingdings: { unchecked: [0x6f, 0x70, 0x71, 0x72, 0xa8], checked: [0xfd, 0xfe, 0x78] },
-  'wingdings 2': { unchecked: [0x2a, 0x30, 0x35, 0xa3], checked: [0x51, 0x52, 0x53, 0x54, 0x55, 0x56] },
-}
-const UNCHECKED = '☐□▢◻⬜'
-const CHECKED = '☑☒✅⮽🗹'
-
-/** Whether a character shows a ticked or an empty box in its font; nothing when it's no box. */
-export function symbolCheckState(character: string, fontFamily: string | undefined): boolean | undefined {
-  const family = (fontFamily ?? '')
-    .trim()
-    .replace(/^(["'])(.*)\1$/, '$2')
-    .trim()
-    .toLowerCase()
-  const code = character.codePointAt(0) ?? 0
-  const symbol = code >= 0xf000 && code <= 0xf0ff ? code - 0xf000 : code
-  const font = FONTS[family]
-  if (font && symbol < 0x100) {
-    if (font.unchecked.includes(symbol)) return false
-    return font.checked.includes(symbol) ? true : undefined
-  }
-  const first = String.fromCodePoint(code)
-  if (UNCHECKED.includes(first)) return false
-  return CHECKED.includes(first) ? true : undefined
 }
 
 export function collectInlineControls(document: WordDocument, paragraph: ParagraphBlock): InlineControl[] {

@@ -4,6 +4,7 @@ import {
   fieldNumberText,
   fieldTypeOf,
   type InlineNode,
+  inlinePlainText,
   parseFieldInstruction,
   walkInlineNodes,
   type WordBlock,
@@ -135,4 +136,20 @@ export function tocPageNumbers(
     lists.set(list.id, entries)
   })
   return new Map([...lists].map(([id, entries]) => [id, [...entries.values()]]))
+}
+
+/** References to pages whose stored number isn't the one on the screen, with that one. Lists have theirs. */
+export function referencePageNumbers(
+  layout: PagesOfFields & { readonly document: WordDocument },
+): readonly { readonly fieldId: string; readonly pageLabel: string }[] {
+  const texts = fieldPageTexts({ ...layout, isComplete: true })
+  const found: { readonly fieldId: string; readonly pageLabel: string }[] = []
+  walkInlineNodes(layout.document.blocks, (node, paragraph) => {
+    if (node.type !== 'field' || node.locked || paragraph.generatedList || fieldTypeOf(node) !== 'PAGEREF') return
+    const pageLabel = texts.get(node.id)
+    if (pageLabel !== undefined && pageLabel !== inlinePlainText(node.children)) {
+      found.push({ fieldId: node.id, pageLabel })
+    }
+  })
+  return found
 }
