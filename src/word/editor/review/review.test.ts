@@ -1,8 +1,15 @@
-import { createBlankDocument, type InlineNode, type ParagraphBlock, type WordDocument } from '@/word/model'
+import {
+  createBlankDocument,
+  type InlineNode,
+  type ParagraphBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { expect, test } from 'vitest'
 import { containsHiddenText } from '../stage/hidden-text'
 import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
 import { wordAtOffset } from './comments'
+import { revisionPlaces } from './revision-places'
 import { describeRevisions, revisionTextRange } from './revision-texts'
 
 test.each([
@@ -42,6 +49,46 @@ test('tracked changes say their text and where they stand', () => {
     { start: 5, end: 8 },
     undefined,
   ])
+})
+
+test('changes outside of the text stand where they are read: headers first, notes at their mark, rows at their text', () => {
+  const marked = (id: string) => ({ text: id, revision: { id, type: 'insert' as const } })
+  const table: WordBlock = {
+    id: 't',
+    type: 'table',
+    columns: [],
+    rows: [
+      {
+        id: 'r',
+        type: 'tableRow',
+        revision: { id: 'row', type: 'delete' },
+        cells: ['One', 'two'].map((said) => ({
+          id: said,
+          type: 'tableCell',
+          blocks: [{ id: `in ${said}`, type: 'paragraph', format: {}, children: [text(said)] }],
+        })),
+      },
+    ],
+  }
+  const note: InlineNode = { id: 'mark', type: 'footnoteReference', footnoteId: 'n' }
+  const document: WordDocument = {
+    ...documentOf({ ...paragraph, children: [change('d', 'delete', text('gone')), note] }),
+    footnotes: [{ id: 'n', text: 'note', body: [{ runs: [marked('note')] }] }],
+    sections: [{ id: 's', header: { content: [{ runs: [], markup: [{ type: 'text', ...marked('header') }] }] } }],
+  }
+  const whole = { ...document, blocks: [...document.blocks, table] }
+  expect([...revisionPlaces(whole)]).toEqual([
+    ['header', { blockId: 'p', isRunning: true }],
+    ['d', { blockId: 'p' }],
+    ['note', { blockId: 'p', referenceId: 'mark' }],
+    ['row', { blockId: 'in One' }],
+  ])
+  expect(Object.fromEntries(describeRevisions(whole, (key) => key))).toEqual({
+    header: 'header',
+    d: 'gone',
+    note: 'note',
+    row: 'One | two',
+  })
 })
 
 test('hidden text is found by its own format and by its style', () => {

@@ -1,0 +1,165 @@
+import {
+  childrenOf,
+  findTable,
+  headerFooterVariant,
+  type InlineNode,
+  type ParagraphBlock,
+  paragraphsOf,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+  type WordNote,
+  type WordRevision,
+  type WordSection,
+} from '@/word/model'
+
+/** Where a tracked change begins in the body. */
+export interface RevisionPlace {
+  readonly blockId: string
+  /** The note's mark in the text, for changes inside a note. */
+  readonly referenceId?: string
+  /** It lies in a header or footer of the section that begins here. */
+  readonly isRunning?: boolean
+}
+
+type Places = ReadonlyMap<string, RevisionPlace>
+const known = new WeakMap<WordDocument, Places>()
+
+/** All changes in the order of the text. A header's changes stand before its section, a note's at its mark. */
+export function revisionPlaces(document: WordDocument): Places {
+  let places = known.get(document)
+  if (!places) known.set(document, (places = findPlaces(document)))
+  return places
+}
+
+function findPlaces(document: WordDocument): Places {
+  const places = new Map<string, RevisionPlace>()
+  const add = (revision: { readonly id: string } | undefined, place: RevisionPlace) => {
+    if (revision && !places.has(revision.id)) places.set(revision.id, place)
+  }
+  const notes = new Map([...document.footnotes, ...document.endnotes].map((note) => [note.id, note]))
+  const addNote = (note: WordNote | undefined, place: RevisionPlace) => {
+    for (const { runs } of note?.body ?? []) for (const { revision } of runs) add(revision, place)
+  }
+  const visitInlines = (nodes: readonly InlineNode[], blockId: string) => {
+    for (const node of nodes) {
+      if (node.type === 'revision') add({ id: node.revisionId }, { blockId })
+      else if (node.type === 'footnoteReference') addNote(notes.get(node.footnoteId), { blockId, referenceId: node.id })
+      else if (node.type === 'endnoteReference') addNote(notes.get(node.endnoteId), { blockId, referenceId: node.id })
+      else if (node.type === 'inlineDrawing') {
+        for (const { textBlocks = [] } of node.elements) visitBlocks(textBlocks, { blockId })
+      }
+      visitInlines(childrenOf(node) ?? [], blockId)
+    }
+  }
+  const visitTable = (table: TableBlock, around?: RevisionPlace) => {
+    const firstOf = (blocks: readonly WordBlock[]) => around ?? placeOf(paragraphsOf({ blocks })[0])
+    const first = firstOf([table])
+    if (first) add(table.propertyRevision, first)
+    for (const row of table.rows) {
+      const rowPlace = firstOf(row.cells.flatMap(({ blocks }) => blocks)) ?? first
+      if (rowPlace) for (const revision of [row.revision, row.propertyRevision]) add(revision, rowPlace)
+      for (const cell of row.cells) {
+        const place = firstOf(cell.blocks) ?? rowPlace
+        if (place) for (const revision of [cell.revision, cell.propertyRevision]) add(revision, place)
+        visitBlocks(cell.blocks, around)
+      }
+    }
+  }
+  /** `around` is the place of everything in blocks that don't stand in the body. */
+  function visitBlocks(blocks: readonly WordBlock[], around?: RevisionPlace) {
+    for (const block of blocks) {
+      if (block.type === 'table') visitTable(block, around)
+      if (block.type !== 'paragraph') continue
+      const place = around ?? { blockId: block.id }
+      add(block.propertyRevision, place)
+      if (around) for (const id of revisionsIn(block.children)) add({ id }, around)
+      else visitInlines(block.children, block.id)
+      add(block.markRevision, place)
+    }
+  }
+  const addRunning = ({ header, footer }: WordSection, place: RevisionPlace) => {
+    for (const record of [header, footer]) {
+      for (const variant of ['default', 'first', 'even']) {
+        for (const { markup = [], table } of headerFooterVariant(record, variant).content ?? []) {
+          for (const { revision } of markup) add(revision, place)
+          if (table) visitBlocks([table], place)
+        }
+      }
+    }
+  }
+  const { blocks, sections } = document
+  const paragraphAfter = (index: number): RevisionPlace | undefined => {
+    for (let at = index; at < blocks.length; at++) {
+      const [first] = paragraphsOf({ blocks: [blocks[at]!] })
+      if (first) return placeOf(first)
+    }
+    return undefined
+  }
+  const begin = (section: WordSection | undefined, index: number) => {
+    const place = section && (section.header || section.footer) ? paragraphAfter(index) : undefined
+    if (place) addRunning(section!, { ...place, isRunning: true })
+  }
+  begin(sections[0], 0)
+  for (const [index, block] of blocks.entries()) {
+    if (block.type === 'sectionBreak')
+      begin(
+        sections.find(({ id }) => id === block.section.id),
+        index + 1,
+      )
+    else visitBlocks([block])
+  }
+  return places
+}
+
+const placeOf = (paragraph: ParagraphBlock | undefined) => paragraph && { blockId: paragraph.id }
+
+function revisionsIn(nodes: readonly InlineNode[]): string[] {
+  return nodes.flatMap((node) => [
+    ...(node.type === 'revision' ? [node.revisionId] : []),
+    ...revisionsIn(childrenOf(node) ?? []),
+  ])
+}
+
+/** Changes in the order of the text; those without a place come last. */
+export function inTextOrder(document: WordDocument, revisions: readonly WordRevision[]): readonly WordRevision[] {
+  const ranks = new Map([...revisionPlaces(document).keys()].map((id, index) => [id, index]))
+  const rankOf = ({ id }: WordRevision) => ranks.get(id) ?? ranks.size
+  return revisions.toSorted((a, b) => rankOf(a) - rankOf(b))
+}
+
+export interface RevisionsAtParagraph {
+  /** Text in it, by the ids of its changes. */
+  readonly inText: ReadonlySet<string>
+  /** Changes of the paragraph as a whole, and of the row or cell that it lies in. */
+  readonly whole: ReadonlySet<string>
+}
+
+/** The changes that a paragraph has a part in. */
+export function revisionsAt(
+  document: WordDocument,
+  paragraph: ParagraphBlock,
+  pending: readonly WordRevision[],
+): RevisionsAtParagraph {
+  const whole = new Set<string>()
+  const add = (...revisions: readonly ({ readonly id: string } | undefined)[]) => {
+    for (const revision of revisions) if (revision) whole.add(revision.id)
+  }
+  add(paragraph.markRevision, paragraph.propertyRevision)
+  for (const tableId of new Set(pending.flatMap(({ table }) => (table ? [table.tableId] : [])))) {
+    const table = findTable(document, tableId)
+    for (const row of table?.rows ?? []) {
+      const cell = row.cells.find(({ blocks }) => holds(blocks, paragraph.id))
+      if (!cell) continue
+      add(cell.revision, row.revision, cell.propertyRevision, row.propertyRevision, table!.propertyRevision)
+    }
+  }
+  return { inText: new Set(revisionsIn(paragraph.children)), whole }
+}
+
+const holds = (blocks: readonly WordBlock[], id: string): boolean =>
+  blocks.some(
+    (block) =>
+      block.id === id ||
+      (block.type === 'table' && block.rows.some((row) => row.cells.some((cell) => holds(cell.blocks, id)))),
+  )
