@@ -103,6 +103,18 @@ test.each([
   else expect(editor.execute(command, options).intents[0]?.tracked).toBe(true)
 })
 
+test('a change without a mark in the format can be refused while changes are tracked', async () => {
+  const editor = await openTexts(['One'])
+  const newSection = { type: 'section.insert', afterBlockId: 'p1' } as const
+  editor.execute({ type: 'tracking.set', enabled: true })
+  const before = editor.getDocument()
+  expect(() => editor.execute(newSection, { refusesUnmarked: true })).toThrow('has no mark')
+  expect(editor.getDocument()).toBe(before)
+  editor.execute(insert('p1', 0, 'x'), { refusesUnmarked: true })
+  editor.execute(newSection, { untracked: true, refusesUnmarked: true })
+  expect(editor.getDocument().sections).toHaveLength(2)
+})
+
 test('pictures, files and other documents reach the saved package', async () => {
   const editor = await openTexts(['One', ''])
   const png = Uint8Array.from(atob(DOT), (character) => character.charCodeAt(0))

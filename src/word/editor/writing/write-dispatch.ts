@@ -68,6 +68,10 @@ const EXPLAINED: Readonly<Record<string, { readonly id: string; readonly key: st
   trackingLocked: { id: 'collab-tracking-locked', key: 'docx.collab.status.trackingLocked' },
 }
 
+/** Accepting and rejecting take marks away, and need none. */
+const decides = (commands: readonly { readonly type: string }[]) =>
+  commands.every(({ type }) => type === 'revision.accept' || type === 'revision.reject')
+
 const onlySelects = (commands: readonly { readonly type: string }[]) =>
   commands.every(({ type }) => type === 'selection.set')
 
@@ -147,7 +151,7 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
     async dispatchConfirmingUnmarked(given) {
       const commands = 'type' in given ? [given] : given
       try {
-        return applyChanges(commands) !== undefined
+        return applyChanges(commands, { refusesUnmarked: !decides(commands) }) !== undefined
       } catch (error) {
         if (!needsConfirmation(error as Refusal)) return false
       }

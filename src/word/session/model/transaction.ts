@@ -100,6 +100,8 @@ export interface TransactionOptions {
   readonly baseRevision?: number
   /** Records no tracked changes, even while the document tracks them. */
   readonly untracked?: boolean
+  /** Refuses a change that should be tracked and has no mark in the format; `untrackedConfirmation` tells why. */
+  readonly refusesUnmarked?: boolean
   /** Plans the change and keeps nothing. */
   readonly dryRun?: boolean
   /** Gets the document as a dry run would leave it. */

@@ -115,6 +115,7 @@ export class SemanticTransactions {
     try {
       const execution = this.execute(kernel, intents, options, policy)
       const { receipt } = execution
+      if (options.refusesUnmarked && this.isTracking(policy)) checkMarks(execution)
       const zoned = this.keepZones(kernel, before, execution, intents)
       const document = zoned.document
       const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
@@ -192,6 +193,16 @@ export class SemanticTransactions {
     }
   }
 
+  private isPersonal({ source, actorId, untracked }: PreparedPolicy): boolean {
+    const { state } = this
+    const isOwn = source === 'user' && actorId === state.actorId && !untracked
+    return isOwn && state.trackChangesScope === 'user' && state.isPersonalTrackingOn
+  }
+
+  private isTracking(policy: PreparedPolicy): boolean {
+    return !policy.untracked && (this.state.document.trackChanges || this.isPersonal(policy))
+  }
+
   /** Runs the commands in the kernel, which keeps the change pending. */
   private execute(
     kernel: WordModelSession,
@@ -203,13 +214,12 @@ export class SemanticTransactions {
     const { document, selection, siteId, actorInitials: initials, sequence } = state
     const commands = intents.map((intent) => intent.command)
     const isRecorded = intents.some((intent) => intent.transactionId !== undefined)
-    const isOwn = policy.source === 'user' && policy.actorId === state.actorId && !policy.untracked
     const metadata = executionIntents(intents, {
       policy,
       isRemote: remote !== undefined,
       // Under review, every change is one that can still be refused.
       isDocumentTracked: document.trackChanges || (state.reviewPolicy !== undefined && !remote),
-      isPersonal: isOwn && state.trackChangesScope === 'user' && state.isPersonalTrackingOn,
+      isPersonal: this.isPersonal(policy),
       ...(state.provenance && { provenance: state.provenance }),
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
     })
@@ -247,6 +257,12 @@ export class SemanticTransactions {
     const plan = new DetachedReplay(kernel.session).plan(model, document, ids)
     return { document: kernel.amend([{ type: 'document.restore', plan }]), ids }
   }
+}
+
+function checkMarks({ intents }: Execution): void {
+  if (intents.every((one) => one.tracked !== false || one.derivedFromParagraphInsert)) return
+  const message = 'The format has no mark for this change, so it can’t be a tracked one.'
+  throw new WordEditorError('PermissionDenied', message, { untrackedConfirmation: true })
 }
 
 const withSequence = (outcome: RecordedOutcome, start: number, siteId: string | undefined): RecordedOutcome =>
