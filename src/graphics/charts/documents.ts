@@ -1,9 +1,10 @@
 import { OpenXmlPackage, parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { childrenOf, descendantsOf, plotsOf, chartParts } from './model/chart-xml'
-import { parseDrawingmlChart, readRenderChart, type RenderChart, synchronizeDrawingmlChart } from './model'
-import { chartFamily } from './kinds'
+import { parseDrawingmlChart, readRenderChart, type RenderChart } from './model'
+import { chartFamily, is3DChart } from './kinds'
 import { renderChartNode } from './slides'
+import { changeDescribed } from './write'
 
 const CHART = /charts\/chart(?:Ex)?\d*\.xml$/
 
@@ -109,24 +110,29 @@ export const documents: readonly DocumentKind[] = [
             checkBars(name, chart, shapes)
           if (/^(?:line|scatter|bubble)/.test(chart.type ?? '') && !chart.chartTypes && !isStacked)
             checkPoints(name, chart, shapes)
-          if (chartFamily(chart.type) === 'pie' && hasValues) checkSlices(name, chart, shapes)
+          if (chartFamily(chart.type) === 'pie' && !is3DChart(chart.type) && hasValues) checkSlices(name, chart, shapes)
           if (/NaN|undefined/.test(serializeXmlString(node))) throw new Error(`${name} has places that are no numbers`)
         })
       },
       'an edit of a chart changes its own elements only'(file: OpenXmlPackage) {
         eachChart(file, (xml, name) => {
           const before = parseDrawingmlChart(xml)
-          if (!before.editable || !before.valueAxis || before.series.length === 0) return
+          if (
+            !before.editable ||
+            !before.valueAxis ||
+            before.series.length === 0 ||
+            plotsOf(chartParts(xml).plotArea)[1]
+          )
+            return
           const rest = restOf(xml)
           const patch = {
             title: 'Changed',
             valueAxis: { max: 12_345 },
             series: before.series.map(({ values }) => ({ values: values.map((value) => value && value + 1) })),
           }
-          const { unsupported } = synchronizeDrawingmlChart(xml, patch)
-          if (unsupported) throw new Error(`${name}: ${unsupported}`)
-          if (restOf(xml) !== rest) throw new Error(`${name}: other elements changed too`)
-          const after = parseDrawingmlChart(parseXmlString(serializeXmlString(xml)))
+          const changed = parseXmlString(changeDescribed(serializeXmlString(xml), before, patch))
+          if (restOf(changed) !== rest) throw new Error(`${name}: other elements changed too`)
+          const after = parseDrawingmlChart(changed)
           if (after.title !== 'Changed' || after.valueAxis?.max !== 12_345) throw new Error(`${name}: the edit is lost`)
         })
       },

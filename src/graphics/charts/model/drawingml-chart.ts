@@ -88,20 +88,12 @@ type AxisPatch = Pick<DrawingmlChartAxis, 'min' | 'max' | 'majorUnit' | 'numberF
 export interface DrawingmlChartPatch {
   /** `null` removes the title. */
   readonly title?: string | null
-  readonly style?: number
   /** One entry for each series of the chart. */
   readonly series?: readonly {
     readonly name?: string
     readonly categories?: readonly string[]
     readonly xValues?: readonly (number | null)[]
     readonly values: readonly (number | null)[]
-  }[]
-  /** The cells that the series come from. */
-  readonly seriesFormulas?: readonly {
-    readonly name?: string
-    readonly categories?: string
-    readonly xValues?: string
-    readonly values?: string
   }[]
   readonly legend?: { readonly visible?: boolean; readonly position?: LegendPosition; readonly overlay?: boolean }
   readonly categoryAxis?: AxisPatch

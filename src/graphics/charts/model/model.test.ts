@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { parseXmlString, serializeXmlString } from '@/ooxml'
-import { DRAWINGML_CHART_MAIN_NS, DRAWINGML_CHART_NS, type DrawingmlChartPatch } from '.'
+import { parseXmlString } from '@/ooxml'
+import { DRAWINGML_CHART_MAIN_NS, DRAWINGML_CHART_NS } from '.'
 import { parseDrawingmlChart } from './parse-drawingml-chart'
-import { synchronizeDrawingmlChart } from './synchronize-drawingml-chart'
 
 const points = (...values: (string | number | null)[]) =>
   `<c:ptCount val="${values.length}"/>${values.map((value, index) => (value === null ? '' : `<c:pt idx="${index}"><c:v>${value}</c:v></c:pt>`)).join('')}`
@@ -71,56 +70,4 @@ test.each([
   const { scatter } = parseDrawingmlChart(space(plot)).series[0]!
   expect([scatter?.lineColor, scatter?.lineWidthPt]).toEqual(['none', 0.75])
   expect(scatter?.pointCache && [true, scatter.pointCache.trailingBlank]).toEqual(cache)
-})
-
-const order = (document: Document, parent: string) =>
-  Array.from(document.getElementsByTagName(parent)[0]!.childNodes, (child) => (child as Element).localName)
-
-test('an edit is written at its place, and read back', () => {
-  const document = space(columns + axes, title('<a:r><a:rPr b="1"/><a:t>Sales </a:t></a:r><a:r><a:t>2024</a:t></a:r>'))
-  const patch: DrawingmlChartPatch = {
-    title: 'Revenue',
-    series: [{ name: 'Oolong', categories: ['A', 'B', 'C'], values: [2, null, 2.5] }],
-    legend: { position: 'bottom' },
-    valueAxis: { title: 'Tins', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0%' },
-    dataLabels: { showValue: true, position: 'outEnd' },
-  }
-  expect(synchronizeDrawingmlChart(document, patch)).toEqual({ changed: true })
-  const again = parseXmlString(serializeXmlString(document))
-  expect(parseDrawingmlChart(again)).toMatchObject({
-    title: 'Revenue',
-    titleFormat: { bold: true },
-    series: [{ name: 'Oolong', categories: ['A', 'B', 'C'], values: [2, null, 2.5] }],
-    legend: { visible: true, position: 'bottom' },
-    valueAxis: { id: '2', title: 'Tins', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0%' },
-    dataLabels: { visible: true, showValue: true, showPercent: false, position: 'outEnd' },
-  })
-  expect(order(again, 'c:chart')).toEqual(['title', 'autoTitleDeleted', 'plotArea', 'legend', 'plotVisOnly'])
-  expect(order(again, 'c:barChart')).toEqual(['barDir', 'ser', 'dLbls', 'axId'])
-  expect(order(again, 'c:scaling')).toEqual(['orientation', 'max', 'min'])
-  expect(order(again, 'c:valAx').slice(2, 6)).toEqual(['delete', 'title', 'numFmt', 'tickLblPos'])
-})
-
-test.each<[name: string, patch: DrawingmlChartPatch, message: string]>([
-  ['series', { title: 'New', series: [] }, 'Changing the number of series requires embedded-workbook restructuring.'],
-  [
-    'series formulas',
-    { series: [{ values: [9] }], seriesFormulas: [] },
-    'Changing the number of series formulas requires chart restructuring.',
-  ],
-])('another number of %s is refused, and nothing is changed', (_name, patch, message) => {
-  const document = space(columns)
-  const before = serializeXmlString(document)
-  expect(synchronizeDrawingmlChart(document, patch)).toEqual({ changed: false, unsupported: message })
-  expect(serializeXmlString(document)).toBe(before)
-})
-
-test('what is hidden leaves nothing that other programs refuse', () => {
-  const document = space(columns, '')
-  synchronizeDrawingmlChart(document, { legend: { visible: false }, dataLabels: { showValue: true } })
-  expect(document.getElementsByTagName('c:legend')).toHaveLength(0)
-  synchronizeDrawingmlChart(document, { legend: {}, dataLabels: { visible: false } })
-  synchronizeDrawingmlChart(document, { legend: { visible: false }, title: null })
-  expect(order(document, 'c:dLbls')).toEqual(['delete'])
-  expect(order(document, 'c:chart')).toEqual(['autoTitleDeleted', 'plotArea', 'plotVisOnly'])
 })

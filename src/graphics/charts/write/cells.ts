@@ -1,5 +1,5 @@
 import { type EditableElement, EditablePart } from '@/ooxml'
-import { type CellChange, changeWorkbook, createWorkbook, formulaOf, parseRange } from './workbook'
+import { type CellChange, changeWorkbook, createWorkbook, parseRange } from './workbook'
 
 const SOURCES = ['c:tx', 'c:cat', 'c:val', 'c:xVal', 'c:yVal', 'c:bubbleSize']
 
@@ -52,31 +52,4 @@ export function workbookFor(
     }
   }
   return createWorkbook(rows, sheet)
-}
-
-/** The formulas of a chart's series for other numbers of values, as far as they change. */
-export function stretchedFormulas(
-  markup: string,
-  series: readonly {
-    readonly categories?: readonly unknown[]
-    readonly xValues?: readonly unknown[]
-    readonly values: readonly unknown[]
-  }[],
-): { categories?: string; xValues?: string; values?: string }[] {
-  const elements = descendantsOf(new EditablePart(markup).root, 'c:ser')
-  return series.map(({ categories, xValues, values }, index) => {
-    const formula = (list: readonly unknown[] | undefined, ...names: string[]) => {
-      const owner = elements[index]?.children.find(({ name }) => names.includes(name))
-      const range = parseRange(owner?.children[0]?.child('c:f')?.text)
-      return range && list?.length && list.length !== range.count
-        ? formulaOf({ ...range, count: list.length })
-        : undefined
-    }
-    const found = {
-      categories: formula(categories, 'c:cat'),
-      xValues: formula(xValues, 'c:xVal'),
-      values: formula(values, 'c:val', 'c:yVal'),
-    }
-    return Object.fromEntries(Object.entries(found).filter(([, text]) => text !== undefined))
-  })
 }

@@ -1,6 +1,7 @@
 import { type ChartKind, chartKind } from '../kinds'
 import { drawingmlChartLegendPositionToOoxml } from '../model/chart-xml'
-import type { DrawingmlChartModel, DrawingmlChartSeries } from '../model/drawingml-chart'
+import type { DrawingmlChartModel, DrawingmlChartPatch, DrawingmlChartSeries } from '../model/drawingml-chart'
+import { ChartEdit } from './edit-chart'
 import type { NewChart } from './new-chart'
 
 /** A chart in the words of documents: "column", "bottom", colours without "#". */
@@ -47,4 +48,56 @@ export function newChartOf(description: ChartDescription): NewChart {
       dataPoints: Object.entries(pointColors).map(([index, paint]) => ({ index: Number(index), color: paint })),
     })),
   }
+}
+
+/** A chart's markup after an edit in the words of documents. `before` is what it said. */
+export function changeDescribed(
+  markup: string,
+  before: DrawingmlChartModel,
+  {
+    kind,
+    title,
+    series,
+    legend,
+    categoryAxis,
+    valueAxis,
+    dataLabels,
+  }: DrawingmlChartPatch & { readonly kind?: string },
+): string {
+  const edit = new ChartEdit(markup)
+  const now = describedKind(before)
+  const isPoints = now?.axes === 'values'
+  if (series) {
+    const categories = series.find((one) => one.categories)?.categories
+    edit.replaceData({
+      ...(categories && !isPoints && { categories }),
+      series: series.map(({ name, values, categories: places, xValues = places?.map(Number) }) => ({
+        values,
+        ...(name !== undefined && { name }),
+        ...(isPoints && xValues && { xValues }),
+      })),
+    })
+  }
+  if (title !== undefined) edit.setTitle(title)
+  if (legend?.visible === false) edit.format({ legendPosition: null })
+  else if (legend) {
+    const { position = before.legend?.position ?? 'bottom', overlay } = legend
+    const legendPosition = drawingmlChartLegendPositionToOoxml(position)
+    edit.format({ legendPosition, ...(overlay !== undefined && { legendOverlay: overlay }) })
+  }
+  if (now?.axes !== 'none') {
+    if (categoryAxis) edit.format({ axis: { which: 'category', ...categoryAxis } })
+    if (valueAxis) edit.format({ axis: { which: 'value', ...valueAxis } })
+  }
+  if (dataLabels?.visible === false) edit.format({ dataLabels: null })
+  else if (dataLabels) {
+    const { visible: _, position, ...shown } = dataLabels
+    const isSaid = Object.values(shown).some((one) => one !== undefined)
+    edit.format({
+      dataLabels: isSaid ? shown : { showValue: true },
+      ...(position !== undefined && { dataLabelPosition: position }),
+    })
+  }
+  if (kind !== undefined && chartKind(kind) !== now) edit.format({ chartType: kind })
+  return edit.markup
 }

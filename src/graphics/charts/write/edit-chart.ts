@@ -22,6 +22,9 @@ import {
   trendlineMarkup,
   view3DMarkup,
 } from './new-chart'
+import { formulaOf, parseRange } from './workbook'
+
+type Value = string | number | null
 
 /** New values, by the place of each series. */
 export interface ChartDataChange {
@@ -36,6 +39,7 @@ export interface ChartFormatChange {
   readonly barDirection?: string
   readonly title?: string | null
   readonly legendPosition?: string | null
+  readonly legendOverlay?: boolean
   readonly dataLabels?: Readonly<Record<string, unknown>> | null
   readonly dataLabelPosition?: string | null
   readonly majorGridlines?: boolean
@@ -126,9 +130,13 @@ export class ChartEdit {
     this.chart.put(newElement('c:autoTitleDeleted', { val: title === null ? '1' : '0' }))
   }
 
-  /** New data in the looks that the series have by their place. */
+  /**
+   * New data in the looks that the series have by their place. As long as there are as many, they keep their cells, and
+   * what isn't given stays.
+   */
   replaceData({ categories, series }: ChartDataChange): void {
     const old = this.series
+    const keepsCells = series.length === old.length && series.every(({ sources }) => sources === undefined)
     const [plot] = this.plots
     if (!plot) throw new ChartRefusal('InvalidAction', 'The chart has no plot for the data.')
     const kind = kindOfPlot(plot)
@@ -157,10 +165,23 @@ export class ChartEdit {
         plot.setChildren(plot.children.toSpliced(last + 1, 0, fresh))
         continue
       }
-      for (const name of ['c:tx', 'c:cat', 'c:val', 'c:xVal', 'c:yVal', 'c:bubbleSize']) {
-        const next = fresh.child(name)
-        if (next && (name !== 'c:tx' || data.name !== undefined)) known.put(next)
+      const given: Readonly<Record<string, readonly Value[] | undefined>> = {
+        'c:tx': data.name === undefined ? undefined : [data.name],
+        'c:cat': categories,
+        'c:val': data.values,
+        'c:xVal': data.xValues,
+        'c:yVal': data.values,
+        'c:bubbleSize': data.bubbleSizes,
       }
+      for (const [name, values] of Object.entries(given)) {
+        const next = fresh.child(name)
+        const present = known.child(name)
+        if (keepsCells && present) {
+          if (values) rewriteCells(present, values)
+        } else if (next && (name !== 'c:tx' || values)) known.put(next)
+      }
+      if (data.color !== undefined) setSeriesFill(known, data.color, kind)
+      if (keepsCells) continue
       if (data.name === undefined && data.sources === undefined) {
         // The workbook is written anew, and with it the place of the name.
         const text = known.child('c:tx')
@@ -170,7 +191,6 @@ export class ChartEdit {
         )
       }
       if (!fresh.child('c:cat') && !isPoints) known.remove('c:cat')
-      if (data.color !== undefined) setSeriesFill(known, data.color, kind)
     }
     for (const { plot: owner, element } of old.slice(series.length)) owner.drop(element)
     // Labels and points of values that are gone.
@@ -204,6 +224,9 @@ export class ChartEdit {
     if (legendPosition === null) this.chart.remove('c:legend')
     else if (legendPosition !== undefined)
       this.chart.ensure('c:legend').put(newElement('c:legendPos', { val: legendPosition }))
+    if (action.legendOverlay !== undefined) {
+      this.chart.child('c:legend')?.put(newElement('c:overlay', { val: action.legendOverlay ? '1' : '0' }))
+    }
     if (varyColors !== undefined) {
       for (const plot of this.plots) plot.put(newElement('c:varyColors', { val: varyColors ? '1' : '0' }))
     }
@@ -458,6 +481,36 @@ export class ChartEdit {
     }
     return primary.length > 0 ? ids : []
   }
+}
+
+/** Other values in the cells that a part of a series has; the cells become more or fewer with them. */
+function rewriteCells(owner: EditableElement, values: readonly Value[]): void {
+  const [holder] = owner.children
+  if (!holder || holder.name === 'c:v') {
+    owner.ensure('c:v').setText(String(values[0] ?? ''))
+    return
+  }
+  if (values.length === 0) return
+  const reference = holder.child('c:f')
+  const range = parseRange(reference?.text)
+  const counted = holder.children.find(({ name }) => name.endsWith('Cache'))?.child('c:ptCount')?.attributes.val
+  const length = counted === undefined ? range?.count : Number(counted)
+  if (range && length !== values.length) reference!.setText(formulaOf({ ...range, count: values.length }))
+  // Dates and years come back as texts from where people edit them.
+  const now = holder.name.startsWith('c:num') ? values.map((value) => (value === null ? null : Number(value))) : values
+  if (now.some((value) => typeof value === 'number' && Number.isNaN(value))) {
+    owner.setChildren([fragment(cachedCells(reference?.text ?? '', values))])
+    return
+  }
+  const cache = reference ? holder.ensure(`${holder.name.replace('Ref', '')}Cache`) : holder
+  const points = cache.children.filter(({ name }) => name === 'c:pt')
+  const before = new Map(points.map((point) => [point.attributes.idx, firstText(point)]))
+  const texts = now.flatMap((value, index) => (value === null ? [] : [[String(index), String(value)] as const]))
+  if (before.size === texts.length && texts.every(([index, text]) => text === before.get(index))) return
+  const format = cache.child('c:formatCode')
+  const fresh = texts.map(([idx, text]) => newElement('c:pt', { idx }, [newElement('c:v').setText(text)]))
+  const count = newElement('c:ptCount', { val: String(now.length) })
+  cache.setChildren([...(format ? [format] : []), count, ...fresh])
 }
 
 function firstText(element: EditableElement): string | undefined {

@@ -113,20 +113,6 @@ const literalNumbers = (values: readonly (number | null)[]) =>
   `<c:numLit><c:formatCode>General</c:formatCode><c:ptCount val="${values.length}"/>` +
   `${values.map((value, index) => `<c:pt idx="${index}"><c:v>${value ?? 1}</c:v></c:pt>`).join('')}</c:numLit>`
 
-/** The columns of the sheet behind a chart: categories or places across first, then each series. */
-export function chartSheet(chart: Pick<RenderChart, 'series' | 'type'>): Value[][] {
-  const [first] = chart.series
-  const isPoints = chartKind(chart.type)?.axes === 'values'
-  const across: readonly Value[] = (isPoints && first?.xValues) || first?.categories || []
-  const columns: (readonly Value[])[] = [['', ...across]]
-  for (const [index, one] of chart.series.entries()) {
-    columns.push([one.name ?? `Series ${index + 1}`, ...one.values])
-    if (chart.type === 'bubbleChart') columns.push(['Size', ...(one.bubbleSizes ?? one.values.map(() => 1))])
-  }
-  const length = Math.max(...columns.map((one) => one.length))
-  return Array.from({ length }, (_, row) => columns.map((one) => one[row] ?? null))
-}
-
 const HEX = /^#?([\da-f]{6})$/i
 
 export function colorMarkup(color: string): string {
