@@ -202,6 +202,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     const actor = options.actor()
     const stopped = new AbortController()
     const begun = performance.now()
+    message.value = ''
     try {
       const result = await session.value!.applyInSteps(
         { actions, ...(actor ? { actor } : {}) },
@@ -214,7 +215,6 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
           },
         },
       )
-      message.value = ''
       return result
     } catch (error) {
       if (stopped.signal.aborted) return undefined
@@ -239,7 +239,6 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     run,
     work,
     async attemptInSteps(actions) {
-      message.value = ''
       return actions.length && !(await run(actions)) ? message.value : ''
     },
     attempt(actions) {
