@@ -1,6 +1,7 @@
 import { type DocumentPropertyMetadata, type WordDocument } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { restoreDocument } from '../edit/restore'
+import { usualCategory } from '../read/properties'
 import type { CommandFamily } from './family'
 
 function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata: DocumentPropertyMetadata): void {
@@ -39,7 +40,7 @@ export const documentCommands = {
     const known = edit.get('documentPropertyMetadata')?.[name]
     const format = formatId ?? known?.formatId
     setProperty(edit, name, value, {
-      category: category ?? known?.category ?? 'custom',
+      category: category ?? known?.category ?? usualCategory(name),
       valueType: valueType ?? known?.valueType ?? 'string',
       ...(format !== undefined && { formatId: format }),
     })

@@ -40,6 +40,14 @@ export const EXTENDED_PROPERTIES: Readonly<Record<string, string>> = {
   'ep:HyperlinkBase': 'HyperlinkBase',
 }
 
+const inFile = (names: Readonly<Record<string, string>>) => new Set(Object.values(names))
+const core = inFile(CORE_PROPERTIES)
+const extended = inFile(EXTENDED_PROPERTIES)
+
+/** Where a property belongs that nobody has said it of: people may have one of their own with a built-in name. */
+export const usualCategory = (name: string): DocumentPropertyMetadata['category'] =>
+  core.has(name) ? 'core' : extended.has(name) ? 'extended' : 'custom'
+
 /** The format of nearly all properties that people add. */
 export const CUSTOM_FORMAT = '{D5CDD505-2E9C-101B-9397-08002B2CF9AE}'
 
@@ -82,7 +90,8 @@ export function readDocumentProperties(file: OpenXmlPackage): ReadProperties {
   for (const property of root('custom-properties', 'customProperties')?.children ?? []) {
     const { name, fmtid } = property.attributes
     const value = property.children[0]
-    if (name === undefined || !value) continue
+    // A built-in property that says something goes before one of the same name that people have added.
+    if (name === undefined || !value || values[name]) continue
     values[name] = value.text
     metadata[name] = {
       category: 'custom',

@@ -1,6 +1,6 @@
 import { escapeXml10Text } from '@/ooxml'
-import type { WordDocument } from '@/word/model'
-import { CORE_PROPERTIES, CUSTOM_FORMAT, EXTENDED_PROPERTIES } from '../read/properties'
+import type { DocumentPropertyMetadata, WordDocument } from '@/word/model'
+import { CORE_PROPERTIES, CUSTOM_FORMAT, EXTENDED_PROPERTIES, usualCategory } from '../read/properties'
 import type { XmlElement } from '../xml/element'
 import { writeTime } from './comments'
 import type { SaveContext } from './part-writer'
@@ -57,11 +57,22 @@ export function writeDocumentProperties(
   const changed = [...new Set([...Object.keys(now), ...Object.keys(before)])].filter(
     (name) => now[name] !== before[name],
   )
-  const text = (name: string) => (now[name] === undefined ? undefined : String(now[name]))
+  /** What a property of one kind says; nothing for one of the same name that belongs elsewhere. */
+  const text = (name: string, category: Category) =>
+    now[name] === undefined || categoryOf(document, name) !== category ? undefined : String(now[name])
+  const isOf = (category: Category) => (name: string) =>
+    [document, original].some(
+      (one) => one.documentProperties?.[name] !== undefined && categoryOf(one, name) === category,
+    )
+  const changesOf = (category: 'core' | 'extended', elements: ReadonlyMap<string, string>) =>
+    new Map(
+      changed.filter(isOf(category)).flatMap((name) => {
+        const element = elements.get(name)
+        return element === undefined ? [] : [[element, text(name, category)] as const]
+      }),
+    )
 
-  const coreValues = new Map(
-    changed.flatMap((name) => (core.has(name) ? [[core.get(name)!, text(name)] as const] : [])),
-  )
+  const coreValues = changesOf('core', core)
   if (latest) {
     coreValues.set('core:lastModifiedBy', latest.author)
     coreValues.set('dcterms:modified', writeTime(Math.floor(latest.time / 1000) * 1000))
@@ -83,37 +94,64 @@ export function writeDocumentProperties(
     }
   }
   const extendedPath = file.relatedPart(null, 'extended-properties') ?? file.relatedPart(null, 'extendedProperties')
-  const extendedValues = new Map(
-    changed.flatMap((name) => (extended.has(name) ? [[extended.get(name)!, text(name)] as const] : [])),
-  )
+  const extendedValues = changesOf('extended', extended)
   if (extendedPath && extendedValues.size > 0) {
     const edit = new SourcePartEdit(editor.text(extendedPath)!)
     setTexts(edit, extendedValues, { ep: '' })
     editor.write(extendedPath, edit.toString())
   }
-  const own = changed.filter((name) => !core.has(name) && !extended.has(name))
-  const parts = own.filter((name) => name.startsWith('quarnel.customXmlPart:'))
-  for (const name of parts) writeCustomPart(save, name, text(name))
-  if (own.length > parts.length) writeCustomProperties(save, document)
+  const own = changed.filter(isOf('custom'))
+  const isPart = (name: string) => name.startsWith('quarnel.customXmlPart:')
+  for (const name of own.filter(isPart)) writeCustomPart(save, name, text(name, 'custom'))
+  const properties = own.filter((name) => !isPart(name))
+  if (properties.length > 0) {
+    writeCustomProperties(
+      save,
+      new Map(properties.map((name) => [name, text(name, 'custom')])),
+      document.documentPropertyMetadata ?? {},
+    )
+  }
 }
 
-const VALUE_ELEMENTS = { string: 'vt:lpwstr', number: 'vt:r8', boolean: 'vt:bool', date: 'vt:filetime' } as const
+type Category = DocumentPropertyMetadata['category']
+const categoryOf = ({ documentPropertyMetadata: known }: WordDocument, name: string): Category =>
+  known?.[name]?.category ?? usualCategory(name)
 
+const VALUE_ELEMENTS = { string: 'vt:lpwstr', number: 'vt:r8', boolean: 'vt:bool', date: 'vt:filetime' } as const
+const isWhole = (value: string) => /^-?\d{1,10}$/.test(value.trim()) && Math.abs(Number(value)) < 2 ** 31
+const CUSTOM = `${OFFICE}/custom-properties`
+const VALUES = `${OFFICE}/docPropsVTypes`
+
+/** Sets or removes properties that people have added. The others stay as they were written. */
 function writeCustomProperties(
   { editor, file }: SaveContext,
-  { documentProperties = {}, documentPropertyMetadata = {} }: WordDocument,
+  changes: ReadonlyMap<string, string | undefined>,
+  metadata: Readonly<Record<string, DocumentPropertyMetadata>>,
 ): void {
-  const properties = Object.entries(documentProperties).filter(
-    ([name]) => !core.has(name) && !extended.has(name) && !name.startsWith('quarnel.customXmlPart:'),
-  )
-  const entries = properties.map(([name, value], index) => {
-    const { valueType = 'string', formatId = CUSTOM_FORMAT } = documentPropertyMetadata[name] ?? {}
-    const element = VALUE_ELEMENTS[valueType]
-    const start = tag('property', { fmtid: formatId, pid: index + 2, name }).slice(0, -2)
-    return `${start}><${element}>${escapeXml10Text(String(value))}</${element}></property>`
-  })
-  const content = `${HEAD}<Properties xmlns="${OFFICE}/custom-properties" xmlns:vt="${OFFICE}/docPropsVTypes">${entries.join('')}</Properties>`
   const known = file.relatedPart(null, 'custom-properties') ?? file.relatedPart(null, 'customProperties')
+  const source =
+    (known && editor.text(known)) || `${HEAD}<Properties xmlns="${CUSTOM}" xmlns:vt="${VALUES}"></Properties>`
+  const edit = new SourcePartEdit(source)
+  const { children } = edit.root
+  let number = Math.max(1, ...children.map(({ attributes }) => Number(attributes.pid) || 0))
+  // Parts may write the namespaces otherwise.
+  const isUsual = source.includes(`xmlns="${CUSTOM}"`) && source.includes(`xmlns:vt="${VALUES}"`)
+  const names = isUsual ? {} : { xmlns: CUSTOM, 'xmlns:vt': VALUES }
+  for (const [name, value] of changes) {
+    const element = children.find(({ attributes }) => attributes.name === name)
+    if (value === undefined) {
+      if (element) edit.replace(element, '')
+      continue
+    }
+    const { valueType = 'string', formatId = CUSTOM_FORMAT } = metadata[name] ?? {}
+    const type = valueType === 'number' && isWhole(value) ? 'vt:i4' : VALUE_ELEMENTS[valueType]
+    const pid = element?.attributes.pid ?? ++number
+    const start = tag('property', { ...names, fmtid: formatId, pid, name }).slice(0, -2)
+    const xml = `${start}><${type}>${escapeXml10Text(value)}</${type}></property>`
+    if (element) edit.replace(element, xml)
+    else edit.insert(xml)
+  }
+  const content = edit.toString()
   if (known) return editor.write(known, content)
   const path = 'docProps/custom.xml'
   editor.add({ path, contentType: 'application/vnd.openxmlformats-officedocument.custom-properties+xml', content })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import type { DocxCommand, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -146,4 +147,27 @@ test('a prepared save gives the same bytes', () => {
   }
   expect(steps).toBeGreaterThan(1)
   expect(prepared.save()).toEqual(plain.save())
+})
+
+test('properties of people keep their names and kinds beside built-in ones', () => {
+  const space = 'http://schemas.openxmlformats.org/officeDocument/2006'
+  const property = (pid: number, name: string, value: string) =>
+    `<property fmtid="{D5CDD505-2E9C-101B-9397-08002B2CF9AE}" pid="${pid}" name="${name}">${value}</property>`
+  const stored = [
+    property(2, 'Version', '<vt:lpwstr>7</vt:lpwstr>'),
+    property(3, 'Count', '<vt:i4>5</vt:i4>'),
+    property(4, 'Author', '<vt:lpwstr>Server</vt:lpwstr>'),
+  ]
+  const kernel = new WordKernel()
+  const names = `xmlns="${space}/custom-properties" xmlns:vt="${space}/docPropsVTypes"`
+  const main = openDocument(body('One'))
+  run(main, { type: 'document.property.set', name: 'Author', value: 'Ann' })
+  run(main, { type: 'document.property.set', name: 'Mine', value: 'x' })
+  const editor = new PackageEditor(new OpenXmlPackage(main.save()), undefined)
+  editor.write('docProps/custom.xml', `<Properties ${names}>${stored.join('')}</Properties>`)
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  expect(kernel.document.documentProperties).toMatchObject({ Version: '7', Count: '5', Author: 'Ann' })
+  run(kernel, { type: 'document.property.set', name: 'Client', value: '12', valueType: 'number' })
+  const written = new OpenXmlPackage(kernel.save()).load('docProps/custom.xml')!
+  expect([...stored, property(5, 'Client', '<vt:i4>12</vt:i4>')].filter((one) => !written.includes(one))).toEqual([])
 })

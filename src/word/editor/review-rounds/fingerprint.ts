@@ -23,6 +23,21 @@ const SKIPPED: ReadonlySet<string> = new Set([
   'durableId',
   'externalId',
 ])
+/** Properties that programs write on saving, or count. */
+const COUNTED: ReadonlySet<string> = new Set([
+  'LastSavedBy',
+  'LastSavedTime',
+  'LastPrinted',
+  'RevisionNumber',
+  'TotalEditingTime',
+  'NameofApplication',
+  'Pages',
+  'Words',
+  'Characters',
+  'CharactersWithSpaces',
+  'Lines',
+  'Paragraphs',
+])
 const POINTS = { pt: 1, in: 72, cm: 28.346456692913385, mm: 2.834645669291339 } as const
 const rounded = (value: number) => Math.round(value * 100) / 100
 
@@ -66,7 +81,10 @@ export function reviewFingerprint(document: WordDocument): string {
       durableId ?? `${author}:${createdAt}:${text}`,
     ]),
   )
-  const { [WORKFLOW_PROPERTY]: _, ...documentProperties } = document.documentProperties ?? {}
+  const { documentProperties: properties = {}, documentPropertyMetadata: known = {} } = document
+  const isSaid = (name: string) =>
+    name !== WORKFLOW_PROPERTY && (known[name]?.category === 'custom' || !COUNTED.has(name))
+  const documentProperties = Object.fromEntries(Object.entries(properties).filter(([name]) => isSaid(name)))
 
   function normal(value: unknown, name: string): unknown {
     if (value === undefined || value === null) return undefined
