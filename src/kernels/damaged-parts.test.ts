@@ -81,3 +81,13 @@ test.each(Object.entries(FORMATS))('a %s file with a damaged part opens, is edit
   }
   expect(failures).toEqual([])
 })
+
+test.each(Object.entries(FORMATS))(
+  'a %s file that was cut off near its end opens, is edited and saved',
+  async (_, format) => {
+    const file = format.file()
+    const { opened, mendedParts } = await openWithMending(file.subarray(0, file.length - 60), format.edit)
+    expect(mendedParts).toEqual(['/'])
+    format.edit(opened)
+  },
+)

@@ -7,7 +7,7 @@ import { isSoundPart, mendPart } from './readable-part'
 
 export interface MendedPackage {
   readonly bytes: Uint8Array<ArrayBuffer>
-  /** Parts of which something was lost. */
+  /** Parts of which something was lost; "/" where the package itself was cut off. */
   readonly parts: readonly string[]
 }
 
@@ -16,7 +16,7 @@ export interface MendedPackage {
  * they are packed. Nothing when no part is damaged.
  */
 export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
-  const entries = new Map(openPackageArchive(bytes))
+  const { entries, isWhole } = readableEntries(bytes)
   const parts: string[] = []
   const lost: string[] = []
   for (const [name, entry] of entries) {
@@ -41,8 +41,35 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     if (main) editor.relate(null, ...main)
     if (main) parts.push('_rels/.rels')
   }
+  if (!isWhole) {
+    forgetMissingParts(editor)
+    parts.push('/')
+  }
   if (parts.length === 0) return undefined
   return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
+}
+
+/** All entries that can be found, also where the list of them is broken or cut off. */
+function readableEntries(bytes: Uint8Array) {
+  try {
+    return { entries: new Map(openPackageArchive(bytes)), isWhole: true }
+  } catch (error) {
+    if (!(error instanceof ZipError) || error.code !== 'damaged') throw error
+    return { entries: new Map(openPackageArchive(bytes, { isForgiving: true })), isWhole: false }
+  }
+}
+
+/** Nothing may lead to parts that were cut off: other programs would refuse the package. */
+function forgetMissingParts(editor: PackageEditor): void {
+  for (const list of editor.paths(/\.rels$/i)) {
+    const source = sourcePartPathForRelationshipPart(list) || null
+    for (const { id, isExternal, partPath } of editor.relationships(source)) {
+      if (!isExternal && partPath === undefined) editor.unrelate(source, id)
+    }
+  }
+  const types = editor.text('[Content_Types].xml') ?? ''
+  for (const [, path] of types.matchAll(/\sPartName\s*=\s*["']\/([^"']*)["']/g))
+    if (!editor.has(path!)) editor.remove(path!)
 }
 
 /** What the package should begin with, where its relationships don't tell. */
