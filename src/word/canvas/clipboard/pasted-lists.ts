@@ -1,0 +1,127 @@
+import { readableSymbol } from '@/text/fonts'
+
+/** The list that a pasted paragraph belongs to. */
+export interface PastedList {
+  readonly kind: 'bullet' | 'numbering'
+  readonly level: number
+  readonly format: string
+  readonly levelText?: string
+  readonly markerFontFamily?: string
+  readonly start?: number
+  /** The item's own number, for where another list has to begin with it. */
+  readonly number?: number
+}
+
+const styleOf = (element: Element, name: string) =>
+  element instanceof HTMLElement ? element.style.getPropertyValue(name) : ''
+
+const NUMBER_FORMATS: Readonly<Record<string, string>> = {
+  a: 'lowerLetter',
+  'lower-alpha': 'lowerLetter',
+  'lower-latin': 'lowerLetter',
+  A: 'upperLetter',
+  'upper-alpha': 'upperLetter',
+  'upper-latin': 'upperLetter',
+  i: 'lowerRoman',
+  'lower-roman': 'lowerRoman',
+  I: 'upperRoman',
+  'upper-roman': 'upperRoman',
+}
+const BULLETS: Readonly<Record<string, string>> = { circle: '○', square: '▪' }
+
+const numberAttribute = (element: Element | null | undefined, name: string): number | undefined => {
+  const value = element?.getAttribute(name)
+  return value && Number.isFinite(Number(value)) ? Number(value) : undefined
+}
+
+/** The list of an item. */
+export function listOf(item: Element): PastedList {
+  const list = item.closest('ol, ul')
+  // Some programs name the kind on the item.
+  const kind = styleOf(item, 'list-style-type') || (list && styleOf(list, 'list-style-type')) || ''
+  let level = -1
+  for (let around: Element | null | undefined = list; around; around = around.parentElement?.closest('ol, ul')) level++
+  level = Math.max(0, level)
+  if (list?.tagName !== 'OL') {
+    const levelText = BULLETS[kind]
+    return { kind: 'bullet', level, format: 'bullet', ...(levelText && { levelText, markerFontFamily: 'Aptos' }) }
+  }
+  const format = NUMBER_FORMATS[list.getAttribute('type') ?? ''] ?? NUMBER_FORMATS[kind] ?? 'decimal'
+  const isFirst = list.firstElementChild === item
+  const start = numberAttribute(item, 'value') ?? (isFirst ? numberAttribute(list, 'start') : undefined)
+  const items = [...list.children].filter(({ tagName }) => tagName === 'LI')
+  const counted = items.slice(0, items.indexOf(item) + 1)
+  const named = counted.findLastIndex((one) => numberAttribute(one, 'value') !== undefined)
+  const first = numberAttribute(counted[named], 'value') ?? numberAttribute(list, 'start') ?? 1
+  const number = first + counted.length - 1 - Math.max(0, named)
+  const levelText = `%${Math.min(level, 8) + 1}.`
+  return { kind: 'numbering', level, format, levelText, number, ...(start !== undefined && { start }) }
+}
+
+/*
+ * Word processors write list items as paragraphs, with the marker in their text. What they say beside it names the list
+ * and the level: "l0 level2 lfo1".
+ */
+
+const writtenFact = (element: Element) =>
+  /mso-list\s*:\s*([^;"]+)/i.exec(element.getAttribute('style') ?? '')?.[1]?.trim()
+
+/** What a paragraph says of its list; empty when only its style is that of items. */
+export function writtenListOf(element: Element): string | undefined {
+  const fact = writtenFact(element)
+  if (fact !== undefined) return /^none$/i.test(fact) ? undefined : fact
+  return /(?:^|\s)MsoListParagraph/.test(element.className) ? '' : undefined
+}
+
+export const isWrittenMarker = (element: Element): boolean => /^ignore$/i.test(writtenFact(element) ?? '')
+
+const MARKER_GLYPHS: Readonly<Record<string, string>> = { o: '○', '§': '▪' }
+const NUMBERS = /^(.*?)((?:(?:\d+|[a-z])[.-])*(?:\d+|[a-z]|[ivxlcdm]+))([.):\]-]*)$/i
+
+const romanValue = (text: string) => {
+  const values = [...text.toLowerCase()].map((digit) => ({ i: 1, v: 5, x: 10, l: 50, c: 100, d: 500, m: 1000 })[digit]!)
+  return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
+}
+
+/** Reads the markers of one text in order: an "i" may be a letter or a number. */
+export function createWrittenLists() {
+  const formats = new Map<string, string>()
+
+  function numberOf(text: string, key: string): { readonly format: string; readonly number: number } {
+    if (/^\d/.test(text)) return { format: 'decimal', number: Number(text) }
+    const isUpper = text === text.toUpperCase()
+    const known = formats.get(key)
+    const isRoman =
+      /^[ivxlcdm]+$/i.test(text) && (text.length > 1 || known?.endsWith('Roman') || (!known && /i/i.test(text)))
+    if (isRoman) return { format: isUpper ? 'upperRoman' : 'lowerRoman', number: romanValue(text) }
+    return { format: isUpper ? 'upperLetter' : 'lowerLetter', number: text.toLowerCase().charCodeAt(0) - 96 }
+  }
+
+  return {
+    item(fact: string, written: string, fontFamily: string): PastedList {
+      const level = Math.min(8, Math.max(0, Number(/level(\d+)/i.exec(fact)?.[1] ?? 1) - 1))
+      const marker = written.replaceAll('\u00A0', ' ').trim()
+      const [, before = '', numbers = '', after = ''] = NUMBERS.exec(marker) ?? []
+      if (!numbers || (!/\d/.test(numbers) && !after)) {
+        const sign = readableSymbol(fontFamily, marker)?.text ?? MARKER_GLYPHS[marker] ?? marker
+        const isUsual = /^[•·●\uF0B7]?$/.test(sign)
+        return {
+          kind: 'bullet',
+          level,
+          format: 'bullet',
+          ...(!isUsual && { levelText: sign, markerFontFamily: 'Aptos' }),
+        }
+      }
+      const key = `${/\bl\d+/i.exec(fact)?.[0] ?? ''} ${level}`
+      const parts = numbers.split(/([.-])/)
+      const { format, number } = numberOf(parts.at(-1)!, key)
+      formats.set(key, format)
+      const depth = (parts.length - 1) / 2
+      const levelText = parts
+        .map((part, index) => (index % 2 || depth > level ? part : `%${level + 1 - depth + index / 2}`))
+        .with(-1, `%${level + 1}`)
+        .join('')
+      return { kind: 'numbering', level, format, levelText: before + levelText + after, number }
+    },
+  }
+}
