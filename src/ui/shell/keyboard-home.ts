@@ -12,6 +12,8 @@ export interface KeyboardHome {
 interface KnownHome extends KeyboardHome {
   /** The list within the home in which the person works, marked with `data-own-keys`. */
   list?: Element | null
+  /** Where the person worked before; text in a dialog gives the keys back to it. */
+  before?: KnownHome
 }
 
 /* Fields that somebody types into keep the keyboard; these don't. */
@@ -65,6 +67,17 @@ function homeOf(element: Element): KnownHome | undefined {
   return within.length ? within.reduce((found, home) => (isAround(home, found) ? home : found)) : undefined
 }
 
+function goTo(home: KnownHome | undefined): void {
+  if (home && current && home !== current && home.element()?.closest('[data-ui-overlay]')) home.before = current
+  current = home
+}
+
+/** A menu, popover or dialog is open, other than the one that the home itself stands in. */
+function isCovered(home: KnownHome): boolean {
+  const isAround = (open: Element) => open.closest('[data-ui-overlay]')!.contains(home.element()!)
+  return [...document.querySelectorAll(OPEN_OVERLAY)].some((open) => !isAround(open))
+}
+
 /** Nothing has the keyboard, or what vanishes after it was used. */
 function isLost({ activeElement } = document) {
   return !activeElement || activeElement === document.body || (isOwed && isIn(activeElement, VANISHING))
@@ -87,7 +100,7 @@ function giveKeys(home: KnownHome): void {
 function settle(): void {
   timer = undefined
   // Another document came in its place.
-  if (!isShown(current) && document.activeElement) current = homeOf(document.activeElement)
+  if (!isShown(current) && document.activeElement) goTo(homeOf(document.activeElement))
   if (isPressed || !current || !isShown(current) || current.isOff?.()) return
   const { activeElement } = document
   if (!isLost() && activeElement) {
@@ -98,7 +111,7 @@ function settle(): void {
       return
     }
   }
-  if (!document.querySelector(OPEN_OVERLAY)) giveKeys(current)
+  if (!isCovered(current)) giveKeys(current)
 }
 
 /** After whoever hears of the event did what it does. */
@@ -109,7 +122,7 @@ function onPointerDown({ target }: Event): void {
   isPressed = isOwed = true
   quietUntil = 0
   isWalking = false
-  if (!isInOverlay(target)) current = homeOf(target)
+  if (!isInOverlay(target)) goTo(homeOf(target))
 }
 
 function onPointerUp(): void {
@@ -130,7 +143,7 @@ function onFocusIn({ target }: Event): void {
   const home = homeOf(target)
   if (isInOverlay(target)) isOwed ||= !isWalking
   else if (home) {
-    current = home
+    goTo(home)
     const list = target.closest('[data-own-keys]')
     if (list || !target.matches(CONTROLS)) home.list = list
   }
@@ -158,7 +171,7 @@ function onKeyDown(event: KeyboardEvent): void {
 
   // What had the keyboard is gone: the key goes where it belongs.
   if (!event.isTrusted || !isLost() || !current || !isShown(current) || current.isOff?.()) return
-  if (document.querySelector(OPEN_OVERLAY)) return
+  if (isCovered(current)) return
   giveKeys(current)
   const { activeElement } = document
   // Keys can't be handed into a frame: its owner hears them here.
@@ -170,7 +183,7 @@ function onKeyDown(event: KeyboardEvent): void {
 /** What was typed into the ribbon is a command, which Enter gives. */
 function leaveField(field: Element): void {
   setTimeout(() => {
-    if (document.activeElement === field && current && !document.querySelector(OPEN_OVERLAY)) giveKeys(current)
+    if (document.activeElement === field && current && !isCovered(current)) giveKeys(current)
   })
 }
 
@@ -208,7 +221,7 @@ export function useKeyboardHome(given: KeyboardHome): void {
     homes.delete(home)
     if (current === home) {
       const around = home.element()?.parentElement
-      current = around ? homeOf(around) : undefined
+      current = (around && homeOf(around)) || home.before
       if (around) settleSoon()
     }
     if (!homes.size) {
