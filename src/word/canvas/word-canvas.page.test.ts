@@ -119,6 +119,47 @@ test.each<[string, keys: string, offset: number, shown: [string, string]]>([
   await expect.poll(shown).toEqual([expected.join('')])
 })
 
+test('Up and Down go by lines, and in tables to the cell above and below', async () => {
+  const rows = ['a', 'b'].map((row) => ({
+    id: row,
+    cells: [1, 2].map((column) => ({ id: `${row}${column}`, blocks: [createParagraph(`${row}-${column}`, 'cell')] })),
+  }))
+  const long = 'Words that fill several lines of the page. '.repeat(8)
+  const { caret, focus } = await mountCanvas([
+    ...paragraphs(long, 'last'),
+    { id: 'table', type: 'table', rows },
+    createParagraph('end', 'end'),
+  ])
+  const visited: string[] = []
+  const press = async (key: string) => {
+    await userEvent.keyboard(`{${key}}`)
+    visited.push(`${focus()!.blockId}${focus()!.blockId === 'p0' ? Math.ceil(focus()!.offset / 100) : ''}`)
+  }
+  await caret('p1', 0)
+  for (let step = 0; step < 4; step++) await press('ArrowUp')
+  for (let step = 0; step < 4; step++) await press('ArrowDown')
+  expect(visited).toEqual(['p03', 'p02', 'p01', 'p00', 'p01', 'p02', 'p03', 'p1'])
+  visited.length = 0
+  await caret('a-2', 2)
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await press(key)
+  expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
+})
+
+test('a right click into selected cells leaves them selected', async () => {
+  const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
+  const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])
+  const place = { blockId: 'table', offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: ['table', 'a', 'b'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await nextTick()
+  const click = (index: number) => userEvent.click(host.querySelectorAll('td')[index]!, { button: 'right' })
+  await click(1)
+  await settled()
+  expect(controller.getSelection()).toMatchObject(selection)
+  await click(2)
+  await expect.poll(() => controller.getSelection()?.anchor.blockId).toBe('in-c')
+})
+
 const settled = () => new Promise((resolve) => setTimeout(resolve, 50))
 
 test('letters typed right after a press stay together on a busy page', async () => {

@@ -1,6 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import { personColor } from '@/ui/base'
-import type { TextRange } from '@/word/model'
+import { findParagraph, paragraphStyleId, type TextRange } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts, LocatorTarget, PresenceEntry } from '../canvas-props'
 import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
@@ -129,7 +129,34 @@ function presenceBoxes(host: HTMLElement, entry: PresenceEntry): (() => HTMLElem
   return [...selected, painted(overlayBoxes(page, [line], `${PRESENCE} is-caret`), peer.name)]
 }
 
-/** Shows what others have selected, and places that the host points at. */
+/** Pixels between a paragraph and the guide beside it, and the guide's own width. */
+const [GUIDE_GAP, GUIDE_WIDTH] = [10, 18]
+
+/** The number and colour of each paragraph's style, beside the paragraph. */
+function styleGuides(host: HTMLElement, props: CanvasPorts['props']): (() => HTMLElement[])[] {
+  const { document: source, styleGuideNumbers: numbers, styleGuideColors: colors } = props
+  if (!source || !numbers?.size) return []
+  return [...host.querySelectorAll<HTMLElement>(paragraphSelector)].flatMap((element) => {
+    const paragraph = findParagraph(source, element.getAttribute(marks.blockId) ?? '')
+    const page = element.closest<HTMLElement>(PAGE)
+    const styleId = paragraph && paragraphStyleId(paragraph, source.styles)
+    const number = styleId === undefined ? undefined : numbers.get(styleId)
+    const { left, top, height } = element.getBoundingClientRect()
+    if (!page || number === undefined || height <= 0) return []
+    const place = new DOMRect(left - GUIDE_GAP - GUIDE_WIDTH, top, GUIDE_WIDTH, height)
+    const put = overlayBoxes(page, [place], 'qrn-kit-docx-word-style-guide')
+    return () => {
+      const elements = put()
+      for (const guide of elements) {
+        guide.textContent = String(number)
+        guide.style.background = colors?.get(styleId!) ?? ''
+      }
+      return elements
+    }
+  })
+}
+
+/** Shows what others have selected, places that the host points at, and the styles of paragraphs. */
 export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'>, drawn: () => unknown): void {
   const withPages = (boxes: (pages: HTMLElement) => (() => HTMLElement[])[]) => () => {
     const pages = host()
@@ -153,6 +180,7 @@ export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'
   const presence = createBoxPainter(
     withPages((pages) => (props.presence ?? []).flatMap((entry) => presenceBoxes(pages, entry))),
   )
+  const guides = createBoxPainter(withPages((pages) => styleGuides(pages, props)))
   const equation = createBoxPainter(
     withPages((pages) => {
       const { document: source, equationCaret } = props
@@ -169,9 +197,11 @@ export function usePageBoxes({ props, host }: Pick<CanvasPorts, 'props' | 'host'
     })
   follow(() => props.locatorHighlights, locators)
   follow(() => props.presence, presence)
+  follow(() => [...(props.styleGuideNumbers ?? [])], guides)
   onScopeDispose(() => {
     locators.dispose()
     presence.dispose()
+    guides.dispose()
     equation.dispose()
   })
 }

@@ -8,6 +8,7 @@ import {
   HIGHLIGHT_MARK,
   HIGHLIGHT_MARK_CURRENT,
 } from '@/ui/tools'
+import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts, TextHighlight } from '../canvas-props'
 import { positionToDomRange } from '../mapping/dom-positions'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
@@ -26,6 +27,17 @@ export function highlightName({ kind, active }: Pick<TextHighlight, 'kind' | 'ac
 }
 
 const PERSISTED_SELECTION = 'qrn-kit-docx-word-persisted-selection'
+
+/** The whole text of blocks, as far as it is drawn. */
+function blockRanges(pages: HTMLElement, blockIds: readonly string[]): Range[] {
+  if (blockIds.length === 0) return []
+  const selector = blockIds.map((id) => `[${marks.blockId}="${CSS.escape(id)}"]`).join()
+  return [...pages.querySelectorAll(selector)].map((element) => {
+    const range = document.createRange()
+    range.selectNodeContents(element)
+    return range
+  })
+}
 
 /**
  * Paints ranges of the text, and the selection while the keyboard is elsewhere, which the browser would hide. `drawn`
@@ -48,13 +60,12 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
   })
   const selection = createHighlightPainter([PERSISTED_SELECTION], () => {
     const pages = host()
-    const isHidden = pages && !pages.contains(document.activeElement)
-    const range =
-      isHidden &&
-      isTextSelection(props.selection) &&
-      !isCollapsed(props.selection) &&
-      positionToDomRange(pages, props.selection)
-    return new Map(range ? [[PERSISTED_SELECTION, [range]]] : [])
+    if (!pages) return new Map<string, Range[]>()
+    const isHidden = !pages.contains(document.activeElement)
+    const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
+    const range = isHidden && isRange ? positionToDomRange(pages, props.selection!) : undefined
+    const ranges = [...(range ? [range] : []), ...blockRanges(pages, props.styleSelectedBlockIds ?? [])]
+    return new Map(ranges.length ? [[PERSISTED_SELECTION, ranges]] : [])
   })
 
   watch(
@@ -65,10 +76,11 @@ export function useTextHighlights({ props, host }: Pick<CanvasPorts, 'props' | '
   let isPainted = false
   const paintSelection = () => {
     const isRange = isTextSelection(props.selection) && !isCollapsed(props.selection)
-    if (isRange || isPainted) selection.schedule()
-    isPainted = isRange
+    const isWanted = isRange || !!props.styleSelectedBlockIds?.length
+    if (isWanted || isPainted) selection.schedule()
+    isPainted = isWanted
   }
-  watch([() => props.selection, drawn], paintSelection, { flush: 'post' })
+  watch([() => props.selection, () => props.styleSelectedBlockIds, drawn], paintSelection, { flush: 'post' })
   document.addEventListener('focusin', paintSelection)
   document.addEventListener('focusout', paintSelection)
   onScopeDispose(() => {

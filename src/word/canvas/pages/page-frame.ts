@@ -4,23 +4,26 @@ import type { LayoutPage, LayoutPiece, SectionBand } from '@/word/layout'
 export type PageView = 'print' | 'web'
 type Style = Readonly<Record<string, string | undefined>>
 
-const SHADOWS = '0 1px 3px rgb(0 0 0 / 8%), 0 6px 18px rgb(0 0 0 / 8%)'
 const px = (length: number) => `${length}px`
 
 const hash = (color: string) => `#${color.replace(/^#/, '')}`
 
-/** Size, paper and border of a page. */
+/** Size and paper of a page. */
 export function pageFrameStyle({ section, geometry }: LayoutPage, view: PageView): Style {
-  const { pageColor, pageBorder } = section
+  const { pageColor } = section
   const isPrint = view === 'print'
-  const ring = `inset 0 0 0 ${pageBorder?.sizePt ?? 1}pt ${hash(pageBorder?.color ?? '808080')}`
   return {
     width: px(geometry.pageWidth),
     minHeight: isPrint ? px(geometry.pageHeight) : undefined,
     [wordProperties.pageHeight]: isPrint ? px(geometry.pageHeight) : undefined,
     backgroundColor: pageColor ? hash(pageColor) : '#fff',
-    boxShadow: pageBorder?.preset === 'box' ? `${ring}, ${SHADOWS}` : undefined,
   }
+}
+
+/** A line round the page, as far inside of the paper as files say; nothing for a page without one. */
+export function pageBorderStyle({ pageBorder }: LayoutPage['section']): Style | undefined {
+  if (pageBorder?.preset !== 'box') return undefined
+  return { inset: '24pt', border: `${pageBorder.sizePt ?? 1}pt solid ${hash(pageBorder.color ?? '808080')}` }
 }
 
 /** The margins, as far as header and footer leave them. They are those that the text was laid out with. */

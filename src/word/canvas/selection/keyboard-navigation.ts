@@ -15,12 +15,14 @@ import {
   type WordSelection,
 } from '@/word/model'
 import type { LayoutPage } from '@/word/layout'
+import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, measuredPositionInBlock, visualLinesForBlock } from '../mapping/caret-geometry'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 import { caretAt, type DocumentRanges, isCollapsed, isSamePosition } from './document-ranges'
 import { beforeBreaks, besideBreak } from './page-breaks'
 import { findTableContaining, tableRangeCellIds } from './table-range'
+import { verticalNeighbour } from './vertical-neighbour'
 import { nextWordBoundary, previousWordBoundary } from './word-range'
 
 export interface NavigationPorts extends Pick<CanvasPorts, 'props' | 'emit' | 'host'> {
@@ -61,9 +63,21 @@ const holdsParagraph = (blocks: readonly WordBlock[], id: string): boolean =>
 export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNavigation {
   const { props, emit, host, ranges, select, write } = ports
   let goalColumn: number | undefined
+  /** Where Up or Down led last; from elsewhere, another column counts. */
+  let cameTo: WordPosition | undefined
   let cellRange: { tableId: string; anchor: string; focus: string } | undefined
 
   const text = (paragraph: ParagraphBlock) => paragraphText(paragraph)
+
+  function neighbourOf(blockId: string, step: 1 | -1): ParagraphBlock | undefined {
+    const isInColumn = (cellId: string) => {
+      const cell = host()
+        ?.querySelector(`[${marks.cellId}="${CSS.escape(cellId)}"]`)
+        ?.getBoundingClientRect()
+      return cell !== undefined && goalColumn !== undefined && cell.left <= goalColumn && goalColumn <= cell.right
+    }
+    return props.document && verticalNeighbour(props.document, blockId, step, isInColumn)
+  }
 
   function verticalMove({ focus }: TextRange, step: 1 | -1): WordPosition | undefined {
     const pages = host()
@@ -74,13 +88,14 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const away = own.map((line) => Math.abs(middle(line) - middle(caret)))
     const current = away.indexOf(Math.min(...away))
     let line = own[current + step]
+    if (!cameTo || !isSamePosition(cameTo, focus)) goalColumn = undefined
+    goalColumn ??= caret.left
     if (!line) {
-      const next = ranges.documentParagraphs()[ranges.blockOrder(focus.blockId) + step]
+      const next = neighbourOf(focus.blockId, step)
       const lines = next ? visualLinesForBlock(pages, next.id) : []
       line = step < 0 ? lines.at(-1) : lines[0]
     }
     if (!line) return undefined
-    goalColumn ??= caret.left
     const x = Math.max(line.left + 0.5, Math.min(goalColumn, line.right - 0.5))
     const found = measuredPositionInBlock(pages, line.element, x, middle(line))
     const paragraph = props.document && findParagraph(props.document, focus.blockId)
@@ -140,8 +155,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         if (isFar) goalColumn = undefined
         const found = isFar ? undefined : verticalMove(range, step)
         if (found) return found
-        const next = paragraphs[Math.max(0, Math.min(index + step, paragraphs.length - 1))]!
-        return withinParagraph(next, range.focus.offset)
+        const next = isFar ? paragraphs[index + step] : neighbourOf(paragraph.id, step)
+        return withinParagraph(next ?? paragraph, range.focus.offset)
       }
       default:
         return otherPage(range.focus, event.key === 'PageDown' ? 1 : -1)
@@ -240,6 +255,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const goal = goalColumn
       select({ kind: 'text', ...(event.shiftKey ? { anchor: range.anchor, focus: target } : caretAt(target)) })
       goalColumn = isVertical ? goal : undefined
+      cameTo = target
       return true
     },
 
