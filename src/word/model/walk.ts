@@ -192,6 +192,25 @@ export function locateBlock(
   return undefined
 }
 
+/** The innermost list that holds two blocks, each itself or in a table of that list, and where it holds them. */
+export function locateBoth(
+  blocks: readonly WordBlock[],
+  first: string,
+  last: string,
+): { readonly blocks: readonly WordBlock[]; readonly from: number; readonly to: number } | undefined {
+  const indexOf = (id: string) => blocks.findIndex((block) => locateBlock([block], id))
+  const [from, to] = [indexOf(first), indexOf(last)]
+  if (from < 0 || to < 0) return undefined
+  const table = from === to ? blocks[from] : undefined
+  for (const row of table?.type === 'table' ? table.rows : []) {
+    for (const cell of row.cells) {
+      const inner = locateBoth(cell.blocks, first, last)
+      if (inner) return inner
+    }
+  }
+  return { blocks, from, to }
+}
+
 export function findInlineNode(
   document: Body,
   id: string,

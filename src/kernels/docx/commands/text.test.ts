@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { type DocxCommand, paragraphsOf } from '@/word/model'
+import { blockPlainText, type DocxCommand, formatRuns, paragraphsOf } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -111,6 +111,42 @@ test('formats apply to the range only and leave pieces together when they are ta
   })
   run(kernel, { type: 'text.format', range: range(kernel, 0, 2, 0, 4), format: { bold: null } })
   expect(kernel.document.blocks[0]).toEqual(before)
+})
+
+test('deletion takes tables that lie in the range whole, and what is typed then comes to their place', () => {
+  const table = (...rows: string[]) =>
+    `<w:tbl>${rows.map((text) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`).join('')}</w:tbl>`
+  const shown = (kernel: WordKernel) => kernel.document.blocks.map((block) => blockPlainText(block))
+  const remove = (from: [number, number], to: [number, number]) => {
+    const kernel = openDocument(`${table('a', 'b')}${body('mid')}${table('c', 'd')}${body('end')}`)
+    const at = range(kernel, ...from, ...to)
+    run(kernel, [
+      { type: 'text.delete', range: at },
+      { type: 'text.insert', at: at.anchor, text: 'x' },
+    ])
+    return shown(kernel)
+  }
+  expect(remove([0, 0], [5, 3])).toEqual(['x'])
+  expect(remove([0, 0], [2, 1])).toEqual(['xid', 'c\nd', 'end'])
+  expect(remove([1, 0], [5, 1])).toEqual(['a\nx', 'nd'])
+  expect(remove([2, 1], [4, 1])).toEqual(['a\nb', 'mx', 'end'])
+  expect(remove([2, 1], [3, 1])).toEqual(['a\nb', 'mx', '\nd', 'end'])
+})
+
+test('text typed beside a box to tick keeps the font of the letters around', () => {
+  const kernel = openDocument(body('Done'))
+  for (const kind of ['contentControl', 'symbol'] as const) {
+    kernel.execute({ commands: [{ type: 'checkBox.insert', at: at(kernel, 0, 4), kind }] })
+    kernel.execute({ commands: [{ type: 'text.insert', at: at(kernel, 0, 5), text: 'x' }] })
+  }
+  const [paragraph] = paragraphsOf(kernel.document)
+  expect(formatRuns(paragraph!.children).map(({ format }) => format.fontFamily)).toEqual([
+    undefined,
+    'MS Gothic',
+    undefined,
+    'MS Gothic',
+    undefined,
+  ])
 })
 
 test('pasted lists bring their markers', () => {

@@ -2,14 +2,17 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   childrenOf,
   compileFindQuery,
+  createParagraph,
   type InlineNode,
   inlineLength,
+  locateBoth,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
   type RichInsertParagraph,
   type TextFormat,
   type TextRange,
+  type WordBlock,
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
@@ -21,7 +24,7 @@ import { insertContent } from './insert-blocks'
 import { type GivenList, withGivenLists, withPastedLists } from './lists'
 import { keepLinkStyle } from './links'
 
-/** Removes what a range covers. Its ends are joined unless they lie in different cells. */
+/** Removes what a range covers, tables that it covers whole included. Its ends are joined where they can be. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
   edit.checkRange(range)
   const spans = edit.spans(range)
@@ -34,20 +37,47 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     const from = list.findIndex((block) => block.id === start.blockId)
     const to = list.findIndex((block) => block.id === last.paragraph.id)
     if (to < 0) {
-      for (const { paragraph, from: at, to: end } of spans) edit.deleteInlines(paragraph.id, at, end)
+      return deleteAcrossTables(edit, range, joins)
     } else {
       edit.deleteInlines(last.paragraph.id, 0, last.to)
       edit.deleteInlines(start.blockId, first.from, first.to)
-      const between = list.slice(from + 1, to)
-      for (const block of between) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
-      const others = between.filter((block) => block.type !== 'sectionBreak').map((block) => block.id)
-      if (joins) {
-        edit.deleteBlocks(others)
-        edit.mergeParagraphs(start.blockId, last.paragraph.id)
-      } else edit.deleteBlocks(others)
+      removeBetween(edit, list.slice(from + 1, to))
+      if (joins) edit.mergeParagraphs(start.blockId, last.paragraph.id)
     }
   }
   edit.select(start.blockId, start.offset)
+}
+
+/** The ends lie in different lists of blocks: what stands whole between them goes, of the rest the text only. */
+function deleteAcrossTables(edit: DocumentEdit, range: TextRange, joins: boolean): void {
+  const spans = edit.spans(range)
+  const [first, last] = [spans[0]!, spans.at(-1)!]
+  const { blocks, from, to } = locateBoth(edit.document.blocks, first.paragraph.id, last.paragraph.id)!
+  const edge = (block: WordBlock, index: number) =>
+    from !== to && block.type === 'table' ? paragraphsOf({ blocks: [block] }).at(index) : undefined
+  const isFromStart = edge(blocks[from]!, 0)?.id === first.paragraph.id && first.from === 0
+  if (isFromStart && !edit.isTracked) {
+    // What is typed next comes to where the table began.
+    const table = blocks[from]!
+    edit.blocks.splice(table.id, 0, 1, [createParagraph(first.paragraph.id)])
+    edit.leaveControls(new Set([table.id]))
+    const end = { blockId: last.paragraph.id, offset: last.to }
+    return deleteRange(edit, { anchor: { blockId: first.paragraph.id, offset: 0 }, focus: end }, joins)
+  }
+  const lastOfEnd = edge(blocks[to]!, -1)
+  const isToEnd = lastOfEnd?.id === last.paragraph.id && last.to === inlineLength(lastOfEnd.children)
+  const whole = blocks.slice(from + 1, isToEnd ? to + 1 : to)
+  const gone = new Set(paragraphsOf({ blocks: whole }).map(({ id }) => id))
+  for (const { paragraph, from: at, to: end } of spans) {
+    if (!gone.has(paragraph.id)) edit.deleteInlines(paragraph.id, at, end)
+  }
+  removeBetween(edit, whole)
+  edit.select(first.paragraph.id, first.from)
+}
+
+function removeBetween(edit: DocumentEdit, blocks: readonly WordBlock[]): void {
+  for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
+  edit.deleteBlocks(blocks.filter((block) => block.type !== 'sectionBreak').map((block) => block.id))
 }
 
 /**

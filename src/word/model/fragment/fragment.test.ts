@@ -35,7 +35,10 @@ describe('copying', () => {
   it.each<[string, TextRange, string[] | undefined, string[]]>([
     ['part of a paragraph', range('one', 3, 'one', 1), undefined, ['ir']],
     ['whole blocks between two ends', range('one', 2, 'two', 2), undefined, ['rst', 'a\tb\nc\td', 'la']],
-    ['paragraphs only when it enters a table', range('one', 2, 'p-b', 1), undefined, ['rst', 'a', 'b']],
+    ['rows up to an end in a table', range('one', 2, 'p-b', 1), undefined, ['rst', 'a\tb']],
+    ['rows from an end in a table', range('p-a', 0, 'two', 2), undefined, ['a\tb\nc\td', 'la']],
+    ['rows between ends in a table', range('p-d', 0, 'p-c', 0), undefined, ['c\td']],
+    ['letters of a cell', range('p-d', 0, 'p-d', 1), undefined, ['d']],
     ['a whole table for one cell', range('t', 0, 't', 0), ['a'], ['', 'a\tb\nc\td', '']],
     ['chosen rows', range('t', 0, 't', 0), ['r1', 'c'], ['', 'c\td', '']],
     ['chosen cells', range('t', 0, 't', 0), ['b', 'c'], ['', 'b\nc', '']],

@@ -1,5 +1,5 @@
 import { blockPlainText } from '../text'
-import type { ParagraphBlock, TableBlock, WordBlock } from '../block'
+import type { TableBlock, WordBlock } from '../block'
 import type { WordDocument } from '../document'
 import type { WordSelection } from '../position'
 import { blockToHtml } from '../render'
@@ -7,7 +7,7 @@ import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '.
 import { sliceParagraph } from '../split'
 import { tableCellGrid } from '../structure'
 import { createParagraph } from '../text'
-import { findTable, locateBlock } from '../walk'
+import { findTable, locateBlock, locateBoth } from '../walk'
 
 /** A piece cut out of a document, on its way to another place. */
 export interface ClipboardFragment {
@@ -38,21 +38,23 @@ function orderedOrNothing(document: WordDocument, selection: WordSelection): Ord
   }
 }
 
+/** Blocks are taken whole between the ends. Of a table that holds an end, the rows on that side of it. */
 function capturedBlocks(document: WordDocument, selection: OrderedSelection): readonly WordBlock[] | undefined {
-  const { start, end, startIndex, endIndex, paragraphs } = selection
-  const [from, to] = [locateBlock(document.blocks, start.blockId)!, locateBlock(document.blocks, end.blockId)!]
-  const cut = (block: WordBlock, index: number): WordBlock => {
-    if (index !== startIndex && index !== endIndex) return block
-    const span = paragraphSelectionSpan(selection, index)
-    return sliceParagraph(block as ParagraphBlock, span.start, span.end)
-  }
-  if (from.blocks !== to.blocks) {
-    return paragraphs.slice(startIndex, endIndex + 1).map((paragraph, index) => cut(paragraph, startIndex + index))
-  }
-  const covered = from.blocks.slice(from.index, to.index + 1)
-  return covered.map((block) =>
-    block.id === start.blockId ? cut(block, startIndex) : block.id === end.blockId ? cut(block, endIndex) : block,
-  )
+  const { start, end, startIndex, endIndex } = selection
+  const place = locateBoth(document.blocks, start.blockId, end.blockId)
+  return place?.blocks.slice(place.from, place.to + 1).map((block) => {
+    if (block.type === 'paragraph') {
+      const index = block.id === start.blockId ? startIndex : block.id === end.blockId ? endIndex : undefined
+      if (index === undefined) return block
+      const span = paragraphSelectionSpan(selection, index)
+      return sliceParagraph(block, span.start, span.end)
+    }
+    if (block.type !== 'table') return block
+    const rowOf = (id: string) => block.rows.findIndex((row) => row.cells.some((cell) => locateBlock(cell.blocks, id)))
+    const [first, last] = [rowOf(start.blockId), rowOf(end.blockId)]
+    if (first <= 0 && (last < 0 || last === block.rows.length - 1)) return block
+    return { ...block, rows: block.rows.slice(Math.max(0, first), last < 0 ? undefined : last + 1) }
+  })
 }
 
 function selectedTable(document: WordDocument, selection: WordSelection): TableBlock | undefined {
