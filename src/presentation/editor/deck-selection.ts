@@ -8,17 +8,11 @@ import {
   type PptxSlide,
   type PptxTableElement,
 } from '../model'
+import { areaAt, type CellRange } from './cell-range'
 import type { DeckBinding } from './deck-binding'
 
 /** As the panel of objects locks them: nothing but copying is done with them. */
 export const isLocked = ({ locks }: Pick<PptxElement, 'locks'>): boolean => locks?.noMove === true
-
-export interface CellRange {
-  readonly startRow: number
-  readonly startColumn: number
-  readonly endRow: number
-  readonly endColumn: number
-}
 
 /** What people have chosen: slides in the list, elements on the current slide, cells of a table. */
 export interface DeckSelection {
@@ -34,6 +28,7 @@ export interface DeckSelection {
   readonly unlocked: ComputedRef<readonly PptxElement[]>
   /** The selected table, when it is alone. */
   readonly table: ComputedRef<PptxTableElement | undefined>
+  /** All of a merged cell when it is selected alone. */
   readonly cells: ComputedRef<CellRange | undefined>
   /** As connected applications and the host read it. */
   readonly record: Readonly<ShallowRef<PptxDeckSelection>>
@@ -122,11 +117,13 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
     cells: computed(() => {
       const { tableCellSelection: cells } = record.value
       if (!cells || cells.elementId !== table.value?.id) return undefined
+      const { anchorRow, anchorColumn, focusRow, focusColumn } = cells
+      if (anchorRow === focusRow && anchorColumn === focusColumn) return areaAt(table.value, focusRow, focusColumn)
       return {
-        startRow: Math.min(cells.anchorRow, cells.focusRow),
-        startColumn: Math.min(cells.anchorColumn, cells.focusColumn),
-        endRow: Math.max(cells.anchorRow, cells.focusRow),
-        endColumn: Math.max(cells.anchorColumn, cells.focusColumn),
+        startRow: Math.min(anchorRow, focusRow),
+        startColumn: Math.min(anchorColumn, focusColumn),
+        endRow: Math.max(anchorRow, focusRow),
+        endColumn: Math.max(anchorColumn, focusColumn),
       }
     }),
     record,

@@ -1,4 +1,5 @@
 import type { PptxElement } from '../../model'
+import { areaAt } from '../cell-range'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { AlignMode } from './arrange-commands'
@@ -186,7 +187,8 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     const slideId = selection.slide.value?.id
     if (!element || another || slideId === undefined) return false
     if (element.type === 'table') {
-      const { startRow: row = 0, startColumn: column = 0 } = selection.cells.value ?? {}
+      const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
+      const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)
       return text.begin({ slideId, elementId: element.id, cell: { row, column } }, caret)
     }
     return text.begin({ slideId, elementId: element.id }, caret)
@@ -195,14 +197,18 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
   function moveCells(event: KeyboardEvent): boolean {
     const { tableCellSelection: cells } = selection.record.value
     const [across, down] = ARROWS[event.key] ?? []
-    if (!cells || across === undefined) return false
+    const { value: table } = selection.table
+    if (!cells || !table || across === undefined) return false
+    // From the far side of a merged cell on.
+    const area = areaAt(table, cells.focusRow, cells.focusColumn)
+    const row = down! > 0 ? area.endRow : down! < 0 ? area.startRow : cells.focusRow
+    const column = across > 0 ? area.endColumn : across < 0 ? area.startColumn : cells.focusColumn
+    const last = { row: table.rows.length - 1, column: table.colWidths.length - 1 }
     selection.selectCells(
       cells.elementId,
-      Math.max(0, cells.focusRow + down!),
-      Math.max(0, cells.focusColumn + across),
-      {
-        extends: event.shiftKey,
-      },
+      Math.min(last.row, Math.max(0, row + down!)),
+      Math.min(last.column, Math.max(0, column + across)),
+      { extends: event.shiftKey },
     )
     return true
   }
@@ -288,10 +294,15 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     return true
   }
 
+  const isInRows = () => editor.regions.isSorting.value
+
   function inRail(event: KeyboardEvent): boolean {
     const toggle = event.shiftKey ? 'range' : 'only'
     const { value: document } = deck.document
-    const step = { ArrowUp: -1, PageUp: -1, ArrowDown: 1, PageDown: 1, Home: -Infinity, End: Infinity }[event.key]
+    const across = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    const step =
+      { ArrowUp: -1, PageUp: -1, ArrowDown: 1, PageDown: 1, Home: -Infinity, End: Infinity }[event.key] ??
+      (isInRows() ? across : undefined)
     if (step !== undefined && document) {
       const at = Math.min(document.slides.length - 1, Math.max(0, selection.slideIndex.value + step))
       if (event.ctrlKey || event.metaKey || event.altKey) slides.step(step < 0 ? -1 : 1)
@@ -300,7 +311,7 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
     }
     if (event.key === 'Delete' || event.key === 'Backspace') return (slides.remove(), true)
     if (event.key === 'Enter') {
-      if (editor.regions.isSorting.value) editor.regions.isSorting.value = false
+      if (isInRows()) editor.regions.isSorting.value = false
       else slides.add()
       return true
     }

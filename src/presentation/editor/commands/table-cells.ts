@@ -1,5 +1,5 @@
 import type { PptxTable, PptxTableCell } from '../../model'
-import type { CellRange } from '../deck-selection'
+import type { CellRange } from '../cell-range'
 
 export type BorderTarget =
   | 'bottom'

@@ -9,13 +9,13 @@ import PptxEditor from '../PptxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
+/** Two editors of one presentation with a title. */
+async function share(service: TestService, leaseIdleMs?: number) {
   await page.viewport(1280, 1000)
   const deck = Deck.create()
   const [title] = deck.model.slides[0]!.elements
   deck.run({ type: 'rewriteSlideText', slideId: '256', elementId: title!.id, text: 'Harbour' })
   const source = deck.kernel.save()
-  const service = new TestService({ format: 'pptx' })
   const join = async (name: string) => {
     const host = document.body.appendChild(document.createElement('div'))
     host.style.height = '500px'
@@ -32,15 +32,19 @@ test('two people write in one presentation, and see each other', { timeout: 120_
       () => host.remove(),
     )
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
+    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }), leaseIdleMs ? { leaseIdleMs } : {})
     const texts = () =>
       editor.vm
         .getDocument()!
         .slides[0]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : []))
     return { editor, host, texts, stage: page.elementLocator(host).getByRole('application') }
   }
-  const ann = await join('Ann')
-  const bob = await join('Bob')
+  return { ann: await join('Ann'), bob: await join('Bob') }
+}
+
+test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
+  const service = new TestService({ format: 'pptx' })
+  const { ann, bob } = await share(service)
 
   await ann.stage.getByText('Harbour').click()
   await userEvent.keyboard('{End}s')
@@ -62,3 +66,40 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   service.store()
   await expect.poll(unsaved).toEqual([false, false])
 })
+
+test(
+  'no letter is lost when two people type in one text, however late the answers come',
+  { timeout: 120_000 },
+  async () => {
+    let seed = 7
+    const random = () => (seed = (seed * 16_807) % 2_147_483_647) / 2_147_483_647
+    const service = new TestService({ format: 'pptx', random })
+    const clock = setInterval(() => service.step(), 40)
+    cleanups.push(() => clearInterval(clock))
+    const { ann, bob } = await share(service, 400)
+    const type = (host: HTMLElement, letter: string, isAtStart: boolean) => {
+      const text = host.querySelector<HTMLElement>('[data-editor-editing]')!
+      const selection = document.getSelection()!
+      const { scrollX } = window
+      text.focus({ preventScroll: true })
+      selection.selectAllChildren(text.querySelector('p') ?? text)
+      if (isAtStart) selection.collapseToStart()
+      else selection.collapseToEnd()
+      expect(scrollX).toBe(window.scrollX)
+      document.execCommand('insertText', false, letter)
+    }
+    for (const { stage } of [ann, bob]) await stage.getByText('Harbour').first().click()
+    const [first, second] = ['abcdefghijklmnopqrstuvwxyz', '01234567890123456789']
+    for (let index = 0; index < first!.length; index++) {
+      type(ann.host, first![index]!, false)
+      if (second![index]) type(bob.host, second![index]!, true)
+      await new Promise((resolve) => setTimeout(resolve, 60 + random() * 60))
+    }
+    const sorted = (text: string | undefined) => [...(text ?? '')].toSorted().join('')
+    const whole = sorted(`Harbour${first}${second}`)
+    await expect
+      .poll(() => [ann, bob].map(({ texts }) => sorted(texts()[0])), { timeout: 60_000 })
+      .toEqual([whole, whole])
+    expect(ann.texts()).toEqual(bob.texts())
+  },
+)

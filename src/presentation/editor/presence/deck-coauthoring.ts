@@ -22,7 +22,7 @@ import { paragraphText, type PptxDeckSelection } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
-import { offsetOfPoint } from './text-offsets'
+import { offsetOfPoint } from '../text/text-offsets'
 
 export interface DeckParticipant extends ParticipantPresence {
   readonly selection?: PresenceSelection
@@ -83,6 +83,12 @@ export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
       onRefused(error) {
         ports.onRefused(error)
         options.onRefused?.(error)
+      },
+      onRollback(transactionId, outcome) {
+        const { reason, refusal } = outcome
+        const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
+        if (isTaken) text.takeBack(transactionId)
+        options.onRollback?.(transactionId, outcome)
       },
       onStored() {
         ports.onStored()

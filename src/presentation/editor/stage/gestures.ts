@@ -1,18 +1,12 @@
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
 import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
-import {
-  followingConnectors,
-  isConnector,
-  type PptxElement,
-  type PptxImageElement,
-  type PptxRect,
-  type PptxSlide,
-} from '../../model'
+import { followingConnectors, isConnector, type PptxElement, type PptxRect, type PptxSlide } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
+import { cropped } from './crop'
 import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
 import { hitAt, isBlank, isForText, type StageHit } from './hit'
 import type { Point, StageView } from './stage-view'
@@ -71,13 +65,6 @@ const snapped = (element: PptxElement): DrawingElement =>
     kind: isConnector(element) ? 'connector' : 'shape',
     ...outerBox(frameOf(element)),
   }) as DrawingElement
-
-/** Where a picture would stand with everything that is cropped away. */
-export function wholePicture({ x, y, width, height, crop }: PptxImageElement): Box {
-  const { left = 0, top = 0, right = 0, bottom = 0 } = crop ?? {}
-  const whole = { width: width / Math.max(0.02, 1 - left - right), height: height / Math.max(0.02, 1 - top - bottom) }
-  return { x: x - left * whole.width, y: y - top * whole.height, ...whole }
-}
 
 interface Gesture {
   move(point: Point, event: PointerEvent): void
@@ -300,30 +287,10 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   function crop(event: PointerEvent, direction: HandleDirection) {
     const [element] = selection.elements.value
     if (element?.type !== 'image') return
-    const before = frameOf(element)
-    const whole = wholePicture(element)
-    let next = { ...before, crop: element.crop ?? {} }
+    let next = cropped(element, direction, 0, 0)
     const start: Point = begin(event, {
-      move(point, now) {
-        const rules = { keepsAspect: now.shiftKey }
-        const { rotation, ...box } = resizeFrame(before, direction, point.x - start.x, point.y - start.y, rules)
-        const left = rotation ? box.x : Math.max(whole.x, box.x)
-        const top = rotation ? box.y : Math.max(whole.y, box.y)
-        const width = Math.max(4, rotation ? box.width : Math.min(whole.x + whole.width, box.x + box.width) - left)
-        const height = Math.max(4, rotation ? box.height : Math.min(whole.y + whole.height, box.y + box.height) - top)
-        next = {
-          x: left,
-          y: top,
-          width,
-          height,
-          rotation,
-          crop: {
-            left: (left - whole.x) / whole.width,
-            top: (top - whole.y) / whole.height,
-            right: (whole.x + whole.width - left - width) / whole.width,
-            bottom: (whole.y + whole.height - top - height) / whole.height,
-          },
-        }
+      move(point) {
+        next = cropped(element, direction, point.x - start.x, point.y - start.y)
         frames.value = new Map([[element.id, next]])
       },
       end() {

@@ -20,4 +20,9 @@ export const stageTexts = /* @__PURE__ */ defineTexts({
   'pptx.status.noDeck': ['No deck loaded', '未打开演示文稿'],
   'pptx.status.painter': ['Format Painter active', '格式刷已启用'],
   'pptx.status.painterLocked': ['Format Painter locked · Esc to cancel', '格式刷已锁定 · 按 Esc 取消'],
+  'pptx.table.selectColumn': [
+    'Select column {column}; drag to select multiple columns',
+    '选择第 {column} 列；拖动可选择多列',
+  ],
+  'pptx.table.selectRow': ['Select row {row}; drag to select multiple rows', '选择第 {row} 行；拖动可选择多行'],
 })

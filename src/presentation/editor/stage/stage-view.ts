@@ -26,9 +26,16 @@ export interface StageView {
   toSlide(place: { readonly clientX: number; readonly clientY: number }): Point
 }
 
-export const ZOOM_RANGE = { min: 10, max: 400 }
+export const ZOOM_RANGE = { min: 10, max: 200 }
 
-export function useStageView(deck: DeckBinding, margin: () => number, onZoom: (percent: number) => void): StageView {
+/** Slides in rows: what stands beside and between their pictures, and the least that a picture may have. */
+const SORTER = { beside: 54, gap: 4, least: 240, mostColumns: 6 }
+
+/** How wide pictures are drawn in rows. */
+export const sorterWidth = (slideWidth: number, zoom: number): number =>
+  Math.round(slideWidth * Math.min(0.6, Math.max(0.18, zoom / 300)))
+
+export function useStageView(deck: DeckBinding, isPhone: () => boolean, isSorting: () => boolean): StageView {
   const zoom = ref(100)
   const isFitted = ref(true)
   const room = shallowRef({ width: 0, height: 0 })
@@ -36,8 +43,18 @@ export function useStageView(deck: DeckBinding, margin: () => number, onZoom: (p
   const clamped = (percent: number) => Math.min(ZOOM_RANGE.max, Math.max(ZOOM_RANGE.min, Math.round(percent)))
   const fittingZoom = computed(() => {
     const { width, height } = deck.document.value?.slideSize ?? { width: 960, height: 540 }
-    const free = (length: number) => Math.max(1, length - 2 * margin())
-    return clamped(100 * Math.min(free(room.value.width) / width, free(room.value.height) / height) - 0.5)
+    if (isSorting()) {
+      const { beside, gap, least, mostColumns } = SORTER
+      const fitting = Math.floor((room.value.width + gap) / (least + beside + gap))
+      const columns = isPhone() ? 1 : Math.min(mostColumns, Math.max(1, fitting))
+      const picture = (room.value.width + gap) / columns - gap - beside
+      return Math.min(180, Math.max(isPhone() ? 36 : 54, Math.floor((300 * picture) / width)))
+    }
+    const margin = isPhone() ? 12 : 24
+    const free = (length: number) => Math.max(1, length - 2 * margin)
+    const share = 100 * Math.min(free(room.value.width) / width, free(room.value.height) / height)
+    // A phone has no room to give away.
+    return clamped(isPhone() ? share - 0.5 : Math.min(100, 5 * Math.floor(share / 5)))
   })
   watch(
     [fittingZoom, isFitted, room],
@@ -46,7 +63,6 @@ export function useStageView(deck: DeckBinding, margin: () => number, onZoom: (p
     },
     { immediate: true },
   )
-  watch(zoom, onZoom)
   return {
     zoom,
     isFitted,

@@ -127,6 +127,15 @@ export function rangeInPage(host: Element, { from, to }: TextRange): Range {
   return range
 }
 
+/** Puts other text in place of a stretch without touching anything else. False where that would take more than one text. */
+export function replaceInPage(host: Element, { from, to }: TextRange, text: string): boolean {
+  if (/[\n\v]/.test(text) || from.paragraph !== to.paragraph) return false
+  const [[node, start], [last, end]] = [pagePointAt(host, from), pagePointAt(host, to)]
+  if (!(node instanceof Text) || node !== last || node.parentElement?.closest(`[${SOURCE}]`)) return false
+  node.replaceData(start, end - start, text)
+  return true
+}
+
 /** Selects a stretch of the text in the page. */
 export function selectInPage(host: Element, { from, to }: TextRange): void {
   const selection = host.ownerDocument.getSelection()

@@ -1,4 +1,4 @@
-import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import {
   type EditorAction,
   paragraphText,
@@ -14,6 +14,7 @@ import {
   isCollapsed,
   markWholePieces,
   readParagraphs,
+  replaceInPage,
   replaceStretch,
   selectedRange,
   selectInPage,
@@ -23,6 +24,8 @@ import {
   wholeText,
 } from './text-dom'
 import { markedRanges, type MarkedText } from './pasted-text'
+import { changeAfter, changeBetween, mergeTexts, placeAfter, type TextChange } from './text-merge'
+import { offsetOfPoint, pointAtOffset } from './text-offsets'
 
 export interface TextPlace {
   readonly slideId: string
@@ -66,10 +69,27 @@ export interface TextEditing {
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
   /** Gives the keyboard back to the text, as it was selected. */
   focus(): void
+  /** Typed text that others keep out of the presentation for now. It gets there as soon as they let it. */
+  readonly isWaiting: ComputedRef<boolean>
+  /** A change that was in the deck has been taken out again, because others were at work there: text is kept. */
+  takeBack(transactionId: string): void
 }
 
 /** So long nobody has to pause for a step of its own to undo. */
 const PAUSE = 700
+/** How often text is offered again that others keep out. */
+const RETRY = 1000
+/** Changes that may still be taken out again. */
+const MOST_SENT = 200
+
+/** What became of the whole text at a place. */
+interface TypedText {
+  readonly place: TextPlace
+  readonly from: string
+  readonly to: string
+}
+
+const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
 
 const textsOf = (paragraphs: readonly PptxParagraph[]) => (paragraphs.length ? paragraphs.map(paragraphText) : [''])
 
@@ -122,13 +142,22 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
   let listening = new AbortController()
   /** The deck after a first letter that was written by itself; what follows belongs to the same step. */
   let begunAt: number | undefined
+  /** The whole text of the host when the deck last had all of it. What differs since is still to be written. */
+  let written = ''
+  /** Text that was typed where others are at work, and whose place has been left. */
+  const waiting = shallowRef<readonly TypedText[]>([])
+  const isHeldBack = shallowRef(false)
+  let retry: ReturnType<typeof setTimeout> | undefined
+  const sent = new Map<string, TypedText>()
 
-  const element = () => {
-    const { value: at } = place
+  const elementAt = (at: TextPlace | undefined) => {
     const slide = at && deck.document.value?.slides.find(({ id }) => id === at.slideId)
     return slide?.elements.find(({ id }) => id === at!.elementId)
   }
+  const element = () => elementAt(place.value)
   const paragraphs = () => place.value && paragraphsAt(element(), place.value.cell)
+  const typedText = () => (host ? wholeText(readParagraphs(host)) : written)
+  const isShared = () => deck.session.value?.coauthoring !== undefined
 
   function hostIn(node: HTMLElement): HTMLElement | undefined {
     const cell = place.value?.cell
@@ -147,43 +176,107 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     return [made, found]
   }
 
-  function write(texts: readonly string[], caret?: TextRange, pasted: readonly EditorAction[] = []): boolean {
+  function textAction({ slideId, elementId, cell }: TextPlace, text: string): EditorAction {
+    if (!cell) return { type: 'rewriteSlideText', slideId, elementId, text }
+    return { type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text }
+  }
+
+  /** False when it was refused. */
+  function send(
+    typed: TypedText,
+    actions: readonly EditorAction[],
+    options?: { readonly continuesLast: boolean },
+  ): boolean {
+    const done = deck.run(actions, options)
+    if (done && isShared()) {
+      sent.set(done.transaction.id, typed)
+      if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)
+    }
+    return done !== undefined || deck.message.value === ''
+  }
+
+  function write(given: readonly string[], caret?: TextRange, pasted: readonly EditorAction[] = []): boolean {
     const { value: at } = place
     const before = paragraphs()
     const target = element()
     if (!at || !before || !target) return false
     const old = textsOf(before)
-    const text = wholeText(texts)
-    if (text === wholeText(old)) return true
-    const actions: EditorAction[] = []
-    const { slideId, elementId, cell } = at
-    if (cell) {
-      actions.push({ type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text })
-    } else actions.push({ type: 'rewriteSlideText', slideId, elementId, text })
+    const [now, mine] = [wholeText(old), wholeText(given)]
+    // Others may have changed the text since it was drawn.
+    const text = now === written ? mine : mergeTexts(written, mine, now)
+    if (text === now) {
+      written = typedText()
+      return true
+    }
+    const texts = text === mine ? given : textsOfWhole(text)
+    const actions: EditorAction[] = [textAction(at, text)]
     const typed = Object.keys(nextStyle.value).length ? changedStretch(old, texts) : undefined
     if (typed && !isCollapsed(typed)) {
       const { paragraph: paragraphIndex, offset: startOffset } = typed.from
       actions.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset: typed.to.offset }], nextStyle.value))
     }
     actions.push(...pasted)
-    if (target.type === 'text') actions.push(...fittingActions(slideId, target))
+    if (target.type === 'text') actions.push(...fittingActions(at.slideId, target))
     nextStyle.value = {}
-    wanted = caret
     isWriting = true
     const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
     try {
-      return deck.run(actions, { continuesLast }) !== undefined
+      const isDone = send({ place: at, from: now, to: text }, actions, { continuesLast })
+      if (isDone) wanted = caret && movedRange(caret, given, mine, text)
+      // Where nobody else is at work, text that is refused can't come in later either.
+      if (isDone || !isShared()) written = typedText()
+      return isDone
     } finally {
       isWriting = false
     }
+  }
+
+  const movedRange = ({ from, to }: TextRange, texts: readonly string[], before: string, after: string): TextRange => {
+    const change = changeBetween(before, after)
+    const move = (point: TextPoint) =>
+      pointAtOffset(textsOfWhole(after), placeAfter(offsetOfPoint(texts, point), change))
+    return change ? { from: move(from), to: move(to) } : { from, to }
+  }
+
+  /** Offers text again that others have kept out. */
+  function offerLater() {
+    clearTimeout(retry)
+    isHeldBack.value = host !== undefined && typedText() !== written
+    if (waiting.value.length > 0 || isHeldBack.value) retry = setTimeout(offer, RETRY)
+  }
+  function offer() {
+    const isFree = ({ slideId }: TextPlace) => !deck.session.value?.coauthoring?.isTaken(slideId)
+    const open = waiting.value
+    waiting.value = open.filter((typed) => {
+      const before = paragraphsAt(elementAt(typed.place), typed.place.cell)
+      // What it was typed into is gone.
+      if (!before) return false
+      if (!isFree(typed.place)) return true
+      const now = wholeText(textsOf(before))
+      const text = mergeTexts(typed.from, typed.to, now)
+      return text !== now && !send({ ...typed, from: now, to: text }, [textAction(typed.place, text)]) && isShared()
+    })
+    if (place.value && isFree(place.value)) flush()
+    offerLater()
   }
 
   /** Letters that an input method still puts together wait until they are ready, unless it is now or never. */
   function flush(isLast = false) {
     clearTimeout(pause)
     if (!host || isWriting || (isComposing && !isLast)) return
-    write(readParagraphs(host))
+    const texts = readParagraphs(host)
+    if (write(texts) || !isShared()) return
+    if (isLast) waiting.value = [...waiting.value, { place: place.value!, from: written, to: wholeText(texts) }]
+    offerLater()
+  }
+
+  /** Makes a change of an earlier text in the one that is being typed, without touching the rest of it. */
+  function putIn(change: TextChange | undefined, before: string): boolean {
+    if (!host || !change) return false
+    const texts = readParagraphs(host)
+    const { start, end, text } = changeAfter(change, changeBetween(before, wholeText(texts)))
+    return replaceInPage(host, { from: pointAtOffset(texts, start), to: pointAtOffset(texts, end) }, text)
   }
 
   /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
@@ -214,14 +307,22 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       host.spellcheck = false
       stage!.layer.replaceChildren(copy)
       listen(host)
+      written = typedText()
       return true
     }
-    if (host.innerHTML !== nextHost.innerHTML) {
+    const now = wholeText(textsOf(paragraphs() ?? []))
+    if (isComposing || typedText() !== written) {
+      // What was typed since isn't in the deck yet.
+      // What others have changed comes when that is written, if it can't come now.
+      if (!isComposing && putIn(changeBetween(written, now), written)) written = now
+    } else if (host.innerHTML !== nextHost.innerHTML) {
       // Taken before the nodes go: the page's selection goes with them.
-      const caret = wanted ?? selectedRange(host) ?? range.value
+      const selected = selectedRange(host) ?? range.value
+      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), written, now))
       const hadFocus = document.activeElement === host
       host.replaceChildren(...nextHost.childNodes)
       if (caret && (hadFocus || wanted)) selectInPage(host, caret)
+      written = typedText()
     } else if (wanted) selectInPage(host, wanted)
     wanted = undefined
     renewAround(copy, nextCopy, host, nextHost)
@@ -352,6 +453,7 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     stage?.layer.replaceChildren()
     copy = host = undefined
     isComposing = false
+    isHeldBack.value = false
     nextStyle.value = {}
     range.value = undefined
     place.value = undefined
@@ -427,10 +529,27 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       host.focus({ preventScroll: true })
       if (now) selectInPage(host, now)
     },
+    isWaiting: computed(() => isHeldBack.value || waiting.value.length > 0),
+    takeBack(transactionId) {
+      const typed = sent.get(transactionId)
+      sent.delete(transactionId)
+      if (!typed) return
+      const { place: at, from, to } = typed
+      const isHere = JSON.stringify(at) === JSON.stringify(place.value)
+      const now = wholeText(textsOf(paragraphs() ?? []))
+      if (isHere && host && written !== now) {
+        // The text is still drawn as it was.
+        written = mergeTexts(to, from, written)
+      } else if (!isHere || !putIn(changeBetween(from, to), from)) waiting.value = [...waiting.value, typed]
+      offerLater()
+    },
   }
   // Something else was chosen, such as a picture that was put beside the text.
   watch(selection.elementIds, (ids) => place.value && !ids.includes(place.value.elementId) && editing.end())
-  onScopeDispose(close)
+  onScopeDispose(() => {
+    clearTimeout(retry)
+    close()
+  })
   return editing
 }
 

@@ -1,4 +1,4 @@
-import { isBefore, type TextPoint, type TextRange } from '../text/text-dom'
+import { isBefore, type TextPoint, type TextRange } from './text-dom'
 
 /*
  * Participants name a place in a text by one number: letters from its beginning, with one for the end of each paragraph.
