@@ -308,11 +308,15 @@ export function useDeckClipboard(
       marginLeft: 24 * (level + 1),
       indent: -24,
     }))
+    const sides = (marked.alignments ?? []).map(({ paragraphIndex, align }) => {
+      return { type: 'updateParagraphStyle', ...target, ranges: [{ paragraphIndex }], align } as EditorAction
+    })
     const width = Math.max(240, deck.document.value!.slideSize.width / 2)
     return [
       { type: 'addTextBox', slideId, id, text: marked.text, width, ...box },
       ...styles,
       ...lists,
+      ...sides,
       { type: 'autoFitBoxToText', ...target },
     ]
   }
@@ -322,7 +326,7 @@ export function useDeckClipboard(
   async function paste(found: ClipboardReadResult): Promise<boolean> {
     if (!deck.isEditable.value) return false
     if (text.place.value) {
-      const marked = found.html && !text.place.value.cell ? readPastedHtml(found.html) : undefined
+      const marked = found.html && !text.place.value.cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
       if (!marked?.text && !plain) return false
       text.insert(marked?.marks.length ? marked : plain || marked!.text)
@@ -366,7 +370,7 @@ export function useDeckClipboard(
       return true
     }
     const marked = found.html ? readPastedHtml(found.html) : undefined
-    if (marked?.marks.length || marked?.listItems) return pasteText(slideId, marked)
+    if (marked?.marks.length || marked?.listItems || marked?.alignments) return pasteText(slideId, marked)
     const plain = found.plainText.replaceAll(/\r\n?/g, '\n').replace(/\n$/, '')
     return plain.trim() !== '' && pasteText(slideId, { text: plain, marks: [] })
   }

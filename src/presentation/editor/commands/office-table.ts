@@ -1,6 +1,6 @@
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
 import { paragraphText, type PptxCellBorder, type PptxParagraph, type PptxRun, type PptxTableCell } from '../../model'
-import { type MarkedText, readPastedHtml } from '../text/pasted-text'
+import { fontOf, hexOf, type MarkedText, pointsOf, readPastedHtml } from '../text/pasted-text'
 
 /** Cells on their way from or to another table; what they leave open comes from the table's style. */
 export type CarriedCell = Partial<PptxTableCell>
@@ -61,6 +61,9 @@ export const officeTableOf = (
 })
 
 interface Look {
+  readonly fontFamily?: string | undefined
+  /** In points. */
+  readonly fontSize?: number | undefined
   readonly bold?: boolean | undefined
   readonly italic?: boolean | undefined
   readonly underline?: boolean | undefined
@@ -70,7 +73,7 @@ interface Look {
 const given = <T extends object>(fields: T) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined && value !== false))
 
-/** Marked text as paragraphs. Size and font come from the table that it is put into. */
+/** Marked text as paragraphs. What it doesn't say comes from the table that it is put into. */
 function paragraphsOf({ text, marks }: MarkedText, look: Look, align: PptxParagraph['align']): PptxParagraph[] {
   let position = 0
   return text.split('\n').map((line) => {
@@ -115,6 +118,11 @@ const alignOf = (name: string | undefined) =>
 const verticalOf = (name: string | undefined) =>
   name === 'middle' || name === 'center' ? 'ctr' : name === 'bottom' ? 'b' : undefined
 
+const lookOf = (format: OfficeTableCellFormat): Look => {
+  const { bold, italic, underline, strike, color, fontFamily, fontSizePt: fontSize } = format
+  return { bold, italic, underline, strike, color, fontFamily, fontSize }
+}
+
 export const cellsOfOfficeTable = ({ rows }: OfficeTablePayload): CarriedCells =>
   rows.map((row) =>
     row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText }): CarriedCell => {
@@ -125,11 +133,9 @@ export const cellsOfOfficeTable = ({ rows }: OfficeTablePayload): CarriedCells =
       const marks = (richText ?? []).map((run) => {
         const start = whole.length
         whole += run.text
-        const { bold, italic, underline, strike, color } = run.format ?? {}
-        return { start, end: whole.length, fields: given({ bold, italic, underline, strike, color }) }
+        return { start, end: whole.length, fields: given(lookOf(run.format ?? {})) }
       })
-      const { bold, italic, underline, strike, color } = format
-      const look = legible({ bold, italic, underline, strike, color }, fill)
+      const look = legible(lookOf(format), fill)
       return {
         text: paragraphsOf(richText?.length ? { text: whole, marks } : { text, marks: [] }, look, align),
         ...(rowSpan > 1 && { rowSpan }),
@@ -149,17 +155,6 @@ function styleRules(page: Document): readonly CSSStyleRule[] {
   return Array.from(sheet.cssRules).filter((rule) => rule instanceof CSSStyleRule)
 }
 
-let probe: OffscreenCanvasRenderingContext2D | undefined
-
-/** Any colour that a page understands; nothing for those that one can see through. */
-function hexOf(color: string): string | undefined {
-  probe ??= new OffscreenCanvas(1, 1).getContext('2d')!
-  probe.fillStyle = 'transparent'
-  probe.fillStyle = color
-  const { fillStyle } = probe
-  return fillStyle.startsWith('#') ? fillStyle.toUpperCase() : undefined
-}
-
 /** The cells of a table from another program, with colours, emphasis, borders and merged cells. */
 export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
   const rules = styleRules(table.ownerDocument)
@@ -176,9 +171,9 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           .toReversed()
           .map((rule) => rule.style),
       ]
-      const declared = (property: string) => {
+      const declared = (property: string, keepsCase = false) => {
         const value = styles.map((style) => style.getPropertyValue(property)).find(Boolean)
-        return value?.toLowerCase()
+        return keepsCase ? value : value?.toLowerCase()
       }
       const fill = hexOf(declared('background-color') ?? cell.getAttribute('bgcolor')?.toLowerCase() ?? '')
       const weight = declared('font-weight')
@@ -190,6 +185,8 @@ export function cellsOfHtmlTable(table: HTMLTableElement): CarriedCells {
           underline: line.includes('underline'),
           strike: line.includes('line-through'),
           color: hexOf(declared('color') ?? ''),
+          fontFamily: fontOf(declared('font-family', true) ?? ''),
+          fontSize: pointsOf(declared('font-size') ?? ''),
         },
         fill,
       )

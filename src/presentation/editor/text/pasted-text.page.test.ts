@@ -8,9 +8,28 @@ test.each<[html: string, text: string, marks: string]>([
   ['a<br>b <a href="https://x.example/">c</a><a href="javascript:x">d</a>', 'a\vb cd', '4-5 hyperlink'],
   ['<style>p{}</style><span style="text-decoration:underline">u</span>', 'u', '0-1 underline'],
 ])('%s', (html, text, marks) => {
-  const read = readPastedHtml(html)
+  const read = readPastedHtml(html, { isPlain: true })
   expect(read.text).toBe(text)
   expect(read.marks.map(({ start, end, fields }) => `${start}-${end} ${Object.keys(fields).join()}`).join()).toBe(marks)
+})
+
+test.each<[html: string, fields: object]>([
+  [
+    '<span style="font:16px \'Open Sans\',serif;color:red;background-color:#ff0">a</span>',
+    { fontFamily: 'Open Sans', fontSize: 12, color: '#FF0000', highlight: '#FFFF00' },
+  ],
+  ['<h2 style="font-family:inherit;color:black">a</h2>', { bold: true, fontSize: 30 }],
+  ['<p class="MsoHeading5"><span style="font-size:14pt">a</span></p>', { fontSize: 14 }],
+])('a text of its own keeps its look: %s', (html, fields) => {
+  expect(readPastedHtml(html).marks).toEqual([{ start: 0, end: 1, fields }])
+})
+
+test('paragraphs keep their alignment', () => {
+  const html = '<p>a</p><div style="text-align:right"><p>b</p><p style="text-align:center">c</p></div>'
+  expect(readPastedHtml(html).alignments).toEqual([
+    { paragraphIndex: 1, align: 'right' },
+    { paragraphIndex: 2, align: 'center' },
+  ])
 })
 
 test('lists keep their kind and level', () => {

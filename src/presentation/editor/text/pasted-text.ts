@@ -12,7 +12,10 @@ export interface MarkedText {
   readonly text: string
   readonly marks: readonly TextMark[]
   readonly listItems?: readonly ListItem[]
+  readonly alignments?: readonly { readonly paragraphIndex: number; readonly align: Alignment }[]
 }
+
+type Alignment = 'left' | 'center' | 'right' | 'justify'
 
 /** A paragraph that is an item of a list; levels count from 0. */
 export interface ListItem {
@@ -29,6 +32,56 @@ interface Look {
   readonly underline?: boolean
   readonly strike?: boolean
   readonly hyperlink?: string
+  readonly fontFamily?: string
+  /** In points. */
+  readonly fontSize?: number
+  readonly color?: string
+  readonly highlight?: string
+}
+
+let probe: OffscreenCanvasRenderingContext2D | undefined
+
+/** Any colour that a page understands; nothing for those that one can see through. */
+export function hexOf(color: string): string | undefined {
+  probe ??= new OffscreenCanvas(1, 1).getContext('2d')!
+  probe.fillStyle = 'transparent'
+  probe.fillStyle = color
+  const { fillStyle } = probe
+  return fillStyle.startsWith('#') ? fillStyle.toUpperCase() : undefined
+}
+
+/** The first font of a list, unless the page leaves the choice to the browser. */
+export function fontOf(families: string): string | undefined {
+  const name = families.split(',')[0]!.replaceAll(/["']/g, '').trim()
+  const isOpen = /^(?:-|var\(|inherit$|initial$|unset$|revert|system-ui$|ui-|(?:sans-)?serif$|monospace$)/i.test(name)
+  return name === '' || isOpen ? undefined : name
+}
+
+export function pointsOf(size: string): number | undefined {
+  const [, digits, unit] = /^([\d.]+)(px|pt)$/.exec(size.trim()) ?? []
+  return Number(digits) > 0 ? Math.round(Number(digits) * (unit === 'px' ? 0.75 : 1) * 10) / 10 : undefined
+}
+
+const headingLevel = ({ localName, className }: Element) =>
+  Number(/^h([1-6])$/.exec(localName)?.[1] ?? /(?:^|\s)MsoHeading([1-6])(?:\s|$)/i.exec(className)?.[1] ?? 0)
+
+/** Font, size and colours, as the page or the word processor wrote them. */
+function paintOf(node: Element): Look {
+  const { fontFamily = '', fontSize = '', color = '', backgroundColor = '' } = (node as HTMLElement).style ?? {}
+  const level = headingLevel(node)
+  const isFont = node.localName === 'font'
+  const fields = {
+    fontFamily: fontOf(fontFamily || (isFont && node.getAttribute('face')) || ''),
+    fontSize: pointsOf(fontSize) ?? (level ? Math.max(18, 36 - 3 * level) : undefined),
+    color: hexOf(color || (isFont && node.getAttribute('color')) || ''),
+    highlight: hexOf(backgroundColor),
+  }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
+const alignmentOf = (node: Element): Alignment | undefined => {
+  const { textAlign } = (node as HTMLElement).style ?? {}
+  return /^(?:left|center|right|justify)$/.test(textAlign) ? (textAlign as Alignment) : undefined
 }
 
 function lookOf(node: Element, outer: Look): Look {
@@ -64,23 +117,29 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   return { level: Math.min(8, Math.max(0, level)), isNumbered }
 }
 
-/** Text from another place: it keeps emphasis and links, and takes everything else from where it is put. */
-export function readPastedHtml(html: string): MarkedText {
+/**
+ * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
+ * brings fonts, sizes, colours and alignment too.
+ */
+export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = {}): MarkedText {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   let text = ''
   const marks: TextMark[] = []
   const listItems: ListItem[] = []
+  const alignments = new Map<number, Alignment>()
   const endParagraph = () => {
     text = text.replace(/ +$/, '')
     if (text !== '' && !text.endsWith('\n')) text += '\n'
   }
-  const visit = (parent: Node, look: Look, isPlain: boolean) => {
+  const visit = (parent: Node, look: Look, isPlain: boolean, align?: Alignment) => {
     for (const node of parent.childNodes) {
       if (node instanceof Text) {
         const isAtStart = text === '' || /[\n\v ]$/.test(text)
         const words = isPlain ? node.data.replaceAll('\r\n', '\n') : node.data.replaceAll(/[\t\n\r ]+/g, ' ')
         const shown = isAtStart && !isPlain ? words.replace(/^ /, '') : words
-        const fields = Object.fromEntries(Object.entries(look).filter(([, value]) => value))
+        // Black is nobody's choice on a ground that isn't theirs.
+        const isChosen = (name: string) => name !== 'color' || look.highlight || look.color !== '#000000'
+        const fields = Object.fromEntries(Object.entries(look).filter(([name, value]) => value && isChosen(name)))
         if (shown && Object.keys(fields).length)
           marks.push({ start: text.length, end: text.length + shown.length, fields })
         text += shown
@@ -95,11 +154,15 @@ export function readPastedHtml(html: string): MarkedText {
         }
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endParagraph()
+        const paragraphIndex = text.split('\n').length - 1
         const item = listItemOf(node)
-        if (item) listItems.push({ paragraphIndex: text.split('\n').length - 1, ...item })
+        if (item) listItems.push({ paragraphIndex, ...item })
+        const side = (isBlock && alignmentOf(node)) || align
+        if (isBlock && side) alignments.set(paragraphIndex, side)
         const keepsBlanks =
           isPlain || (node as HTMLElement).style?.whiteSpace.startsWith('pre') || node.localName === 'pre'
-        visit(node, lookOf(node, look), keepsBlanks)
+        const own = isUnpainted ? look : { ...look, ...paintOf(node) }
+        visit(node, lookOf(node, own), keepsBlanks, side)
         if (isBlock) endParagraph()
       }
     }
@@ -110,6 +173,8 @@ export function readPastedHtml(html: string): MarkedText {
     text: whole,
     marks: marks.filter(({ start }) => start < whole.length),
     ...(listItems.length > 0 && { listItems }),
+    ...(alignments.size > 0 &&
+      !isUnpainted && { alignments: Array.from(alignments, ([paragraphIndex, align]) => ({ paragraphIndex, align })) }),
   }
 }
 
