@@ -1,4 +1,3 @@
-export * from './canvas'
 export * from './kinds'
 export * from './model'
 export * from './slides'

@@ -1,4 +1,4 @@
-import type { LegendPosition } from '../canvas'
+export type LegendPosition = 'left' | 'right' | 'topRight' | 'top' | 'bottom'
 
 export const DRAWINGML_CHART_NS = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
 export const DRAWINGML_CHART_MAIN_NS = 'http://schemas.openxmlformats.org/drawingml/2006/main'

@@ -1,20 +1,18 @@
-import type { ChartAxis, ChartCanvasRecord, ChartCanvasSeries, ChartTitleFormat, LegendPosition } from '../canvas'
+import type { LegendPosition } from './chart-xml'
 import type { RenderChart } from './render-chart'
 
-export type DrawingmlChartTitleFormat = ChartTitleFormat
-
-export interface DrawingmlChartAxis extends ChartAxis {
+export interface DrawingmlChartAxis {
   readonly id?: string
+  readonly title?: string
+  readonly showTickLabels?: boolean
+  readonly showMajorGridlines?: boolean
+  readonly min?: number
+  readonly max?: number
+  readonly majorUnit?: number
+  readonly numberFormat?: string
 }
 
-/** The points of a scatter series as the file keeps them, with their gaps. */
-export interface DrawingmlChartPointCache {
-  readonly points: readonly { readonly index: number; readonly x?: number; readonly y?: number }[]
-  /** The file counts more points than it has. */
-  readonly trailingBlank?: boolean
-}
-
-export interface DrawingmlChartSeries extends Pick<ChartCanvasSeries, 'marker' | 'trendline' | 'errorBars'> {
+export interface DrawingmlChartSeries {
   readonly id: string
   readonly index?: number
   readonly order?: number
@@ -23,14 +21,6 @@ export interface DrawingmlChartSeries extends Pick<ChartCanvasSeries, 'marker' |
   /** `null` is a blank. */
   readonly values: readonly (number | null)[]
   readonly xValues?: readonly (number | null)[]
-  readonly scatter?: {
-    readonly smooth?: boolean
-    /** "none" when the file switches the line off. */
-    readonly lineColor?: string
-    readonly lineWidthPt?: number
-    readonly marker?: { readonly symbol?: string; readonly sizePt?: number; readonly color?: string }
-    readonly pointCache?: DrawingmlChartPointCache
-  }
   readonly color?: string
   readonly pointColors?: Readonly<Record<number, string>>
 }
@@ -40,33 +30,18 @@ export interface DrawingmlChartModel {
   readonly kind: 'column' | 'bar' | 'line' | 'pie' | 'scatter' | 'unsupported'
   /** The element's own name, such as "doughnutChart". */
   readonly rawType?: string
-  readonly scatterStyle?: string
-  readonly displayBlanksAs?: 'gap' | 'span' | 'zero'
   readonly title?: string
-  readonly titleFormat?: DrawingmlChartTitleFormat
-  /** Fractions of the chart. */
-  readonly innerPlot?: { readonly x: number; readonly y: number; readonly width: number; readonly height: number }
-  readonly fontFamily?: string
-  readonly fontSizePt?: number
-  readonly style?: number
   readonly series: readonly DrawingmlChartSeries[]
   readonly gapWidth?: number
   /** Series stand on each other, by their values or by their shares. */
   readonly stacked?: boolean | 'percent'
-  readonly legend?: {
-    readonly visible: boolean
-    readonly position?: LegendPosition
-    readonly overlay?: boolean
-    readonly fontFamily?: string
-    readonly fontSizePt?: number
-  }
+  readonly legend?: { readonly visible: boolean; readonly position?: LegendPosition; readonly overlay?: boolean }
   readonly categoryAxis?: DrawingmlChartAxis
   readonly valueAxis?: DrawingmlChartAxis
   readonly dataLabels?: DrawingmlChartDataLabels
-  readonly appearance?: ChartCanvasRecord['appearance']
   readonly embeddedWorkbookRelationshipId?: string
   readonly editable: boolean
-  /** How it is drawn where the fields above can't say it all, such as combined charts. */
+  /** What it looks like. */
   readonly drawing?: RenderChart
 }
 

@@ -4,19 +4,18 @@ export {
   DRAWINGML_CHART_REL_NS,
   drawingmlChartLegendPositionFromOoxml,
   drawingmlChartLegendPositionToOoxml,
+  type LegendPosition,
 } from './chart-xml'
 export type {
   DrawingmlChartAxis,
   DrawingmlChartDataLabels,
   DrawingmlChartModel,
   DrawingmlChartPatch,
-  DrawingmlChartPointCache,
   DrawingmlChartSeries,
-  DrawingmlChartTitleFormat,
 } from './drawingml-chart'
 export type { SchemeColors } from './drawing-colors'
-export { canvasSaysAll } from './canvas-says-all'
 export { parseDrawingmlChart, seriesAnalysis } from './parse-drawingml-chart'
 export { readRenderChart } from './read-render-chart'
 export { isStackedChart } from './render-chart'
 export type * from './render-chart'
+export { type ThemeFonts, withThemeFonts } from './theme-fonts'

@@ -44,30 +44,7 @@ test.each([
 
 test('raised letters of a title stay raised', () => {
   const run = (text: string, more = '') => `<a:r><a:rPr sz="1400"${more}/><a:t>${text}</a:t></a:r>`
-  const format = (runs: string) => parseDrawingmlChart(space(columns, title(runs))).titleFormat
-  expect(format(run('H') + run('2', ' baseline="-25000"') + run('O'))?.runs?.[1]).toEqual({
-    text: '2',
-    fontSizePt: 14,
-    baselinePercent: -25,
-  })
-  expect(format(run('H') + run('2'))).toEqual({ fontSizePt: 14 })
-})
-
-test.each([
-  [[0, 1, 2], [5, 6, 7], undefined],
-  [
-    [0, 1, 2],
-    [5, null, 7],
-    [true, undefined],
-  ],
-  [
-    [0, 1, 2],
-    [5, 6, 7, null],
-    [true, true],
-  ],
-])('points of a scatter chart at %j and %j keep their gaps', (x, y, cache) => {
-  const plot = `<c:scatterChart>${series(0, `<c:spPr><a:ln w="9525"><a:noFill/></a:ln></c:spPr><c:xVal>${numbers(...x)}</c:xVal><c:yVal>${numbers(...y)}</c:yVal>`)}</c:scatterChart>`
-  const { scatter } = parseDrawingmlChart(space(plot)).series[0]!
-  expect([scatter?.lineColor, scatter?.lineWidthPt]).toEqual(['none', 0.75])
-  expect(scatter?.pointCache && [true, scatter.pointCache.trailingBlank]).toEqual(cache)
+  const runsOf = (runs: string) => parseDrawingmlChart(space(columns, title(runs))).drawing?.titleRuns
+  expect(runsOf(run('H') + run('2', ' baseline="-25000"') + run('O'))?.[1]).toEqual({ text: '2', baseline: -25_000 })
+  expect(runsOf(run('H') + run('2'))).toBeUndefined()
 })

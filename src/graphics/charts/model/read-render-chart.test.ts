@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseXmlString } from '@/ooxml'
-import { parseDrawingmlChart, readRenderChart, type RenderChart } from '.'
+import { readRenderChart, type RenderChart } from '.'
 
 const CLASSIC = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
 const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main'
@@ -54,15 +54,6 @@ test('a pattern has the colour that it has from afar', () => {
     '<c:spPr><a:pattFill prst="pct25"><a:fgClr><a:srgbClr val="000000"/></a:fgClr><a:bgClr><a:srgbClr val="FFFFFF"/></a:bgClr></a:pattFill></c:spPr>'
   expect(readRenderChart(classic(`<c:barChart>${series(0, [1], fill)}</c:barChart>`)).series[0]!.color).toBe('#BFBFBF')
 })
-
-test.each([
-  ['<c:barChart/>', undefined],
-  ['<c:areaChart/>', 'areaChart'],
-  ['<c:lineChart/><c:barChart/>', 'barChart'],
-  ['<c:lineChart/><c:valAx><c:scaling><c:logBase val="10"/></c:scaling></c:valAx>', 'lineChart'],
-])('%s is drawn as on slides where the fields of its record can’t say it', (plots, type) =>
-  expect(parseDrawingmlChart(classic(plots)).drawing?.type).toBe(type),
-)
 
 test('totals of a waterfall add nothing', () => {
   const subtotals = '<cx:subtotals><cx:idx val="0"/><cx:idx val="2"/></cx:subtotals>'

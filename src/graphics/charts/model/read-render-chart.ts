@@ -87,6 +87,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     chartTypes: isCombination ? plots.map(kindOf) : undefined,
     title: chartTitle(title, series),
     titleStyle: title && read.titleStyle(title),
+    titleRuns: title && raisedRuns(title),
     series,
     grouping: valueOf(main, 'grouping'),
     barDirection: valueOf(main, 'barDir'),
@@ -289,7 +290,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     name: chartText(childOf(node, 'tx')),
     values: cachedNumbers(childOf(node, isByValue ? 'yVal' : 'val')),
     categories: categories.length > 0 ? categories : undefined,
-    xValues: isByValue ? cachedNumbers(childOf(node, 'xVal')) : undefined,
+    xValues: isByValue ? placesOf(childOf(node, 'xVal')) : undefined,
     bubbleSizes: childOf(node, 'bubbleSize') && cachedNumbers(childOf(node, 'bubbleSize')),
     color: read.color(shape) ?? (isStroked && line?.color !== 'none' ? line?.color : undefined),
     fillGradient: read.gradient(shape),
@@ -522,4 +523,19 @@ function readLayout(owner: Element | undefined): RenderLayout | undefined {
     width: numberOf(layout, 'w'),
     height: numberOf(layout, 'h'),
   })
+}
+
+/** The runs of a title in which some stand higher or lower; other titles are written as a whole. */
+function raisedRuns(title: Element): RenderChart['titleRuns'] {
+  const runs = descendantsOf(childOf(title, 'tx'), 'a:r').map((run) => ({
+    text: childOf(run, 'a:t')?.textContent ?? '',
+    baseline: toNumber(attributeOf(childOf(run, 'a:rPr'), 'baseline')) ?? 0,
+  }))
+  return runs.some(({ baseline }) => baseline !== 0) ? runs : undefined
+}
+
+/** Where points stand across; names are no places, so that their points are counted. */
+function placesOf(owner: Element | undefined): (number | null)[] {
+  const places = cachedNumbers(owner)
+  return places.every((place) => place === null) ? places.map((_, index) => index + 1) : places
 }

@@ -8,6 +8,8 @@ export interface RenderChart {
   readonly chartTypes?: readonly string[]
   readonly title?: string
   readonly titleStyle?: RenderTextStyle
+  /** Of titles like "H₂O": positive numbers raise. */
+  readonly titleRuns?: readonly { readonly text: string; readonly baseline?: number }[]
   readonly series: readonly RenderSeries[]
   readonly grouping?: string
   readonly barDirection?: string

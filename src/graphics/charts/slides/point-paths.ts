@@ -1,5 +1,5 @@
-import { chartCanvasLinePath } from '../canvas/paths'
 import type { RenderSeries } from '../model/render-chart'
+import { smoothPath } from './smooth-path'
 import { rounded, setAttributes } from './svg'
 import { isFiniteValue } from './value-scale'
 
@@ -52,7 +52,7 @@ export const chartPolylinePath = (run: readonly Place[]): string =>
   run.map(({ x, y }, index) => `${index === 0 ? 'M' : 'L'} ${rounded(x)} ${rounded(y)}`).join(' ')
 
 export const chartSmoothPath = (run: readonly Place[]): string =>
-  chartCanvasLinePath(run, true).replaceAll(/-?\d+\.\d{3,}(?:e-?\d+)?/g, (number) => String(rounded(Number(number))))
+  smoothPath(run).replaceAll(/-?\d+\.\d{3,}(?:e-?\d+)?/g, (number) => String(rounded(Number(number))))
 
 export const chartBlankAwarePath = (points: readonly Place[], blanksAs?: string, smooth = false): string =>
   chartPointRuns(points, blanksAs)

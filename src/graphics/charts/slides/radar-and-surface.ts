@@ -1,7 +1,7 @@
 import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { formatChartCategoryAxisValue } from '../value-formats'
 import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
-import { chartCategoriesOf } from './label-texts'
+import { chartCategoriesOf, truncateChartText } from './label-texts'
 import { appendChartLegend } from './legend'
 import { appendLineChart } from './lines'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
@@ -226,7 +226,8 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
     const place = { x: rounded(plot.x - 2), y: rounded(plot.y + (row + 0.5) * height + 1.1) }
     const facts = { class: classes(prefix, 'chart-surface-series-label'), 'data-chart-series-index': row }
     const look = { 'text-anchor': 'end', 'font-size': 2.8, fill: '#57606a' }
-    appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, one.name)
+    const letters = Math.max(5, Math.floor((plot.x - 2) / 1.5))
+    appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, truncateChartText(one.name, letters))
   }
 
   if (isWireframe || isContour || is3D) {

@@ -78,27 +78,34 @@ export function renderChartNode(
     const drawn = chart.series.filter(({ values }) => values.length > 0)
     if (drawn.length > 0) appendChartAnalysisMetadata(context, svg, drawn, className, chart)
   }
-  if (!chart?.title && !chart?.chartFill) return svg
+  const border = chart?.chartLine?.color === 'none' ? undefined : chart?.chartLine?.color
+  if (!chart || (!chart.title && !chart.chartFill && !border)) return svg
 
   const box = document.createElement('div')
   box.setAttribute('class', classes(className, 'chart-frame'))
   const { chartFill, chartGradient } = chart
   const stops = chartGradient?.stops.map(({ position, color }) => `${color} ${rounded(position)}%`).join(', ')
   const ground = stops ? `linear-gradient(${chartGradient!.angle ?? 180}deg, ${stops})` : chartFill
-  const fill = ground ? `; background: ${ground}` : ''
+  const fill = (ground ? `; background: ${ground}` : '') + (border ? `; box-shadow: inset 0 0 0 1px ${border}` : '')
   box.setAttribute('style', `display: flex; flex-direction: column; width: 100%; height: 100%${fill}`)
   if (chart.title) {
     const title = document.createElement('div')
     title.setAttribute('class', classes(className, 'chart-title'))
-    const font = ['Calibri', 'Carlito', 'Arial', ...chartFontFallbacks('Calibri')].join(', ')
+    const { color = '#404040', bold, fontFamily = 'Calibri' } = chart.titleStyle ?? {}
+    const families = fontFamily === 'Calibri' ? ['Carlito', 'Arial'] : []
+    const font = [JSON.stringify(fontFamily), ...families, ...chartFontFallbacks(fontFamily)].join(', ')
     const { fontSize, height } = titleBand(chart)
     const look = `font: ${rounded(fontSize)}px/${height}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
-    const { color = '#404040', bold } = chart.titleStyle ?? {}
     title.setAttribute(
       'style',
       `flex: none; height: ${height}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,
     )
-    title.textContent = chart.title
+    for (const { text, baseline } of chart.titleRuns ?? [{ text: chart.title }]) {
+      const run = document.createElement('span')
+      if (baseline) run.setAttribute('style', `font-size: 70%; vertical-align: ${baseline > 0 ? 'super' : 'sub'}`)
+      run.textContent = text
+      title.appendChild(run)
+    }
     box.appendChild(title)
   }
   svg.setAttribute('style', `${svg.getAttribute('style')}; flex: 1; min-height: 0`)

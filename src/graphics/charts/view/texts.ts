@@ -1,8 +1,6 @@
 import { defineTexts } from '@/ui/base'
 
 export const chartTexts = /* @__PURE__ */ defineTexts({
-  'chart.editTitle': ['Chart title', '图表标题'],
-  'chart.unsupported': ['This kind of chart can’t be shown yet.', '暂时无法显示此类图表。'],
   'chart.kind.column': ['Columns', '柱形图'],
   'chart.kind.bar': ['Bars', '条形图'],
   'chart.kind.line': ['Lines', '折线图'],

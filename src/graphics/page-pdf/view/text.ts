@@ -11,6 +11,8 @@ interface Piece {
   readonly top: number
   readonly width: number
   readonly height: number
+  /** Along the text, where it is stretched to that. */
+  readonly length?: number
 }
 
 interface Face {
@@ -125,6 +127,19 @@ function piecesOf(node: Text, start: number, end: number, hyphen?: string): Piec
   })
 }
 
+/** The place of characters that their drawing stretches to a given length, which ranges leave out. */
+function stretchedPiece(node: Text, start: number, end: number): Piece | undefined {
+  const element = node.parentElement
+  if (!(element instanceof SVGTextContentElement) || !element.hasAttribute('textLength')) return undefined
+  const matrix = element.getScreenCTM()
+  if (!matrix || end > element.getNumberOfChars()) return undefined
+  const { y, height } = element.getExtentOfChar(start)
+  const [from, to] = [element.getStartPositionOfChar(start).x, element.getEndPositionOfChar(end - 1).x]
+  const middle = new DOMPoint((from + to) / 2, y + height / 2).matrixTransform(matrix)
+  const length = (to - from) * Math.hypot(matrix.a, matrix.b)
+  return { text: node.data.slice(start, end), left: middle.x, top: middle.y, width: 0, height: 0, length }
+}
+
 const boxOf = ({ left, top, width, height }: DOMRect) => ({ left, top, width, height })
 
 function transformed(text: string, { textTransform, fontVariantCaps }: CSSStyleDeclaration): string {
@@ -153,7 +168,9 @@ export function captureText(node: Text, facts: ElementFacts, space: PageSpace, s
     for (const part of parts) {
       const start = word.index + (isSmallCaps ? part.index : 0)
       const isSmall = isSmallCaps && part[0] !== part[0].toLocaleUpperCase()
-      for (const piece of piecesOf(node, start, start + part[0].length, hyphen)) {
+      const end = start + part[0].length
+      const stretched = stretchedPiece(node, start, end)
+      for (const piece of stretched ? [stretched] : piecesOf(node, start, end, hyphen)) {
         pieces.push({ piece, face: isSmall ? small : face })
       }
     }
@@ -178,10 +195,13 @@ function placed(
   const isTurned = all !== undefined && (Math.abs(all.b) > 1e-3 || all.a < 0 || all.d < 0)
   const text = transformed(piece.text.replaceAll('\u00ad', ''), style)
   let { width, height } = piece
-  if (isTurned) {
+  const line = face.size * stretch * 1.2
+  if (piece.length !== undefined) {
+    width = piece.length
+    height = line
+  } else if (isTurned) {
     // Of a turned text the screen tells only the box around it.
     const [across, down] = [Math.abs(all.a), Math.abs(all.b)]
-    const line = face.size * stretch * 1.2
     width = across > down ? (piece.width - line * down) / across : (piece.height - line * across) / down
     height = line
   }

@@ -21,7 +21,7 @@ export function readChartData(
     const values = read(one.valuesSource)
     if (!values) return undefined
     // An axis of dates counts their days, others show what stands in the cells.
-    const categories = read(one.categoriesSource, !chart.look?.drawing?.axes?.date)
+    const categories = read(one.categoriesSource, !chart.look?.axes?.date)
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
     series.push({

@@ -1,10 +1,9 @@
 import {
-  type ChartCanvasRecord,
   describedKind,
-  type DrawingmlChartModel,
   newChartMarkup,
   parseDrawingmlChart,
   readRenderChart,
+  type RenderChart,
   type RenderSeries,
   seriesAnalysis,
   withThemeFonts,
@@ -39,26 +38,25 @@ export function readChart(source: string, frame: ChartFrame, theme: WorkbookThem
   const document = parseXmlString(source)
   const schemeColors = (name: string) => schemeColorOf(theme, name)
   const fonts = { major: theme.majorFont, minor: theme.minorFont }
-  const look = withThemeFonts(parseDrawingmlChart(document, schemeColors), fonts)
+  const read = parseDrawingmlChart(document, schemeColors)
+  const look = read.drawing && withThemeFonts(read.drawing, fonts)
   const area = childOf(childOf(root, 'c:chart'), 'c:plotArea')
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))
   const [first] = plots
   if (!first) {
-    const drawing = readRenderChart(document, schemeColors)
-    const shown = drawing.type === undefined ? undefined : { kind: 'unsupported', series: [], drawing }
-    return { ...frame, type: extendedKind(root), series: extendedSeries(root), ...(shown && { look: shown }) }
+    return { ...frame, type: extendedKind(root), series: extendedSeries(root), ...(look && { look }) }
   }
   const primaryAxis = valueOf(first, 'c:axId')
-  const { series: drawn } = readRenderChart(document, schemeColors)
   const nodes = plots.flatMap((plot) => childrenOf(plot, 'c:ser').map((node) => ({ plot, node })))
   const series = nodes.map(({ plot, node }, index) => ({
     ...readSeries(node, index, valueOf(plot, 'c:axId') !== primaryAxis, theme),
-    ...(drawn[index] && analysisOf(drawn[index])),
+    ...(look?.series[index] && analysisOf(look.series[index])),
   }))
-  const { title, legend, categoryAxis, valueAxis, dataLabels, stacked, appearance } = look
+  const { title, legend, categoryAxis, valueAxis, dataLabels, stacked } = read
+  const { chartFill: background, plotFill: plotBackground } = look ?? {}
   return {
     ...frame,
-    type: plots.some(({ name }) => name !== first.name) ? 'combo' : (describedKind(look)?.name ?? first.name.slice(2)),
+    type: plots.some(({ name }) => name !== first.name) ? 'combo' : (describedKind(read)?.name ?? first.name.slice(2)),
     series,
     ...(title ? { title } : {}),
     ...(categoryAxis?.title ? { categoryAxisTitle: categoryAxis.title } : {}),
@@ -67,31 +65,28 @@ export function readChart(source: string, frame: ChartFrame, theme: WorkbookThem
     showDataLabels: dataLabels?.visible === true && dataLabels.showValue === true,
     stacked: stacked !== undefined,
     smooth: nodes.some(({ node }) => hasSwitch(node, 'c:smooth')),
-    ...(appearance?.background || appearance?.plotBackground
-      ? {
-          style: {
-            ...(appearance.background ? { background: appearance.background } : {}),
-            ...(appearance.plotBackground ? { plotBackground: appearance.plotBackground } : {}),
-          },
-        }
+    ...(background || plotBackground
+      ? { style: { ...(background ? { background } : {}), ...(plotBackground ? { plotBackground } : {}) } }
       : {}),
-    look: withoutValues(look),
+    ...(look && { look: withoutValues(look, (place) => `#${schemeColors(`accent${(place % 6) + 1}`)}`) }),
   }
 }
 
 /** The values are those of the cells. */
-const withoutValues = (look: DrawingmlChartModel): ChartCanvasRecord => ({
-  ...look,
-  series: look.series.map(({ xValues, scatter, ...series }) => ({
-    ...series,
-    ...(xValues && { xValues: [] }),
-    ...(scatter && { scatter: { ...scatter, pointCache: undefined } }),
-    name: '',
-    categories: [],
-    values: [],
-  })),
-})
-
+function withoutValues(look: RenderChart, accentOf: (place: number) => string | undefined): RenderChart {
+  return {
+    ...look,
+    series: look.series.map(
+      ({ categories: _categories, xValues: _places, bubbleSizes: _sizes, dataPoints = [], ...series }) => {
+        // Slices get the theme's colours again with their values.
+        const own = dataPoints.filter(
+          ({ index, color, ...more }) => color !== accentOf(index) || Object.keys(more).length > 0,
+        )
+        return { ...series, values: [], ...(own.length > 0 && { dataPoints: own }) }
+      },
+    ),
+  }
+}
 /** The look that a chart will have when it is read from a file again. */
 export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
   return readChart(newChartMarkup(sheetChart(chart, undefined)), chart, theme).look

@@ -1,4 +1,4 @@
-import type { ChartCanvasRecord } from '@/graphics/charts'
+import type { RenderChart } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
 import type { CellStyle } from './cell-style'
@@ -234,8 +234,8 @@ export interface ChartRecord {
   readonly anchor: ObjectAnchor
   readonly pivotTable?: string
   readonly series: readonly ChartSeries[]
-  /** What the file says of its look beyond the fields above, which win over it. */
-  readonly look?: ChartCanvasRecord
+  /** How its file draws it, without the values. The fields above win over it. */
+  readonly look?: RenderChart
 }
 
 /** The values of a chart's series as they stand now. */

@@ -1,4 +1,4 @@
-import type { ChartCanvasRecord } from '@/graphics/charts'
+import type { RenderChart } from '@/graphics/charts'
 import { CHART_KINDS } from '@/graphics/charts'
 import { type DrawingmlCustomGeometry, presetShapeNames } from '@/graphics/shapes'
 import {
@@ -502,7 +502,7 @@ export const chartFields = recordOf<Partial<ChartRecord>>()(
     anchor,
     pivotTable: internal(text()),
     series: list('', series),
-    look: kept<ChartCanvasRecord>(),
+    look: kept<RenderChart>(),
   },
 )
 

@@ -1,0 +1,50 @@
+import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { parseXmlString } from '@/ooxml'
+import { MADE_CHART_KINDS } from '../kinds'
+import { readRenderChart } from '../model'
+import { newChartMarkup } from '../write'
+import UiChart from './UiChart.vue'
+
+enableAutoUnmount(afterEach)
+afterAll(disableAutoUnmount)
+
+const show = (type: string, categories: readonly string[], ...values: number[][]) => {
+  const series = values.map((one, index) => ({ name: `Series ${index + 1} of this year`, values: one, categories }))
+  const markup = newChartMarkup({ type, title: 'Sales', legend: { position: 'r' }, series })
+  const chart = readRenderChart(parseXmlString(markup))
+  return mount(UiChart, { props: { width: 480, height: 288, chart }, attachTo: document.body })
+}
+
+test('columns are as high as their values, and choose their series', () => {
+  const chart = show('column', ['Q1', 'Q2'], [10, 20], [5, 40])
+  const bars = Array.from(
+    (chart.element as HTMLElement).querySelectorAll<SVGGraphicsElement>('rect.qrn-kit-pptx-chart-series'),
+  )
+  const heights = bars.map((bar) => bar.getBBox().height)
+  expect(heights.map((height) => Math.round((height / heights[0]!) * 10))).toEqual([10, 20, 5, 40])
+  bars[2]!.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(chart.emitted('selectSeries')).toEqual([[1]])
+})
+
+test.each(MADE_CHART_KINDS)('no text of a $name chart leaves it or lies over another', ({ name }) => {
+  const long = ['A region with quite a long name', 'Another one', 'North', 'South', 'East']
+  const element = show(name, long, [123_456, 98_000, 1, 7000, 9]).element as HTMLElement
+  const frame = element.getBoundingClientRect()
+  const boxes = Array.from(element.querySelectorAll('text'), (text) => ({
+    text: text.textContent,
+    isTurned: text.hasAttribute('transform'),
+    box: text.getBoundingClientRect(),
+  }))
+  for (const [index, { text, box, isTurned }] of boxes.entries()) {
+    const isInside = box.left >= frame.left - 1 && box.right <= frame.right + 1 && box.bottom <= frame.bottom + 1
+    expect(isInside, `${text} is cut`).toBe(true)
+    if (isTurned) continue
+    const under = boxes.slice(index + 1).find(({ box: other, isTurned: turns }) => {
+      const width = Math.min(box.right, other.right) - Math.max(box.left, other.left)
+      const height = Math.min(box.bottom, other.bottom) - Math.max(box.top, other.top)
+      return !turns && width > 1 && height > 4
+    })
+    expect(under?.text, `lies over ${text}`).toBeUndefined()
+  }
+})
