@@ -10,6 +10,7 @@ import type {
   WordSelection,
 } from '@/word/model'
 import type { FontLineMetrics, LayoutPage } from '@/word/layout'
+import type { ListMarkers } from './pages/seen-numbers'
 import type { ExtendedChartLayout, NonPrintingCharacters, RevisionMarkupOptions } from '@/word/render'
 
 type PictureReference = Pick<PictureNode, 'src' | 'assetId' | 'relationshipId' | 'partPath'>
@@ -126,6 +127,8 @@ export interface WordCanvasProps {
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   pictureUrl?: (picture: PictureReference, partPath?: string) => string | undefined
   fontLineMetrics?: FontLineMetrics
+  /** Numbers lists anew where tracked changes hide items; without it they keep the numbers of the whole document. */
+  listMarkers?: ListMarkers
   /** Draws charts of the newer kinds; without it their stored pictures are shown. */
   extendedCharts?: ExtendedChartLayout
 }

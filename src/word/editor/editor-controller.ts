@@ -60,7 +60,7 @@ import { useDocxTables } from './tables/tables'
 import { docxTexts } from './texts'
 import { createLockedEditReporter } from './writing/locked-edit'
 import { textTargetOf } from './writing/text-target'
-import { asError, useDocxWriteDispatch } from './writing/write-dispatch'
+import { asError, useDocxWriteDispatch, type WriteDispatch } from './writing/write-dispatch'
 
 /** A new reference shows its page at once, and other programs show what is stored. */
 const makesReference = ({ type }: DocxCommand) => type === 'reference.insert' || type === 'reference.edit'
@@ -148,7 +148,12 @@ export function createDocxEditorController(
     root: () => editorRoot.value,
     emit: (edit) => emit('lockedEditRejected', edit),
   })
-  const write = useDocxWriteDispatch({
+  function reportLockedEdit(id: string) {
+    const { title, tag } = snapshot.value.document.contentControls.find((control) => control.id === id) ?? {}
+    write.tellLocked(title || tag || tr('docx.contentControls.control'))
+    lockedEdits.report(id)
+  }
+  const write: WriteDispatch = useDocxWriteDispatch({
     writePort: {
       dispatchCommand(command, options) {
         const all = editor.withReviewRecord([command])
@@ -161,7 +166,7 @@ export function createDocxEditorController(
     i18n: editorI18n,
     dialogs,
     onError: reportError,
-    onLockedEdit: (id) => lockedEdits.report(id),
+    onLockedEdit: reportLockedEdit,
   })
 
   const load = async (source: Exclude<DocxSource, string> | null, options: LoadOptions) => {
@@ -263,7 +268,7 @@ export function createDocxEditorController(
     fontLineMetrics: fonts.fontLineMetrics,
     exportFontResolver: fonts.exportFontResolver,
     documentFontFamilies: fonts.documentFontFamilies,
-    reportLockedEdit: (id: string) => lockedEdits.report(id),
+    reportLockedEdit,
     reviewUser,
     isDisposed: () => isDisposed,
     focusDocument() {

@@ -6,7 +6,7 @@ export { formatFont, markerFont } from './lines/line-heights'
 export { firstLineStart, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { punctuationFit } from './blocks/paragraph-lines'
-export { isParagraphHidden } from './blocks/visibility'
+export { isMarkGone, isParagraphHidden } from './blocks/visibility'
 export { autoHyphenationText } from './measure/hyphenation'
 export {
   type NoteKind,
@@ -19,6 +19,7 @@ export {
 } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
+export { textColumnWidth } from './pages/page-geometry'
 export {
   type FieldText,
   runningBlocks,

@@ -20,6 +20,7 @@ import {
   getCapabilities,
   type ListedContentControl,
   type OutlineEntry,
+  paragraphsOf,
   publicContentControl,
   type ReviewPolicy,
   resolveWriteCapabilities,
@@ -298,6 +299,25 @@ export class WordEditorController {
   /** The formats that the selection shares, styles included. */
   getSelectionFormat(): SelectionFormat {
     return selectionFormat(this.state.document, this.state.selection)
+  }
+
+  /** The markers of a document's lists, by paragraph, when some paragraphs aren't counted. */
+  listMarkers(
+    { blocks, numberingDefinitions: definitions }: Pick<WordDocument, 'blocks' | 'numberingDefinitions'>,
+    excluded: readonly string[],
+  ): Readonly<Record<string, string>> | undefined {
+    const paragraphs = paragraphsOf({ blocks }).filter(({ numbering }) => numbering)
+    return this.state.kernel?.reviewNumbering({
+      definitions,
+      excluded,
+      paragraphs: paragraphs.map(({ id, listId, listLevel, numbering, format }) => ({
+        id,
+        format,
+        ...(listId !== undefined && { listId }),
+        ...(listLevel !== undefined && { listLevel }),
+        ...(numbering && { numbering }),
+      })),
+    })
   }
 
   getRangeText(range: TextRange): string {

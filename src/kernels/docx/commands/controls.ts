@@ -2,6 +2,7 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type CheckBoxSymbol,
   childrenOf,
+  collectTextSpans,
   type ContentControl,
   type ControlValue,
   createParagraph,
@@ -396,13 +397,17 @@ function updateCheckBox(edit: DocumentEdit, command: DocxCommand<'checkBox.updat
     }
     replaceControl(edit, { ...control, checkBox: box })
     const symbol = isChecked ? (box.checkedSymbol ?? CHECKED) : (box.uncheckedSymbol ?? UNCHECKED)
-    const { node, paragraph } = findNode(edit, found.nodeId, 'Check box', 'inlineGroup')
-    const format = typingFormat({ ...paragraph, children: node.children }, 0)
+    const isParagraph = found.nodeId === found.blockId
+    const node = isParagraph
+      ? edit.paragraph(found.blockId)
+      : findNode(edit, found.nodeId, 'Check box', 'inlineGroup').node
+    const format = collectTextSpans(node.children)[0]?.format ?? {}
     const text = edit.textNodes(
       symbol.char,
       symbol.font ? patchTextFormat(format, { fontFamily: symbol.font }) : format,
     )
-    setInlineContent(edit, node.id, text)
+    if (isParagraph) edit.setContent(edit.paragraph(node.id), text)
+    else setInlineContent(edit, node.id, text)
   } else {
     const { blockId, offset, length } = found
     const symbol = isChecked ? (checkedSymbol ?? CHECKED) : (uncheckedSymbol ?? UNCHECKED)

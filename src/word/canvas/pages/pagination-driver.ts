@@ -40,6 +40,8 @@ export function usePagination(
   { props, emit }: Pick<CanvasPorts, 'props' | 'emit'>,
   /** Another record when layout must begin anew. */
   options: Readonly<Ref<PaginationOptions>>,
+  /** The document as a view of its tracked changes has it. */
+  seen: (document: WordDocument) => WordDocument,
 ): Pagination {
   const paginator = new WordPaginator()
   const bodyPages = shallowRef<readonly LayoutPage[]>([])
@@ -73,7 +75,7 @@ export function usePagination(
       bodyPages.value = mergePartialPages(partial, before)
     }
     try {
-      const pages = await paginator.paginateAsync(document, options.value, {
+      const pages = await paginator.paginateAsync(seen(document), options.value, {
         signal: control.signal,
         immediate: true,
         onProgress: showPart,
@@ -98,7 +100,8 @@ export function usePagination(
     }
     const isFirst = bodyPages.value.length === 0
     // Short documents appear whole, with their true number of pages.
-    if (isFirst && !isLargeDocument(document.blocks)) settle(document, paginator.paginate(document, options.value))
+    if (isFirst && !isLargeDocument(document.blocks))
+      settle(document, paginator.paginate(seen(document), options.value))
     else void run(document)
   }
 

@@ -1,4 +1,5 @@
 import {
+  checkBoxAround,
   collectInlineControls,
   type DocxCommand,
   findInlineControl,
@@ -25,7 +26,12 @@ export function checkBoxTargetFromElement(document: WordDocument, element: Eleme
   if (kind === 'content-control' && controlId)
     return findInlineControl(document, { kind: 'contentControl', id: controlId })
   if (kind === 'form-field' && fieldId) return findInlineControl(document, { kind: 'formField', fieldId })
-  return undefined
+  const blockId = element
+    .closest(`[${marks.inlineOffsetStart}]`)
+    ?.closest(`[${marks.blockId}]`)
+    ?.getAttribute(marks.blockId)
+  const around = blockId ? checkBoxAround(document, blockId) : undefined
+  return around && findInlineControl(document, { kind: 'contentControl', id: around.id })
 }
 
 const selectionOf = ({ blockId, offset, length }: InlineControl): WordSelection => ({

@@ -10,6 +10,7 @@ import {
   watch,
 } from 'vue'
 import { readSourceBytes, resolveDocumentSource } from '@/core/host'
+import type { NewerVersion } from '@/ui/versions'
 import type { TextHighlight } from '@/word/canvas'
 import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
 import type { WordDocument } from '@/word/model'
@@ -47,6 +48,11 @@ export interface DocxSideBySide {
   readonly openedDocument: Readonly<ShallowRef<WordDocument | undefined>>
   readonly canCompareWithOpened: ComputedRef<boolean>
   readonly mergeDialogOpen: Ref<boolean>
+  /** What the merge dialog is to take in. */
+  readonly newerVersion: ShallowRef<NewerVersion | undefined>
+  /** After saving has met a newer version: shows it beside the document, or merges it. */
+  compareWithNewer(): Promise<void>
+  mergeWithNewer(): Promise<void>
   /** Puts an earlier state of this document beside it. */
   showBeside(document: WordDocument, name: string): void
   openSideBySide(source: OriginalSource): Promise<void>
@@ -204,6 +210,21 @@ export function useDocxSideBySide(
     }
   }
 
+  async function openSideBySide(source: OriginalSource): Promise<void> {
+    try {
+      if (source.kind === 'opened') return showBeside(opened.value!, editor.tr('docx.compare.asOpened'))
+      const original = await readSide(source)
+      if (!original) return
+      show(original)
+      const version = source.kind === 'version' && editor.persistence.versions.value.find(({ id }) => id === source.id)
+      if (version) ports.emit('versionCompared', documentDiff.value?.differences ?? [], version)
+    } catch (error) {
+      editor.reportFailure(error)
+    }
+  }
+  const mergeDialogOpen = ref(false)
+  const newerVersion = shallowRef<NewerVersion>()
+
   return {
     comparedOriginal,
     documentDiff,
@@ -217,21 +238,18 @@ export function useDocxSideBySide(
       () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
     ),
     openedDocument: opened,
-    mergeDialogOpen: ref(false),
-    showBeside,
-    async openSideBySide(source) {
-      try {
-        if (source.kind === 'opened') return showBeside(opened.value!, editor.tr('docx.compare.asOpened'))
-        const original = await readSide(source)
-        if (!original) return
-        show(original)
-        const version =
-          source.kind === 'version' && editor.persistence.versions.value.find(({ id }) => id === source.id)
-        if (version) ports.emit('versionCompared', documentDiff.value?.differences ?? [], version)
-      } catch (error) {
-        editor.reportFailure(error)
-      }
+    mergeDialogOpen,
+    newerVersion,
+    async compareWithNewer() {
+      const { version } = await editor.persistence.readNewerVersion()
+      await openSideBySide({ kind: 'version', id: version.id })
     },
+    async mergeWithNewer() {
+      newerVersion.value = await editor.persistence.readNewerVersion()
+      mergeDialogOpen.value = true
+    },
+    showBeside,
+    openSideBySide,
     closeSideBySide: close,
     isTranslation,
     pointAtUnit(side, blockIds, source) {

@@ -11,6 +11,7 @@ import {
   type WordDocument,
   type WordTableStyle,
 } from '@/word/model'
+import { resolveTableGeometry, textColumnWidth } from '@/word/layout'
 import type { DocxEditorController } from '../editor-context'
 import { tableSelection } from '../selection/selection'
 import { areBordersDrawn, type BorderPen, borderedCells } from './table-borders'
@@ -117,7 +118,10 @@ function previewOf({ id, name, cellCss = {}, regions = [] }: WordTableStyle): Ri
 }
 
 export function useDocxTables(
-  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'applyChanges' | 'setEditorSelection'>,
+  editor: Pick<
+    DocxEditorController,
+    'snapshot' | 'applyChange' | 'applyChanges' | 'setEditorSelection' | 'activeSection'
+  >,
 ): DocxTables {
   const selectedTable = computed(() => {
     const { document, selection } = editor.snapshot.value
@@ -187,6 +191,24 @@ export function useDocxTables(
       ],
       true,
     )
+  /** Widths that were asked for go. The columns keep what their content takes now, which other programs build upon. */
+  function fitToContent(table: TableBlock): DocxCommand[] {
+    const { document } = editor.snapshot.value
+    const bare = {
+      ...table,
+      autoFit: 'content' as const,
+      width: 'auto',
+      columns: [],
+      rows: table.rows.map((row) => ({ ...row, cells: row.cells.map(({ width: _, ...cell }) => cell) })),
+    }
+    const { columnWidths } = resolveTableGeometry(bare, textColumnWidth(editor.activeSection.value), document.styles)
+    const columns = columnWidths.map((pixels) => ({ width: `${Math.ceil(pixels * 15) / 20}pt` }))
+    const cellIds = table.rows.flatMap(({ cells }) => cells.map(({ id }) => id))
+    return [
+      { type: 'table.cell.format', tableId: table.id, cellIds, format: { width: null } },
+      { type: 'table.format', tableId: table.id, format: { autoFit: 'content', width: null, columns } },
+    ]
+  }
   const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
   const columnWidth = (table: TableBlock, index: number) => pointsOf(table.columns?.[index]?.width) ?? 72
   const rowHeight = ({ rows }: TableBlock, index: number) => pointsOf(rows[index]?.height) ?? USUAL_ROW_HEIGHT
@@ -315,7 +337,11 @@ export function useDocxTables(
       }, true),
     shadeCells: (color) => formatCells({ shading: color?.replace(/^#/, '') ?? '' }),
     alignCells: (verticalAlign) => formatCells({ verticalAlign }),
-    setAutoFit: (autoFit) => write(({ id }) => [{ type: 'table.format', tableId: id, format: { autoFit } }], true),
+    setAutoFit: (autoFit) =>
+      write((table) => {
+        if (autoFit === 'content') return fitToContent(table)
+        return [{ type: 'table.format', tableId: table.id, format: { autoFit } }]
+      }, true),
     distributeColumns: () =>
       write((table) => {
         const indexes = span(bounds.value.left, bounds.value.right)

@@ -117,6 +117,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.status.documentViews': ['Views', '视图'],
   'docx.status.documentZoom': ['Zoom', '缩放'],
   'docx.status.editRefused': ['Not changed: {reason}', '未更改：{reason}'],
+  'docx.status.lockedContent': ['Not changed: the contents of “{name}” are locked.', '未更改：“{name}”的内容已锁定。'],
   'docx.status.page': ['Page {current} of {total}', '第 {current} 页，共 {total} 页'],
   'docx.status.protectedEditBlocked': [
     "This document is protected. This change isn't allowed.",

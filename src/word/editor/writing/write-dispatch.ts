@@ -23,6 +23,8 @@ export interface WordWritePort {
 export interface WriteDispatch {
   /** Why the last write was refused; nothing after the next one that went through. */
   readonly writeRefusalStatus: Readonly<ShallowRef<StatusBarItem | undefined>>
+  /** Says that an edit met locked contents, which are named. */
+  tellLocked(name: string): void
   /** Names the person who edits, unless the write has another source than a person. */
   withReviewActor(options?: WriteOptions): WriteOptions
   /** Nothing when the write was refused for a reason that the status bar tells; other refusals are thrown. */
@@ -40,7 +42,7 @@ export interface WriteDispatchPorts {
   readonly i18n: EditorI18nHolder
   readonly dialogs: Pick<ReturnType<typeof useEditorDialogs>, 'confirm'>
   readonly onError: (error: Error) => void
-  /** An edit met a locked content control. */
+  /** An edit met a locked content control: somebody has to say so. */
   readonly onLockedEdit: (contentControlId: string) => void
 }
 
@@ -99,8 +101,8 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
       return false
     }
     if (code === 'PermissionDenied' && (lockedControl !== undefined || message === LOCKED_REMOVAL)) {
-      refuse(error)
-      if (lockedControl !== undefined) ports.onLockedEdit(lockedControl)
+      if (lockedControl === undefined) refuse(error)
+      else ports.onLockedEdit(lockedControl)
       return true
     }
     if (!needsConfirmation(error)) refuse(error)
@@ -138,6 +140,7 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
 
   return {
     writeRefusalStatus,
+    tellLocked: (name) => warn('locked-content', 'docx.status.lockedContent', { name }),
     withReviewActor,
     applyChange: (command, options) =>
       write([command], () => writePort.dispatchCommand(command, withReviewActor(options))),

@@ -22,8 +22,7 @@ export function resolveRunningHeaderFooter(
   const { pageSize, pageMargins: margins } = section
   const pageWidth = pageSize?.width ?? PAGE.width
   const pageHeight = pageSize?.height ?? PAGE.height
-  const sides = (margins?.left ?? PAGE.margin) + (margins?.right ?? PAGE.margin) + (margins?.gutter ?? 0)
-  const contentWidth = Math.max(FEWEST_PIXELS, pageWidth - sides)
+  const contentWidth = contentWidthOf(section)
   const extent = (part: RunningPart, margin: number, distance: number) => {
     // A negative margin holds, however high the header is.
     if (margin < 0) return -margin
@@ -49,6 +48,14 @@ export function resolveRunningHeaderFooter(
     ...(section.docGridLinePitch && section.docGridLinePitch > 0 && { gridPitchPx: section.docGridLinePitch }),
   }
 }
+
+function contentWidthOf({ pageSize, pageMargins: margins }: WordSection): number {
+  const sides = (margins?.left ?? PAGE.margin) + (margins?.right ?? PAGE.margin) + (margins?.gutter ?? 0)
+  return Math.max(FEWEST_PIXELS, (pageSize?.width ?? PAGE.width) - sides)
+}
+
+/** Of the first column, in CSS pixels. */
+export const textColumnWidth = (section: WordSection): number => columnsOf(section, contentWidthOf(section))[0]!.width
 
 function columnsOf(section: WordSection, contentWidth: number): PageGeometry['columns'] {
   const count = Math.min(12, Math.max(1, Math.floor(section.columnCount ?? 1)))

@@ -1,10 +1,11 @@
+import type { ContentControl } from '../annotation'
 import type { ParagraphBlock } from '../block'
 import type { DocxCommand } from '../commands'
 import { hasLockedContents } from '../content-control-guard'
 import type { WordDocument } from '../document'
 import { symbolCheckState } from '../box-sign'
 import { childrenOf, type InlineNode } from '../inline'
-import { inlineNodeLength } from '../text'
+import { inlineLength, inlineNodeLength } from '../text'
 import { findParagraph, paragraphsOf } from '../walk'
 
 export type InlineControlTarget = DocxCommand<'checkBox.update'>['target']
@@ -17,14 +18,33 @@ export interface InlineControl {
   readonly blockId: string
   readonly offset: number
   readonly length: number
-  /** The field, the control's group or the text that holds the symbol. */
+  /** The field, the control's group or paragraph, or the text that holds the symbol. */
   readonly nodeId: string
   readonly locked: boolean
 }
 
+const isCheckBox = ({ type, checkBox }: ContentControl) => type === 'checkBox' || checkBox !== undefined
+
+/** The check box that a paragraph consists of, as forms have them. */
+export const checkBoxAround = (document: WordDocument, paragraphId: string): ContentControl | undefined =>
+  document.contentControls.find(
+    (control) =>
+      isCheckBox(control) &&
+      control.inlineNodeId === undefined &&
+      control.blockIds?.length === 1 &&
+      control.blockIds[0] === paragraphId,
+  )
+
 export function collectInlineControls(document: WordDocument, paragraph: ParagraphBlock): InlineControl[] {
   const controls: InlineControl[] = []
   const blockId = paragraph.id
+  const around = checkBoxAround(document, blockId)
+  if (around) {
+    const target = { kind: 'contentControl', id: around.id } as const
+    const place = { blockId, offset: 0, length: inlineLength(paragraph.children), nodeId: blockId }
+    const checked = around.checkBox?.checked ?? false
+    return [{ kind: 'contentControl', target, checked, ...place, locked: hasLockedContents(around) }]
+  }
   const contentControls = new Map(document.contentControls.map((control) => [control.id, control]))
   const isParagraphLocked = document.contentControls.some(
     (control) =>
@@ -44,7 +64,7 @@ export function collectInlineControls(document: WordDocument, paragraph: Paragra
           const checked = checkBox.checked ?? checkBox.defaultChecked ?? false
           controls.push({ kind: 'formField', target, checked, ...place, locked: locked || enabled === false })
         }
-      } else if (control && (control.type === 'checkBox' || control.checkBox) && control.inlineNodeId === node.id) {
+      } else if (control && isCheckBox(control) && control.inlineNodeId === node.id) {
         const target = { kind: 'contentControl', id: control.id } as const
         const checked = control.checkBox?.checked ?? false
         controls.push({ kind: 'contentControl', target, checked, ...place, locked: isLocked })

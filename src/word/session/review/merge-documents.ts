@@ -16,6 +16,11 @@ import { bringIn } from './bring-in'
 import { settledDocument } from './compare-documents'
 
 export interface PreparedMerge extends Pick<ThreeWayMerge, 'conflicts' | 'takenCount'> {
+  /** The other copy. */
+  readonly remote: WordDocument
+  /** Where a page finds the other copy's pictures, until `release`. */
+  pictureUrl(picture: { readonly assetId?: string }): string | undefined
+  release(): void
   /** Makes it one step of the open document, which must not have changed since. Nothing when there is nothing to do. */
   apply(choices: ReadonlyMap<string, MergeChoice>): WordTransaction | undefined
 }
@@ -45,7 +50,21 @@ export async function prepareMerge(
   throwIfAborted(options.signal, OPERATION)
   assertCurrent()
   const merge = detectMergeConflicts(started, current, other.document)
+  const urls = new Map<string, string>()
   return {
+    remote: other.document,
+    pictureUrl({ assetId }) {
+      const asset = other.assets.find(({ id }) => id === assetId)
+      const known = assetId === undefined ? undefined : urls.get(assetId)
+      if (!asset || known) return known
+      const url = URL.createObjectURL(new Blob([asset.data as BlobPart], { type: asset.mimeType }))
+      urls.set(asset.id, url)
+      return url
+    },
+    release() {
+      for (const url of urls.values()) URL.revokeObjectURL(url)
+      urls.clear()
+    },
     conflicts: merge.conflicts,
     takenCount: merge.takenCount,
     apply(choices) {
