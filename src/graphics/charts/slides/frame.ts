@@ -367,7 +367,8 @@ export function plotInsets(
   return {
     left,
     right,
-    bottom: (under?.title && under.visible !== false && legendIsBelow ? 17 : 12) + Math.max(0, namesBelow - 2),
+    bottom:
+      (legendIsBelow ? 12 : 8.5) + (under?.title && under.visible !== false ? 5 : 0) + Math.max(0, namesBelow - 2),
     labels: hasAxes ? labels : 0,
   }
 }

@@ -94,7 +94,7 @@ test.each<[type: string, values: (number | null)[], name: string, facts: (number
   ['histogramChart', [0, 0.2, 0.4, 0.6], 'data-chart-bin-count', [3, 1]],
   ['boxWhiskerChart', [1, 2, 3, 4], 'data-chart-q3', [3.25]],
   ['funnelChart', [100, 0, 50], 'data-chart-value', [100, 50]],
-  ['treemapChart', [1, 3], 'height', [10.75, 32.25]],
+  ['treemapChart', [1, 3], 'height', [11.63, 34.88]],
   ['sunburstChart', [1, 1], 'data-chart-end-angle', [1.57, 4.71]],
   ['bubbleChart', [1, 2], 'data-chart-bubble-size', [1, 1]],
   ['surfaceChart', [0, 1], 'fill', ['#156082', '#4EA72E']],

@@ -427,6 +427,14 @@ export class ChartEdit {
     paint(this.plotArea, plotFill)
   }
 
+  /** The colour of all texts that have none of their own. */
+  setTextColor(color: string): void {
+    const { root } = this.part
+    if (!root.child('c:txPr')) root.insert(fragment('<c:txPr><a:bodyPr/><a:lstStyle/><a:p/></c:txPr>'))
+    const letters = root.ensure('c:txPr').ensure('a:p').ensure('a:pPr').ensure('a:defRPr')
+    letters.remove('a:noFill', 'a:solidFill', 'a:gradFill').insert(fragment(solidFill(color)))
+  }
+
   /** Combined charts hold a plot for each kind and each pair of axes. */
   private moveSeries(
     { plot, element }: { readonly plot: EditableElement; readonly element: EditableElement },

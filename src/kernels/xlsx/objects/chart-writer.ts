@@ -13,7 +13,12 @@ export function writeChart(
   source?: string,
   before?: ChartRecord,
 ): string {
-  if (source === undefined || before === undefined) return newChartMarkup(sheetChart(chart, data?.series))
+  const { background, plotBackground, textColor } = chart.style ?? {}
+  if (source === undefined || before === undefined) {
+    const made = new ChartEdit(newChartMarkup(sheetChart(chart, data?.series)))
+    if (textColor) made.setTextColor(textColor)
+    return made.markup
+  }
   const differs = (...names: readonly (keyof ChartRecord)[]) =>
     names.some((name) => JSON.stringify(chart[name]) !== JSON.stringify(before[name]))
   // Newer and combined kinds are changed elsewhere: only their references follow.
@@ -43,7 +48,7 @@ export function writeChart(
       edit.format({ axis: { which, title: chart[name] || null } })
   }
   if (differs('smooth') || (isOther && chart.smooth)) edit.setSmooth(chart.smooth === true)
-  const { background, plotBackground } = chart.style ?? {}
+  if (textColor && textColor !== before.style?.textColor) edit.setTextColor(textColor)
   edit.setGround(
     background === before.style?.background ? undefined : background,
     plotBackground === before.style?.plotBackground ? undefined : plotBackground,

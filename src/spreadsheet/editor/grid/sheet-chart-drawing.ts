@@ -4,6 +4,7 @@ import {
   isStackedChart,
   newChartMarkup,
   readRenderChart,
+  type RenderAxis,
   type RenderChart,
   type RenderSeries,
 } from '@/graphics/charts'
@@ -53,7 +54,9 @@ function withValues(
   accents: readonly string[],
 ): RenderChart {
   const { title, legend, categoryAxisTitle, valueAxisTitle, stacked, showDataLabels, style = {} } = chart
-  const { background, plotBackground, palette = [] } = style
+  const { background, plotBackground, textColor, palette = [] } = style
+  const inColor = <Style extends object>(textStyle?: Style) =>
+    textColor ? { ...textStyle, color: textColor } : textStyle
   const { value, category, ...axes } = drawing.axes ?? {}
   const isSame = data.length === drawing.series.length
   const variesByPoint = chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
@@ -89,11 +92,16 @@ function withValues(
       ...(xValues ? { xValues } : { categories: categories.map((text) => `${text ?? ''}`) }),
     }
   })
-  const named = <Axis extends object>(axis: Axis, text: string | undefined) => ({ ...axis, title: text })
+  const named = (axis: RenderAxis, text: string | undefined) => ({
+    ...axis,
+    title: text,
+    textStyle: inColor(axis.textStyle),
+  })
   const showsValues = drawing.dataLabels?.showValue === true
   return {
     ...drawing,
     ...(title && { title }),
+    titleStyle: inColor(drawing.titleStyle),
     ...(background && background !== drawing.chartFill && { chartFill: background, chartGradient: undefined }),
     ...(plotBackground && { plotFill: plotBackground }),
     ...(showDataLabels !== undefined &&
@@ -107,6 +115,7 @@ function withValues(
     ...(legend && {
       legend: {
         ...drawing.legend,
+        textStyle: inColor(drawing.legend?.textStyle),
         visible: legend.visible,
         position: drawingmlChartLegendPositionToOoxml(legend.position ?? 'right'),
       },
