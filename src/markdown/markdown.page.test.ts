@@ -30,6 +30,7 @@ async function open(source: string, context: Partial<EditorBindingContext> = {},
   const exposed = shallowRef<unknown>()
   const wrapper = mount(() => h(binding.component, { ...binding.props, ...props, ref: exposed }), {
     attachTo: document.body,
+    global: { stubs: { transition: false } },
   })
   wrapper.element.setAttribute('style', 'position: fixed; inset: 0')
   const editor = registry.mount('markdown', whole, exposed.value)!
