@@ -1,7 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
-import { createBlankDocument, createParagraph, paragraphText, paragraphsOf, type WordBlock } from '@/word/model'
+import {
+  createBlankDocument,
+  createParagraph,
+  numberingPresets,
+  paragraphText,
+  paragraphsOf,
+  type WordBlock,
+} from '@/word/model'
 import { WordEditorController } from '@/word/session'
 import { WordCanvas } from '.'
 import { caretAt } from './selection/document-ranges'
@@ -19,6 +26,7 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
       document,
       selection,
       style: 'height: 600px',
+      listMarkers: (whole, excluded) => controller.listMarkers(whole, excluded),
       onWrite: (commands) => void controller.transact(commands),
       onSelectionChange: (next) => next && controller.execute({ type: 'selection.set', selection: next }),
       onObjectSelect: (...payload) => events.push(['objectSelect', ...payload]),
@@ -143,6 +151,27 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   await caret('a-2', 2)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await press(key)
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
+})
+
+test('where deletions are hidden, lists count what is left', async () => {
+  const texts = ['one', 'two', 'three', 'four']
+  const { controller, host } = await mountCanvas(paragraphs(...texts), { revisionDisplayMode: 'none' })
+  const marked = () =>
+    [...host.querySelectorAll('p')].map((one) => one.innerText.trim()).filter((text) => /[a-z]/.test(text))
+  const range = { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p2', offset: 0 } }
+  await controller.transact([
+    { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2', 'p3'], action: 'apply', definition: numberingPresets()[6]! },
+    { type: 'tracking.set', enabled: true },
+  ])
+  await expect.poll(() => marked().map((text) => text[0])).toEqual(['1', '2', '3', '4'])
+  controller.execute({ type: 'text.delete', range })
+  await expect
+    .poll(marked)
+    .toEqual([
+      expect.stringMatching(/^1.*one/s),
+      expect.stringMatching(/^2.*three/s),
+      expect.stringMatching(/^3.*four/s),
+    ])
 })
 
 test('a right click into selected cells leaves them selected', async () => {

@@ -1,15 +1,18 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
-import { collectBookmarkTargets, type WordDocument } from '@/word/model'
+import { collectBookmarkTargets, type WordComment, type WordDocument } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
+import type { PrintedComments } from './printed-comments'
 
 /** Pages that are made beside the editor, for paper or for a file. */
 export interface PageJob {
   readonly document: WordDocument
   readonly isForPaper: boolean
+  /** Those that are printed along. */
+  readonly comments: readonly WordComment[]
   /** Called once all pages are there. They go when it is done. */
-  use(pages: readonly HTMLElement[]): Promise<void>
+  use(pages: readonly HTMLElement[], comments: PrintedComments): Promise<void>
   fail(reason: unknown): void
 }
 
@@ -86,13 +89,19 @@ export function useDocxPrinting(
     | 'editorFileName'
     | 'showClipboardStatus'
     | 'handOverText'
+    | 'revisionMarkup'
   >,
 ): DocxPrinting {
   const pageJob = shallowRef<PageJob>()
+  const shownComments = ({ comments }: WordDocument) => {
+    const { showComments, hiddenReviewers } = editor.revisionMarkup.value
+    return showComments ? comments.filter(({ author }) => !hiddenReviewers.includes(author)) : []
+  }
 
   async function makePdf(
     document: WordDocument,
     pages: readonly HTMLElement[],
+    comments: PrintedComments,
     options: PagePdfOptions,
   ): Promise<PdfExportResult> {
     const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }] = await Promise.all([
@@ -101,13 +110,26 @@ export function useDocxPrinting(
     ])
     const title = editor.editorFileName.value.replace(/\.[^.]+$/, '')
     const abort = options.signal ? { signal: options.signal } : {}
-    const captured = await capturePages(pages, {
+    const plan = await capturePages([...pages, ...comments.pages], {
       title,
       textBehind: 'data-word-tab-leader-text',
       linkTarget: (element) => element.getAttribute('data-word-hyperlink'),
       ...abort,
     })
-    const placeOf = blockPlaces(pages)
+    const layered = pages.flatMap((page) => comments.layerOf(page) ?? [])
+    const layers = new Map((await capturePages(layered, abort)).pages.map((layer, index) => [layered[index], layer]))
+    const captured = {
+      ...plan,
+      pages: plan.pages.map((page, index) => {
+        const layer = pages[index] && layers.get(comments.layerOf(pages[index]))
+        return layer ? comments.joined(pages[index]!, page, layer) : page
+      }),
+    }
+    const findPlace = blockPlaces(pages)
+    const placeOf = (blockId: string) => {
+      const place = findPlace(blockId)
+      return place && comments.moved(pages[place.pageIndex], place)
+    }
     const fontResolver = editor.exportFontResolver()
     const result = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
       ...options,
@@ -131,7 +153,9 @@ export function useDocxPrinting(
       const fail = (reason: unknown) => isCurrent() && editor.reportFailure(reason)
       try {
         const { document } = await editor.controller.capturePrintDocument()
-        if (isCurrent()) pageJob.value = { document, isForPaper: true, use: async () => window.print(), fail }
+        if (!isCurrent()) return
+        const comments = shownComments(document)
+        pageJob.value = { document, isForPaper: true, comments, use: async () => window.print(), fail }
       } catch (error) {
         fail(error)
       }
@@ -140,8 +164,9 @@ export function useDocxPrinting(
       if (pageJob.value) throw new Error('The pages are being printed already.')
       const { document } = await editor.controller.capturePrintDocument(options.signal)
       return new Promise<PdfExportResult>((resolve, fail) => {
-        const use = async (pages: readonly HTMLElement[]) => resolve(await makePdf(document, pages, options))
-        pageJob.value = { document, isForPaper: false, use, fail }
+        const use: PageJob['use'] = async (pages, comments) =>
+          resolve(await makePdf(document, pages, comments, options))
+        pageJob.value = { document, isForPaper: false, comments: shownComments(document), use, fail }
       })
     },
   }

@@ -199,7 +199,7 @@ export function useDocxTables(
       autoFit: 'content' as const,
       width: 'auto',
       columns: [],
-      rows: table.rows.map((row) => ({ ...row, cells: row.cells.map(({ width: _, ...cell }) => cell) })),
+      rows: table.rows.map((row) => ({ ...row, cells: row.cells.map((cell) => ({ ...cell, width: 'auto' })) })),
     }
     const { columnWidths } = resolveTableGeometry(bare, textColumnWidth(editor.activeSection.value), document.styles)
     const columns = columnWidths.map((pixels) => ({ width: `${Math.ceil(pixels * 15) / 20}pt` }))

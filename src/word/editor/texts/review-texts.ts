@@ -55,6 +55,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.suggestion.proposed': ['New text', '建议文本'],
   'docx.suggestion.regenerate': ['Propose it there', '在此处重新建议'],
 
+  'docx.comments.resolved': ['resolved', '已解决'],
   'docx.comments.resolve': ['Resolve the comment', '解决批注'],
   'docx.comments.reopen': ['Reopen the comment', '重新打开批注'],
   'docx.comments.answer': ['Answer the comment', '回复批注'],
