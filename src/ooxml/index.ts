@@ -32,6 +32,7 @@ export { mendAfter, type MendedPackage, mendPackage, openWithMending } from './p
 export { createOfficePackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
 export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
+export { isSoundPart } from './package/readable-part'
 export {
   contentTypeOverridePartName,
   isOpcPartName,

@@ -27,6 +27,8 @@ export interface OpenedDrawing {
   readonly partPaths: readonly string[]
   readonly model: { readonly pages: readonly VsdxPage[] }
   readonly state: DrawingState
+  /** What was lost of the file, whatever becomes of it. */
+  readonly damagedParts: readonly string[]
 }
 
 export interface DrawingReply {

@@ -44,9 +44,10 @@ export async function openVsdxEditing(
   const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
   const { opened: editing, mendedParts } = await openWithMending(bytes, async (readable): Promise<VsdxEditing> => {
     const { session, opened } = VsdxKernelEditorSession.open(await openVsdxKernel(choice), readable, pages)
+    session.mendedParts = opened.damagedParts
     return { document: VsdxDocument.fromKernel(readable, opened), session }
   })
-  editing.session.mendedParts = mendedParts
+  if (mendedParts.length) editing.session.mendedParts = mendedParts
   return editing
 }
 

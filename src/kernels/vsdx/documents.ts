@@ -1,3 +1,4 @@
+import { SaxesParser } from 'saxes'
 import { OfficeKernelInstance } from '@/core/kernels'
 import {
   applyVsdxChanges,
@@ -7,7 +8,7 @@ import {
   type VsdxPage,
   type VsdxStencil,
 } from '@/diagram/model'
-import { assertOfficePackageIntegrity, readZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, decodeXmlBytes, readZip } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { createKernel } from './index'
@@ -27,6 +28,14 @@ const open = (bytes: Uint8Array): Opened => {
 /** Lengths that differ by less than anybody sees are equal. */
 function isAlmostEqual(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.01
+  if (typeof a === 'string' && typeof b === 'string' && a !== b) {
+    const numbers = /-?\d+(?:\.\d+)?/g
+    const [one, other] = [a.match(numbers) ?? [], b.match(numbers) ?? []]
+    return (
+      a.replaceAll(numbers, '#') === b.replaceAll(numbers, '#') &&
+      one.every((number, i) => isAlmostEqual(Number(number), Number(other[i])))
+    )
+  }
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
   const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
   return [...new Set([...Object.keys(one), ...Object.keys(other)])].every((key) => isAlmostEqual(one[key], other[key]))
@@ -49,6 +58,42 @@ const changedParts = (before: Uint8Array, after: Uint8Array) => {
     return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
   })
 }
+
+/** The first place where two records say something else. */
+function differenceOf(a: unknown, b: unknown, place = ''): string | undefined {
+  if (isAlmostEqual(a, b)) return undefined
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) {
+    return `${place}: ${JSON.stringify(a)?.slice(0, 200)} became ${JSON.stringify(b)?.slice(0, 200)}`
+  }
+  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const found = differenceOf(one[key], other[key], `${place}/${key}`)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** What a strict parser finds to say against the package's parts. */
+function illFormedPart(bytes: Uint8Array): string | undefined {
+  for (const [name, entry] of readZip(bytes)) {
+    if (!/\.(?:xml|rels)$/i.test(name)) continue
+    const parser = new SaxesParser({ xmlns: true })
+    let fault: string | undefined
+    parser.on('error', (error) => (fault ??= `${name}: ${error.message}`))
+    parser.write(decodeXmlBytes(entry.bytes())).close()
+    if (fault) return fault
+  }
+  return undefined
+}
+
+/** New elements get other numbers in the file. */
+const NO_NUMBERS = { id: 0, sourceShapeId: 0, relationshipId: 0 }
+const withoutNumbers = (elements: readonly VsdxElement[] | undefined): unknown =>
+  elements?.map((element) => ({
+    ...element,
+    ...NO_NUMBERS,
+    ...('children' in element && { children: withoutNumbers(element.children) }),
+  }))
 
 const hasText = (element: VsdxElement) => element.kind !== 'image'
 
@@ -78,6 +123,33 @@ const drawings: DocumentKind<Opened> = {
       if (!file.secondOpinion) return
       const pictures = await convertByLibreOffice(trip.saved, 'vsdx', 'pdf')
       if (!pictures.size) throw new Error('LibreOffice opens no page')
+    },
+    'a copied page, an edited text and a new shape leave everything else alone': (opened) => {
+      const copyId = Math.max(...opened.pages.map(({ id }) => id)) + 1
+      const added = { id: 'new', sourceShapeId: -1e6, kind: 'shape', shapeType: 'rect', zIndex: 1e6 }
+      const trip = roundTrip(opened, (page) => {
+        const edited = page.elements.find(hasText)
+        return [
+          { type: 'page.add', page: { ...page, id: copyId, name: 'Copy' } },
+          { type: 'element.add', pageId: page.id, element: { ...added, x: 10, y: 10, width: 50, height: 30 } },
+          ...(edited
+            ? [{ type: 'element.update', pageId: page.id, elementId: edited.id, changes: { text: 'Edited' } }]
+            : []),
+        ]
+      })
+      if (!trip) return
+      const fault = illFormedPart(trip.saved)
+      if (fault && !illFormedPart(opened.bytes)) throw new Error(fault)
+      for (const page of trip.expected) {
+        const found = trip.found.find(({ id }) => id === page.id)
+        const known = page.elements.filter(({ id }) => id !== added.id).length
+        const content = (one: VsdxPage | undefined) => ({
+          ...one,
+          elements: withoutNumbers(one?.elements.slice(0, known)),
+        })
+        const difference = differenceOf(content(page), content(found), page.name)
+        if (difference) throw new Error(difference)
+      }
     },
     'moved shapes come back where they are': (opened) => {
       const trip = roundTrip(opened, ({ id, elements }) => [

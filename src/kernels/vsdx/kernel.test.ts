@@ -1,7 +1,11 @@
+import { SaxesParser } from 'saxes'
 import { expect, test } from 'vitest'
 import { parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
-import { drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
+import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
+import { tag } from './write/xml-piece'
+
+const CUSTOM = 'http://schemas.openxmlformats.org/officeDocument/2006/custom-properties'
 
 const BOX = 'PinX=2 PinY=8 Width=2 Height=1 LocPinX=1|Width*0.5 LocPinY=0.5|Height*0.5'
 const RECTANGLE = outline(
@@ -411,4 +415,91 @@ test('other programs learn what stands on a lane, and what a file says of its co
   expect(links(again)).toBe('1 DEPENDSON(1,Sheet.3) 2 3 DEPENDSON(4,Sheet.1)')
   again.apply({ type: 'elements.delete', pageId, elementIds: ['shape-3'] })
   expect(links(again)).toBe('1 2')
+})
+
+const pageText = (drawing: TestDrawing) => textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
+
+test('copies keep their size on pages of any scale', () => {
+  const plain = open(...TWO_BOXES).bytes
+  const entries = [...readZip(plain).values()].map((entry) => {
+    if (entry.name !== 'visio/pages/pages.xml') return entry
+    const text = new TextDecoder().decode(entry.bytes()).replace(/(N="DrawingScale" V=)"1"/, '$1"12"')
+    return createZipEntry(entry.name, new TextEncoder().encode(text))
+  })
+  const drawing = new TestDrawing(writeZip(entries))
+  const { page } = drawing
+  expect(page.elements[0]).toMatchObject({ width: 16 })
+  drawing.apply(
+    { type: 'page.add', page: { ...page, id: 5, name: 'Copy' } },
+    { type: 'page.add', page: { ...page, id: 6, name: 'Empty', elements: [] } },
+    { type: 'elements.move-to-page', pageId: 0, targetPageId: 6, elementIds: ['shape-2'] },
+    { type: 'element.add', pageId: 6, element: { ...LINK, sourceShapeId: -70, connectorType: 'straight' } },
+  )
+  const places = ({ pages }: TestDrawing) =>
+    pages.map(({ width, elements }) => [width, ...elements.map((one) => [one.x, one.y, one.width, one.height])])
+  expect(places(drawing.reopened())).toEqual(places(drawing))
+})
+
+test('a member that was deleted from its master’s instance stays so, and numbers no shape', () => {
+  const member = shape({ id: 6, cells: BOX, content: RECTANGLE })
+  const master = tag(
+    'Shape',
+    { ID: 5, Type: 'Group' },
+    cells(BOX) + tag('Shapes', {}, member + member.replace('"6"', '"7"')),
+  )
+  const mark = '<Shape Del="1" MasterShape="6" ID="4294967295"/>'
+  const kept = tag('Shape', { ID: 2, Type: 'Shape', MasterShape: 7 })
+  const group = tag('Shape', { ID: 1, Type: 'Group', Master: 2 }, cells(BOX) + tag('Shapes', {}, mark + kept))
+  const drawing = new TestDrawing(drawingFile({ shapes: [group], master }))
+  expect(drawing.page.elements[0]).toMatchObject({ children: [{ sourceShapeId: 2 }] })
+  drawing.apply(
+    { type: 'elements.duplicate', pageId: 0, elementIds: ['shape-1'] },
+    { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width: 300 } },
+  )
+  const text = pageText(drawing)
+  expect(text.split(mark)).toHaveLength(3)
+  expect(
+    Array.from(text.matchAll(/<Shape[^>]* ID="(\d+)"/g), ([, id]) => id).filter((id) => id!.length < 5),
+  ).toHaveLength(4)
+})
+
+test('members stay as they were written while their group is renamed and moved', () => {
+  const third = 1 / 3
+  const members = `PinX=${third}|Sheet.1!Width*0.3 PinY=${third} Width=${third} Height=${third}|Sheet.1!Height*0.1`
+  const group = shape({
+    id: 1,
+    attributes: { Type: 'Group' },
+    cells: `PinX=${third} PinY=${2 + third} Width=${third * 5} Height=${third * 7}`,
+    content: tag('Shapes', {}, shape({ id: 2, cells: members, content: RECTANGLE })),
+  })
+  const drawing = open(group)
+  drawing.apply(
+    { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text: 'Account' } },
+    { type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 7, dy: 11 },
+  )
+  expect(pageText(drawing)).toContain(cells(members))
+})
+
+test.each([
+  ['no prefix for values', `<Properties xmlns="${CUSTOM}"></Properties>`],
+  ['a single tag', `<Properties xmlns="${CUSTOM}"/>`],
+  ['prefixes for everything', `<c:Properties xmlns:c="${CUSTOM}"><c:property pid="4" name="A"/></c:Properties>`],
+  ['a broken end', `<Properties xmlns="${CUSTOM}"><property pid="4" name="A">`],
+  ['nothing', ''],
+])('properties with %s stay readable for other programs', (_, text) => {
+  const drawing = open(...TWO_BOXES)
+  const move = { type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 96, dy: 0 }
+  drawing.apply(move)
+  const entries = [...readZip(drawing.kernel.save()).values()].map((entry) =>
+    entry.name === 'docProps/custom.xml' ? createZipEntry(entry.name, new TextEncoder().encode(text)) : entry,
+  )
+  const next = new TestDrawing(writeZip(entries))
+  next.apply(move)
+  const parser = new SaxesParser({ xmlns: true })
+  const properties: unknown[] = []
+  parser.on('opentag', ({ uri, local, attributes }) => {
+    if (uri === CUSTOM && local === 'property') properties.push(attributes['name']!.value)
+  })
+  parser.write(textOf(next.kernel.save(), 'docProps/custom.xml')).close()
+  expect(properties).toEqual([...(text.includes('"A"') ? ['A'] : []), 'RecalcDocument'])
 })

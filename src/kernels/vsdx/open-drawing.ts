@@ -90,6 +90,7 @@ export class OpenDrawing {
       partPaths: [...this.drawing.file.entries.keys()].map((name) => name.replace(/^\//, '')),
       model: { pages: this.pages },
       state: this.state,
+      damagedParts: this.drawing.damagedParts,
     }
   }
 

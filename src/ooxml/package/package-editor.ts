@@ -297,8 +297,8 @@ function readText(entry: ZipEntry): { readonly text: string; readonly isMended: 
   const { name } = entry
   try {
     const text = decodeXmlBytes(entry.bytes())
-    // Lists are small, and changed by their letters: nobody else would notice that they are damaged.
-    if (!isList(name) || isSoundPart(entry)) return { text, isMended: false }
+    // These are small, and changed by their letters: nobody else would notice that they are damaged.
+    if (!(isList(name) || /^docProps\//i.test(name)) || isSoundPart(entry)) return { text, isMended: false }
   } catch (error) {
     if (name.toLowerCase().endsWith('.rels') && !(error instanceof ZipError)) {
       const text = new TextDecoder('latin1').decode(entry.bytes())

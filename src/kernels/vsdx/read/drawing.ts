@@ -1,5 +1,5 @@
 import type { VsdxSource, VsdxSourceMaster, VsdxSourceMasterShape, VsdxSourceShape } from '@/diagram/model'
-import type { OpenXmlPackage } from '@/ooxml'
+import { isSoundPart, type OpenXmlPackage } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { cellColor } from '../sheet/palette'
 import {
@@ -93,6 +93,12 @@ export class DrawingFile {
       masters: [...this.masters.values()].map(describeMaster),
       pages: pages.map(({ page, sheets }) => ({ id: page.id, name: page.name, shapes: sheets.map(describeShape) })),
     }
+  }
+
+  /** Parts beside the drawing that every save writes anew, with what can be read of them. */
+  get damagedParts(): readonly string[] {
+    const part = this.file.relatedPart(null, 'custom-properties')
+    return part === undefined || isSoundPart(this.file.get(part)!) ? [] : [part]
   }
 
   private readThemes(): DrawingTheme[] {

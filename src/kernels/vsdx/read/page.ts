@@ -170,7 +170,10 @@ export function pageContext(
     picture: (shape, placement) => drawing.pictures.read(shape, placement),
     childrenOf(shape) {
       const own = shape.sheet.shapes
-      const sheets = own.length ? own : (shape.master?.sheet.shapes ?? []).map(impliedSheet)
+      const { withoutMembers } = shape.sheet
+      const implied = () =>
+        (shape.master?.sheet.shapes ?? []).filter(({ id }) => !withoutMembers?.has(id)).map(impliedSheet)
+      const sheets = own.length ? own : implied()
       return sheets.map((child) => context.shapes.get(child.id) ?? drawing.cellsOf(child, shape, context))
     },
   }

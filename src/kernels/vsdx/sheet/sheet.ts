@@ -43,6 +43,8 @@ export interface ForeignData {
 export interface ShapeSheet extends Sheet {
   readonly id: number
   readonly shapes: readonly ShapeSheet[]
+  /** Numbers of the master's shapes that this instance doesn't have. */
+  readonly withoutMembers?: ReadonlySet<number>
   readonly text: readonly TextMark[] | undefined
   readonly foreign: ForeignData | undefined
   /** Its place in the part's text. */
@@ -168,10 +170,11 @@ function readShape(xml: XmlScanner, level: number): ShapeSheet {
   if (level > MOST_LEVELS) throw new RangeError(`Shapes are nested more than ${MOST_LEVELS} levels deep`)
   const start = xml.start
   const shapes: ShapeSheet[] = []
+  const withoutMembers = new Set<number>()
   let text: TextMark[] | undefined
   let foreign: ForeignData | undefined
   const sheet = readSheet(xml, (name) => {
-    if (name === 'Shapes') readShapes(xml, shapes, level + 1)
+    if (name === 'Shapes') readShapes(xml, shapes, level + 1, withoutMembers)
     else if (name === 'Text') text = readText(xml)
     else if (name === 'ForeignData') {
       const type = xml.attribute('ForeignType') ?? ''
@@ -181,12 +184,26 @@ function readShape(xml: XmlScanner, level: number): ShapeSheet {
       foreign = { type, relationshipId }
     }
   })
-  return { ...sheet, id: Number(sheet.attributes.ID) || 0, shapes, text, foreign, start, end: xml.end }
+  return {
+    ...sheet,
+    id: Number(sheet.attributes.ID) || 0,
+    shapes,
+    ...(withoutMembers.size && { withoutMembers }),
+    text,
+    foreign,
+    start,
+    end: xml.end,
+  }
 }
 
-function readShapes(xml: XmlScanner, shapes: ShapeSheet[], level: number): void {
+function readShapes(xml: XmlScanner, shapes: ShapeSheet[], level: number, withoutMembers?: Set<number>): void {
   const { depth } = xml
-  while (xml.nextChild(depth)) if (xml.name === 'Shape') shapes.push(readShape(xml, level))
+  while (xml.nextChild(depth)) {
+    if (xml.name !== 'Shape') continue
+    // Only a mark, whose number stands for none.
+    if (xml.attribute('Del') === '1') withoutMembers?.add(Number(xml.attribute('MasterShape')))
+    else shapes.push(readShape(xml, level))
+  }
 }
 
 /** What a page or a master holds. */

@@ -15,23 +15,33 @@ const toInches = (frame: Frame, x: number, y: number): [number, number] => [
   (y - frame.y) / frame.scaleY,
 ]
 
+/** Pixels that nobody sees: records of the model are rounded, cells aren't. */
+export const UNSEEN = 0.001
+
+export const isSameScale = (a: Frame, b: Frame): boolean =>
+  Math.abs(a.scaleX - b.scaleX) < 1e-6 && Math.abs(a.scaleY - b.scaleY) < 1e-6
+
 /**
- * Writes position, size and angle of a shape or picture. `cells` are those of the file, whose own point of reference
- * and mirroring stay.
+ * Writes position, size and angle of a shape or picture. `origin` is how it stands in the file: its own point of
+ * reference and mirroring stay, and so do cells that say the same already, with their formulas.
  */
 export function writeBox(
   editor: SheetEditor,
   element: VsdxElement,
   frame: Frame,
-  cells: ShapeCells | undefined,
-  before: VsdxElement | undefined,
+  origin: { readonly cells: ShapeCells; readonly frame: Frame } | undefined,
   follows?: Follows,
 ): { readonly width: number; readonly height: number } {
   const scale = Math.abs(frame.scaleX)
-  // Sides that stay are as long as they were written.
-  const side = (name: 'width' | 'height', cell: string) =>
-    (element[name] === before?.[name] ? cells?.number(cell) : undefined) ?? element[name] / scale
-  const [width, height] = [side('width', 'Width'), side('height', 'Height')]
+  const cells = origin?.cells
+  // Inches of another scale say something else.
+  const keeps = origin !== undefined && isSameScale(origin.frame, frame)
+  const kept = (cell: string, value: number): number | undefined => {
+    const known = keeps ? cells!.number(cell) : undefined
+    return known !== undefined && Math.abs(known - value) * scale < UNSEEN ? known : undefined
+  }
+  const side = (cell: string, value: number) => kept(cell, value) ?? value
+  const [width, height] = [side('Width', element.width / scale), side('Height', element.height / scale)]
   const [oldWidth, oldHeight] = [cells?.number('Width') ?? width, cells?.number('Height') ?? height]
   const locX = ((cells?.numberAt('', '', 'LocPinX') ?? oldWidth / 2) / (oldWidth || 1)) * (oldWidth ? width : 1)
   const locY = ((cells?.numberAt('', '', 'LocPinY') ?? oldHeight / 2) / (oldHeight || 1)) * (oldHeight ? height : 1)
@@ -46,10 +56,15 @@ export function writeBox(
     const whole = follows && (side === 'Width' ? follows.width : follows.height)
     return whole ? { formula: `Sheet.${follows.sheet}!${side}*${Number((value / whole).toPrecision(12))}` } : {}
   }
-  editor.set('PinX', pinX, part(pinX, 'Width'))
-  editor.set('PinY', pinY, part(pinY, 'Height'))
-  editor.set('Width', width, part(width, 'Width'))
-  editor.set('Height', height, part(height, 'Height'))
+  const places = [
+    ['PinX', pinX, 'Width'],
+    ['PinY', pinY, 'Height'],
+    ['Width', width, 'Width'],
+    ['Height', height, 'Height'],
+  ] as const
+  for (const [cell, value, along] of places) {
+    if (kept(cell, value) === undefined) editor.set(cell, value, part(value, along))
+  }
   if (!cells) {
     editor.set('LocPinX', width / 2, { formula: 'Width*0.5' })
     editor.set('LocPinY', height / 2, { formula: 'Height*0.5' })
@@ -87,6 +102,8 @@ export function writeEnds(
       newY + (innerY - oldY) * (before.height ? after.height / before.height : 1),
     ] as const
     const [inchX, inchY] = toInches(frame, ...transformPoint(forth, ...scaled))
+    const isKept = isSameScale(frameBefore, frame) && Math.hypot(inchX - x, inchY - y) * Math.abs(frame.scaleX) < UNSEEN
+    if (isKept) continue
     editor.set(`${end}X`, inchX)
     editor.set(`${end}Y`, inchY)
   }

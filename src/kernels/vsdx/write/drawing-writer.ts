@@ -14,7 +14,7 @@ import { type CopySource, PageWriter } from './page-writer'
 import { requestRecalculation } from './recalculation'
 import { dropUnusedRelations, forgetDeleted, removeUnusedPictures } from './leftovers'
 import { SheetEditor } from './sheet-editor'
-import { tag, XmlPiece } from './xml-piece'
+import { shapesIn, tag, XmlPiece } from './xml-piece'
 
 export type { PictureBytes }
 
@@ -90,13 +90,20 @@ export class DrawingWriter {
         continue
       }
       const partPath = read?.entry.partPath ?? this.newPagePart(editor, list)
+      const source = read ?? this.pageCopiedFor(page)
       const entry = read
         ? new PageEntryWriter(entries.get(page.id)!)
-        : PageEntryWriter.make(page, this.relationshipOf(editor, list, partPath), this.plainStyle)
-      entry.write(page, read?.page, read ? scaleOf(read.entry.sheet) : 1)
+        : PageEntryWriter.make(
+            page,
+            this.relationshipOf(editor, list, partPath),
+            this.plainStyle,
+            source && entries.get(source.page.id),
+          )
+      const scale = source ? scaleOf(source.entry.sheet) : 1
+      entry.write(page, read?.page, scale)
       const hasShapes = !read || isLinked || page.elements !== read.page.elements || page.height !== read.page.height
       if (hasShapes) {
-        yield* this.writeShapes(editor, media, pages, page, read, partPath, entry)
+        yield* this.writeShapes(editor, media, pages, page, read, partPath, entry, scale)
         for (const target of dropUnusedRelations(editor, partPath)) unused.add(target)
       }
       written.push(entry.piece)
@@ -125,18 +132,29 @@ export class DrawingWriter {
     read: ReadPage | undefined,
     partPath: string,
     entry: PageEntryWriter,
+    scale: number,
   ): Generator<void, void> {
     const writer = new PageWriter(page, read && this.inThemeOf(page, read), read ? editor.text(partPath) : undefined, {
       pages,
       renamed: this.renamed(pages),
       plainStyle: this.plainStyle,
+      scale,
       numbers: this.numbersOf(page.id),
       picture: (image) => media.relate(partPath, image),
+      relationOf: (source, id) => this.relationOf(editor, partPath, source, id),
       hiddenLayer: () => entry.hiddenLayer(),
       masterOf: (id) => this.masterOf(id),
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })
     editor.write(partPath, yield* writer.writing())
+  }
+
+  private relationOf(editor: PackageEditor, partPath: string, source: ReadPage, id: string): string | undefined {
+    const relation = this.drawing.file.loadRelationships(source.entry.partPath!).find((one) => one.id === id)
+    const target = relation?.partPath
+    if (!target || !editor.has(target)) return undefined
+    const known = editor.relationshipsOf(partPath, relation.kind).find(([, part]) => part === target)
+    return known?.[0] ?? editor.relate(partPath, relation.type, target)
   }
 
   /** What follows the page's theme by itself needn't be written. */
@@ -170,6 +188,16 @@ export class DrawingWriter {
     return this.drawing.masters.get(id)?.shapes[0]
   }
 
+  /** The page of the file that a new page's shapes were copied from: it has the same scale. */
+  private pageCopiedFor({ id, elements }: VsdxPage): ReadPage | undefined {
+    for (const element of elements) {
+      const source = this.copies.get(`${id}/${element.id}`)
+      const page = source === undefined ? undefined : this.byId.get(Number(source.split('/')[0]))
+      if (page) return page
+    }
+    return undefined
+  }
+
   private sourceOf(pageId: number, elementId: string): CopySource | undefined {
     const [sourcePage, ...rest] = this.copies.get(`${pageId}/${elementId}`)?.split('/') ?? []
     const page = sourcePage === undefined ? undefined : this.byId.get(Number(sourcePage))
@@ -179,7 +207,7 @@ export class DrawingWriter {
     if (!shapes) {
       const text = this.drawing.file.load(page.entry.partPath!)!
       const root = XmlPiece.read(text.slice(text.search(/<[^?!]/)).trimEnd())
-      this.shapeTexts.set(page, (shapes = root.child('Shapes')?.children('Shape') ?? []))
+      this.shapeTexts.set(page, (shapes = shapesIn(root.child('Shapes'))))
     }
     const text = shapes[page.sheets.findIndex(({ id }) => id === element.sourceShapeId)]?.toString()
     return text === undefined ? undefined : { page, element, text }

@@ -17,10 +17,11 @@ import {
   type VsdxPage,
   type VsdxShape,
 } from '@/diagram/model'
+import { shiftElement } from '../edit/element-geometry'
 import { type Frame, placeShape } from '../read/frame'
 
 import { formulaOf, type ShapeCells } from '../sheet/shape-cells'
-import { type Follows, writeBox, writeEnds } from './box-cells'
+import { type Follows, isSameScale, UNSEEN, writeBox, writeEnds } from './box-cells'
 import { type ConnectorGlue, writeConnectorLook, writeRoute, writeRouting } from './connector-cells'
 import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } from './notes'
 import { outlineSection } from './outline-rows'
@@ -30,7 +31,7 @@ import { SheetEditor } from './sheet-editor'
 import { writeText, writeTextFormat } from './text-cells'
 import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
-import { tag, XmlPiece } from './xml-piece'
+import { shapesIn, tag, XmlPiece } from './xml-piece'
 
 /** How an element stands in the file, when it comes from there. */
 export interface Origin {
@@ -123,7 +124,11 @@ export function opensOneOf(element: VsdxElement, pages: ReadonlySet<number>): bo
 }
 
 const sameFrame = (a: Frame, b: Frame) =>
-  a === b || (['x', 'y', 'scaleX', 'scaleY'] as const).every((key) => Math.abs(a[key] - b[key]) < 1e-6)
+  a === b || (isSameScale(a, b) && Math.abs(a.x - b.x) < UNSEEN && Math.abs(a.y - b.y) < UNSEEN)
+
+/** Members that travelled with their group stand where they were, for the file. */
+const asStoodIn = (frame: Frame, { element, frame: old }: Origin): VsdxElement =>
+  isSameScale(old, frame) ? shiftElement(element, frame.x - old.x, frame.y - old.y) : element
 
 function newShape(element: VsdxElement, number: number, { plainStyle, masterOf }: ElementContext): XmlPiece {
   const type = element.kind === 'image' ? 'Foreign' : isGroup(element) ? 'Group' : 'Shape'
@@ -171,7 +176,10 @@ function writeConnector(
   isPlaced: boolean,
 ): void {
   const before = origin?.element
-  const hasRoute = !before || !isPlaced || differ(before, connector, ROUTE)
+  const hasRoute =
+    !origin ||
+    !(isPlaced || isSameScale(origin.frame, frame)) ||
+    differ(isPlaced ? before : asStoodIn(frame, origin), connector, ROUTE)
   if (hasRoute) writeRoute(editor, connector, frame, origin?.cells, context.glueOf(connector))
   if (!before || differ(before, connector, ARROWS)) {
     writeConnectorLook(editor, connector, !before)
@@ -226,7 +234,7 @@ function writeImage(
   const before = origin?.element as VsdxImage | undefined
   let size = { width: image.width / Math.abs(frame.scaleX), height: image.height / Math.abs(frame.scaleX) }
   if (!before || !isPlaced || differ(before, image, BOX)) {
-    size = writeBox(editor, image, frame, origin?.cells, before, follows)
+    size = writeBox(editor, image, frame, origin, follows)
     if (origin) resizeCells(editor, origin.cells, size.width, size.height, false)
   }
   if (image.opacity !== before?.opacity) editor.set('Transparency', 1 - (image.opacity ?? 1))
@@ -270,9 +278,10 @@ function writeShape(
   const hasOutline =
     !before || differ(before, shape, OUTLINE) || (shape.shapeType !== before.shapeType && !shape.geometry)
   if (!before || !isPlaced || differ(before, shape, BOX)) {
-    writeBox(editor, shape, frame, origin?.cells, before, follows)
+    writeBox(editor, shape, frame, origin, follows)
     if (origin) {
-      const isResized = shape.width !== before!.width || shape.height !== before!.height
+      const isResized =
+        shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame)
       if (isResized) resizeCells(editor, origin.cells, ...size, hasOutline)
       if (origin.cells.numberAt('', '', 'BeginX') !== undefined) {
         writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
@@ -486,6 +495,7 @@ function writeMembers(
   const scale = Math.abs(frame.scaleX)
   const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
   const holder = piece.child('Shapes')
+  const marks = holder?.children('Shape').filter((one) => !shapesIn(holder).includes(one)) ?? []
   const members = (shape.children ?? []).flatMap((member, index) => {
     const own = origin && context.originOf(member, index, origin)
     // Members that the file doesn't write follow from the master.
@@ -495,7 +505,7 @@ function writeMembers(
   })
   if (!members.length && !holder) return
   piece.setAttribute('Type', 'Group')
-  if (holder) holder.setChildren(members)
+  if (holder) holder.setChildren([...members, ...marks])
   else piece.insert(XmlPiece.read(tag('Shapes', {}, members.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
 }
 
@@ -503,6 +513,16 @@ function writeMembers(
 function innerFrame(shape: VsdxShape, frame: Frame, origin: Origin | undefined): Frame {
   const scale = Math.abs(frame.scaleX)
   const placement = origin && placeShape(origin.cells, origin.frame)
+  const before = origin?.element
+  if (
+    placement &&
+    before!.width === shape.width &&
+    before!.height === shape.height &&
+    isSameScale(origin.frame, frame)
+  ) {
+    const { inner } = placement
+    return { ...inner, x: inner.x + shape.x - before!.x, y: inner.y + shape.y - before!.y }
+  }
   const [isMirroredX, isMirroredY] = [placement?.isMirroredX ?? false, placement?.isMirroredY ?? false]
   return {
     x: shape.x + (isMirroredX ? shape.width : 0),

@@ -16,7 +16,13 @@ export class PageEntryWriter {
     this.editor = new SheetEditor(this.sheet)
   }
 
-  static make(page: VsdxPage, relationshipId: string, plainStyle: PlainStyle | undefined): PageEntryWriter {
+  /** `like` is the entry of a page whose scale the new one has. */
+  static make(
+    page: VsdxPage,
+    relationshipId: string,
+    plainStyle: PlainStyle | undefined,
+    like?: XmlPiece,
+  ): PageEntryWriter {
     const style = { LineStyle: plainStyle?.look, FillStyle: plainStyle?.look, TextStyle: plainStyle?.look }
     const cells = [
       ['ShdwOffsetX', 0.125],
@@ -26,7 +32,10 @@ export class PageEntryWriter {
       ['DrawingSizeType', 3],
       ['DrawingScaleType', 0],
     ] as const
-    const sheet = tag('PageSheet', style, cells.map(([name, value]) => cellTag(name, value)).join(''))
+    const known = like?.child('PageSheet')
+    const cellOf = ([name, value]: (typeof cells)[number]) =>
+      (/Scale/.test(name) && known?.child('Cell', 'N', name)?.toString()) || cellTag(name, value)
+    const sheet = tag('PageSheet', style, cells.map(cellOf).join(''))
     const relation = tag('Rel', { 'xmlns:r': RELATIONSHIPS, 'r:id': relationshipId })
     return new PageEntryWriter(XmlPiece.make('Page', { ID: page.id }, sheet + relation))
   }

@@ -7,19 +7,23 @@ import {
   type VsdxPage,
 } from '@/diagram/model'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
-import { type ReadPage, scaleOf } from '../read/page'
+import type { ReadPage } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
 import { linkContainers } from './container-links'
 import { type ElementContext, type Origin, type PlainStyle, writeElement } from './element-writer'
-import { tag, XmlPiece } from './xml-piece'
+import { shapesIn, tag, XmlPiece } from './xml-piece'
 
 /** What the page's shapes need of the package around them. */
 export interface PagePorts {
   readonly pages: readonly VsdxPage[]
   readonly renamed: ReadonlySet<number>
   readonly plainStyle: PlainStyle | undefined
+  /** How many inches of paper stand for an inch of the page. */
+  readonly scale: number
   picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
+  /** This page's own relationship to what another page names by that id. */
+  relationOf(page: ReadPage, id: string): string | undefined
   hiddenLayer(): string
   masterOf(masterId: number): ShapeCells | undefined
   /** The shape of the file that an element was copied from, with its page. */
@@ -65,7 +69,7 @@ export class PageWriter {
     if (this.root.attribute('xmlns') === undefined && /^<[\w.-]+:/.test(source.slice(start))) {
       this.root.setAttribute('xmlns', 'http://schemas.microsoft.com/office/visio/2012/main')
     }
-    this.frame = pageFrame(page.height, read ? scaleOf(read.entry.sheet) : 1)
+    this.frame = pageFrame(page.height, ports.scale)
     this.known = new Map(read?.page.elements.map((element) => [element.id, element]))
     for (const id of read?.cells.keys() ?? []) this.take(id)
     for (const number of ports.numbers.values()) this.take(number)
@@ -119,21 +123,35 @@ export class PageWriter {
   private copiedOrigin(element: VsdxElement): Origin | undefined {
     const source = this.ports.sourceOf(element.id)
     const cells = source?.page.cells.get(source.element.sourceShapeId)
-    // Pictures belong to their page.
-    if (!source || !cells || source.element.kind !== element.kind || /<ForeignData|<Rel\b/.test(source.text))
-      return undefined
+    if (!source || !cells || source.element.kind !== element.kind) return undefined
+    const text = this.withOwnRelations(source)
+    if (text === undefined) return undefined
     const numbers = new Map<string, number>()
     const renumber = (piece: XmlPiece, number: number) => {
       numbers.set(piece.attribute('ID') ?? '', number)
       piece.setAttribute('ID', number).setAttribute('UniqueID', undefined)
-      for (const child of piece.child('Shapes')?.children('Shape') ?? []) renumber(child, this.newNumber(0))
+      for (const child of shapesIn(piece.child('Shapes')))
+        renumber(child, this.newNumber(Number(child.attribute('ID'))))
     }
-    const copy = XmlPiece.read(source.text)
+    const copy = XmlPiece.read(text)
     renumber(copy, this.numberOf(element))
     const adapted = copy
       .toString()
       .replace(/Sheet\.(\d+)!/g, (whole, id: string) => (numbers.has(id) ? `Sheet.${numbers.get(id)}!` : whole))
     return { element: source.element, cells, frame: source.page.frame, piece: XmlPiece.read(adapted) }
+  }
+
+  /** Pictures and embedded objects are named by relationships of the page; nothing where one leads nowhere. */
+  private withOwnRelations({ page, text }: CopySource): string | undefined {
+    // Drawn pictures name their second relationship elsewhere.
+    let isWhole = page === this.read || !text.includes('QrnSvg')
+    const next = text.replace(/<Rel\b[^>]*>/g, (element) => {
+      const id = /\sr:id\s*=\s*["']([^"']*)["']/.exec(element)?.[1]
+      const own = id === undefined ? undefined : this.ports.relationOf(page, id)
+      isWhole &&= own !== undefined
+      return element.replace(/(\sr:id\s*=\s*["'])[^"']*/, (_, start: string) => start + own)
+    })
+    return isWhole ? next : undefined
   }
 
   private glueOf(connector: VsdxConnector): ConnectorGlue {
@@ -161,7 +179,7 @@ export class PageWriter {
     yield* root.reading()
     const before = root.child('Shapes')
     if (before) yield* before.reading()
-    const sheets = before?.children('Shape') ?? []
+    const sheets = shapesIn(before)
     read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
     const written = new Map<number, XmlPiece>()
     // Connection points that only a connector names have to be there before it is written.
@@ -261,7 +279,7 @@ function memberOrigin(member: VsdxElement, index: number, group: Origin): Origin
   const found = place < 0 ? index : place
   const own = members[found]
   const sheet = cells.sheet.shapes[found]
-  const text = piece.child('Shapes')?.children('Shape')[found]
+  const text = shapesIn(piece.child('Shapes'))[found]
   const inner = sheet && cells.context.shapes.get(sheet.id)
   if (!own || !text || !inner || own.kind !== member.kind) return undefined
   return { element: own, cells: inner, frame: placeShape(cells, group.frame).inner, piece: text }

@@ -166,6 +166,10 @@ export class XmlPiece {
   }
 }
 
+/** A page's or group's shapes, without the marks that stand for deleted members of a master. */
+export const shapesIn = (holder: XmlPiece | undefined): XmlPiece[] =>
+  holder?.children('Shape').filter((shape) => shape.attribute('Del') !== '1') ?? []
+
 const patterns = new Map<string, RegExp>()
 
 function attributePattern(name: string): RegExp {
