@@ -381,3 +381,44 @@ test('text that loses its format shows at once what it inherits, on every level 
   opened.run({ type: 'updateTextStyle', slideId, elementIds, ...plain })
   expect(opened.element('text').paragraphs).toEqual(before)
 })
+
+/** The second slide holds a chart, and an object with the chart's workbook. */
+function deckWithObject(): Deck {
+  const deck = Deck.create()
+  deck.run({ ...chart, slideId: '257' })
+  const relationship = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/package'
+  return deck.rewritten({
+    'ppt/slides/slide2.xml': (text) =>
+      text.replace(
+        '</p:spTree>',
+        '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice xmlns:p14="http://schemas.microsoft.com/office/powerpoint/2010/main" Requires="p14">' +
+          '<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="9" name="Figures"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>' +
+          '<p:xfrm><a:off x="914400" y="914400"/><a:ext cx="3657600" cy="1828800"/></p:xfrm><a:graphic>' +
+          '<a:graphicData uri="http://schemas.openxmlformats.org/presentationml/2006/ole"><p:oleObj name="Worksheet" r:id="rIdObject" progId="Excel.Sheet.12"><p:embed/></p:oleObj></a:graphicData></a:graphic></p:graphicFrame>' +
+          '</mc:Choice><mc:Fallback/></mc:AlternateContent></p:spTree>',
+      ),
+    'ppt/slides/_rels/slide2.xml.rels': (text) =>
+      text.replace(
+        '</Relationships>',
+        `<Relationship Id="rIdObject" Type="${relationship}" Target="../embeddings/Microsoft_Excel_Sheet1.xlsx"/></Relationships>`,
+      ),
+  })
+}
+
+test('objects stay whole when they, or their slides, are pasted elsewhere in their deck', () => {
+  const deck = deckWithObject()
+  const object = deck.element('object', 1)
+  const copied = deck.model.slides[1]!
+  const [first, second] = deck.model.slides
+  deck.run(
+    { type: 'addTextBox', slideId: first!.id, id: `${first!.id}.9`, text: 'of the same number' },
+    { type: 'deleteSlide', slideId: second!.id },
+    { type: 'pasteElements', slideId: first!.id, elements: [object], offsetX: 24, fromThisDeck: true },
+    { type: 'pasteSlides', slides: [copied], fromThisDeck: true },
+  )
+  const saved = deck.saved()
+  const { objectPath, progId } = object
+  expect(saved.element('object', 0)).toMatchObject({ objectPath, progId, name: 'Figures', x: object.x + 24 })
+  expect(saved.element('object', 1)).toMatchObject({ objectPath, progId, name: 'Figures', x: object.x })
+  expect(saved.element('chart', 1)).toMatchObject({ chart: { series: [{ name: 'S' }] } })
+})

@@ -56,6 +56,13 @@ const UNPLAYED = /^(?:wmv|wma|avi|asf)$/
 const support = (extension: string, yes: RegExp, no: RegExp) =>
   yes.test(extension) ? true : no.test(extension) ? false : undefined
 
+/** Some packages say of all their media only that they are bytes. */
+function contentTypeOf(file: OpenXmlPackage, path: string): string {
+  const told = file.contentType(path)
+  const isTold = told && !/^(?:application|binary)\/(?:octet-stream|binary)$/i.test(told)
+  return isTold ? told : TYPES[extensionOf(path)] || told || 'application/octet-stream'
+}
+
 /** How large a metafile says that it is. */
 function metafileInfo(bytes: Uint8Array): Partial<PptxResourceInfo> {
   const nativeImageFormat = detectMetafileFormat(bytes)
@@ -115,7 +122,7 @@ export function readResource(
   const extension = extensionOf(entry.name)
   const info: PptxResourceInfo = defined({
     path: entry.name,
-    contentType: file.contentType(entry.name) || TYPES[extension] || 'application/octet-stream',
+    contentType: contentTypeOf(file, entry.name),
     browserSupportedImage: support(extension, SHOWN, HIDDEN),
     browserSupportedMedia: support(extension, PLAYED, UNPLAYED),
   })

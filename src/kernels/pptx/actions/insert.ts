@@ -190,12 +190,12 @@ export const insertActions: ActionTable = {
   },
 
   pasteElements(edit, action) {
-    const { slideId, elements, offsetX = 0, offsetY = 0 } = action
+    const { slideId, elements, offsetX = 0, offsetY = 0, fromThisDeck } = action
     const pasted = elements
       .filter((element) => !isInheritedProjection(element))
       .map((element) => {
         const { sourceTransform: _, placeholder: __, ...rest } = element
-        return foreign(rest as PptxElement)
+        return fromThisDeck ? (rest as PptxElement) : foreign(rest as PptxElement)
       })
     for (const copy of copiedElements(edit, slideId, pasted, action))
       add(edit, slideId, shifted(copy, offsetX, offsetY))

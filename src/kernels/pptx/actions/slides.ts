@@ -332,7 +332,7 @@ export const slideActions: ActionTable = {
     insertSlide(edit, { ...copy, ...(name && { name }) }, at)
   },
 
-  pasteSlides(edit, { slides, index, newSlideIds, newElementIds, newGroupIds }) {
+  pasteSlides(edit, { slides, index, fromThisDeck, newSlideIds, newElementIds, newGroupIds }) {
     const slideIds = new GivenIds(newSlideIds)
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
     let at = index ?? edit.deck.slides.length
@@ -346,19 +346,24 @@ export const slideActions: ActionTable = {
         masterPath: __,
         inheritedBackground: ___,
         inheritedBackgroundFill: ____,
+        copyOf,
         ...rest
       } = copy
       const layouts = edit.deck.layouts ?? []
-      const source = slide as PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
+      const named = slide as PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
       const layout =
-        layouts.find((one) => one.id === layoutId && !source.layoutName) ??
-        layouts.find((one) => one.name === source.layoutName && one.type === source.layoutType) ??
-        layouts.find((one) => one.type === source.layoutType) ??
+        layouts.find((one) => one.id === layoutId && !named.layoutName) ??
+        layouts.find((one) => one.name === named.layoutName && one.type === named.layoutType) ??
+        layouts.find((one) => one.type === named.layoutType) ??
         layouts.find(({ type }) => type === 'titleOnly') ??
         layouts[0]
       const bound = layout ? layoutFields(edit.deck, layout, rest) : undefined
-      const elements = [...(bound?.behind ?? []), ...rest.elements.map((element) => foreign(element))]
-      insertSlide(edit, withFields({ ...rest, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
+      const elements = [
+        ...(bound?.behind ?? []),
+        ...(fromThisDeck ? rest.elements : rest.elements.map((element) => foreign(element))),
+      ]
+      const source = fromThisDeck && copyOf !== undefined && { copyOf }
+      insertSlide(edit, withFields({ ...rest, ...source, elements } as PptxSlide, bound?.fields ?? {}, undefined), at++)
     }
   },
 

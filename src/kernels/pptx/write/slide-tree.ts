@@ -11,8 +11,14 @@ import { boxOf, inGroups, namesElement } from './facts'
 import { emu } from './markup'
 import type { PartWriter } from './part-writer'
 
+/** The markup of a shape, and the choice around it where it stands in one. */
+export interface ShapeMarkup {
+  readonly node: EditableElement
+  readonly holder: EditableElement
+}
+
 /** Finds the markup that an element was copied from, ready for this part. */
-export type FindModel = (element: PptxElement) => EditableElement | undefined
+export type FindModel = (element: PptxElement) => ShapeMarkup | undefined
 
 const SHAPES = /:(?:sp|cxnSp|pic|graphicFrame|grpSp|contentPart|AlternateContent)$/
 
@@ -28,6 +34,8 @@ export class TreeWriter implements ElementNames {
     private readonly prefix: string,
     private readonly part: PartWriter,
     private readonly findModel: FindModel,
+    /** The part whose shapes these are: this one, or that of which it is a copy. */
+    private readonly origin: string | undefined,
   ) {
     this.found = new ElementReader(part.scope, prefix).readAll(tree).found
     this.byId = new Map(this.found.map((one) => [one.element.id, one]))
@@ -56,13 +64,14 @@ export class TreeWriter implements ElementNames {
     const changed: PptxElement[] = []
     for (const element of wanted) {
       const one = bound.get(element)
-      const node = (places?.get(element)?.node ?? one?.node) as EditableElement | undefined
-      if (!node) continue
+      const shape = places?.get(element) ?? (one as ShapeMarkup | undefined)
+      if (!shape) continue
+      const { node, holder } = shape
       const groups = places?.get(element)?.groups ?? one!.groups
       const isInPlace = one !== undefined && groups.every((group, index) => group === one.groups[index])
       if (isInPlace && isKept(element)) continue
       writeElement(node, element, groups, this.prefix, this, this.part)
-      if (one && one.holder !== one.node) this.renewFallback(one.holder as EditableElement, node)
+      if (holder !== node) this.renewFallback(holder, node)
       changed.push(element)
     }
     const groups = new Set(
@@ -76,6 +85,8 @@ export class TreeWriter implements ElementNames {
     const used = new Set<FoundElement>()
     const take = (element: PptxElement, one: FoundElement | undefined) => {
       if (!one || used.has(one) || bound.has(element) || !fits(element, one.element)) return
+      // Shapes that came from elsewhere may have the number of one that was here.
+      if (element.sourceElementId !== undefined && element.sourcePath !== this.origin) return
       bound.set(element, one)
       used.add(one)
     }
@@ -121,7 +132,7 @@ export class TreeWriter implements ElementNames {
 
   /** Puts the shapes into their order and groups. */
   private rebuild(wanted: readonly PptxElement[], bound: ReadonlyMap<PptxElement, FoundElement>) {
-    const places = new Map<PptxElement, { readonly node: EditableElement; readonly groups: readonly FoundGroup[] }>()
+    const places = new Map<PptxElement, ShapeMarkup & { readonly groups: readonly FoundGroup[] }>()
     const oldGroups = new Map(this.found.flatMap(({ groups }) => groups.map((group) => [group.id, group] as const)))
     const usedGroups = new Set<string>()
     interface Level {
@@ -155,10 +166,11 @@ export class TreeWriter implements ElementNames {
         all.push(level)
       }
       const one = bound.get(element)
-      const node = (one?.node as EditableElement | undefined) ?? this.newShape(element)
-      if (!node) continue
-      levels.at(-1)!.children.push((one?.holder as EditableElement | undefined) ?? node)
-      places.set(element, { node, groups: levels.flatMap(({ group }) => group ?? []) })
+      const shape = (one as ShapeMarkup | undefined) ?? this.newShape(element)
+      if (!shape) continue
+      const { node, holder } = shape
+      levels.at(-1)!.children.push(holder)
+      places.set(element, { node, holder, groups: levels.flatMap(({ group }) => group ?? []) })
     }
     for (const { node, children } of all) {
       const others = node.children.filter(({ name }) => !SHAPES.test(name))
@@ -168,17 +180,24 @@ export class TreeWriter implements ElementNames {
     return places
   }
 
-  private newShape(element: PptxElement): EditableElement | undefined {
-    const node = this.findModel(element) ?? emptyShape(element)
-    if (!node) {
+  private newShape(element: PptxElement): ShapeMarkup | undefined {
+    const empty = () => {
+      const node = emptyShape(element)
+      return node && { node, holder: node }
+    }
+    const shape = this.findModel(element) ?? empty()
+    if (!shape) {
       this.part.save.diagnostics.push({
         code: 'unsupportedContent',
         message: `"${element.name ?? element.id}" could not be saved: its content is no longer at hand.`,
       })
       return undefined
     }
-    namesElement(node)?.set('id', this.shapeIds.get(element.id)!)
-    return node
+    const { node, holder } = shape
+    const id = this.shapeIds.get(element.id)!
+    namesElement(node)?.set('id', id)
+    if (holder !== node) for (const one of holder.child('mc:Fallback')?.children ?? []) namesElement(one)?.set('id', id)
+    return shape
   }
 
   /** A group around its members, in whose coordinates they stand as they do in those of the group around it. */

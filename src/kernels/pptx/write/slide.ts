@@ -5,11 +5,11 @@ import type { DeckReader } from '../read/deck'
 import { namesOf } from '../read/facts'
 import { shapeTreeOf } from '../read/slide'
 import { type EditableElement, EditablePart, fragment } from '../xml/editable'
-import { childNamed, contentOf, flagOf } from '../xml/element'
+import { childNamed, chosenBranch, flagOf } from '../xml/element'
 import { copyPart, withIds } from './copy-part'
 import { fillXml } from './markup'
 import { PartWriter, type SaveContext } from './part-writer'
-import { type FindModel, TreeWriter } from './slide-tree'
+import { type FindModel, type ShapeMarkup, TreeWriter } from './slide-tree'
 import { writeTiming } from './timing'
 import { writeTransition } from './transition'
 
@@ -52,35 +52,42 @@ export function modelFinder(part: PartWriter): FindModel {
       const text = part.save.deck.file.load(sourcePath)
       sources.set(sourcePath, text === undefined ? undefined : new EditablePart(text))
     }
-    const found = sources.get(sourcePath) && shapeOf(sources.get(sourcePath)!.root, element)
+    const root = sources.get(sourcePath)?.root
+    const found = root && shapeOf(root, element)
     if (!found) return undefined
+    const markup = found.holder.write()
     const ids = new Map<string, string>()
     for (const { id, type, kind, target, isExternal, partPath } of part.save.deck.file.loadRelationships(sourcePath)) {
-      if (!found.write().includes(`"${id}"`)) continue
+      if (!markup.includes(`"${id}"`)) continue
       const isChart = kind === 'chart' || kind === 'chartEx'
       const linked = isChart && partPath ? copyPart(part.save.editor, partPath) : (partPath ?? target)
       ids.set(id, sourcePath === part.path && !isChart ? id : part.relate(type, linked, isExternal))
     }
-    return fragment(withIds(found.write(), ids))
+    return shapeOf({ children: [fragment(withIds(markup, ids))] }, element)
   }
 }
 
+type Parent = Pick<EditableElement, 'children'>
+
 /** All shapes of a number: some files have several. */
-function shapesOf(node: EditableElement, id: string): EditableElement[] {
-  return (contentOf(node) as readonly EditableElement[]).flatMap((child) => {
+function shapesOf({ children }: Parent, id: string): ShapeMarkup[] {
+  return children.flatMap((child): ShapeMarkup[] => {
+    if (child.name === 'mc:AlternateContent') {
+      const branch = chosenBranch(child) as EditableElement | undefined
+      const found = branch ? shapesOf(branch, id) : []
+      const [only, another] = branch?.children ?? []
+      return only && !another && found[0]?.holder === only ? [{ node: only, holder: child }] : found
+    }
     const isShape = !child.name.endsWith(':grpSp') && !child.name.endsWith(':spTree')
-    return isShape && namesOf(child)?.attributes.id === id ? [child] : shapesOf(child, id)
+    return isShape && namesOf(child)?.attributes.id === id ? [{ node: child, holder: child }] : shapesOf(child, id)
   })
 }
 
-function shapeOf(
-  root: EditableElement,
-  { sourceElementId = '', name, type }: PptxElement,
-): EditableElement | undefined {
+function shapeOf(root: Parent, { sourceElementId = '', name, type }: PptxElement): ShapeMarkup | undefined {
   const shapes = shapesOf(root, sourceElementId)
-  const isLike = (shape: EditableElement) =>
-    (namesOf(shape)?.attributes.name || undefined) === name &&
-    (childNamed(shape, 'txBody') !== undefined) === (type === 'text')
+  const isLike = ({ node }: ShapeMarkup) =>
+    (namesOf(node)?.attributes.name || undefined) === name &&
+    (childNamed(node, 'txBody') !== undefined) === (type === 'text')
   return shapes.find(isLike) ?? shapes[0]
 }
 
@@ -152,7 +159,8 @@ export function writeSlide(
   if ((common.attributes.name || undefined) !== slide.name) common.set('name', slide.name)
   writeBackground(root, slide, part)
   const tree = shapeTreeOf(root) as EditableElement | undefined
-  const writer = new TreeWriter(tree ?? common.put(fragment(EMPTY_TREE)), slide.id, part, modelFinder(part))
+  const origin = slide.path ?? slide.copyOf
+  const writer = new TreeWriter(tree ?? common.put(fragment(EMPTY_TREE)), slide.id, part, modelFinder(part), origin)
   writer.write(slide.elements, (element) => kept.has(element))
   writeTransition(root, slide.transition, part)
   const own = slide.elements.filter((element) => !isInheritedProjection(element))

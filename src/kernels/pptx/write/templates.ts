@@ -89,7 +89,8 @@ function writeTemplate(
   writeBackground(root, record, part)
   const kept = new Set(before?.elements)
   const tree = shapeTreeOf(root) as EditableElement
-  new TreeWriter(tree, templateName(record.id), part, modelFinder(part)).write(record.elements, (one) => kept.has(one))
+  const writer = new TreeWriter(tree, templateName(record.id), part, modelFinder(part), record.copyOf ?? record.id)
+  writer.write(record.elements, (one) => kept.has(one))
   part.finish()
 }
 

@@ -37,7 +37,7 @@ import { elementHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
-import { portableRecords } from './portable-records'
+import { portableRecords, PptxUnsupportedMediaError } from './portable-records'
 import type { SlideCommands } from './slide-commands'
 
 export const PPTX_ELEMENT_CLIPBOARD_MIME = 'application/x-vornhall-pptx-elements'
@@ -147,10 +147,14 @@ export function useDeckClipboard(
   arrange: ArrangeCommands,
   slides: SlideCommands,
   notify: (notice: ClipboardNotice) => void,
+  /** What was copied elsewhere can't come here. */
+  onRefused: (problem: Error) => void,
   /** Formats of the host's own. */
   adapters: readonly ClipboardAdapter[] = [],
 ): DeckClipboard {
   const registry = createClipboardRegistry(adapters)
+  /** The last copy that came from another presentation. */
+  let taken: { readonly token: string | undefined; readonly times: number } = { token: undefined, times: 0 }
   const formats = [...CLIPBOARD_FORMATS, ...registry.mimeTypes()]
   const context = (operation: 'copy' | 'paste', data: unknown) => ({
     editorKind: 'pptx',
@@ -176,7 +180,8 @@ export function useDeckClipboard(
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), slides: found, times: 0 }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
-      const payload = JSON.stringify({ token, ...foreignSlides(document, portableRecords(found, session)) })
+      const { records, problem } = portableRecords(found, session)
+      const payload = JSON.stringify({ token, ...foreignSlides(document, records), ...refusalOf(problem) })
       return {
         plainText,
         html: wrapClipboardHtmlWithToken(found.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
@@ -198,9 +203,9 @@ export function useDeckClipboard(
         customFormats: [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(officeTable(part)) }],
       }
     }
-    const portable = portableRecords(elements, session)
+    const { records: portable, problem } = portableRecords(elements, session)
     const html = portable.map(elementHtml).join('')
-    const payload = JSON.stringify({ token, elements: portable })
+    const payload = JSON.stringify({ token, elements: portable, ...refusalOf(problem) })
     const drawing = officeDrawingOf(portable, document.slideSize)
     return {
       plainText,
@@ -213,10 +218,13 @@ export function useDeckClipboard(
     }
   }
 
-  function pasteElements(elements: readonly PptxElement[], offset: number): boolean {
+  function pasteElements(elements: readonly PptxElement[], times: number, fromThisDeck = false): boolean {
     const slideId = selection.slide.value?.id
     if (slideId === undefined || !elements.length) return false
-    return insert.add([{ type: 'pasteElements', slideId, elements, offsetX: offset, offsetY: offset }])
+    const [offsetX, offsetY] = [STEP * times, STEP * times]
+    return insert.add([
+      { type: 'pasteElements', slideId, elements, offsetX, offsetY, ...(fromThisDeck && { fromThisDeck }) },
+    ])
   }
 
   /** Into the selected cells on, else as a table of its own. */
@@ -259,7 +267,8 @@ export function useDeckClipboard(
 
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
     const before = new Set(deck.document.value?.slides.map(({ id }) => id))
-    if (!deck.run([{ type: 'pasteSlides', slides: pasted, index: selection.slideIndex.value + 1 }])) return false
+    const index = selection.slideIndex.value + 1
+    if (!deck.run([{ type: 'pasteSlides', slides: pasted, index, fromThisDeck: true }])) return false
     selection.selectSlides(deck.document.value!.slides.filter(({ id }) => !before.has(id)).map(({ id }) => id))
     return true
   }
@@ -284,9 +293,16 @@ export function useDeckClipboard(
       copied.times++
       if (copied.slides) return pasteSlides(copied.slides)
       if (copied.cells) return pasteCells(copied.cells)
-      return pasteElements(copied.elements!, STEP * copied.times)
+      return pasteElements(copied.elements!, copied.times, true)
     }
-    if (parsed?.elements) return pasteElements(parsed.elements, 0)
+    if (parsed?.refusal) {
+      onRefused(new PptxUnsupportedMediaError(parsed.refusal.code, parsed.refusal.details))
+      return false
+    }
+    if (parsed?.elements) {
+      taken = { token, times: taken.token === token ? taken.times + 1 : 1 }
+      return pasteElements(parsed.elements, taken.times)
+    }
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides) : undefined
   }
 
@@ -425,8 +441,11 @@ export function useDeckClipboard(
     async run(command, subject = 'elements') {
       if (command === 'paste') {
         const found = await readSystemClipboard(formats)
+        deck.message.value = ''
         if (hasPasteableContent(found) && (await paste(found))) return
         const { readStatus } = found
+        // What was refused has said why.
+        if (deck.message.value) return
         if (readStatus === 'success') notify('clipboardEmpty')
         else
           notify(
@@ -458,7 +477,14 @@ export function useDeckClipboard(
   }
 }
 
+type Refusal = Pick<PptxUnsupportedMediaError, 'code' | 'details'>
+
+/** Told with the copy, because only its presentation knows what it lacks elsewhere. */
+const refusalOf = (problem: PptxUnsupportedMediaError | undefined) =>
+  problem && { refusal: { code: problem.code, details: problem.details } satisfies Refusal }
+
 interface Payload extends Partial<Omit<ForeignSlides, 'slides'>> {
+  readonly refusal?: Refusal
   readonly token?: string
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]

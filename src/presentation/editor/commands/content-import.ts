@@ -1,3 +1,4 @@
+import { type Ref, ref, watch } from 'vue'
 import type { PptxDocument } from '../../model'
 import { openPptxEditing, type PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
@@ -11,6 +12,8 @@ export interface ContentImport {
   reuseSlides(file: Blob, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
   /** Its colours and fonts. */
   applyTheme(file: Blob): Promise<void>
+  /** What people are told of it meanwhile and afterwards. */
+  readonly status: Ref<string>
 }
 
 export interface ReuseOptions {
@@ -35,12 +38,18 @@ export function useContentImport(deck: DeckBinding, selection: DeckSelection): C
       session.dispose()
     }
   }
+  const status = ref('')
+  // Until somebody goes on.
+  watch(deck.revision, () => (status.value = ''), { flush: 'sync' })
   return {
+    status,
     async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
       let added: readonly string[] = []
       const use = (other: PptxDocument, session: PptxKernelSession) => {
         const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
-        const foreign = foreignSlides(other, portableRecords(chosen, session))
+        const { records, problem } = portableRecords(chosen, session)
+        if (problem) throw problem
+        const foreign = foreignSlides(other, records)
         if (!foreign.slides.length) return
         const at = index ?? selection.slideIndex.value + 1
         const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)

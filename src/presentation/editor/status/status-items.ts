@@ -6,7 +6,13 @@ import { stageTexts } from '../stage/stage-texts'
 
 /** What the status bar says about the slide and about what is selected. */
 export function useStatusItems(
-  { deck, selection, gestures, i18n }: Pick<PresentationEditor, 'deck' | 'selection' | 'gestures' | 'i18n'>,
+  {
+    deck,
+    selection,
+    gestures,
+    imports,
+    i18n,
+  }: Pick<PresentationEditor, 'deck' | 'selection' | 'gestures' | 'imports' | 'i18n'>,
   findStatus: () => string,
 ): ComputedRef<StatusBarItem[]> {
   watch(i18n, (now) => now.registerCatalogs(stageTexts), { immediate: true, flush: 'sync' })
@@ -37,6 +43,7 @@ export function useStatusItems(
         label: tool?.kind === 'painter' ? t(tool.isKept ? 'painterLocked' : 'painter') : '',
         tone: 'accent',
       },
+      { id: 'import', label: imports.status.value },
       { id: 'search', label: findStatus(), tone: 'accent' },
     ]
   })

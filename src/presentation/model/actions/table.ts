@@ -69,6 +69,8 @@ const one = { slideId: name, elementId: name } as const
 const many = { slideId: name, elementIds: ids } as const
 const table = one
 const given = list(name)
+/** The records were copied in this deck, whose package still holds what they refer to. */
+const fromThisDeck = flag
 
 /** The format holds slides from 1 to 56 inches. */
 const slideLength = within(96, 5376)
@@ -165,7 +167,7 @@ export const EDITOR_ACTIONS = {
   }),
   pasteSlides: action(
     { slides: list(deckRecord<PptxSlide>(), { minItems: 1 }) },
-    { index, newSlideIds: given, newElementIds: given, newGroupIds: given, newCommentIds: given },
+    { index, fromThisDeck, newSlideIds: given, newElementIds: given, newGroupIds: given, newCommentIds: given },
   ),
   deleteSlide: action(slide, {}),
   moveSlide: action({ ...slide, index }, {}),
@@ -439,7 +441,7 @@ export const EDITOR_ACTIONS = {
   duplicateElements: action(many, { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
     { ...slide, elements: list(deckRecord<PptxElement>(), { minItems: 1 }) },
-    { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given },
+    { offsetX: number, offsetY: number, fromThisDeck, newElementIds: given, newGroupIds: given },
   ),
   reorderElement: action({ ...one, index }, {}),
   groupElements: action(many, { id: name }),
