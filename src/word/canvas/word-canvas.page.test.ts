@@ -157,10 +157,13 @@ test('where deletions are hidden, lists count what is left', async () => {
   const texts = ['one', 'two', 'three', 'four']
   const { controller, host } = await mountCanvas(paragraphs(...texts), { revisionDisplayMode: 'none' })
   const marked = () =>
-    [...host.querySelectorAll('p')].map((one) => one.innerText.trim()).filter((text) => /[a-z]/.test(text))
+    [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')]
+      .map((one) => one.innerText.trim())
+      .filter((text) => /[a-z]/.test(text))
   const range = { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p2', offset: 0 } }
+  const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
   await controller.transact([
-    { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2', 'p3'], action: 'apply', definition: numberingPresets()[6]! },
+    { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2', 'p3'], action: 'apply', definition },
     { type: 'tracking.set', enabled: true },
   ])
   await expect.poll(() => marked().map((text) => text[0])).toEqual(['1', '2', '3', '4'])

@@ -19,6 +19,22 @@ const WRAPS: readonly (readonly [id: Wrap, icon: IconName])[] = [
 export const wrapItems = (tr: (key: string) => string, current: string | undefined): MenuItem[] =>
   WRAPS.map(([id, icon]) => ({ id, icon, label: tr(`docx.wrap.${id}`), checked: (current ?? 'inline') === id }))
 
+/** Between an object and the text beside it, in CSS pixels. */
+const BESIDE_TEXT = 12
+
+/** Another wrap. Text that begins to flow beside an object keeps a little away from it. */
+export const wrapFormat = (
+  wrap: string,
+  object: ObjectPlacement | undefined,
+): Pick<ObjectPlacement, 'wrap' | 'distanceFromTextPx'> => ({
+  wrap: wrap as Wrap,
+  ...(['square', 'tight', 'through'].includes(wrap) &&
+    !object?.distanceFromTextPx?.left &&
+    !object?.distanceFromTextPx?.right && {
+      distanceFromTextPx: { top: 0, bottom: 0, ...object?.distanceFromTextPx, left: BESIDE_TEXT, right: BESIDE_TEXT },
+    }),
+})
+
 export type Side = 'left' | 'center' | 'right'
 export const SIDES: readonly (readonly [Side, IconName])[] = [
   ['left', 'position-left'],

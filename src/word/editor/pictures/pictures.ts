@@ -1,6 +1,16 @@
 import { computed, ref, type ComputedRef, type Ref, watch } from 'vue'
 import type { OptimizedPicture } from '@/ui/tools'
-import { type DocxCommand, findInlineNode, type PictureNode, type WordPosition } from '@/word/model'
+import { isWrapped, turnedReach } from '@/word/layout'
+import {
+  type DocxCommand,
+  findInlineNode,
+  findParagraph,
+  type InlineNode,
+  inlineOffsetOf,
+  type PictureNode,
+  walkInlineNodes,
+  type WordPosition,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
 type PictureFormat = DocxCommand<'picture.format'>['format']
@@ -42,6 +52,16 @@ async function sizeInDrawing(file: Blob): Promise<{ readonly width: number; read
   }
 }
 
+/** The largest size that a file's picture has in the box of another, in CSS pixels. */
+async function sizeWithin(file: Blob, { widthPx = 240, heightPx = 150 }: PictureNode) {
+  const bitmap = await createImageBitmap(file).catch(() => undefined)
+  if (!bitmap) return undefined
+  const scale = Math.min(widthPx / bitmap.width, heightPx / bitmap.height)
+  const size = { widthPx: Math.round(bitmap.width * scale), heightPx: Math.round(bitmap.height * scale) }
+  bitmap.close()
+  return size
+}
+
 const DEFAULT_SIZE = { width: 240, height: 150 }
 
 export function useDocxPictures(
@@ -56,6 +76,7 @@ export function useDocxPictures(
     | 'openDrawing'
     | 'selectedDrawingElementIds'
     | 'props'
+    | 'selectObject'
   >,
 ): DocxPictures {
   const cropPictureId = ref<string | null>(null)
@@ -78,9 +99,20 @@ export function useDocxPictures(
   }
   const nameOf = (file: Blob) => (file instanceof File && file.name ? { fileName: file.name } : {})
 
-  async function insertPictures(files: readonly Blob[], at = editor.snapshot.value.selection?.anchor) {
+  /** The object before a place. */
+  function objectBefore({ blockId, offset }: WordPosition): InlineNode | undefined {
+    const paragraph = findParagraph(editor.snapshot.value.document, blockId)
+    let found: InlineNode | undefined
+    if (!paragraph) return undefined
+    walkInlineNodes([paragraph], (node) => {
+      if (node.type === 'inlinePicture' && inlineOffsetOf(paragraph.children, node.id) === offset - 1) found = node
+    })
+    return found
+  }
+
+  async function insertPictures(files: readonly Blob[], at?: WordPosition) {
     const isCurrent = editor.captureDocumentOperation()
-    let place = at
+    let place = at ?? editor.snapshot.value.selection?.anchor
     try {
       for (const file of files) {
         if (!place) return
@@ -93,6 +125,9 @@ export function useDocxPictures(
         if (!result) return
         place = result.afterSelection?.focus ?? place
       }
+      // Who chose a picture goes on with it; who pasted or dropped one goes on writing.
+      const inserted = !at && place && files.length > 0 ? objectBefore(place) : undefined
+      if (inserted) editor.selectObject(inserted.id, place!.blockId)
     } catch (reason) {
       if (isCurrent()) editor.reportFailure(reason)
     }
@@ -178,18 +213,33 @@ export function useDocxPictures(
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
         const altText = keepsAltText ? (picture.altText ?? '') : ''
-        editor.applyChange({ type: 'picture.replace', pictureId: picture.id, assetId: asset.id, altText })
+        const replaced = { type: 'picture.replace' as const, pictureId: picture.id, assetId: asset.id, altText }
+        // What was cut off makes the picture smaller, never larger.
+        const size = keepsAltText ? await sizeWithin(file, picture) : undefined
+        if (!isCurrent()) return
+        editor.applyChanges([
+          replaced,
+          ...(size ? [{ type: 'picture.format' as const, pictureId: picture.id, format: size }] : []),
+        ])
       } catch (reason) {
         if (isCurrent()) editor.reportFailure(reason)
       }
     },
     formatSelectedPictures: (format) => writeEach(({ id }) => ({ type: 'picture.format', pictureId: id, format })),
     rotateSelectedPictures: (degrees) =>
-      writeEach(({ id, rotation = 0 }) => ({
-        type: 'picture.format',
-        pictureId: id,
-        format: { rotation: (((rotation + degrees) % 360) + 360) % 360 },
-      })),
+      writeEach((picture) => {
+        const turned = { ...picture, rotation: ((((picture.rotation ?? 0) + degrees) % 360) + 360) % 360 }
+        const { rotation, verticalPosition: { relativeTo = 'paragraph', offsetPx = 0, align } = {} } = turned
+        const reach = turnedReach(turned).y
+        // It turns about its middle: the text above it would come to lie below its upper end.
+        const isTooHigh = isWrapped(turned) && relativeTo === 'paragraph' && align === undefined && offsetPx < reach
+        const verticalPosition = { relativeTo, offsetPx: Math.round(reach) }
+        return {
+          type: 'picture.format',
+          pictureId: picture.id,
+          format: { rotation, ...(isTooHigh && { verticalPosition }) },
+        }
+      }),
     deleteSelectedPictures: () => writeEach(({ id }) => ({ type: 'picture.delete', pictureId: id })),
     toggleSelectedPictureCrop() {
       const id = selectedPicture.value?.id ?? null

@@ -9,7 +9,7 @@ import {
   type ShapeNode,
 } from '@/word/model'
 import type { PageGeometry } from '../page'
-import { isPlacedByPage, isWrapped } from '../rules/objects'
+import { isPlacedByPage, isWrapped, turnedReach } from '../rules/objects'
 
 /** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
 export interface Exclusion {
@@ -65,14 +65,15 @@ export function floatExclusion(
   const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, wrapText } = node
   const start = floatStart(node, widthPx, column)
   const after = column - start - widthPx
+  const reach = turnedReach(node)
   const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - room.left <= after - room.right)
   // Beside the column it takes nothing from it.
   if (start >= column || start + widthPx <= 0) return undefined
   return {
     side: isLeft ? 'left' : 'right',
     top: 0,
-    bottom: floatTop(node, room.above) + heightPx + (distance.bottom ?? 0),
-    width: isLeft ? start + widthPx + (distance.right ?? 0) : column - start + (distance.left ?? 0),
+    bottom: floatTop(node, room.above) + heightPx + reach.y + (distance.bottom ?? 0),
+    width: isLeft ? start + widthPx + reach.x + (distance.right ?? 0) : column - start + reach.x + (distance.left ?? 0),
   }
 }
 
@@ -130,8 +131,9 @@ export function pageExclusions(
     const start = from + (align === undefined ? offsetPx : share * (to - from - heightPx)) - top
     const { top: above = 0, bottom: below = 0 } = node.distanceFromTextPx ?? {}
     const exclusion = floatExclusion(node, column)
-    const end = start + heightPx + below
-    return exclusion && end > 0 ? [{ ...exclusion, top: Math.max(0, start - above), bottom: end }] : []
+    const reach = turnedReach(node).y
+    const end = start + heightPx + reach + below
+    return exclusion && end > 0 ? [{ ...exclusion, top: Math.max(0, start - reach - above), bottom: end }] : []
   })
   return found.length > 0 ? found : NONE
 }

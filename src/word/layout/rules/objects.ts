@@ -53,6 +53,16 @@ export function objectExtents(
   }
 }
 
+/** How far a turned picture reaches beyond its own box on each side; less than nothing where it takes less room. */
+export function turnedReach(node: InlineNode): { readonly x: number; readonly y: number } {
+  const rotation = node.type === 'inlinePicture' ? node.rotation : undefined
+  if (!rotation) return { x: 0, y: 0 }
+  const { widthPx: width = 240, heightPx: height = 150 } = node as PictureNode
+  const angle = (rotation * Math.PI) / 180
+  const [along, across] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
+  return { x: (width * along + height * across - width) / 2, y: (width * across + height * along - height) / 2 }
+}
+
 export interface HeightContext {
   readonly spaceBeforePx?: number
   /** What the line has reached already. */
