@@ -38,6 +38,58 @@ export function trendCurve(points: readonly TrendPoint[], settings: TrendSetting
   return places.map((x) => ({ x, y: valueAt(x) })).filter(({ y }) => Number.isFinite(y))
 }
 
+const rounded = (value: number): string => String(Number(value.toPrecision(5))).replace('-', '−')
+/** A number that is added to what stands before it. */
+const added = (value: number): string => `${value < 0 ? '−' : '+'} ${rounded(Math.abs(value))}`
+
+/** What a trend line says about itself: its equation, and how well it fits. */
+export function trendTexts(
+  points: readonly TrendPoint[],
+  settings: TrendSettings & { readonly displayEquation?: boolean; readonly displayRSquared?: boolean },
+): string[] {
+  const { type = 'linear', order = 2, displayEquation, displayRSquared } = settings
+  const valueAt = type === 'movingAverage' || points.length < 2 ? undefined : fitted(points, type, order)
+  if (!valueAt) return []
+  return [
+    ...(displayEquation ? [`y = ${equation(valueAt, type, order)}`] : []),
+    ...(displayRSquared ? [`R² = ${rounded(fit(points, valueAt, type))}`] : []),
+  ]
+}
+
+function equation(valueAt: Curve, type: string, order: number): string {
+  const [start, one] = [valueAt(0), valueAt(1)]
+  if (type === 'exponential') return `${rounded(start)}e^(${rounded(Math.log(one / start))}x)`
+  if (type === 'logarithmic') return `${rounded(valueAt(Math.E) - one)}ln(x) ${added(one)}`
+  if (type === 'power') return `${rounded(one)}x^${rounded(Math.log(valueAt(Math.E) / one))}`
+  const size = (type === 'polynomial' ? Math.min(6, Math.max(2, order)) : 1) + 1
+  const rows = Array.from({ length: size }, (_, x) => [
+    ...Array.from({ length: size }, (__, power) => x ** power),
+    valueAt(x),
+  ])
+  const factors = (solved(rows) ?? []).map((factor) => (Math.abs(factor) < 1e-9 ? 0 : factor))
+  const terms = factors.flatMap((factor, power) => {
+    if (factor === 0) return []
+    const letters = power === 0 ? '' : power === 1 ? 'x' : `x${'²³⁴⁵⁶'[power - 2]}`
+    return [{ factor, letters }]
+  })
+  return (
+    terms
+      .toReversed()
+      .map(({ factor, letters }, place) => (place ? added(factor) : rounded(factor)) + letters)
+      .join(' ') || '0'
+  )
+}
+
+/** The share of the differences that the line explains; of curves with powers in logarithms, as office programs count. */
+function fit(points: readonly TrendPoint[], valueAt: Curve, type: string): number {
+  const scale = type === 'exponential' || type === 'power' ? Math.log : (value: number) => value
+  const values = points.map(({ y }) => scale(y))
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length
+  const squares = (differences: readonly number[]) => differences.reduce((sum, one) => sum + one ** 2, 0)
+  const left = squares(points.map(({ x }, index) => values[index]! - scale(valueAt(x))))
+  return 1 - left / (squares(values.map((value) => value - mean)) || 1)
+}
+
 type Curve = (x: number) => number
 
 /** By least squares; exponential and power curves in the logarithms of their values, as office programs do it. */

@@ -6,7 +6,7 @@ import {
   type RenderSeries,
   type RenderTrendline,
 } from '../model/render-chart'
-import { trendCurve } from '../trend'
+import { trendCurve, trendTexts } from '../trend'
 import { scatterValueScales, scatterXValues } from './axes'
 import { barBands, barSlots, chartCategoryPlotIndex, linePointX } from './category-bands'
 import { chartPlotAreaBox } from './legend'
@@ -66,6 +66,15 @@ export interface ChartTrendlinePath {
 
 const meanOf = (values: readonly number[]): number => values.reduce((sum, value) => sum + value, 0) / values.length
 
+/** Categories count from 1. */
+function trendPoints(series: RenderSeries, isByValue: boolean) {
+  const xs = isByValue ? scatterXValues(series) : series.values.map((_, point) => point + 1)
+  return series.values.flatMap((y, point) => {
+    const x = xs[point]
+    return isFiniteValue(x) && isFiniteValue(y) ? [{ x, y }] : []
+  })
+}
+
 /** The trend of a series within the plot. Categories count from 1. */
 export function chartTrendlinePath(
   plot: ChartBox,
@@ -76,11 +85,7 @@ export function chartTrendlinePath(
   chart: RenderChart,
 ): ChartTrendlinePath | undefined {
   const isByValue = hasValuesAcross(chart)
-  const xs = isByValue ? scatterXValues(series) : series.values.map((_, point) => point + 1)
-  const points = series.values.flatMap((y, point) => {
-    const x = xs[point]
-    return isFiniteValue(x) && isFiniteValue(y) ? [{ x, y }] : []
-  })
+  const points = trendPoints(series, isByValue)
   const positionOf = (point: number) => chartPointPosition(plot, allSeries, series, point, 0, scale, chart)
   const [first, second] = [positionOf(0), positionOf(1)]
   const { xScale } = isByValue ? scatterValueScales(allSeries, chart) : {}
@@ -138,6 +143,23 @@ export function appendChartAnalysisMetadata(
         'data-trendline-name': trendline.name,
       })
       applyChartLineStyle(line, trendline.line, trendline.lineColor ?? analysisColor(one, index), 0.38)
+      const texts = trendTexts(trendPoints(one, hasValuesAcross(chart)), trendline)
+      const [x, y] = drawn.path
+        .split(/[ML ]+/)
+        .slice(-2)
+        .map(Number) as [number, number]
+      const top = y - 1.5 - texts.length * 3 < plot.y ? y + 4 : y - 1.5 - (texts.length - 1) * 3
+      for (const [row, text] of texts.entries()) {
+        const label = appendSvg(context, svg, 'text', {
+          class: classes(prefix, 'chart-trendline-label'),
+          x: rounded(Math.min(x, plot.x + plot.width)),
+          y: rounded(top + row * 3),
+          'text-anchor': 'end',
+          'font-size': 2.5,
+          fill: '#404040',
+        })
+        label.textContent = text
+      }
     }
   }
   for (const [index, one] of series.entries())

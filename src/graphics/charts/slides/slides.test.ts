@@ -162,3 +162,15 @@ test('areas, columns and lines of a combined chart are drawn as such, each on it
     ['polyline', '2.5'],
   ])
 })
+
+test.each([
+  ['linear', [3, 5, 7], ['y = 2x + 1', 'R² = 1']],
+  ['polynomial', [1, 4, 9], ['y = 1x²', 'R² = 1']],
+  ['exponential', [2, 4, 8], ['y = 1e^(0.69315x)', 'R² = 1']],
+  ['power', [1, 4, 9], ['y = 1x^2', 'R² = 1']],
+  ['movingAverage', [1, 4, 9], []],
+])('a %s trend line says what it is', (type, values, said) => {
+  const trendlines = [{ type, displayEquation: true, displayRSquared: true }]
+  const node = draw({ type: 'lineChart', series: [series(values, { trendlines })] })
+  expect(texts(withClass(node, 'chart-trendline-label'))).toEqual(said)
+})

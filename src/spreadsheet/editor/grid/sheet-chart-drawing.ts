@@ -47,6 +47,10 @@ const newDrawing = (chart: ChartRecord, data: ChartData['series'], accents: read
     accents[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1),
   )
 
+/** The record says which line and bars there are, the file what they look like. */
+const mixed = <Part extends object>(shown: readonly Part[] = [], own: readonly Part[] = []): readonly Part[] =>
+  own.length > 0 ? [{ ...shown[0], ...own[0]! }, ...shown.slice(1)] : shown.slice(1)
+
 function withValues(
   drawing: RenderChart,
   chart: ChartRecord,
@@ -82,8 +86,8 @@ function withValues(
     return {
       ...one,
       ...(color && !variesByPoint && { color, line: { ...one.line, color } }),
-      ...(own?.trendlines?.length && !one.trendlines?.length && { trendlines: own.trendlines }),
-      ...(own?.errorBars?.length && !one.errorBars?.length && { errorBars: own.errorBars }),
+      trendlines: mixed(one.trendlines, own?.trendlines),
+      errorBars: mixed(one.errorBars, own?.errorBars),
       ...(chart.smooth !== undefined && { smooth: chart.smooth }),
       name,
       values,
