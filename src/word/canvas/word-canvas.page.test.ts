@@ -162,7 +162,7 @@ test('where deletions are hidden, lists count what is left', async () => {
       .filter((text) => /[a-z]/.test(text))
   const range = { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p2', offset: 0 } }
   const definition = numberingPresets().find(({ kind }) => kind === 'numbering')!
-  await controller.transact([
+  controller.transact([
     { type: 'paragraph.list', blockIds: ['p0', 'p1', 'p2', 'p3'], action: 'apply', definition },
     { type: 'tracking.set', enabled: true },
   ])

@@ -116,6 +116,17 @@ describe('controls', () => {
     expect([texts(kernel), kernel.document.contentControls]).toEqual([['Name Ann'], []])
   })
 
+  test('ticks a box that is a whole paragraph, as forms have it', () => {
+    const kernel = openDocument(
+      `<w:sdt><w:sdtPr><w:id w:val="7"/><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">
+      <w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent>${body('☐')}</w:sdtContent></w:sdt>${body('end')}`,
+    )
+    const { id } = kernel.document.contentControls[0]!
+    run(kernel, { type: 'checkBox.update', target: { kind: 'contentControl', id }, checked: true })
+    expect(texts(kernel)).toEqual(['☒', 'end'])
+    expect(kernel.document.contentControls[0]!.checkBox).toMatchObject({ checked: true })
+  })
+
   test.each(['contentControl', 'formField', 'symbol'] as const)('ticks a box that is a %s', (kind) => {
     const kernel = openDocument(body('Done: '))
     run(kernel, { type: 'checkBox.insert', at: at(kernel, 0, 6), kind })

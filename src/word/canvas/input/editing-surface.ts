@@ -212,6 +212,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     } else if (key === 'Escape' && !isTextSelection(selection)) {
       const { anchor } = selection
       if (selection.kind === 'object') select({ kind: 'text', anchor, focus: anchor })
+    } else if (key.length === 1 && !isCommand && !altKey && isTextSelection(selection)) {
+      // Of letters that locked contents don't take, the browser says nothing more.
+      return isLocked()
     } else return false
     return true
   }
