@@ -422,3 +422,25 @@ test('objects stay whole when they, or their slides, are pasted elsewhere in the
   expect(saved.element('object', 1)).toMatchObject({ objectPath, progId, name: 'Figures', x: object.x })
   expect(saved.element('chart', 1)).toMatchObject({ chart: { series: [{ name: 'S' }] } })
 })
+
+test('new theme colours reach every master, by all their names, and what else masters have stays', () => {
+  const deck = Deck.create().saved()
+  const { layouts, masters } = deck.model
+  deck.run({ type: 'duplicateSlideMaster', masterId: masters![0]!.id })
+  const second = deck.model.masters![1]!
+  const layoutId = deck.model.layouts!.find(
+    ({ masterId, type }) => masterId === second.id && type === layouts![0]!.type,
+  )!.id
+  const slideId = deck.model.slides[1]!.id
+  deck.run(
+    { type: 'applyDeckLayout', slideId, layoutId },
+    { ...shape, slideId, fill: 'theme:bg2' },
+    { type: 'restyleDeck', theme: { colors: { lt2: '102030', accent1: '405060' } } },
+    { ...shape, slideId, fill: 'theme:accent1' },
+  )
+  const fills = ({ model }: Deck) =>
+    model.slides[1]!.elements.flatMap((one) => ('fill' in one && one.fill ? [one.fill.toUpperCase()] : []))
+  expect(fills(deck)).toEqual(['#102030', '#405060'])
+  expect(fills(deck.saved())).toEqual(['#102030', '#405060'])
+  expect(deck.saved().model.masters![1]!.theme!.minorFont).toEqual(second.theme!.minorFont)
+})

@@ -1,5 +1,11 @@
 import type { OfferedColor } from '@/ui/ribbon'
-import { parseThemeColorReference, type PptxTheme, resolveThemeColorReference } from '../model'
+import { parseThemeColorReference, type PptxTheme, resolveThemeColorReference, themeOfSlide } from '../model'
+import type { DeckBinding } from './deck-binding'
+import type { DeckSelection } from './deck-selection'
+
+/** The colours and fonts of the current slide, which are those of its master. */
+export const currentTheme = (deck: Pick<DeckBinding, 'document'>, { slide }: Pick<DeckSelection, 'slide'>) =>
+  deck.document.value && themeOfSlide(deck.document.value, slide.value)
 
 const SCHEME = ['lt1', 'dk1', 'lt2', 'dk2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
 

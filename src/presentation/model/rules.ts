@@ -1,5 +1,8 @@
+import type { PptxDocument } from './deck'
 import type { PptxElement, PptxLockKind, PptxLockName } from './element'
+import type { PptxLayout, PptxSlide } from './slide'
 import type { PptxParagraph } from './text'
+import type { PptxTheme } from './theme'
 
 /** Shapes of layout or master that show through: not part of the slide itself. */
 export const isInheritedProjection = ({ sourceTransform }: Pick<PptxElement, 'sourceTransform'>): boolean =>
@@ -72,3 +75,18 @@ export function mathRanges({ runs }: Pick<PptxParagraph, 'runs'>): { start: numb
   }
   return ranges
 }
+
+/** The colours and fonts that a layout has from its master. */
+export const themeOfLayout = (
+  { theme, masters }: Pick<PptxDocument, 'theme' | 'masters'>,
+  layout: Pick<PptxLayout, 'masterId'> | undefined,
+): PptxTheme | undefined => masters?.find(({ id }) => id === layout?.masterId)?.theme ?? theme
+
+export const themeOfSlide = (
+  deck: Pick<PptxDocument, 'theme' | 'masters' | 'layouts'>,
+  slide: Pick<PptxSlide, 'layoutId'> | undefined,
+): PptxTheme | undefined =>
+  themeOfLayout(
+    deck,
+    deck.layouts?.find(({ id }) => id === slide?.layoutId),
+  )

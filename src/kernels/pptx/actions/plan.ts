@@ -5,6 +5,7 @@ import {
   type PptxDocument,
   type PptxPlan,
   type PptxTransaction,
+  themeOfSlide,
   validateEditorAction,
 } from '@/presentation/model'
 import { DeckEdit } from '../edit/deck-edit'
@@ -54,6 +55,17 @@ function writable<Value>(value: Value): Value {
   return changed.length > 0 ? { ...value, ...Object.fromEntries(changed) } : value
 }
 
+/** Theme colours and fonts on a slide are those of its own master. */
+function inThemeOf(edit: DeckEdit, action: EditorAction, perform: () => void): void {
+  const { deck } = edit
+  const slide = 'slideId' in action ? deck.slides.find(({ id }) => id === action.slideId) : undefined
+  const theme = themeOfSlide(deck, slide)
+  if (!slide || theme === deck.theme) return perform()
+  edit.deck = { ...deck, theme }
+  perform()
+  edit.deck = edit.operations.length > 0 ? { ...edit.deck, theme: deck.theme } : deck
+}
+
 /**
  * What the actions do to a deck, each seeing those before it. The same deck, actions and options always give the same
  * plan: nothing here reads a clock or draws lots.
@@ -78,7 +90,7 @@ export function planActions(
       validateEditorAction(action)
       const perform = Object.hasOwn(ACTIONS, action.type) ? ACTIONS[action.type] : undefined
       if (!perform) throw new KernelFailure('NotSupported', `The action "${action.type}" is not supported.`)
-      ;(perform as (edit: DeckEdit, action: EditorAction) => void)(edit, writable(action))
+      inThemeOf(edit, action, () => (perform as (edit: DeckEdit, action: EditorAction) => void)(edit, writable(action)))
     } catch (cause) {
       const known = cause instanceof KernelFailure ? cause : undefined
       const message = cause instanceof Error ? cause.message : String(cause)

@@ -7,6 +7,8 @@ import {
   type PptxLayout,
   type PptxSlide,
   type PptxTextElement,
+  themeOfLayout,
+  themeOfSlide,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
 import { copiedSlide } from '../edit/copies'
@@ -24,6 +26,7 @@ import {
   pairedPlaceholders,
 } from '../edit/placeholders'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
+import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
 import type { ActionTable } from './action'
 import { builtInLayouts } from './built-in-layouts'
@@ -233,7 +236,7 @@ function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): 
 }
 
 /** Charts know their colours only by their markup. */
-function rethemedChart(element: PptxElement, { deck, loadPart }: DeckEdit): PptxElement {
+function rethemedChart(element: PptxElement, deck: PptxDocument, { loadPart }: DeckEdit): PptxElement {
   if (element.type !== 'chart' || !element.chart) return element
   const source = element.chartXml ?? (element.chartPath === undefined ? undefined : loadPart?.(element.chartPath))
   if (source === undefined) return element
@@ -444,16 +447,21 @@ export const slideActions: ActionTable = {
 
   restyleDeck(edit, { theme, slideIds, background, fill, color, fontFamily }) {
     if (theme) {
-      const next = { ...edit.deck.theme, ...theme }
       const { deck } = edit
-      edit.updateDeck({
-        theme: next,
-        ...(deck.masters && { masters: retheme(deck.masters, next) }),
-        ...(deck.layouts && { layouts: retheme(deck.layouts, next) }),
+      const { theme: usual = { colors: {} } } = deck
+      const next = changedTheme(usual, theme, usual)
+      const masters = deck.masters?.map((master) => {
+        const own = master.theme && changedTheme(master.theme, theme, usual)
+        return { ...retheme(master, own ?? next), ...(own && { theme: own }) }
       })
+      const themed = { theme: next, ...(masters && { masters }) }
+      const layouts = deck.layouts?.map((layout) => retheme(layout, themeOfLayout(themed, layout) ?? next))
+      edit.updateDeck({ ...themed, ...(layouts && { layouts }) })
       for (const slide of deck.slides) {
-        const themed = retheme(slide, next)
-        const changed = { ...themed, elements: themed.elements.map((element) => rethemedChart(element, edit)) }
+        const own = themeOfSlide(edit.deck, slide) ?? next
+        const rethemed = retheme(slide, own)
+        const elements = rethemed.elements.map((element) => rethemedChart(element, { ...edit.deck, theme: own }, edit))
+        const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
           if (changed[field] !== slide[field]) edit.updateSlide(slide.id, { [field]: changed[field] })
         }

@@ -33,18 +33,21 @@ export function writeTemplates(
     const theme = master && editor.relatedPart(master[1], 'theme')
     if (theme) writeTheme(save, theme, deck.theme, base.theme)
   }
-  const old = new Map<string, PptxMaster | PptxLayout>(
+  const known = new Map<string, PptxMaster | PptxLayout>(
     [...(base.masters ?? []), ...(base.layouts ?? [])].map((one) => [one.id, one]),
   )
   for (const master of deck.masters ?? []) {
     if (!editor.has(master.id)) addMaster(save, presentation, master)
-    const before = old.get(master.id)
+    const before = known.get(master.id)
     if (before === master || isEqual(before, master)) continue
+    const theme = editor.relatedPart(master.id, 'theme')
+    const old = (before as PptxMaster | undefined)?.theme
+    if (before && theme && master.theme && !isEqual(master.theme, old)) writeTheme(save, theme, master.theme, old)
     writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
   }
   for (const layout of deck.layouts ?? []) {
     if (!editor.has(layout.id)) addLayout(save, presentation, layout)
-    const before = old.get(layout.id)
+    const before = known.get(layout.id)
     if (before === layout || isEqual(before, layout)) continue
     const master = deck.masters?.find(({ id }) => id === layout.masterId)
     writeTemplate(save, layout, before, reader.masterInheritance(master?.copyOf ?? layout.masterId))

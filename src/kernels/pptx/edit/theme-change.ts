@@ -1,0 +1,31 @@
+import type { PptxTheme } from '@/presentation/model'
+import { isEqual } from './equality'
+
+const SLOTS = ['dk1', 'lt1', 'dk2', 'lt2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
+const isAlias = (name: string) => /^(?:tx|bg|text|background)\d$/.test(name)
+
+/** The slot whose colour a name of text or background has; that of its number where several look the same. */
+function slotOf(name: string, colors: PptxTheme['colors']): string | undefined {
+  const usual = `${/^(?:tx|text)/.test(name) ? 'dk' : 'lt'}${name.at(-1)}`
+  return [usual, ...SLOTS].find((slot) => colors[slot] !== undefined && colors[slot] === colors[name])
+}
+
+/**
+ * A theme of the deck with what `wanted` has otherwise than `base`, which is the deck's usual one: other masters keep
+ * what nobody changed. A theme with other fills and lines is another theme, and comes whole.
+ */
+export function changedTheme(theme: PptxTheme, wanted: PptxTheme, base: PptxTheme): PptxTheme {
+  const isWhole = wanted.formatScheme !== undefined && wanted.formatScheme !== base.formatScheme
+  const isNew = (value: unknown, old: unknown) => value !== undefined && (isWhole || !isEqual(value, old))
+  const given = Object.entries(wanted.colors).filter(([name, color]) => isNew(color, base.colors[name]))
+  const colors: Record<string, string> = { ...theme.colors, ...Object.fromEntries(given) }
+  const named = new Set(given.map(([name]) => name))
+  for (const name of Object.keys(theme.colors).filter((one) => isAlias(one) && !named.has(one))) {
+    const slot = slotOf(name, theme.colors)
+    if (slot) colors[name] = colors[slot]!
+  }
+  const others = (['name', 'majorFont', 'minorFont', 'formatScheme'] as const).filter((field) =>
+    isNew(wanted[field], base[field]),
+  )
+  return { ...theme, ...Object.fromEntries(others.map((field) => [field, wanted[field]])), colors }
+}
