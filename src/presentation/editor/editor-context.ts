@@ -41,6 +41,10 @@ export interface PresentationEditor {
     readonly rail: Ref<boolean>
     readonly notes: Ref<boolean>
     readonly dock: Ref<DockPanelId | undefined>
+    /** In pixels. */
+    readonly railWidth: Ref<number>
+    readonly dockWidth: Ref<number>
+    readonly notesHeight: Ref<number>
     /** All slides as small pictures in place of the one that is worked on. */
     readonly isSorting: Ref<boolean>
   }

@@ -37,6 +37,12 @@ export interface PptxEditorProps extends DocumentProps {
   /** Percent. */
   zoom?: number
   notes?: boolean
+  /** Opens a plain text about the file, about how the slide was drawn, or about its effects. */
+  metadata?: boolean
+  inspect?: boolean
+  effects?: boolean
+  /** Keeps the view in the page's address: slide, zoom, panels and their sizes. */
+  syncUrl?: boolean
   slideViewMode?: SlideViewMode
   /** Pieces of text to mark. */
   textMarks?: readonly TextMark[]

@@ -14,7 +14,9 @@ test('a table of a spreadsheet keeps its colours, emphasis and merged cells', ()
   expect(total).toMatchObject({
     colSpan: 2,
     fill: '#FFC000',
-    text: [{ align: 'ctr', runs: [{ text: 'Total', bold: true, color: '#000000', fontFamily: 'Calibri', fontSize: 11 }] }],
+    text: [
+      { align: 'ctr', runs: [{ text: 'Total', bold: true, color: '#000000', fontFamily: 'Calibri', fontSize: 11 }] },
+    ],
     borders: { top: { color: '#000000' } },
   })
   expect(covered).toEqual({})

@@ -1,6 +1,11 @@
 import { type Component, defineAsyncComponent } from 'vue'
 
-export type DockPanelId = 'format' | 'comments' | 'animations' | 'objects' | 'check' | 'layouts' | 'versions'
+export type DockPanelId = 'format' | 'comments' | 'animations' | 'objects' | 'check' | 'layouts' | 'versions' | ReportId
+/** Plain texts about the file and the slide. */
+export const REPORTS = ['metadata', 'inspect', 'effects'] as const
+export type ReportId = (typeof REPORTS)[number]
+
+const ReportPanel = defineAsyncComponent(() => import('../reports/ReportPanel.vue'))
 
 export interface DockPanel {
   readonly id: DockPanelId
@@ -16,4 +21,5 @@ export const DOCK_PANELS: readonly DockPanel[] = [
   { id: 'check', component: defineAsyncComponent(() => import('../checks/CheckPanel.vue')) },
   { id: 'layouts', component: defineAsyncComponent(() => import('../layouts/LayoutsPanel.vue')) },
   { id: 'versions', component: defineAsyncComponent(() => import('./VersionsPanel.vue')) },
+  ...REPORTS.map((id) => ({ id, component: ReportPanel })),
 ]

@@ -1,11 +1,12 @@
 import { watch } from 'vue'
 import { dockAsPanels, type PanelEvents, useHostPanels } from '@/ui/document'
+import { type ReportId, REPORTS } from '../dock/dock-panels'
 import type { PresentationEditor } from '../editor-context'
 import type { PptxEditorProps } from '../editor-props'
 
 type Given = Pick<
   PptxEditorProps,
-  'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
+  ReportId | 'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
 >
 
 export interface HostViewEvents extends PanelEvents {
@@ -36,6 +37,16 @@ export function useHostView(
   )
   watch(view.zoom, (percent) => tell('update:zoom', percent))
 
+  for (const id of REPORTS) {
+    watch(
+      () => props[id],
+      (isWanted) => {
+        if (isWanted) regions.dock.value = id
+        else if (regions.dock.value === id) regions.dock.value = undefined
+      },
+    )
+    if (props[id]) regions.dock.value = id
+  }
   if (props.defaultDockOpen && props.rightPanelOpen === undefined) regions.dock.value = 'format'
   return useHostPanels(props, tell, { left: regions.rail, ...dockAsPanels(regions.dock, 'format', 'comments') })
 }

@@ -88,6 +88,11 @@ export function useRibbonTabs(
   watch(items, (tabs) => {
     if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
   })
+  // Most of what is done with a diagram stands in its own tab.
+  watch(
+    () => editor.selection.elements.value.length === 1 && editor.selection.elements.value[0]!.type === 'diagram',
+    (isDiagram) => isDiagram && (active.value = 'smartArt'),
+  )
   return {
     items,
     active,
