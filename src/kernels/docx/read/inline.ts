@@ -9,7 +9,17 @@ import {
   parseFieldInstruction,
   type TextNode,
 } from '@/word/model'
-import { childOf, chosenBranch, findIn, isOn, numberOf, switchOf, valueOf, type XmlElement } from '../xml/element'
+import {
+  childOf,
+  chosenBranch,
+  descendants,
+  findIn,
+  isOn,
+  numberOf,
+  switchOf,
+  valueOf,
+  type XmlElement,
+} from '../xml/element'
 import { nodeId, pathOf, type Origin, type ReadContext, type SourcePart } from './context'
 import { openControl } from './content-control'
 import { readTextFormat } from './formats'
@@ -394,7 +404,19 @@ export class InlineReader {
       case 'w:ruby': {
         const base = element.children.findIndex((child) => child.name === 'w:rubyBase')
         const children = base < 0 ? [] : this.read(element.children[base]!, pathOf(path, base))
-        return add({ id: nodeId('group', path), type: 'inlineGroup', children, sourceType: 'ruby', ...source })
+        const text = descendants(childOf(element, 'w:rt'), 'w:t')
+          .map((one) => one.text)
+          .join('')
+        const halfPoints = numberOf(valueOf(childOf(element, 'w:rubyPr'), 'w:hps'))
+        const phoneticGuide = { text, ...(halfPoints !== undefined && { fontSizePt: halfPoints / 2 }) }
+        return add({
+          id: nodeId('group', path),
+          type: 'inlineGroup',
+          children,
+          sourceType: 'ruby',
+          ...(text && { phoneticGuide }),
+          ...source,
+        })
       }
       case 'mc:AlternateContent': {
         const branch = chosenBranch(element)

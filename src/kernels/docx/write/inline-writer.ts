@@ -38,6 +38,9 @@ const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
 
 const NO_FORMAT: TextFormat = {}
 
+/** A phonetic guide up to the text below it, and what comes after that text. */
+const RUBY = /^([\s\S]*?<(?:[\w.-]+:)?rubyBase\b[^>]*>)[\s\S]*(<\/(?:[\w.-]+:)?rubyBase>[\s\S]*)$/
+
 /** Writes the content of a paragraph. What is as it was read is copied. */
 export class InlineWriter {
   private out = ''
@@ -281,6 +284,11 @@ export class InlineWriter {
       return this.container(start, node.children, end, around)
     }
     if (node.children.length === 0) return this.marker(node, source, around)
+    const guide = node.sourceType === 'ruby' ? RUBY.exec(source?.xml ?? '') : null
+    if (guide) {
+      const base = InlineWriter.write(this.part, node.children)
+      return this.content(guide[1] + base + guide[2], undefined, source, around)
+    }
     const wraps =
       node.sourceType === 'smartTag' || node.sourceType === 'bidirectional' || node.sourceType === 'customXml'
     const start = wraps ? /^<([^\s/>]+)[^>]*>/.exec(source?.xml ?? '') : null

@@ -151,3 +151,14 @@ test('files of other programs are saved with the picture that shows them, and le
   expect(fileOf(kernel)).toEqual(files.second)
   expect(texts(saved(kernel))).toEqual(texts(kernel))
 })
+
+test('words keep their phonetic guides while they are typed in', () => {
+  const text = (name: string, letters: string) => `<w:${name}><w:r><w:t>${letters}</w:t></w:r></w:${name}>`
+  const ruby = `<w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr>${text('rt', 'かんじ')}${text('rubyBase', '漢字')}</w:ruby>`
+  const kernel = openDocument(body(`<w:p><w:r>${ruby}</w:r><w:r><w:t>end</w:t></w:r></w:p>`))
+  run(kernel, { type: 'text.insert', at: { blockId: ids(kernel)[0]!, offset: 1 }, text: '々' })
+  const again = saved(kernel)
+  expect(texts(again)).toEqual(['漢々字end'])
+  const [{ children }] = again.document.blocks as [ParagraphBlock]
+  expect(children[0]).toMatchObject({ phoneticGuide: { text: 'かんじ', fontSizePt: 5 } })
+})

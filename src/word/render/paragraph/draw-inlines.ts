@@ -15,8 +15,11 @@ import {
   isTcField,
   type RevisionNode,
   type TabNode,
+  type TextFormat,
+  type TextNode,
 } from '@/word/model'
-import { isInline } from '../../layout'
+import { expandFontFamilyStack } from '@/text/fonts'
+import { fontRuns, isInline } from '../../layout'
 import { cssText } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordInlineObject from '../objects/WordInlineObject.vue'
@@ -215,12 +218,28 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
   return h('span', props, children)
 }
 
+const firstTextFormat = (nodes: readonly InlineNode[]): TextFormat =>
+  nodes.find((node): node is TextNode => node.type === 'text')?.format ?? {}
+
 function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNode | VNode[] {
   const { contentControls, selectedContentControlId } = context.rendering
   const control = node.contentControlId
     ? contentControls.find(({ id }) => id === node.contentControlId)
     : contentControls.find(({ inlineNodeId }) => inlineNodeId === node.id)
   const children = drawInlines(node.children, offset, context)
+  const guide = node.phoneticGuide
+  if (!control && guide) {
+    const [letters] = fontRuns(guide.text, firstTextFormat(node.children), context.textFormat)
+    const style = cssText({
+      '--qrn-kit-docx-guide-size': guide.fontSizePt ? `${guide.fontSizePt}pt` : undefined,
+      '--qrn-kit-docx-guide-font': letters && expandFontFamilyStack(letters.family, letters.script),
+    })
+    return h(
+      'span',
+      { key: node.id, class: `${INLINE} ${INLINE}--phonetic`, 'data-word-guide': guide.text, style },
+      children,
+    )
+  }
   if (!control) return children
   const isLocked = control.lock === 'contentLocked' || control.lock === 'sdtContentLocked'
   const isSelected = control.id === selectedContentControlId ? ' is-selected' : ''
