@@ -63,7 +63,10 @@ function withValues(
     textColor ? { ...textStyle, color: textColor } : textStyle
   const { value, category, ...axes } = drawing.axes ?? {}
   const isSame = data.length === drawing.series.length
-  const variesByPoint = chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
+  const isBar = chartKind(drawing.type)?.family === 'bar'
+  const variesByPoint = isBar
+    ? drawing.varyColors === true && drawing.series.length === 1
+    : (chartKind(drawing.type)?.look === 'slices' && drawing.varyColors !== false) || drawing.type === 'treemapChart'
   const isByValue = chartKind(drawing.type)?.axes === 'values'
   const series = drawing.series.map((one, index): RenderSeries => {
     const now = isSame ? data[index]! : undefined
@@ -78,8 +81,10 @@ function withValues(
     const points = new Map(one.dataPoints?.map((point) => [point.index, point]))
     for (const point of own?.dataPoints ?? []) points.set(point.index, { ...points.get(point.index), ...point })
     // Values that the file doesn't repeat had no colours when it was read.
-    if (variesByPoint && !one.color) {
-      for (const place of values.keys()) {
+    if (variesByPoint && !record?.color && (isBar || !one.color)) {
+      // A second plot has a slice of its own in the first one.
+      const places = drawing.type === 'ofPieChart' ? values.length + 1 : values.length
+      for (let place = 0; place < places; place++) {
         points.set(place, { color: (palette[0] ? palette : accents)[place % 6]!, ...points.get(place), index: place })
       }
     }
