@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
-import { type EditorAction, editorActionFields, type PptxElement, type PptxTextElement } from '@/presentation/model'
+import {
+  type EditorAction,
+  editorActionFields,
+  opacityOf,
+  type PptxElement,
+  type PptxTextElement,
+} from '@/presentation/model'
 import { createKernel } from './index'
 import { Deck } from './kernel.fixture'
 
@@ -443,4 +449,42 @@ test('new theme colours reach every master, by all their names, and what else ma
   expect(fills(deck)).toEqual(['#102030', '#405060'])
   expect(fills(deck.saved())).toEqual(['#102030', '#405060'])
   expect(deck.saved().model.masters![1]!.theme!.minorFont).toEqual(second.theme!.minorFont)
+})
+
+test.each<[name: string, fill: object, line: string]>([
+  ['plain colours', { type: 'solid', color: '#112233' }, '#445566'],
+  ['theme colours', { type: 'solid', color: 'theme:accent2+lumMod50' }, 'theme:accent1'],
+  [
+    'a gradient',
+    {
+      type: 'gradient',
+      gradient: {
+        type: 'linear',
+        angle: 90,
+        stops: [
+          { position: 0, color: '#112233' },
+          { position: 100, color: 'theme:accent3' },
+        ],
+      },
+    },
+    '#445566',
+  ],
+])('transparency of %s is read back, changed and taken away', (_, fill, border) => {
+  const { deck, slideId, element } = deckWith(shape)
+  const target = { slideId, elementIds: [element.id] }
+  deck.run({ type: 'updateElementFill', ...target, fill } as EditorAction, {
+    type: 'updateElementStyle',
+    ...target,
+    border,
+  })
+  const opaque = deck.element('text', 1)
+  const faded = [0.5, 0.3].reduce((opened, opacity) => {
+    opened.run({ type: 'updateElementStyle', ...target, opacity })
+    const next = opened.saved()
+    expect(opacityOf(next.element('text', 1))).toBe(opacity)
+    return next
+  }, deck)
+  faded.run({ type: 'updateElementStyle', ...target, opacity: 1 })
+  const { fill: color, line, themeRefs } = faded.saved().element('text', 1)
+  expect({ color, line, themeRefs }).toEqual({ color: opaque.fill, line: opaque.line, themeRefs: opaque.themeRefs })
 })

@@ -1,5 +1,6 @@
 import {
   isElementHidden,
+  opacityOf,
   paragraphText,
   type PptxDocument,
   type PptxElement,
@@ -76,7 +77,7 @@ export function slideSummary(deck: PptxDocument, slideIndex: number) {
 const EFFECTS = ['shadow', 'innerShadow', 'glow', 'softEdge', 'reflection', 'threeD'] as const
 
 function geometryNode(element: PptxElement, z: number) {
-  const { id, type, x, y, width, height, flipH, flipV, locks, opacity } = element
+  const { id, type, x, y, width, height, flipH, flipV, locks } = element
   const {
     name,
     rotation,
@@ -93,7 +94,7 @@ function geometryNode(element: PptxElement, z: number) {
     fill,
     border: border ?? line?.color,
     textColor: color,
-    opacity,
+    opacity: opacityOf(element) < 1 ? opacityOf(element) : undefined,
     effects: effects.length > 0 ? effects : undefined,
   })
   return defined({

@@ -8,17 +8,21 @@ import {
   type PptxDocument,
   type PptxElement,
   type PptxFill,
+  type PptxGradient,
   type PptxLine,
   type PptxLockName,
   type PptxOutlined,
   type PptxPaint,
+  type PptxPictureEffects,
   type PptxTextElement,
   withEnds,
 } from '@/presentation/model'
+import { cssOfChannels } from '@/graphics/colour'
 import { cssGradient } from '../drawing/fill'
 import type { DeckEdit } from '../edit/deck-edit'
 import { updateWithConnectors } from '../edit/connectors'
 import { withFields } from '../edit/themed'
+import { channelsOf } from '../theme/color'
 import { checkAction } from '../check-action'
 import { type ActionTable, styleFields } from './action'
 import { styledRun, withJump } from './text'
@@ -158,12 +162,49 @@ function withTextFormat(target: PptxTextElement, source: PptxTextElement, deck: 
   }
 }
 
-/** Pictures keep it among their effects; frames of tables and the like have no place for it. */
-function withOpacity(element: PptxElement, opacity: number | null, deck: PptxDocument): PptxElement {
-  if (element.type !== 'image') return withFields(element, { opacity }, deck.theme)
-  const effects = withFields(element.imageEffects ?? {}, { opacity }, undefined)
-  const imageEffects = Object.keys(effects).length > 0 ? effects : null
-  return withFields(element, { imageEffects, opacity: null }, undefined)
+const fadedEffects = (effects: PptxPictureEffects | undefined, opacity: number) => {
+  const next = withFields(effects ?? {}, { opacity: opacity < 1 ? opacity : null }, undefined)
+  return Object.keys(next).length > 0 ? next : null
+}
+
+const SHOWN_COLOR = /^(?:fill|border|line\.color|(?:fillGradient|line\.gradient)\.stops\.\d+\.color)$/
+
+/** As files keep it: among the effects of a picture, and in the colours of a shape. */
+function withOpacity(element: PptxElement, opacity: number): PptxElement {
+  if (element.type === 'image') {
+    return withFields(element, { imageEffects: fadedEffects(element.imageEffects, opacity), opacity: null }, undefined)
+  }
+  if (!hasPaint(element)) return element
+  const faded = (css: string) => (isNothing(css) ? css : cssOfChannels({ rgb: channelsOf(css).rgb, alpha: opacity }))
+  const through = (gradient: PptxGradient): PptxGradient => ({
+    ...gradient,
+    stops: gradient.stops.map((stop) => ({ ...stop, color: faded(stop.color) })),
+  })
+  const { fill, fillGradient, fillImage, fillPattern, line, border, themeRefs, opacity: _, ...rest } = element
+  const gradient = fillGradient && through(fillGradient)
+  const color = gradient ? cssGradient(gradient) : fill && !fillPattern && !fillImage ? faded(fill) : fill
+  const effects = fillImage && fadedEffects(fillImage.effects, opacity)
+  const refs = Object.entries(themeRefs ?? {}).map(([path, ref]) => {
+    if (!SHOWN_COLOR.test(path) || (path === 'fill' && fillPattern)) return [path, ref]
+    const solid = ref.replaceAll(/\+alpha[\d.]+/g, '')
+    return [path, opacity < 1 ? `${solid}+alpha${Math.round(opacity * 1000) / 10}` : solid]
+  })
+  return {
+    ...rest,
+    ...(color !== undefined && { fill: color }),
+    ...(gradient && { fillGradient: gradient }),
+    ...(fillImage && { fillImage: withFields(fillImage, { effects }, undefined) }),
+    ...(fillPattern && { fillPattern }),
+    ...(line && {
+      line: {
+        ...line,
+        ...(line.color && { color: faded(line.color) }),
+        ...(line.gradient && { gradient: through(line.gradient) }),
+      },
+    }),
+    ...(border !== undefined && { border: faded(border) }),
+    ...(themeRefs && { themeRefs: Object.fromEntries(refs) }),
+  } as PptxElement
 }
 
 function changePainted(
@@ -191,7 +232,7 @@ export const lookActions: ActionTable = {
         next = withFill(next, isNothing(fill) ? { type: 'none' } : { type: 'solid', color: fill! }, edit.deck)
       }
       if (Object.keys(line).length > 0 && hasLine(next)) next = withLine(next, line, edit.deck)
-      if (opacity !== undefined) next = withOpacity(next, opacity === 1 ? null : opacity, edit.deck)
+      if (opacity !== undefined) next = withOpacity(next, opacity ?? 1)
       return next
     })
   },
