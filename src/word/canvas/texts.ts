@@ -6,6 +6,8 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.endnotes': ['Endnotes', '尾注'],
   'docx.canvas.pasteOptions': ['Paste options', '粘贴选项'],
   'docx.canvas.keepSourceFormatting': ['Keep formatting', '保留格式'],
+  'docx.canvas.matchFormatting': ['Match the text around it', '匹配目标格式'],
+  'docx.canvas.pastePicture': ['Paste as picture', '粘贴为图片'],
   'docx.canvas.keepTextOnly': ['Keep text only', '只保留文本'],
   'docx.canvas.balloon.deleted': ['Deleted', '已删除'],
   'docx.canvas.balloon.moved': ['Moved from here', '已从此处移走'],

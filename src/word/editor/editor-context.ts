@@ -110,6 +110,7 @@ export interface DocxEditorCore {
   /** Answers a test that stays true while this document is open. */
   captureDocumentOperation(): () => boolean
   newFile(): Promise<void>
+  readonly shortcutHelpOpen: Ref<boolean>
 }
 
 /** The state and the actions of one editor. Each part owns its members, and reads the others when it runs. */

@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { readSourceBytes } from '@/core/host'
 import { failureText, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
@@ -278,6 +278,7 @@ export function createDocxEditorController(
     },
     returnFocus,
     showClipboardStatus: say,
+    shortcutHelpOpen: ref(false),
     reportFailure(reason: unknown) {
       const error = asError(reason)
       if (error.name === 'AbortError' || error.code === 'Aborted') return

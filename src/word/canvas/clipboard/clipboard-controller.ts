@@ -39,6 +39,12 @@ import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './cli
 import { adoptFragment, keepCopiedPictures, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
+import { matchingFragment, matchingParagraphs } from './matching-format'
+import { renderTextAsPicture } from './text-picture'
+
+export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
+
+type Paragraphs = ReturnType<typeof importClipboardHtml>
 
 export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly write: (commands: readonly DocxCommand[]) => void
@@ -49,18 +55,22 @@ export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'e
 /** What was pasted with its look, while it can still be turned into plain text. */
 export interface PasteChoice {
   readonly plainText: string
+  /** With its formats; nothing for tables. */
+  readonly paragraphs?: Paragraphs
   readonly range: TextRange
   /** Of the document with the paste in it. */
   readonly revision: number
 }
+
+export type PasteOption = 'source' | 'match' | 'picture' | 'text'
 
 export interface ClipboardController {
   onCopy(event: ClipboardEvent): void
   onCut(event: ClipboardEvent): void
   onPaste(event: ClipboardEvent): Promise<void>
   readonly pasteChoice: ComputedRef<PasteChoice | undefined>
-  keepPastedFormatting(): void
-  keepPastedTextOnly(): void
+  /** Turns what was just pasted into something else; "source" leaves it. */
+  changePaste(option: PasteOption): Promise<void>
 }
 
 const plain = (text: string) => text.replace(/\r\n?/g, '\n').replace(/[\0\uFFFC]/g, '')
@@ -141,8 +151,13 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return true
   }
 
-  function offerChoice(text: string, { anchor, focus }: TextRange) {
-    choice.value = { plainText: text, range: { anchor, focus }, revision: (props.document?.revision ?? 0) + 1 }
+  function offerChoice(text: string, { anchor, focus }: TextRange, paragraphs?: Paragraphs) {
+    choice.value = {
+      plainText: text,
+      ...(paragraphs && { paragraphs }),
+      range: { anchor, focus },
+      revision: (props.document?.revision ?? 0) + 1,
+    }
   }
 
   return {
@@ -180,6 +195,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       }
       // An event's data is gone after the first wait.
       const files = dataTransferImages(data)
+      const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
       const { custom, plainText } = content
       const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
       const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
@@ -195,8 +211,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
 
       if (fragment) {
         if (replaceEquation(fragment)) return
-        if (fragmentOrigin(payload) === origin) return insertFragment(fragment, selection, at)
-        const adopted = await adoptFragment(fragment)
+        const wanted = isMatching ? matchingFragment(fragment, document, at) : fragment
+        if (fragmentOrigin(payload) === origin) return insertFragment(wanted, selection, at)
+        const adopted = await adoptFragment(wanted)
         return insertFragment(adopted.fragment, selection, at, adopted.mediaAssets)
       }
       if (drawing && !images) {
@@ -222,22 +239,30 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       }
       const paragraphs = html ? importClipboardHtml(html) : []
       if (paragraphs.length > 0) {
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at })
-        return write([...remove, { type: 'text.insertRich', at, paragraphs }])
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, paragraphs)
+        const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
+        return write([...remove, { type: 'text.insertRich', at, paragraphs: wanted }])
       }
       ports.replaceSelection(plain(plainText))
     },
 
-    keepPastedFormatting: () => (choice.value = undefined),
-
-    keepPastedTextOnly() {
+    async changePaste(option) {
       const pasted = choice.value
       choice.value = undefined
-      if (!pasted || pasted.revision !== props.document?.revision) return
+      if (option === 'source' || !pasted || pasted.revision !== props.document?.revision) return
+      const { plainText, paragraphs } = pasted
+      const picture = option === 'picture' ? await renderTextAsPicture(plainText) : undefined
       const { anchor, focus } = pasted.range
       const at = selectionCollapsePoint(props.document, pasted.range) ?? anchor
       write([{ type: 'history.undo' }])
-      write([...removal({ anchor, focus }), { type: 'text.insert', at, text: pasted.plainText }])
+      const remove = removal({ anchor, focus })
+      if (picture) {
+        if (remove.length > 0) write(remove)
+        emit('imagePaste', { files: [picture], at })
+      } else if (option === 'match' && paragraphs) {
+        const matching = matchingParagraphs(paragraphs, props.document, at)
+        write([...remove, { type: 'text.insertRich', at, paragraphs: matching }])
+      } else write([...remove, { type: 'text.insert', at, text: plainText }])
     },
   }
 }

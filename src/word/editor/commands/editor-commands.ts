@@ -18,6 +18,8 @@ type Row = readonly [
   run: () => unknown,
   availability: () => CommandAvailability,
   shortcut?: string,
+  /** Other words by which people look for it, parted by commas. */
+  keywords?: string,
 ]
 
 /** The commands that palette and host list, search and run. */
@@ -36,9 +38,17 @@ export function createDocxEditorCommands(
   const always = () => true
   const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
   const rows: readonly Row[] = [
-    ['file.save', 'save', () => editor.saveFromUi(), editable, 'Ctrl+S'],
-    ['file.saveAs', 'save-as', () => editor.saveFromUi(true), editable],
-    ['file.versionHistory', 'history', () => editor.showDock('versions'), panel('versions')],
+    ['file.save', 'save', () => editor.saveFromUi(), editable, 'Ctrl+S', 'save, document'],
+    ['file.saveAs', 'save-as', () => editor.saveFromUi(true), editable, undefined, 'download, copy, save as'],
+    ['file.print', 'print', editor.print, always, 'Ctrl+P', 'paper, pdf'],
+    [
+      'file.versionHistory',
+      'history',
+      () => editor.showDock('versions'),
+      panel('versions'),
+      undefined,
+      'versions, history, restore, recovery',
+    ],
     [
       'edit.undo',
       'undo',
@@ -54,26 +64,96 @@ export function createDocxEditorCommands(
       'Ctrl+Y',
     ],
     ['edit.find', 'search', focusDocumentSearch, () => props.search !== false || because('panel'), 'Ctrl+F'],
-    ['format.paragraph', 'paragraph', editor.openParagraphDialog, selected],
-    ['format.styles', 'font', () => editor.showDock('styles'), panel('styles')],
-    ['references.bookmarks', 'bookmark', () => (editor.bookmarkManagerOpen.value = true), withReferences],
+    ['format.paragraph', 'paragraph', editor.openParagraphDialog, selected, undefined, 'indent, spacing, tabs, list'],
+    ['format.styles', 'font', () => editor.showDock('styles'), panel('styles'), undefined, 'styles pane, heading'],
+    [
+      'references.bookmarks',
+      'bookmark',
+      () => (editor.bookmarkManagerOpen.value = true),
+      withReferences,
+      undefined,
+      'bookmark, anchor',
+    ],
     ['references.crossReference', 'anchor', () => editor.openCrossReferenceDialog(), withReferences],
-    ['references.citation', 'quote', () => editor.openCitationBuilder(), withReferences],
-    ['references.update', 'reload', editor.updateFields, editable],
-    ['review.trackChanges', 'track-changes', () => editor.toggleTrackChanges(), editable, 'Ctrl+Shift+E'],
-    ['review.protect', 'lock', () => (editor.documentInfoTab.value = 'protection'), always],
-    ['review.check', 'accessibility', () => editor.showDock('issues'), panel('issues')],
-    ['file.properties', 'metadata', () => (editor.documentInfoTab.value = 'properties'), always],
+    [
+      'references.citation',
+      'quote',
+      () => editor.openCitationBuilder(),
+      withReferences,
+      undefined,
+      'citation, csl, bibliography, reference',
+    ],
+    ['references.update', 'reload', editor.updateFields, editable, undefined, 'fields, table of contents, index'],
+    [
+      'review.revisions',
+      'track-changes',
+      () => editor.showDock('revisions'),
+      panel('revisions'),
+      undefined,
+      'changes, revision, markup',
+    ],
+    [
+      'review.trackChanges',
+      'track-changes',
+      () => editor.toggleTrackChanges(),
+      editable,
+      'Ctrl+Shift+E',
+      'tracking, revision',
+    ],
+    [
+      'review.protect',
+      'lock',
+      () => (editor.documentInfoTab.value = 'protection'),
+      always,
+      undefined,
+      'password, read-only, restrict',
+    ],
+    [
+      'review.editor',
+      'accessibility',
+      () => editor.showDock('issues'),
+      panel('issues'),
+      undefined,
+      'spelling, grammar, accessibility',
+    ],
+    [
+      'file.properties',
+      'metadata',
+      () => (editor.documentInfoTab.value = 'properties'),
+      always,
+      undefined,
+      'author, title, metadata',
+    ],
+    ['view.comments', 'comments', () => editor.showDock('comments'), panel('comments')],
+    [
+      'view.contentControls',
+      'content-control',
+      () => editor.showDock('content-controls'),
+      panel('content-controls'),
+      undefined,
+      'cc, content control, tag',
+    ],
+    [
+      'view.compare',
+      'contrast',
+      () => editor.showDock('compare'),
+      panel('compare'),
+      undefined,
+      'side by side, difference',
+    ],
+    ['view.shortcuts', 'keyboard', () => (editor.shortcutHelpOpen.value = true), always, undefined, 'keys, help'],
     [
       'view.outline',
       'table-of-contents',
       () => editor.setLeftPanelOpen(true),
       () => editor.leftPanelAvailable.value || because('panel'),
+      undefined,
+      'navigation, headings',
     ],
     ['view.fitWidth', 'match-width', editor.fitWidth, always],
     ['view.wholePage', 'layout', editor.wholePage, always],
   ]
-  return rows.map(([id, icon, run, availability, shortcut]) => {
+  return rows.map(([id, icon, run, availability, shortcut, keywords]) => {
     const [category, name] = id.split('.')
     return {
       descriptor: {
@@ -83,6 +163,7 @@ export function createDocxEditorCommands(
         format: 'docx',
         icon,
         ...(shortcut && { shortcut }),
+        ...(keywords && { keywords: keywords.split(', ') }),
       },
       availability,
       run,

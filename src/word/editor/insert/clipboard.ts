@@ -1,7 +1,16 @@
 import { hasPasteableContent, readSystemClipboard } from '@/ui/canvas'
+import type { IconName } from '@/ui/base'
+import { MATCHING_PASTE_MIME, renderTextAsPicture } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 
-export type PasteOption = 'source' | 'text'
+export type PasteOption = 'source' | 'match' | 'picture' | 'text'
+
+export const PASTE_OPTIONS: readonly (readonly [id: PasteOption, icon: IconName, text: string])[] = [
+  ['source', 'paste', 'docx.canvas.keepSourceFormatting'],
+  ['match', 'format-painter', 'docx.canvas.matchFormatting'],
+  ['picture', 'pane-picture', 'docx.canvas.pastePicture'],
+  ['text', 'text', 'docx.canvas.keepTextOnly'],
+]
 
 /** Cut, copy and paste by button. Keys and the browser's own menu go to the pages. */
 export interface DocxClipboard {
@@ -12,13 +21,7 @@ export interface DocxClipboard {
 export function useDocxClipboard(
   editor: Pick<
     DocxEditorController,
-    | 'editorRoot'
-    | 'focusDocument'
-    | 'insertTextAtSelection'
-    | 'readonlySurface'
-    | 'snapshot'
-    | 'showClipboardStatus'
-    | 'tr'
+    'editorRoot' | 'focusDocument' | 'insertPictures' | 'readonlySurface' | 'snapshot' | 'showClipboardStatus' | 'tr'
   >,
 ): DocxClipboard {
   const { tr } = editor
@@ -38,18 +41,28 @@ export function useDocxClipboard(
       const key = { success: 'empty', denied: 'pasteDenied', unavailable: 'pasteUnavailable', failed: 'pasteFailed' }
       return editor.showClipboardStatus(tr(`docx.clipboard.${key[readStatus]}`), 'warning')
     }
+    const { plainText: text, images } = content
+    const say = (key: string, count = 1) => editor.showClipboardStatus(tr(`docx.clipboard.${key}`, { count }))
+    const at = editor.snapshot.value.selection.anchor
+    if (option === 'picture') {
+      if (images.length === 0 && !text) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')
+      await editor.insertPictures(images.length > 0 ? images : [await renderTextAsPicture(text)], at)
+      return say(images.length > 1 ? 'pastedPictures' : 'pastedPicture', images.length)
+    }
     editor.focusDocument()
     const data = new DataTransfer()
     if (content.plainText) data.setData('text/plain', content.plainText)
-    if (option === 'source') {
+    if (option === 'match') data.setData(MATCHING_PASTE_MIME, 'yes')
+    if (option !== 'text') {
       if (content.html) data.setData('text/html', content.html)
-      for (const [index, image] of content.images.entries()) {
+      for (const [index, image] of images.entries()) {
         data.items.add(
           new File([image], `clipboard-${index + 1}.${image.type.split('/')[1] || 'png'}`, { type: image.type }),
         )
       }
     } else if (!content.plainText) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')
     pasteIntoPages(data)
+    if (option !== 'source') say('pastedCharacters', text.length)
   }
 
   return {

@@ -1,5 +1,6 @@
 import type { MenuItem } from '@/ui/menu'
 import { fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
+import { PASTE_OPTIONS } from '../insert/clipboard'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { pressedInlines } from './pressed-inlines'
@@ -59,13 +60,13 @@ function clipboardCommands(editor: DocxEditorController, isOff: boolean): readon
       disabled: isOff,
       run: () => editor.runClipboardCommand('paste'),
     },
-    {
-      id: 'pasteText',
-      icon: 'text',
-      label: tr('docx.canvas.keepTextOnly'),
+    ...PASTE_OPTIONS.filter(([id]) => id !== 'source').map(([id, icon, key]) => ({
+      id: `paste.${id}`,
+      icon,
+      label: tr(key),
       disabled: isOff,
-      run: () => editor.runPasteOption('text'),
-    },
+      run: () => editor.runPasteOption(id),
+    })),
   ]
 }
 

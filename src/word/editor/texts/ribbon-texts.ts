@@ -3,6 +3,8 @@ import { defineTexts } from '@/ui/base'
 /** Texts of the ribbon beside those of its shared controls. */
 export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.keepSourceFormatting': ['Keep formatting', '保留源格式'],
+  'docx.canvas.matchFormatting': ['Match the text around it', '匹配目标格式'],
+  'docx.canvas.pastePicture': ['Paste as picture', '粘贴为图片'],
   'docx.canvas.keepTextOnly': ['Text only', '只粘贴文本'],
   'docx.font.bold': ['Bold', '加粗'],
   'docx.font.capitalizeEachWord': ['Capitalise Each Word', '每个单词首字母大写'],

@@ -1,0 +1,89 @@
+import {
+  type ClipboardFragment,
+  findParagraph,
+  formatsInRange,
+  mapNodes,
+  mapParagraphs,
+  type ParagraphFormat,
+  type RichTextParagraph,
+  type TextFormat,
+  type WordDocument,
+  type WordPosition,
+} from '@/word/model'
+
+/** Pasted text keeps these, so that what was emphasised still is. */
+const KEPT = [
+  'bold',
+  'italic',
+  'underline',
+  'strikethrough',
+  'doubleStrikethrough',
+  'superscript',
+  'subscript',
+  'highlight',
+] as const satisfies readonly (keyof TextFormat)[]
+
+interface Destination {
+  readonly text: TextFormat
+  readonly paragraph: ParagraphFormat
+  readonly styleId?: string
+}
+
+function destinationAt(document: WordDocument, { blockId, offset }: WordPosition): Destination {
+  const paragraph = findParagraph(document, blockId)
+  if (!paragraph) return { text: {}, paragraph: {} }
+  const { listType: _, listLevel: __, ...format } = paragraph.format
+  const [text = {}] = formatsInRange(paragraph, offset, offset)
+  return { text, paragraph: format, ...(paragraph.styleId !== undefined && { styleId: paragraph.styleId }) }
+}
+
+function matchingText(own: TextFormat, { text }: Destination): TextFormat {
+  const kept = KEPT.filter((key) => own[key] !== undefined).map((key) => [key, own[key]])
+  return { ...text, ...Object.fromEntries(kept) }
+}
+
+/** Copied content that looks like the text at a place. */
+export function matchingFragment(
+  fragment: ClipboardFragment,
+  document: WordDocument,
+  at: WordPosition,
+): ClipboardFragment {
+  const destination = destinationAt(document, at)
+  const blocks = mapParagraphs(fragment.blocks, (paragraph) => {
+    const { listType, listLevel, leftIndentPt } = paragraph.format
+    const { styleId: _, ...rest } = paragraph
+    const list = listType && {
+      listType,
+      ...(listLevel !== undefined && { listLevel }),
+      ...(leftIndentPt !== undefined && { leftIndentPt }),
+    }
+    return {
+      ...rest,
+      ...(destination.styleId !== undefined && { styleId: destination.styleId }),
+      format: { ...destination.paragraph, ...list },
+      children: mapNodes(paragraph.children, (node) =>
+        node.type === 'text' ? { ...node, format: matchingText(node.format, destination) } : node,
+      ),
+    }
+  })
+  return { ...fragment, blocks }
+}
+
+/** Text of other programs that looks like the text at a place. */
+export function matchingParagraphs<Paragraph extends Pick<RichTextParagraph, 'runs' | 'format' | 'styleId'>>(
+  paragraphs: readonly Paragraph[],
+  document: WordDocument,
+  at: WordPosition,
+): Paragraph[] {
+  const destination = destinationAt(document, at)
+  return paragraphs.map((paragraph) => {
+    const { listType, listLevel } = paragraph.format ?? {}
+    const { styleId: _, ...rest } = paragraph
+    return {
+      ...rest,
+      ...(destination.styleId !== undefined && { styleId: destination.styleId }),
+      format: { ...destination.paragraph, ...(listType && { listType, listLevel: listLevel ?? 0 }) },
+      runs: paragraph.runs.map((run) => ({ ...run, format: matchingText(run.format ?? {}, destination) })),
+    } as unknown as Paragraph
+  })
+}

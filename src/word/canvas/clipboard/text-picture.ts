@@ -1,0 +1,48 @@
+/** Text as a picture, for a paste that nobody edits. */
+
+const FONT = '16px Aptos, Calibri, "Segoe UI", sans-serif'
+const LINE = 23
+const MOST_LINES = 40
+const [NARROWEST, WIDEST] = [80, 560]
+const MARGIN = 20
+/** Sharp on dense screens too. */
+const SCALE = 2
+
+/** Lines as wide as they may be, broken between any two characters. */
+export function pictureLines(text: string, widthOf: (text: string) => number): string[] {
+  const lines: string[] = []
+  let line = ''
+  for (const character of text.replace(/\r\n?/g, '\n').trimEnd()) {
+    const isFull = character !== '\n' && line !== '' && widthOf(line + character) > WIDEST
+    if (character !== '\n' && !isFull) {
+      line += character
+      continue
+    }
+    lines.push(line)
+    if (lines.length === MOST_LINES) return [...lines.slice(0, -1), `${line}…`]
+    line = isFull ? character : ''
+  }
+  return [...lines, line]
+}
+
+export async function renderTextAsPicture(text: string): Promise<File> {
+  const canvas = document.createElement('canvas')
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Canvas is unavailable')
+  context.font = FONT
+  const widthOf = (line: string) => context.measureText(line).width
+  const lines = pictureLines(text, widthOf)
+  const width = Math.min(WIDEST, Math.max(NARROWEST, ...lines.map(widthOf)))
+  canvas.width = Math.ceil(SCALE * (width + 2 * MARGIN))
+  canvas.height = Math.ceil(SCALE * (LINE * lines.length + 2 * MARGIN))
+  context.scale(SCALE, SCALE)
+  context.fillStyle = '#ffffff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.fillStyle = '#242424'
+  context.font = FONT
+  context.textBaseline = 'top'
+  for (const [index, line] of lines.entries()) context.fillText(line, MARGIN, MARGIN + LINE * index)
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  if (!blob) throw new Error('Unable to encode pasted text as a picture')
+  return new File([blob], 'clipboard.png', { type: 'image/png' })
+}
