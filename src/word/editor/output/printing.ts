@@ -117,7 +117,8 @@ export function useDocxPrinting(
       ...abort,
     })
     const layered = pages.flatMap((page) => comments.layerOf(page) ?? [])
-    const layers = new Map((await capturePages(layered, abort)).pages.map((layer, index) => [layered[index], layer]))
+    const drawn = layered.length > 0 ? (await capturePages(layered, abort)).pages : []
+    const layers = new Map(drawn.map((layer, index) => [layered[index], layer]))
     const captured = {
       ...plan,
       pages: plan.pages.map((page, index) => {
