@@ -58,7 +58,15 @@ export function appendPieChart(
   const points = chartPositivePointsOf(first)
   const colorOf = (point: ChartPointValue) => chartPointColor(first, point.categoryIndex, points.indexOf(point))
   const second = chart.type === 'ofPieChart' ? secondPlotPoints(points, total, chart) : []
-  const disc = mainDisc(svg, chart, labels !== undefined, second.length > 0)
+  const whole = mainDisc(svg, chart, labels !== undefined, second.length > 0)
+  const rings = holeSize === undefined ? [] : series.slice(1).filter(({ values }) => chartPositiveTotal(values) > 0)
+  const hole = (whole.radius * clamped(holeSize ?? 0, 0, 90)) / 100
+  /** The first series is the innermost ring. */
+  const ringOf = (index: number): Disc => {
+    const radius = hole + ((whole.radius - hole) * (index + 1)) / (rings.length + 1)
+    return { ...whole, radius, height: radius }
+  }
+  const disc = rings.length > 0 ? ringOf(0) : whole
   const drawnLabels: (() => void)[] = []
   const slicesOf = (own: Disc, list: readonly ChartPointValue[], from: number, whole: number): Slice[] => {
     let angle = from
@@ -88,11 +96,28 @@ export function appendPieChart(
       (slice) => drawSlice(slice, total),
     )
   } else slices = slicesOf(disc, points, (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180, total)
+  for (const [index, ring] of [...rings.entries()].toReversed()) {
+    const all = chartPositivePointsOf(ring)
+    let start = (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180
+    for (const [place, { categoryIndex, value }] of all.entries()) {
+      const sweep = (2 * Math.PI * value) / sumOf(all)
+      const color = chartPointColor(ring, categoryIndex, place)
+      appendSvg(context, svg, 'path', {
+        class: classes(prefix, 'chart-series'),
+        'data-chart-series-index': index + 1,
+        'data-chart-point-index': categoryIndex,
+        d: slicePath({ disc: ringOf(index + 1), start, sweep, color }),
+        fill: color,
+        stroke: '#ffffff',
+        'stroke-width': 0.4,
+      })
+      start += sweep
+    }
+  }
   if (disc.rim > 0) for (const slice of slices) appendRim(paper, explode(slice))
   for (const slice of slices) drawSlice(slice, total)
   if (holeSize !== undefined) {
-    const r = rounded((disc.radius * clamped(holeSize, 0, 90)) / 100)
-    appendSvg(context, svg, 'circle', { cx: disc.x, cy: disc.y, r, fill: '#ffffff' })
+    appendSvg(context, svg, 'circle', { cx: disc.x, cy: disc.y, r: rounded(hole), fill: '#ffffff' })
   }
   for (const draw of drawnLabels) draw()
   appendCategoryLegend(context, svg, [first])
@@ -143,7 +168,7 @@ export function appendPieChart(
     const width = Math.max(...lines.map(({ length }) => length)) * letter
     const isInside = isRing || width < chord || sweep > Math.PI
     // A long name has more room near the middle of the pie.
-    const distance = isRing ? 0.78 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
+    const distance = isRing ? (hole / own.radius + 1) / 2 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
     const outside = besideSlice(at(own, 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
     const place = isInside ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const) : outside

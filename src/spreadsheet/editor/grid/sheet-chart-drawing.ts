@@ -66,7 +66,7 @@ function withValues(
   const isBar = chartKind(drawing.type)?.family === 'bar'
   const variesByPoint = isBar
     ? drawing.varyColors === true && drawing.series.length === 1
-    : (chartKind(drawing.type)?.look === 'slices' && drawing.varyColors !== false) || drawing.type === 'treemapChart'
+    : chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
   const isByValue = chartKind(drawing.type)?.axes === 'values'
   const series = drawing.series.map((one, index): RenderSeries => {
     const now = isSame ? data[index]! : undefined
@@ -81,7 +81,7 @@ function withValues(
     const points = new Map(one.dataPoints?.map((point) => [point.index, point]))
     for (const point of own?.dataPoints ?? []) points.set(point.index, { ...points.get(point.index), ...point })
     // Values that the file doesn't repeat had no colours when it was read.
-    if (variesByPoint && !record?.color && (isBar || !one.color)) {
+    if (variesByPoint && (isBar ? !record?.color : !one.color)) {
       // A second plot has a slice of its own in the first one.
       const places = drawing.type === 'ofPieChart' ? values.length + 1 : values.length
       for (let place = 0; place < places; place++) {
