@@ -43,6 +43,9 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
   const { children, fillGradient, shapeType } = element
   const { children: _children, ...shape } = plain as Record<string, unknown>
   const own = {
+    // What the page shows where a shape says nothing.
+    fill: '#ffffff',
+    stroke: '#333333',
     ...shape,
     shapeType: !shapeType || shapeType === 'Shape' || shapeType === 'Foreign' ? 'rect' : shapeType,
     ...(fillGradient && {

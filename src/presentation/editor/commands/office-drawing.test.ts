@@ -48,6 +48,26 @@ test('shapes and the line between them come from other editors, and go back', ()
   ])
 })
 
+test('outlines and the way of lines stay in the file', () => {
+  const [above, below] = [
+    { ...from, stroke: '#0000FF', strokeWidth: 2 },
+    { ...to, y: 220, stroke: 'none' },
+  ]
+  const bends = [
+    { x: 60, y: 110 },
+    { x: 350, y: 110 },
+  ]
+  const way = { ...line, x: 60, y: 70, width: 290, height: 150, fromElementId: 'a', toElementId: 'b' }
+  const elbow = { ...way, connectorType: 'elbow' as const, routePoints: bends }
+  const deck = Deck.create()
+  deck.run(...pastedDrawing(drawing(above, below, elbow), slideId, size))
+  const [shape, plain, connector] = deck.saved().model.slides[1]!.elements.slice(-3)
+  expect(shape).toMatchObject({ line: { color: '#0000FF', width: 2 } })
+  expect(plain).not.toHaveProperty('line')
+  // Down, across and down again.
+  expect(connector).toMatchObject({ rotation: 90, shapeAdjustments: [{ name: 'adj1', value: 26_667 }] })
+})
+
 test('a drawing that is larger than the slide comes to its middle', () => {
   const [action] = pastedDrawing(drawing({ ...from, x: 2000, y: 1000 }), slideId, size)
   expect(action).toMatchObject({ offsetX: 430 - 2000, offsetY: 245 - 1000 })

@@ -16,8 +16,11 @@ import {
 } from '@/graphics/shapes'
 import {
   type EditorAction,
+  gluedEnd,
   isPptxShapeName,
+  nearestSite,
   paragraphText,
+  type PptxConnectorEnd,
   type PptxCustomGeometry,
   type PptxDiagramElement,
   type PptxElement,
@@ -25,8 +28,10 @@ import {
   type PptxLineEnd,
   type PptxParagraph,
   type PptxRunStyle,
+  type PptxShapeElement,
   type PptxTableElement,
   type PptxTextElement,
+  withEnds,
 } from '../../model'
 
 /*
@@ -268,42 +273,61 @@ function paragraphsOf({
   return lines.map((runs) => defined({ runs, align }))
 }
 
-function elementOf(drawn: DrawingElement): PptxElement {
+/** An end of a line, on the shape that it holds on to where it meets one of its sides in the middle. */
+function connectorEnd(
+  at: { readonly x: number; readonly y: number },
+  target: PptxElement | undefined,
+  site: number | undefined,
+  next: { readonly x: number; readonly y: number } | undefined,
+): PptxConnectorEnd {
+  const [dx, dy] = next ? [next.x - at.x, next.y - at.y] : [0, 0]
+  const towards = Math.abs(dx) > Math.abs(dy) ? (dx > 0 ? 'right' : 'left') : dy > 0 ? 'bottom' : 'top'
+  const side = next ? towards : undefined
+  if (!target) return defined({ ...at, side })
+  const glued = gluedEnd(target, site ?? nearestSite(target, at))
+  return Math.hypot(glued.x - at.x, glued.y - at.y) < 1 ? glued : defined({ ...at, elementId: target.id, side })
+}
+
+function connectorOf(drawn: DrawingElement, common: object, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
+  const { x, y, width, height, stroke, strokeWidth, connectorType = 'straight', routePoints = [] } = drawn
+  const [start, end] = [
+    { x, y },
+    { x: x + width, y: y + height },
+  ]
+  const targetOf = (id: string | undefined) => (id === undefined ? undefined : shapes.get(id))
+  const [first, last] = connectorType === 'straight' ? [] : [routePoints[0], routePoints.at(-1)]
+  const from = connectorEnd(start, targetOf(drawn.fromElementId), drawn.fromConnectionSite, first)
+  const to = connectorEnd(end, targetOf(drawn.toElementId), drawn.toConnectionSite, last)
+  const line = {
+    ...common,
+    type: 'shape',
+    shapeType: 'line',
+    line: defined({
+      color: stroke,
+      width: strokeWidth,
+      dash: drawn.dashPattern === 'solid' ? undefined : drawn.dashPattern,
+      headEnd: lineEnd(drawn.startArrow),
+      tailEnd: lineEnd(drawn.endArrow),
+    }),
+    connector: { type: connectorType, start: from, end: to },
+  } as PptxShapeElement
+  // Of the way between both ends, where the line has its two bends.
+  const isAcross = first && Math.abs(first.x - x) > Math.abs(first.y - y)
+  const share = first && (isAcross ? (first.x - x) / (width || 1) : (first.y - y) / (height || 1))
+  const bends = routePoints.length === 2 && share !== undefined
+  const shapeAdjustments = [{ name: 'adj1', value: Math.round((share ?? 0.5) * 100_000) }]
+  return withEnds(bends ? { ...line, shapeAdjustments } : line, from, to)
+}
+
+/** `shapes` are those that lines may hold on to. */
+function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElement>): PptxElement {
   const { id, kind, name, hidden, x, y, width, height, opacity, rotation, stroke, strokeWidth, shapeType } = drawn
   const common = defined({ id, name, hidden, x, y, width, height, opacity })
   if (kind === 'image') {
     const { src, altText: description } = drawn
     return defined({ ...common, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
   }
-  const border = defined({ border: stroke, borderWidth: stroke === 'none' ? 0 : strokeWidth })
-  if (kind === 'connector') {
-    const box = {
-      x: Math.min(x, x + width),
-      y: Math.min(y, y + height),
-      width: Math.abs(width),
-      height: Math.abs(height),
-    }
-    const { connectorType = 'straight', fromElementId, toElementId, fromConnectionSite, toConnectionSite } = drawn
-    return {
-      ...common,
-      ...box,
-      type: 'shape',
-      shapeType: 'line',
-      ...border,
-      line: defined({
-        color: stroke,
-        width: strokeWidth,
-        dash: drawn.dashPattern === 'solid' ? undefined : drawn.dashPattern,
-        headEnd: lineEnd(drawn.startArrow),
-        tailEnd: lineEnd(drawn.endArrow),
-      }),
-      connector: {
-        type: connectorType,
-        start: defined({ x, y, elementId: fromElementId, connectionIndex: fromConnectionSite }),
-        end: defined({ x: x + width, y: y + height, elementId: toElementId, connectionIndex: toConnectionSite }),
-      },
-    }
-  }
+  if (kind === 'connector') return connectorOf(drawn, common, shapes)
   const geometry = customGeometry(drawn.geometry)
   const isTextBox = shapeType === 'textBox'
   const shape = defined({
@@ -312,7 +336,14 @@ function elementOf(drawn: DrawingElement): PptxElement {
     ...(geometry ? { customGeometry: geometry } : shapeType && isPptxShapeName(shapeType) ? { shapeType } : {}),
     fill: drawn.fill === 'none' ? undefined : (drawn.fill ?? (isTextBox ? undefined : '#FFFFFF')),
     fillGradient: drawn.fillGradient && ownGradient(drawn.fillGradient),
-    ...border,
+    line:
+      stroke && stroke !== 'none'
+        ? defined({
+            color: stroke,
+            width: strokeWidth,
+            dash: drawn.dashPattern === 'solid' ? undefined : drawn.dashPattern,
+          })
+        : undefined,
   })
   const text = drawn.text || drawn.textRuns?.length
   if (!text && !isTextBox) return { ...shape, type: 'shape' }
@@ -345,7 +376,10 @@ export function pastedDrawing(
   const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
   const dx = fits ? 0 : (slide.width - (right - left) * factor) / 2 - left * factor
   const dy = fits ? 0 : (slide.height - (bottom - top) * factor) / 2 - top * factor
-  const pasted = elements.map((element) => elementOf(scaleWithText(element, factor)))
+  const scaled = elements.map((element) => scaleWithText(element, factor))
+  const shapes = new Map<string, PptxElement>()
+  for (const one of scaled) if (one.kind !== 'connector') shapes.set(one.id, elementOf(one, shapes))
+  const pasted = scaled.map((one) => shapes.get(one.id) ?? elementOf(one, shapes))
   return [
     ...(pasted.length
       ? [{ type: 'pasteElements', slideId, elements: pasted, offsetX: dx, offsetY: dy } as EditorAction]
