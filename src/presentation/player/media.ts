@@ -46,8 +46,15 @@ export function startSlideSound(
   parts: PartCache,
   playing: SlideSound | undefined,
 ): SlideSound | undefined {
-  const { soundRelId, soundSourcePath, soundLoop, stopPreviousSound } = transition ?? {}
-  if (!soundRelId || !soundSourcePath) {
+  const { soundRelId, soundSourcePath, soundTarget, soundLoop, stopPreviousSound } = transition ?? {}
+  // A sound that was chosen since the file was opened has no place in it yet.
+  const own = soundTarget?.startsWith('data:') ? (parts.source.assetUrl?.(soundTarget) ?? soundTarget) : undefined
+  const found = own
+    ? Promise.resolve({ url: own })
+    : soundRelId && soundSourcePath
+      ? parts.load(soundSourcePath, soundRelId)
+      : undefined
+  if (!found) {
     if (!stopPreviousSound) return playing
     playing?.stop()
     return undefined
@@ -56,7 +63,7 @@ export function startSlideSound(
   const player = new Audio()
   player.loop = soundLoop === true
   let isStopped = false
-  void parts.load(soundSourcePath, soundRelId).then((resource) => {
+  void found.then((resource) => {
     if (isStopped || !resource?.url) return
     player.src = resource.url
     startPlaying(player)

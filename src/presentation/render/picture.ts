@@ -197,6 +197,9 @@ function missingMedia(context: SlideContext, node: HTMLElement, { kind }: PptxMe
   )
 }
 
+/** In pixels. */
+const LEAST_FOR_CONTROLS = 240
+
 /** The player lies over the poster and shows itself when it plays. */
 function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMediaElement, url: string): void {
   const { kind, crop, fillRect, volume, trimStartMs, trimEndMs } = element
@@ -208,7 +211,8 @@ function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMedia
   )
   player.preload = kind === 'video' ? 'metadata' : 'none'
   player.src = url
-  player.controls = element.showControls === true
+  // The picture of a sound has no room for them, and plays when it is clicked.
+  player.controls = element.showControls !== false && (kind === 'video' || element.width >= LEAST_FOR_CONTROLS)
   player.loop = element.loop === true
   player.muted = element.muted === true
   if (volume !== undefined) player.volume = Math.max(0, Math.min(1, volume))

@@ -12,7 +12,7 @@ import {
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
-import { inTimelineOrder } from '../edit/timeline'
+import { inTimelineOrder, startsByItself } from '../edit/timeline'
 import type { ActionTable } from './action'
 
 const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
@@ -40,8 +40,45 @@ function newAnimation(
   }
 }
 
+const nextNumber = (animations: readonly PptxAnimation[]) =>
+  Math.max(2, ...animations.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))) + 1
+
 function setAnimations(edit: DeckEdit, slideId: string, animations: readonly PptxAnimation[]): void {
   edit.updateSlide(slideId, { animations: animations.length > 0 ? inTimelineOrder(animations) : null })
+  const started = new Set(animations.filter(startsByItself).map(({ targetElementId }) => targetElementId))
+  for (const element of edit.slide(slideId).elements) {
+    if (element.type === 'media' && Boolean(element.autoplay) !== started.has(element.id))
+      edit.updateElement(slideId, element, withFields(element, { autoplay: !element.autoplay || null }, undefined))
+  }
+}
+
+const PLAY = 'playFrom(0.0)'
+
+/** Films and sounds begin by themselves because the timeline begins them. */
+export function setAutoplay(edit: DeckEdit, slideId: string, elementId: string, isOn: boolean): void {
+  const animations = edit.slide(slideId).animations ?? []
+  const others = animations.filter((one) => one.targetElementId !== elementId || !startsByItself(one))
+  if (!isOn) return setAnimations(edit, slideId, others)
+  const behaviour = [
+    { name: 'p:cTn', attributes: { id: '0', dur: '1', fill: 'hold' } },
+    { name: 'p:tgtEl', children: [{ name: 'p:spTgt', attributes: { spid: '' } }] },
+  ]
+  const start: PptxAnimation = {
+    id: String(nextNumber(animations)),
+    targetElementId: elementId,
+    type: 'cmd',
+    commandType: 'call',
+    command: PLAY,
+    presetClass: 'mediacall',
+    presetId: 1,
+    nodeType: 'afterEffect',
+    durationMs: 1,
+    fill: 'hold',
+    children: [
+      { name: 'p:cmd', attributes: { type: 'call', cmd: PLAY }, children: [{ name: 'p:cBhvr', children: behaviour }] },
+    ],
+  }
+  setAnimations(edit, slideId, [...others, start])
 }
 
 function commentOf(slide: PptxSlide, commentId: string): PptxComment {
@@ -92,9 +129,9 @@ export const effectActions: ActionTable = {
   addElementAnimation(edit, { slideId, elementIds, preset, start = 'onClick', durationMs }) {
     const elements = edit.elements(slideId, elementIds)
     const old = edit.slide(slideId).animations ?? []
-    let number = Math.max(2, ...old.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0)))
+    const first = nextNumber(old)
     const added = elements.map((element, index) =>
-      newAnimation(String(++number), element, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
+      newAnimation(String(first + index), element, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
     )
     setAnimations(edit, slideId, [...old, ...added])
   },

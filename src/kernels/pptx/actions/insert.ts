@@ -16,6 +16,7 @@ import { plainRunStyle } from '../edit/deck-styles'
 import { runsOf, normalizedText } from '../edit/text'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
+import { setAutoplay } from './effects'
 import { withFill, withLine } from './look'
 import { styledRun } from './text'
 
@@ -141,7 +142,6 @@ export const insertActions: ActionTable = {
       sourceMode: /^https?:/i.test(src) ? 'link' : 'embed',
       locks: { noChangeAspect: true },
       hyperlinkAction: 'ppaction://media',
-      showControls: true,
       ...(type && { mediaType: type }),
       ...(posterSrc !== undefined && { posterSrc }),
       ...(name && { name }),
@@ -187,6 +187,7 @@ export const insertActions: ActionTable = {
     for (const copy of copies) {
       edit.run({ type: 'addElement', slideId, element: shifted(copy, offsetX, offsetY), index: index++ })
     }
+    keepAutoplay(edit, slideId, copies)
   },
 
   pasteElements(edit, action) {
@@ -197,9 +198,15 @@ export const insertActions: ActionTable = {
         const { sourceTransform: _, placeholder: __, ...rest } = element
         return fromThisDeck ? (rest as PptxElement) : foreign(rest as PptxElement)
       })
-    for (const copy of copiedElements(edit, slideId, pasted, action))
-      add(edit, slideId, shifted(copy, offsetX, offsetY))
+    const copies = copiedElements(edit, slideId, pasted, action)
+    for (const copy of copies) add(edit, slideId, shifted(copy, offsetX, offsetY))
+    keepAutoplay(edit, slideId, copies)
   },
+}
+
+/** Copies leave the timeline behind. */
+function keepAutoplay(edit: DeckEdit, slideId: string, copies: readonly PptxElement[]): void {
+  for (const copy of copies) if (copy.type === 'media' && copy.autoplay) setAutoplay(edit, slideId, copy.id, true)
 }
 
 /** Places in a package count for nothing beside content that came along. */

@@ -17,6 +17,7 @@ import { diagramElements } from '../smart-art/diagram-elements'
 import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
+import { setAutoplay } from './effects'
 import { newBase } from './insert'
 
 const refused = (cause: unknown) =>
@@ -217,11 +218,17 @@ export const objectActions: ActionTable = {
     const element = edit.element(action.slideId, action.elementId)
     if (element.type !== 'media')
       throw new KernelFailure('InvalidAction', `The element "${element.id}" is no sound or film.`)
+    const { autoplay, ...wanted } = styleFields(action) as Record<string, unknown>
     const fields = Object.fromEntries(
-      Object.entries(styleFields(action)).map(([name, value]) => [name, value === false || value === 0 ? null : value]),
+      Object.entries(wanted).map(([name, value]) => {
+        // Controls are there unless they are switched off.
+        const isUsual = name === 'showControls' ? value === true : value === false || value === 0
+        return [name, isUsual ? null : value]
+      }),
     )
     // Silence isn't the usual loudness.
     if (action.volume === 0) fields.volume = 0
     edit.updateElement(action.slideId, element, withFields(element, fields, undefined))
+    if (typeof autoplay === 'boolean') setAutoplay(edit, action.slideId, element.id, autoplay)
   },
 }

@@ -6,6 +6,10 @@ export function isStepEffect({ triggerTargetElementId, type, containerNodeType, 
   return !isInteractive && type !== 'audio' && type !== 'video' && nodeType !== undefined
 }
 
+/** Whether an effect begins a film or sound without a click. */
+export const startsByItself = ({ command, nodeType, triggerEvent }: PptxAnimation): boolean =>
+  command?.startsWith('play') === true && nodeType !== 'clickEffect' && triggerEvent === undefined
+
 /** As files have them: first what clicks go through, then everything else. */
 export function inTimelineOrder(animations: readonly PptxAnimation[]): PptxAnimation[] {
   const ordered = [...animations.filter(isStepEffect), ...animations.filter((one) => !isStepEffect(one))]

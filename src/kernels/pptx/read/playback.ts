@@ -1,4 +1,5 @@
 import type { PptxAnimation, PptxElement } from '@/presentation/model'
+import { startsByItself } from '../edit/timeline'
 import { defined } from '../xml/element'
 
 /** Media with what the timeline says about how they play. */
@@ -8,8 +9,6 @@ export function withPlayback(elements: PptxElement[], animations: readonly PptxA
     if (element.type !== 'media') return element
     const own = animations.filter(({ targetElementId }) => targetElementId === element.id)
     const player = own.find(({ type }) => type === 'audio' || type === 'video')
-    const start = own.find(({ command }) => command?.startsWith('play'))
-    const isAutomatic = start !== undefined && start.nodeType !== 'clickEffect' && start.triggerEvent === undefined
     const isMuted = player?.mediaVolume === 0
     return {
       ...element,
@@ -17,7 +16,7 @@ export function withPlayback(elements: PptxElement[], animations: readonly PptxA
         volume: isMuted ? undefined : player?.mediaVolume,
         muted: isMuted || undefined,
         loop: player?.repeatCount === 'indefinite' || undefined,
-        autoplay: isAutomatic || undefined,
+        autoplay: own.some(startsByItself) || undefined,
       }),
     }
   })

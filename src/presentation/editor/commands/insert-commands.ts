@@ -8,13 +8,28 @@ import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
 import type { StageTool } from '../stage/gestures'
 import type { Point } from '../stage/stage-view'
+import { filmPoster, soundPoster } from './media-poster'
 
 export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml,image/bmp,.emf,.wmf'
-export const MEDIA_ACCEPT = 'video/mp4,video/webm,audio/mpeg,audio/mp4,audio/wav,audio/ogg'
+const MEDIA_TYPES: Readonly<Record<string, string>> = {
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+}
+/** Systems differ in what they call the types, or don't know them. */
+export const MEDIA_ACCEPT = Object.entries(MEDIA_TYPES)
+  .flatMap(([ending, type]) => [type, `.${ending}`])
+  .join(',')
 
 export interface InsertCommands {
   /** Carries the actions out and selects what they brought to the current slide. */
   add(actions: readonly EditorAction[]): boolean
+  /** For an action that others of the same step refer to. */
+  newElementId(): string
   /** What was drawn with a tool; without a box it gets its usual size at the place. */
   draw(tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point): void
   drawLine(tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd): void
@@ -51,8 +66,8 @@ export async function pictureSize(file: Blob): Promise<{ width: number; height: 
   }
 }
 
-const dataUrlOf = async (file: Blob) =>
-  toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type || 'application/octet-stream')
+const dataUrlOf = async (file: Blob, type = file.type) =>
+  toDataUrl(new Uint8Array(await file.arrayBuffer()), type || 'application/octet-stream')
 
 export function useInsertCommands(
   deck: DeckBinding,
@@ -101,6 +116,11 @@ export function useInsertCommands(
 
   const commands: InsertCommands = {
     add,
+    newElementId() {
+      const { id: slide, elements } = selection.slide.value!
+      const numbers = elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
+      return `${slide}.${Math.max(1, ...numbers) + 1}`
+    },
     draw(tool, box, { x, y }) {
       const id = slideId()
       if (id === undefined || tool.kind === 'line') return
@@ -173,10 +193,26 @@ export function useInsertCommands(
       const id = slideId()
       if (id === undefined) return
       if (file.size > MOST_MEDIA) throw Object.assign(new Error('The file is too large.'), { code: 'mediaTooLarge' })
-      const src = await dataUrlOf(file)
+      const mediaType = MEDIA_TYPES[/[^.]*$/.exec(file.name)![0].toLowerCase()] ?? file.type
+      const kind = mediaType.startsWith('audio/') ? 'audio' : 'video'
+      const [src, poster] = await Promise.all([
+        dataUrlOf(file, mediaType),
+        kind === 'audio' ? soundPoster() : filmPoster(file),
+      ])
       if (deck.session.value !== session) return
-      const kind = file.type.startsWith('audio/') ? 'audio' : 'video'
-      add([{ type: 'addMedia', slideId: id, kind, src, mediaType: file.type, name: file.name }])
+      const box = kind === 'video' && poster && middleOf(poster.width, poster.height)
+      add([
+        {
+          type: 'addMedia',
+          slideId: id,
+          kind,
+          src,
+          mediaType,
+          name: file.name,
+          ...(poster && { posterSrc: poster.src }),
+          ...box,
+        },
+      ])
     },
     table(rows, columns) {
       const id = slideId()
