@@ -6,7 +6,7 @@ const longestBlock = 5000
 const tabWidth = 4
 
 /** Lines that are deeper indented than the one above them fold away under it, whatever the language. */
-export const foldByIndent = foldService.of((state, lineStart, lineEnd) => {
+export const foldByIndent = foldService.of((state, lineStart) => {
   const first = state.doc.lineAt(lineStart)
   const depth = indentation(state, first.number)
   if (depth === undefined) return null
@@ -18,7 +18,8 @@ export const foldByIndent = foldService.of((state, lineStart, lineEnd) => {
     if (deeper <= depth) break
     last = number
   }
-  return last > first.number ? { from: lineEnd, to: state.doc.line(last).to } : null
+  // The editor counts a line that is folded already together with what hides under it.
+  return last > first.number ? { from: first.to, to: state.doc.line(last).to } : null
 })
 
 /** Columns before the first character; nothing for an empty line. */

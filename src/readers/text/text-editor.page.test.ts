@@ -45,6 +45,16 @@ test('typing is undone in steps, and the cursor comes back', async () => {
   expect(status().dirty).toBe(false)
 })
 
+test('blocks fold away, also when some are folded already', async () => {
+  const { wrapper } = await open('one\n  two\n  three\nfour\n  five')
+  const { foldAll } = wrapper.vm as unknown as { foldAll(): boolean }
+  const lines = () => wrapper.element.querySelectorAll('.cm-line').length
+  foldAll()
+  expect(lines()).toBe(2)
+  foldAll()
+  expect(lines()).toBe(2)
+})
+
 test('a text that is only read can’t be changed, but searched', async () => {
   const { click, editor, wrapper } = await open('one', { readonly: true })
   await click()
