@@ -6,6 +6,7 @@ import {
 } from '@/core/collaboration'
 import type { EditorAction } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
+import { slideScope } from './change-scopes'
 import type { ChooseCommentAuthor } from './created-ids'
 import { type DeckTransaction, sharedDeck } from './shared-deck'
 
@@ -54,6 +55,7 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
         })
         return result
       },
+      isTaken: (slideId) => this.holderOf([slideScope(slideId)]) !== undefined,
       dispose: () => void this.leave(),
     })
   }

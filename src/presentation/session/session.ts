@@ -47,6 +47,8 @@ export interface SaveDiagnostic {
 export interface PptxEditHook {
   /** Gives nothing when the edit takes place later; throws when it is refused at once. */
   apply(actions: readonly EditorAction[], options: ApplyOptions): PptxSessionChange | undefined
+  /** Whether somebody else is at work on a slide. */
+  isTaken(slideId: string): boolean
   /** The deck is being closed. */
   dispose(): void
 }

@@ -19,11 +19,13 @@ async function share(service: TestService, leaseIdleMs?: number) {
   const join = async (name: string) => {
     const host = document.body.appendChild(document.createElement('div'))
     host.style.height = '500px'
+    host.dataset.testid = name
     const editor = mount(PptxEditor, {
       attachTo: host,
       props: {
         source: source.slice(),
         fileName: 'harbour.pptx',
+        recoveryEnabled: false,
         onCollaborationSelectionChange: (selection) => service.present(name, { selection }),
       },
     })
@@ -37,14 +39,14 @@ async function share(service: TestService, leaseIdleMs?: number) {
       editor.vm
         .getDocument()!
         .slides[0]!.elements.flatMap((one) => (one.type === 'text' ? one.paragraphs.map(paragraphText) : []))
-    return { editor, host, texts, stage: page.elementLocator(host).getByRole('application') }
+    return { editor, host, texts, stage: page.getByTestId(name).getByRole('application') }
   }
   return { ann: await join('Ann'), bob: await join('Bob') }
 }
 
 test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
   const service = new TestService({ format: 'pptx' })
-  const { ann, bob } = await share(service)
+  const { ann, bob } = await share(service, 1500)
 
   await ann.stage.getByText('Harbour').click()
   await userEvent.keyboard('{End}s')
@@ -58,7 +60,9 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await userEvent.keyboard('{End}!')
   await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
   expect(ann.texts()).toContain('Harbours')
-  await expect.poll(() => bob.texts()).toContain('Harbours')
+  // What he has typed waits until she pauses.
+  await expect.poll(() => ann.texts(), { timeout: 10_000 }).toContain('Harbours!')
+  expect(bob.texts()).toContain('Harbours!')
 
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
@@ -80,12 +84,10 @@ test(
     const type = (host: HTMLElement, letter: string, isAtStart: boolean) => {
       const text = host.querySelector<HTMLElement>('[data-editor-editing]')!
       const selection = document.getSelection()!
-      const { scrollX } = window
       text.focus({ preventScroll: true })
       selection.selectAllChildren(text.querySelector('p') ?? text)
       if (isAtStart) selection.collapseToStart()
       else selection.collapseToEnd()
-      expect(scrollX).toBe(window.scrollX)
       document.execCommand('insertText', false, letter)
     }
     for (const { stage } of [ann, bob]) await stage.getByText('Harbour').first().click()

@@ -17,3 +17,22 @@ test('a caret stays at its letter', () => {
   const change = changeBetween('one three', 'one two three')
   expect([3, 4, 9].map((place) => placeAfter(place, change))).toEqual([3, 4, 13])
 })
+
+test('no letter is lost whatever two people change at once', () => {
+  let seed = 1
+  const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
+  for (let round = 0; round < 3000; round++) {
+    const base = 'abcdef'.slice(0, pick(7))
+    const change = (letters: string) => {
+      const start = pick(base.length + 1)
+      const text = letters.slice(0, pick(3))
+      return [base.slice(0, start) + text + base.slice(start + pick(base.length - start + 1)), text] as const
+    }
+    const [mine, put] = change('MN')
+    const [theirs, added] = change('XY')
+    const merged = mergeTexts(base, mine, theirs)
+    const letters = [...merged].toSorted()
+    const kept = [...base].filter((letter) => mine.includes(letter) && theirs.includes(letter))
+    expect([base, mine, theirs, letters]).toEqual([base, mine, theirs, [...put, ...added, ...kept].toSorted()])
+  }
+})

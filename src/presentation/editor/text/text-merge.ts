@@ -32,13 +32,17 @@ export function placeAfter(place: number, change: TextChange | undefined): numbe
   return place >= end ? place + text.length - (end - start) : start + text.length
 }
 
-/** A change as it is to be made after another one of the same text. */
+/** A change as it is to be made after another one of the same text. It never takes away what the other one has put in. */
 export function changeAfter(mine: TextChange, theirs: TextChange | undefined): TextChange {
   if (!theirs) return mine
-  const start = placeAfter(mine.start, theirs)
-  const end = Math.max(start, placeAfter(mine.end, theirs))
-  const isInside = mine.start < theirs.start && theirs.end < mine.end
-  return { start, end, text: isInside ? mine.text + theirs.text : mine.text }
+  const place = placeAfter(mine.start, theirs)
+  if (mine.start === mine.end) return { ...mine, start: place, end: place }
+  const { start, end, text } = theirs
+  const behind = start + text.length
+  const isAround = mine.start < start && mine.end > start && mine.end >= end
+  const from = mine.start < start ? mine.start : Math.max(behind, place)
+  const to = isAround || mine.end <= start || mine.end >= end ? placeAfter(mine.end, theirs) : start
+  return { start: from, end: Math.max(from, to), text: isAround ? mine.text + text : mine.text }
 }
 
 export const withChange = (text: string, { start, end, text: put }: TextChange): string =>
