@@ -69,6 +69,17 @@ export interface PersistenceWorkspace {
   keepLocalAfterConflict(): Promise<void>
   openRemoteAfterConflict(): Promise<void>
   saveCopyAfterConflict(): Promise<void>
+  /** The version that saving has met, for editors that can compare or merge it. Ends the question. */
+  readNewerVersion(): Promise<NewerVersion>
+  /** The document has all that this version has: the next save goes on from it. */
+  goOnFrom(version: DocumentVersion): void
+}
+
+export interface NewerVersion {
+  readonly version: DocumentVersion
+  readonly file: Blob
+  /** What both this version and the open document began with, where the host knows it. */
+  readonly base?: Blob
 }
 
 /** So many snapshots of documents with the same name live side by side. */
@@ -363,5 +374,17 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
         await options.onOpenCopy(await artifact.exportSnapshot())
         hasConflict.value = false
       }),
+    async readNewerVersion() {
+      let found: NewerVersion | undefined
+      await work(async () => {
+        const version = await remoteVersion()
+        const file = await history().load(version.id)
+        const base = baseVersionId === undefined ? undefined : await history().load(baseVersionId)
+        found = { version, file, ...(base && { base }) }
+        hasConflict.value = false
+      })
+      return found!
+    },
+    goOnFrom: (version) => void (baseVersionId = version.id),
   }
 }
