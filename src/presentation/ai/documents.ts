@@ -12,8 +12,17 @@ import { createPptxArtifactPlugin } from '../session'
 async function examples({ read, write }: Application): Promise<readonly Example[]> {
   const { layouts } = await read({ type: 'layouts.get' })
   const { id: layoutId, masterId } =
-    layouts.find(({ type }: { readonly type?: string }) => type === 'title') ?? layouts[0]
+    layouts.find(({ type }: { readonly type?: string }) => type === 'title') ?? layouts[0] ?? {}
   const otherLayout = layouts.find(({ id }: { readonly id: string }) => id !== layoutId)?.id
+  // Some damaged decks have none.
+  const ofLayouts = layoutId
+    ? [
+        { type: 'duplicateSlideLayout', layoutId },
+        { type: 'updateSlideLayout', layoutId, name: 'Own layout' },
+        { type: 'duplicateSlideMaster', masterId },
+        { type: 'updateSlideMaster', masterId, name: 'Own master' },
+      ]
+    : []
   const { slides } = await read({ type: 'document.get' })
   const firstId: string = slides[0].slideId
   const [slideId, title, shape, other, line, table, chart, art] = 'slide title shape other line table chart art'.split(
@@ -74,14 +83,11 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('updateSlideVisibility', { hidden: true }),
     at('updateSpeakerNotes', { text: 'Speak up' }),
     at('updateSlideTransition', { transition: { type: 'fade' } }),
-    { type: 'duplicateSlideLayout', layoutId },
-    { type: 'updateSlideLayout', layoutId, name: 'Own layout' },
+    ...ofLayouts,
     { type: 'updateSlideSize', width: 800, height: 600 },
     { type: 'updateDocumentProperties', title: 'Harbour' },
     { type: 'updateSlideShow', settings: { loop: true } },
     { type: 'restyleDeck', fontFamily: 'Arial' },
-    { type: 'duplicateSlideMaster', masterId },
-    { type: 'updateSlideMaster', masterId, name: 'Own master' },
     { type: 'updatePresentationView', view: { showComments: false } },
     [at('applySlideLayout', { layout: 'titleOnly' }), at('fillPlaceholder', { phType: 'title', text: 'Filled' })],
     { type: 'createSection', name: 'Two', slideIds: [slideId] },
