@@ -39,6 +39,7 @@ export interface DeckSelection {
   /** Members of a group bring the whole group, unless `single` asks for them alone. */
   select(ids: readonly string[], options?: { readonly single?: boolean }): void
   toggle(id: string): void
+  /** Hidden elements too. */
   selectAll(): void
   selectCells(elementId: string, row: number, column: number, options?: { readonly extends?: boolean }): void
   clear(): void
@@ -170,7 +171,13 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
         single: true,
       })
     },
-    selectAll: () => selection.select(slide.value?.elements.filter(isSelectable).map(({ id }) => id) ?? []),
+    selectAll() {
+      const own = slide.value?.elements.filter((element) => !isInheritedProjection(element)) ?? []
+      selection.select(
+        own.map(({ id }) => id),
+        { single: true },
+      )
+    },
     selectCells(elementId, row, column, { extends: isExtended = false } = {}) {
       const { tableCellSelection: before, slideId } = record.value
       const isKept = isExtended && before?.elementId === elementId

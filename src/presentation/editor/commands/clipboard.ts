@@ -249,7 +249,7 @@ export function useDeckClipboard(
     const { width: room } = deck.document.value!.slideSize
     // Sheets are narrow beside slides.
     const width = Math.min(room * 0.9, Math.max(total, room * 0.4))
-    const elementId = newElementId(slideId)
+    const elementId = insert.newElementId()
     return [
       { type: 'addTable', slideId, id: elementId, cells, width, ...box } satisfies EditorAction,
       {
@@ -259,10 +259,6 @@ export function useDeckClipboard(
         colWidths: widths.map((one) => (one * width) / total),
       } satisfies EditorAction,
     ]
-  }
-  function newElementId(slideId: string) {
-    const numbers = selection.slide.value!.elements.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))
-    return `${slideId}.${Math.max(1, ...numbers) + 1}`
   }
 
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
@@ -308,7 +304,7 @@ export function useDeckClipboard(
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
   function textActions(slideId: string, marked: MarkedText, box: object = {}): EditorAction[] {
-    const id = newElementId(slideId)
+    const id = insert.newElementId()
     const styles = markedRanges(marked, { paragraph: 0, offset: 0 }).flatMap(({ ranges, fields }) =>
       ranges.length
         ? [{ type: 'updateTextRangeStyle', slideId, elementId: id, ranges, ...fields } as EditorAction]

@@ -37,7 +37,7 @@ export function useContextMenu(
   const { deck, selection, arrange, clipboard, slides, panels, regions, i18n } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
   const isOpen = ref(false)
-  const t = (key: string) => i18n.value.t(`pptx.${key}`)
+  const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.${key}`, values)
 
   async function open(commands: readonly MenuCommand[], { clientX, clientY }: { clientX: number; clientY: number }) {
     items.value = commands
@@ -152,6 +152,10 @@ export function useContextMenu(
       label: t(`arrange.${mode}`),
       run: () => arrange.order(mode),
     }))
+    const grouping = [
+      { id: 'group', label: t('arrange.group'), disabled: !arrange.canGroup.value, run: arrange.group },
+      { id: 'ungroup', label: t('arrange.ungroup'), disabled: !arrange.canUngroup.value, run: arrange.ungroup },
+    ]
     const [only] = selection.elements.value
     const editors: MenuCommand[] = []
     if (only?.type === 'chart') {
@@ -167,9 +171,12 @@ export function useContextMenu(
     }
     return [
       ...editors.map((item, index) => ({ ...item, separatorBefore: index === 0 })),
-      { id: 'order', label: t('arrange.order'), separatorBefore: true, children: order },
-      ...(arrange.canGroup.value ? [{ id: 'group', label: t('arrange.group'), run: arrange.group }] : []),
-      ...(arrange.canUngroup.value ? [{ id: 'ungroup', label: t('arrange.ungroup'), run: arrange.ungroup }] : []),
+      ...(arrange.canGroup.value || arrange.canUngroup.value
+        ? [{ id: 'group-actions', icon: 'group', label: t('arrange.group'), separatorBefore: true, children: grouping }]
+        : []),
+      ...(arrange.canChange.value
+        ? [{ id: 'arrange-actions', icon: 'bring-front', label: t('arrange.label'), children: order }]
+        : []),
       {
         id: 'altText',
         icon: 'accessibility',
@@ -185,13 +192,21 @@ export function useContextMenu(
         separatorBefore: true,
         run: arrange.duplicate,
       },
-      { id: 'delete', icon: 'trash', label: t('command.delete'), danger: true, run: arrange.remove },
+      {
+        id: 'delete',
+        icon: 'trash',
+        label: t('command.delete'),
+        danger: true,
+        disabled: !arrange.canChange.value,
+        run: arrange.remove,
+      },
     ] as MenuCommand[]
   }
 
   function slideCommands(): MenuCommand[] {
     if (!deck.isEditable.value) return []
     const { value: slide } = selection.slide
+    const several = (key: string) => t(`slide.${key}${selection.slideIds.value.length > 1 ? 'Several' : ''}`)
     const layouts = slides.layouts.value.map(({ id, name }) => ({
       id: `layout:${id}`,
       label: name ?? id,
@@ -200,7 +215,7 @@ export function useContextMenu(
     }))
     return [
       { id: 'newSlide', icon: 'plus', label: t('slide.new'), separatorBefore: true, run: () => slides.add() },
-      { id: 'duplicateSlide', icon: 'duplicate', label: t('slide.duplicate'), run: slides.duplicate },
+      { id: 'duplicateSlide', icon: 'duplicate', label: several('duplicate'), run: slides.duplicate },
       {
         id: 'moveUp',
         icon: 'arrow-up',
@@ -218,17 +233,17 @@ export function useContextMenu(
       {
         id: 'deleteSlide',
         icon: 'trash',
-        label: t('slide.delete'),
+        label: several('delete'),
         danger: true,
         disabled: !slides.canRemove.value,
         run: slides.remove,
       },
       ...(layouts.length ? [{ id: 'layout', label: t('slide.layout'), separatorBefore: true, children: layouts }] : []),
-      { id: 'reset', label: t('slide.reset'), run: slides.reset },
+      { id: 'reset', label: several('reset'), run: slides.reset },
       {
         id: 'hide',
         icon: 'eye-off',
-        label: t(slide?.hidden ? 'slide.show' : 'slide.hide'),
+        label: several(slide?.hidden ? 'show' : 'hide'),
         run: slides.toggleHidden,
       },
       { id: 'format', icon: 'pane-slide', label: t('command.formatSlide'), run: () => (regions.dock.value = 'format') },
@@ -236,7 +251,7 @@ export function useContextMenu(
         id: 'addSection',
         label: t('section.add'),
         separatorBefore: true,
-        run: () => slides.addSection(t('section.untitled')),
+        run: () => slides.addSection(t('section.numbered', { number: slides.sections.value.length + 1 })),
       },
     ] as MenuCommand[]
   }

@@ -1,7 +1,15 @@
-import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
 import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
-import { followingConnectors, isConnector, type PptxElement, type PptxRect, type PptxSlide } from '../../model'
+import {
+  followingConnectors,
+  isConnector,
+  type PptxElement,
+  type PptxRect,
+  type PptxShapeElement,
+  type PptxSlide,
+  withEnds,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
@@ -20,11 +28,6 @@ export type StageTool =
   | { readonly kind: 'painter'; readonly source: PptxElement; readonly isKept?: boolean }
   | { readonly kind: 'line'; readonly connectorType: 'straight' | 'elbow' | 'curved'; readonly hasArrow?: boolean }
 
-export interface LinePreview {
-  readonly start: Point
-  readonly end: Point
-}
-
 /** What the pointer does on the slide. */
 export interface StageGestures {
   readonly tool: ShallowRef<StageTool | undefined>
@@ -35,9 +38,8 @@ export interface StageGestures {
   readonly guides: Readonly<Ref<SnapGuides>>
   readonly marquee: Readonly<Ref<Box | undefined>>
   readonly highlight: Readonly<Ref<{ x: number; y: number } | undefined>>
-  readonly line: Readonly<ShallowRef<LinePreview | undefined>>
   /** Where lines can hold on, while one is drawn. */
-  readonly anchors: ComputedRef<readonly Point[]>
+  readonly anchors: Readonly<ShallowRef<readonly Point[]>>
   readonly isSnapping: Ref<boolean>
   press(event: PointerEvent): void
   /** Gives up what is going on. */
@@ -55,8 +57,10 @@ export interface GesturePorts {
 }
 
 /** Less than this is a click with an unsteady hand, in pixels on the screen. */
-const SLACK = 3
-const TOUCH_SLACK = 8
+const SLACK = 8
+const TOUCH_SLACK = 14
+/** From here on a mouse shows what it would do. */
+const SHOWN = 3
 
 /** As snapping knows elements. */
 const snapped = (element: PptxElement): DrawingElement =>
@@ -66,11 +70,33 @@ const snapped = (element: PptxElement): DrawingElement =>
     ...outerBox(frameOf(element)),
   }) as DrawingElement
 
+/** As a new connector looks until it is in the deck. */
+const DRAFT: PptxShapeElement = {
+  id: 'connector-draft',
+  type: 'shape',
+  shapeType: 'line',
+  x: 0,
+  y: 0,
+  width: 0,
+  height: 0,
+  line: { color: '#172033', width: 2 },
+}
+
+function withLine(slide: PptxSlide | undefined, line: PptxShapeElement | undefined): PptxSlide | undefined {
+  if (!slide || !line) return slide
+  const isNew = line.id === DRAFT.id
+  const elements = isNew ? [...slide.elements, line] : slide.elements.map((one) => (one.id === line.id ? line : one))
+  return { ...slide, elements }
+}
+
 interface Gesture {
   move(point: Point, event: PointerEvent): void
   end(point: Point, event: PointerEvent): void
   /** The pointer never went far. */
   click?(event: PointerEvent): void
+  /** Small ways count too, such as those of a line that is drawn. */
+  readonly isFine?: boolean
+  cancel?(): void
 }
 
 export function useStageGestures(ports: GesturePorts): StageGestures {
@@ -81,12 +107,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const guides = ref<SnapGuides>({})
   const marquee = ref<Box>()
   const highlight = ref<{ x: number; y: number }>()
-  const line = shallowRef<LinePreview>()
+  /** The connector that is drawn, or whose end is moved. */
+  const drawnLine = shallowRef<PptxShapeElement>()
+  const anchors = shallowRef<readonly Point[]>([])
   const isSnapping = ref(true)
   let stop = () => {}
 
   const shownSlide = computed(() => {
-    const { value: slide } = selection.slide
+    const slide = withLine(selection.slide.value, drawnLine.value)
     const { value: changed } = frames
     const { value: way } = offset
     if (!slide || !(changed || (way && hasConnectors.value))) return slide
@@ -108,9 +136,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   const hasConnectors = computed(
     () => selection.slide.value?.elements.some((one) => one.type === 'shape' && one.connector) === true,
   )
-  const anchors = computed(() => {
-    const { value: slide } = selection.slide
-    return tool.value?.kind === 'line' && slide ? connectorAnchors(slide) : []
+  watch([tool, selection.slide], ([now, slide]) => {
+    anchors.value = now?.kind === 'line' && slide ? connectorAnchors(slide) : []
   })
 
   /** Locked elements stay where they are while the rest of the selection follows the pointer. */
@@ -131,7 +158,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     guides.value = {}
     marquee.value = undefined
     highlight.value = undefined
-    line.value = undefined
+    drawnLine.value = undefined
+    if (tool.value?.kind !== 'line') anchors.value = []
   }
 
   const size = () => deck.document.value!.slideSize
@@ -140,10 +168,6 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     ...viewGuides.snapTargets(),
   ]
   const slideId = () => selection.slide.value!.id
-  /** With Alt things go exactly where the pointer takes them. */
-  const snaps = ({ altKey }: PointerEvent) =>
-    !altKey && (isSnapping.value || viewGuides.isSnappingToGrid.value || viewGuides.areGuidesShown.value)
-
   /** A text whose frame is changed is typed on where its caret was. */
   let resumeTyping: (() => void) | undefined
 
@@ -153,11 +177,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const start = view.toSlide(event)
     const target = view.scroller.value!
     const { pointerId, pointerType } = event
-    const slack = pointerType === 'touch' ? TOUCH_SLACK : SLACK
+    const isTouch = pointerType === 'touch'
+    const wayTo = (place: PointerEvent) => Math.hypot(place.clientX - event.clientX, place.clientY - event.clientY)
     let isUnderWay = false
     const ended = new AbortController()
     const { signal } = ended
     stop = () => {
+      if (!signal.aborted) gesture.cancel?.()
       ended.abort()
       clear()
     }
@@ -166,8 +192,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       'pointermove',
       (moved) => {
         if (moved.pointerId !== pointerId) return
-        const far = Math.hypot(moved.clientX - event.clientX, moved.clientY - event.clientY)
-        isUnderWay ||= far > slack
+        isUnderWay ||= wayTo(moved) > (isTouch ? TOUCH_SLACK : SHOWN)
         if (isUnderWay) gesture.move(view.toSlide(moved), moved)
       },
       { signal },
@@ -175,8 +200,13 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const finish = (last: PointerEvent, isKept: boolean) => {
       if (last.pointerId !== pointerId) return
       ended.abort()
-      if (isKept && isUnderWay) gesture.end(view.toSlide(last), last)
-      else if (isKept) gesture.click?.(last)
+      const isFar = isUnderWay && (isTouch || gesture.isFine || wayTo(last) > SLACK)
+      if (isKept && isFar) gesture.end(view.toSlide(last), last)
+      else if (isKept) {
+        // What was shown on the way goes back.
+        clear()
+        gesture.click?.(last)
+      } else gesture.cancel?.()
       clear()
       resumeTyping?.()
     }
@@ -197,10 +227,6 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         if (!canMove) return
         let [dx, dy] = [point.x - start.x, point.y - start.y]
         if (now.shiftKey) [dx, dy] = Math.abs(dx) > Math.abs(dy) ? [dx, 0] : [0, dy]
-        if (!snaps(now)) {
-          guides.value = {}
-          return shift({ x: dx, y: dy })
-        }
         const snap = snapMoveTo(references, bounds, dx, dy)
         shift(now.shiftKey ? { x: dx && snap.dx, y: dy && snap.dy } : { x: snap.dx, y: snap.dy })
         guides.value = {
@@ -215,7 +241,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         // An empty text goes when the pointer leaves it.
         const elementIds = selection.slide.value!.elements.flatMap(({ id }) => (moving.has(id) ? [id] : []))
         const target = { slideId: slideId(), elementIds }
-        if (last.ctrlKey || last.metaKey) {
+        if (last.altKey || last.ctrlKey || last.metaKey) {
           const before = new Set(selection.slide.value!.elements.map(({ id }) => id))
           shift(undefined)
           deck.run([{ type: 'duplicateElements', ...target, offsetX: dx, offsetY: dy }])
@@ -260,7 +286,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         const rules = { keepsAspect, isCentred: now.ctrlKey || now.metaKey }
         let next = resizeFrame(whole, direction, point.x - start.x, point.y - start.y, rules)
         guides.value = {}
-        if (snaps(now) && !rules.isCentred && whole.rotation % 360 === 0) {
+        // With Alt sides go exactly where the pointer takes them.
+        if (!now.altKey && !rules.isCentred && whole.rotation % 360 === 0) {
           const snap = snapResize({
             bounds: next,
             direction,
@@ -289,6 +316,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     if (element?.type !== 'image') return
     let next = cropped(element, direction, 0, 0)
     const start: Point = begin(event, {
+      isFine: true,
       move(point) {
         next = cropped(element, direction, point.x - start.x, point.y - start.y)
         frames.value = new Map([[element.id, next]])
@@ -315,6 +343,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const angle = (point: Point) => (Math.atan2(point.y - middle.y, point.x - middle.x) * 180) / Math.PI
     const own = before.length === 1 ? before[0]![1].rotation : 0
     const start: Point = begin(event, {
+      isFine: true,
       move(point, now) {
         const turned = snappedRotation(own + angle(point) - angle(start), now.shiftKey) - own
         frames.value = new Map(before.map(([id, frame]) => [id, turnedAround(frame, middle, turned)]))
@@ -331,10 +360,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     let found: ConnectorEnd = { x: fixed.x, y: fixed.y }
     const places = connectorAnchors(selection.slide.value!, element.id)
     begin(event, {
+      isFine: true,
       move(point) {
+        anchors.value = places
         found = endNear(places, point, view.zoom.value / 100)
         highlight.value = found.elementId ? { x: found.x, y: found.y } : undefined
-        line.value = which === 'start' ? { start: found, end: fixed } : { start: fixed, end: found }
+        drawnLine.value = which === 'start' ? withEnds(element, found, fixed) : withEnds(element, fixed, found)
       },
       end() {
         deck.run([{ type: 'updateConnector', slideId: slideId(), elementId: element.id, [which]: found }])
@@ -369,7 +400,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
             to = isFlat ? { x: to.x, y: from.y } : { x: from.x, y: to.y }
           }
           highlight.value = to.elementId ? { x: to.x, y: to.y } : undefined
-          line.value = { start: from, end: to }
+          drawnLine.value = withEnds(DRAFT, from, to, chosen.connectorType)
         },
         end: () => drawLine(chosen, from, to),
         click: () => drawLine(chosen, { x: at.x, y: at.y }, { x: at.x + 160, y: at.y }),
@@ -394,26 +425,24 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   }
 
   function mark(event: PointerEvent) {
-    const before = event.shiftKey || event.ctrlKey || event.metaKey ? selection.elementIds.value : []
+    const { value: atFirst } = selection.elementIds
+    const before = event.shiftKey || event.ctrlKey || event.metaKey ? atFirst : []
+    const choose = (ids: readonly string[]) => ids.join() !== selection.elementIds.value.join() && selection.select(ids)
     const start: Point = begin(event, {
       move(point) {
-        marquee.value = {
-          x: Math.min(start.x, point.x),
-          y: Math.min(start.y, point.y),
-          width: Math.abs(point.x - start.x),
-          height: Math.abs(point.y - start.y),
-        }
-      },
-      end() {
-        const { x, y, width, height } = marquee.value!
+        const [x, y] = [Math.min(start.x, point.x), Math.min(start.y, point.y)]
+        const [width, height] = [Math.abs(point.x - start.x), Math.abs(point.y - start.y)]
+        marquee.value = { x, y, width, height }
         const inside = selection.slide.value!.elements.filter((element) => {
           const box = outerBox(frameOf(element))
           const isAcross = box.x >= x && box.x + box.width <= x + width
           return isSelectable(element) && isAcross && box.y >= y && box.y + box.height <= y + height
         })
-        selection.select([...before, ...inside.map(({ id }) => id)])
+        choose([...new Set([...before, ...inside.map(({ id }) => id)])])
       },
-      click: () => before.length || selection.clear(),
+      end() {},
+      click: () => (before.length ? choose(before) : selection.clear()),
+      cancel: () => choose(atFirst),
     })
   }
 
@@ -525,7 +554,6 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     guides,
     marquee,
     highlight,
-    line,
     anchors,
     isSnapping,
     press,
