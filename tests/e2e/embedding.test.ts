@@ -97,3 +97,104 @@ test.for(editors)(
     expect(await page.evaluate(() => window.host.editor.getLoadError!() !== undefined)).toBe(true)
   },
 )
+
+test('a host of a Word editor finds places, takes parts out and brings others in', async ({ openPage }) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    window.host = await window.embed('docx', {
+      locale: 'en-US',
+      fileName: 'harbour.docx',
+      recoveryEnabled: false,
+    })
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  for (const text of ['First ship', 'Second ship', 'Third ship']) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  const answers = await page.evaluate(async () => {
+    const { editor, props } = window.host
+    const { blocks } = editor['getDocument']!() as { readonly blocks: readonly { readonly id: string }[] }
+    const part = (await editor['exportSelectionAsDocx']!({
+      anchor: { blockId: blocks[0]!.id, offset: 0 },
+      focus: { blockId: blocks[0]!.id, offset: 5 },
+    })) as Blob
+    await editor['insertDocument']!(part)
+    const replaced = await editor['replaceAll']!('ship', 'boat')
+    const text = editor['getPlainText']!()
+    props['zones'] = { items: [{ id: 'berth', access: 'edit', blockIds: [blocks[1]!.id] }] }
+    return {
+      replaced,
+      text,
+      found: await editor['scrollToLocator']!('body/para[2]', [{ text: 'boat' }]),
+      missing: await editor['scrollToLocator']!('body/table[0]'),
+      zone: await editor['getZoneContent']!('berth'),
+      next: await editor['navigateZone']!(1),
+    }
+  })
+  expect(answers).toMatchObject({ found: true, missing: false, zone: 'Second boat', next: 'berth', replaced: 3 })
+  expect(String(answers.text).match(/First/g)).toHaveLength(2)
+})
+
+test('a host of a slide editor chooses what it shows, takes slides out, and gives pictures new bytes', async ({
+  openPage,
+}) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    window.host = await window.embed('pptx', {
+      locale: 'en-US',
+      recoveryEnabled: false,
+      viewMenu: false,
+      leftPanelClosable: false,
+      ribbonSections: { 'home.clipboard': false },
+    })
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await expect.poll(() => page.getByRole('group', { name: 'Font' }).count()).toBe(1)
+  expect(await page.getByRole('group', { name: 'Clipboard' }).count()).toBe(0)
+  expect(await page.getByRole('tab', { name: 'View', exact: true }).count()).toBe(0)
+  const answers = await page.evaluate(async () => {
+    const { editor } = window.host
+    const picture = async (color: string) => {
+      const canvas = new OffscreenCanvas(4, 4)
+      const context = canvas.getContext('2d')!
+      context.fillStyle = color
+      context.fillRect(0, 0, 4, 4)
+      return canvas.convertToBlob()
+    }
+    const urlOf = async (blob: Blob) =>
+      new Promise<string>((resolve) => {
+        const reader = new FileReader()
+        reader.addEventListener('load', () => resolve(reader.result as string))
+        reader.readAsDataURL(blob)
+      })
+    type Deck = { slides: { id: string; elements: { id: string; type: string }[] }[] }
+    const deck = () => editor['getDocument']!() as Deck
+    const slideId = deck().slides[0]!.id
+    editor['run']!([
+      { type: 'addImage', slideId, src: await urlOf(await picture('red')), width: 400, height: 400 },
+      { type: 'createSlide' },
+    ])
+    const one = (await editor['exportSlides']!([0])) as Blob
+    await editor['open']!(one)
+    const { slides } = deck()
+    const image = slides[0]!.elements.find(({ type }) => type === 'image')!
+    await editor['replacePictureMedia']!(slides[0]!.id, image.id, await picture('lime'))
+    const { pageCount } = (await editor['exportPdf']!()) as { pageCount: number }
+    const { slideIds } = editor['captureSlideExportTarget']!([0]) as { slideIds: string[] }
+    const original = editor['getSourcePackage']!() as Blob
+    return { count: slides.length, pageCount, isSame: slideIds[0] === slides[0]!.id, size: original.size === one.size }
+  })
+  expect(answers).toEqual({ count: 1, pageCount: 1, isSame: true, size: true })
+  const shown = page.locator('.qrn-kit-pptx-stage img').first()
+  const colour = () =>
+    shown.evaluate(async (image: HTMLImageElement) => {
+      await image.decode()
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!
+      context.drawImage(image, 0, 0, 1, 1)
+      return [...context.getImageData(0, 0, 1, 1).data]
+    })
+  await expect.poll(colour).toEqual([0, 255, 0, 255])
+})

@@ -27,6 +27,7 @@ import type { DocxIssues } from './issues/issues'
 import type { DocxLists } from './lists/lists'
 import type { SourceLoading } from './loading/source-loading'
 import type { DocxFind } from './navigation/find'
+import type { DocxLocators } from './navigation/locators'
 import type { DocxNavigation } from './navigation/outline'
 import type { Reveal } from './navigation/reveal'
 import type { DocxPrinting } from './output/printing'
@@ -155,6 +156,7 @@ export interface DocxEditorController
     DocxEquations,
     DocxDrawings,
     Reveal,
+    DocxLocators,
     DocxNavigation,
     DocxFind,
     DocxPanels,

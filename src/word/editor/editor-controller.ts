@@ -28,6 +28,7 @@ import { useDocxLists } from './lists/lists'
 import { useDocxDocumentState } from './loading/document-events'
 import { useDocxSourceLoading } from './loading/source-loading'
 import { useDocxFind } from './navigation/find'
+import { useDocxLocators } from './navigation/locators'
 import { useDocxNavigation } from './navigation/outline'
 import { useDocxReveal } from './navigation/reveal'
 import { useDocxAutoSave } from './output/auto-save'
@@ -384,6 +385,7 @@ export function createDocxEditorController(
     ...useDocxDrawings(editor),
     ...useDocxHiddenText(editor),
     ...useDocxReveal(editor),
+    ...useDocxLocators(editor),
     ...useDocxNavigation(editor),
     ...useDocxFind(editor),
     statusItems: useDocxStatusItems(editor),

@@ -1,6 +1,7 @@
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
 import type { DocxEditorController } from './editor-context'
+import { documentMembers, viewMembers } from './host/host-members'
 import { createPhoneInterface } from './phone-interface'
 import { createHostZoneStore } from './zones/zone-store'
 
@@ -60,6 +61,8 @@ export function createExposedEditor(editor: DocxEditorController) {
     ))
   }
   return {
+    ...documentMembers(editor),
+    ...viewMembers(editor),
     ready: () => !editor.loading.value && editor.loadError.value === undefined,
     getLoadError: () => editor.loadError.value,
     getRevision: () => snapshot.value.revision,

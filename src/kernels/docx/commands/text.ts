@@ -266,7 +266,10 @@ export const textCommands = {
     const range = (scope as { readonly range?: TextRange } | undefined)?.range
     const spans = range
       ? edit.spans(range)
-      : paragraphsOf(edit.document).map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
+      : // Lists are made of the text, and follow it when they are updated.
+        paragraphsOf(edit.document)
+          .filter(({ generatedList }) => !generatedList)
+          .map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
     for (const { paragraph, from, to } of spans) {
       const text = paragraphText(paragraph)
       const matches = Array.from(text.matchAll(expression)).filter(

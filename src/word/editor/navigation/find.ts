@@ -1,7 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import type { EditorFindSource } from '@/ui/tools'
 import type { TextHighlight } from '@/word/canvas'
-import type { DocxCommand, FindOptions, TextRange } from '@/word/model'
+import { type DocxCommand, findParagraph, type FindOptions, type TextRange } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxMatch {
@@ -45,8 +45,12 @@ export function useDocxFind(
       return replace(text, replacement, { matchCase: true }, { range }) ? 1 : 0
     },
     replaceAll(query, replacement) {
-      const { total } = editor.controller.findMatches(query, {})
-      return total && replace(query, replacement, {}) ? total : 0
+      const { document } = editor.snapshot.value
+      // Lists are made of the text, and stay until they are updated.
+      const count = editor.controller
+        .findMatches(query, {})
+        .matches.filter(({ blockId }) => !findParagraph(document, blockId)?.generatedList).length
+      return count && replace(query, replacement, {}) ? count : 0
     },
   }
 
