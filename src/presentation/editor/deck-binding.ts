@@ -43,6 +43,8 @@ export interface DeckBinding extends Omit<OpenDocument<DeckSource>, 'attempt'> {
   readonly parts: Readonly<ShallowRef<PartCache | undefined>>
   /** Rises with every change. */
   readonly revision: Readonly<Ref<number>>
+  /** What was opened, as it was. */
+  readonly original: Readonly<ShallowRef<OriginalDeck | undefined>>
   /** The file of a presentation that is too large to be changed. */
   readonly giantFile: Readonly<ShallowRef<Blob | undefined>>
   /**
@@ -54,6 +56,12 @@ export interface DeckBinding extends Omit<OpenDocument<DeckSource>, 'attempt'> {
   showMedia(): void
   undo(): PptxSessionChange | undefined
   redo(): PptxSessionChange | undefined
+}
+
+export interface OriginalDeck {
+  /** Nothing for a new presentation. */
+  readonly source: Exclude<DeckSource, string> | undefined
+  readonly document: PptxDocument
 }
 
 export interface DeckBindingOptions {
@@ -73,12 +81,25 @@ export interface DeckBindingOptions {
 /** The name of steps that are undone together with the one before them. */
 const CONTINUED = 'continued'
 
+/** A part as the deck has it: pictures can be replaced everywhere at once. */
+function readReplaced(session: PptxKernelSession, request: Parameters<PptxKernelSession['readResource']>[0]) {
+  const resource = session.readResource(request)
+  const { pictureMediaReplacements = [] } = session.peekDocument()
+  const path = resource?.info.path
+  const replaced = path && pictureMediaReplacements.find(({ mediaPath }) => mediaPath.replace(/^\//, '') === path)
+  if (!resource || !replaced) return resource
+  const { path: _, ...info } = resource.info
+  return { info: { ...info, url: replaced.src, browserSupportedImage: true } }
+}
+
 export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
   const session = shallowRef<PptxKernelSession>()
   const document = shallowRef<PptxDocument>()
   const parts = shallowRef<PartCache>()
   const revision = ref(0)
   const giantFile = shallowRef<Blob>()
+  const original = shallowRef<OriginalDeck>()
+  const sources = new WeakMap<object, Exclude<DeckSource, string>>()
   let release = () => {}
   /** How many steps each undoing took back, so that doing it again brings as many. */
   let undone: number[] = []
@@ -102,9 +123,11 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     release()
     undone = []
     giantFile.value = undefined
-    const source = createPartSource((request) => next.readResource(request))
+    const source = createPartSource((request) => readReplaced(next, request))
     const unsubscribe = next.subscribe((change) => {
+      const { pictureMediaReplacements: before } = document.value ?? {}
       document.value = change.document
+      if (change.document.pictureMediaReplacements !== before) showMedia()
       revision.value = next.getRevision()
       options.onChange(change)
     })
@@ -126,17 +149,24 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     async load(source, watch) {
       const kernelModuleUrl = options.kernelModuleUrl()
       const choice = { ...watch, ...(kernelModuleUrl && { kernelModuleUrl }) }
-      return openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
+      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
+      if (source) sources.set(opened, source)
+      return opened
     },
     discard: (opened) => opened.dispose(),
     close() {
       release()
       release = () => {}
-      session.value = document.value = parts.value = giantFile.value = undefined
+      session.value = document.value = parts.value = giantFile.value = original.value = undefined
     },
-    show: (opened) => ('file' in opened ? bindGiant(opened) : bind(opened)),
+    show(opened) {
+      if ('file' in opened) bindGiant(opened)
+      else bind(opened)
+      original.value = { source: sources.get(opened), document: document.value! }
+    },
     onLoaded: () => options.onLoaded(document.value!),
   })
+  const showMedia = () => void (parts.value &&= new PartCache(parts.value.source))
   const attempt = (change: (live: PptxKernelSession) => PptxSessionChange | undefined) =>
     opening.attempt(() => change(session.value!))
 
@@ -147,7 +177,8 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     parts,
     revision,
     giantFile,
-    showMedia: () => void (parts.value &&= new PartCache(parts.value.source)),
+    original,
+    showMedia,
     run(given, { continuesLast = false } = {}) {
       // A dialog or panel may outlive the selection that it was opened for.
       const actions = given.filter((action) => !('elementIds' in action && action.elementIds?.length === 0))

@@ -1,5 +1,6 @@
 import { officeMacroEnabledExtensionForMimeType } from '@/ooxml'
 import { requestFileDelivery } from '@/core/host'
+import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
 import { type DocumentFiles, useDocumentFiles } from '@/ui/document'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
@@ -9,7 +10,14 @@ import { exportSlidesAsPdf } from './output/slides-pdf'
 
 export type ExportFormat = 'pptx' | 'pdf'
 
+export interface PdfOptions {
+  readonly fontResolver?: FontResolver
+  readonly signal?: AbortSignal
+}
+
 export interface EditorFiles extends DocumentFiles<ExportFormat> {
+  /** With the number of pages, and what looks otherwise than on the slides. */
+  exportPdf(options?: PdfOptions): Promise<PdfExportResult>
   /** A presentation with these slides alone. */
   exportSlides(slideIds: readonly string[]): Promise<Blob>
   /** Gives the chosen slides, or a picture of a slide or of elements on it, to the workspace. */
@@ -53,14 +61,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     onSaved: () => options.onSaved(diagnostics),
     onFailure,
     async write(format, { signal }) {
-      if (format === 'pdf' && deck.document.value) {
-        const resolver = fontResolver()
-        return exportSlidesAsPdf(deck.document.value, deck.parts.value!, {
-          title: files.baseName(),
-          ...(resolver && { fontResolver: resolver }),
-          ...(signal && { signal }),
-        })
-      }
+      if (format === 'pdf' && deck.document.value) return (await makePdf(signal && { signal })).blob
       if (deck.giantFile.value) return deck.giantFile.value
       const { value: session } = deck.session
       if (!session) throw new Error('PptxEditor is not ready')
@@ -69,6 +70,16 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       return pptxBlob(saved.bytes)
     },
   })
+
+  function makePdf({ signal, fontResolver: own }: PdfOptions = {}): Promise<PdfExportResult> {
+    if (!deck.document.value) throw new Error('No presentation is loaded')
+    const resolver = own ?? fontResolver()
+    return exportSlidesAsPdf(deck.document.value, deck.parts.value!, {
+      title: files.baseName(),
+      ...(resolver && { fontResolver: resolver }),
+      ...(signal && { signal }),
+    })
+  }
 
   async function exportSlides(slideIds: readonly string[]): Promise<Blob> {
     const file = await files.exportFile()
@@ -92,6 +103,10 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
 
   return {
     ...files,
+    async exportPdf(pdfOptions) {
+      finishTyping()
+      return makePdf(pdfOptions)
+    },
     exportSlides,
     async deliverSlides(slideIds) {
       const blob = await exportSlides(slideIds)

@@ -21,8 +21,14 @@ export interface PptxEditorProps extends DocumentProps {
   fileSaveAs?: boolean
   /** The tab that the ribbon begins with. */
   defaultRibbonTab?: string
+  /** Groups of the ribbon by tab and name, such as "home.clipboard"; false takes one out. */
+  ribbonSections?: Readonly<Record<string, boolean>>
+  /** False takes the tab "View" out of the ribbon. */
+  viewMenu?: boolean
   /** The list of slides at the left. */
   leftPanel?: boolean
+  /** Whether people can put it away. */
+  leftPanelClosable?: boolean
   leftPanelOpen?: boolean
   /** Panels at the right: how things look, comments, animations and so on. */
   rightPanel?: boolean
@@ -32,6 +38,8 @@ export interface PptxEditorProps extends DocumentProps {
   /** False takes away comments and all that is done with them. */
   comments?: boolean
   commentsOpen?: boolean
+  /** Offers no comments to readers of a presentation without any. */
+  autoHideEmptyComments?: boolean
   /** The slide to show, from 1. */
   slide?: number
   /** Percent. */

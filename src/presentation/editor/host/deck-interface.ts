@@ -1,3 +1,6 @@
+import { toDataUrl } from '@/ooxml'
+import type { PptxDocument } from '../../model'
+import { pptxBlob } from '../../session'
 import type { EditorFiles } from '../editor-files'
 import type { PresentationEditor } from '../editor-context'
 import { type DeckLocator, type LocatorHighlight, locatorSelection } from './locator'
@@ -12,10 +15,29 @@ export interface InsertSlidesOptions {
   readonly signal?: AbortSignal
 }
 
+/** For bytes that come without a type. */
+const SIGNATURES: readonly (readonly [type: string, start: string])[] = [
+  ['image/png', '89504e47'],
+  ['image/jpeg', 'ffd8ff'],
+  ['image/gif', '47494638'],
+  ['image/bmp', '424d'],
+]
+function pictureTypeOf(bytes: Uint8Array): string | undefined {
+  const start = Array.from(bytes.subarray(0, 12), (byte) => byte.toString(16).padStart(2, '0')).join('')
+  if (start.startsWith('52494646') && start.startsWith('57454250', 16)) return 'image/webp'
+  return SIGNATURES.find(([, signature]) => start.startsWith(signature))?.[0]
+}
+
+export interface SlideExportTarget {
+  readonly document: PptxDocument
+  readonly slideIndexes: readonly number[]
+  readonly slideIds: readonly string[]
+}
+
 /** What hosts do with the open presentation. Slides are counted from 0 here. */
 export function createDeckInterface(
   { deck, imports, regions, selection }: PresentationEditor,
-  files: Pick<EditorFiles, 'exportFile' | 'exportSlides'>,
+  files: Pick<EditorFiles, 'exportPdf' | 'exportSlides'>,
 ) {
   const document = () => {
     const { value } = deck.document
@@ -61,12 +83,43 @@ export function createDeckInterface(
       writable()
       return imports.applyTheme(source)
     },
-    exportPdf: (options?: { readonly signal?: AbortSignal }): Promise<Blob> => files.exportFile('pdf', options),
+    exportPdf: files.exportPdf,
+    /** One presentation of these slides; the selected ones unless given. */
+    exportSlides: async (indexes: readonly number[] = selectedIndexes()): Promise<Blob> =>
+      files.exportSlides(idsAt(indexes)),
     /** A presentation for each of the slides; the selected ones unless given. */
     async exportSlidesIndividually(indexes: readonly number[] = selectedIndexes()): Promise<readonly Blob[]> {
       const made: Blob[] = []
       for (const id of idsAt(indexes)) made.push(await files.exportSlides([id]))
       return made
+    },
+    /** Which slides an export would take now, and the deck that they are of. */
+    captureSlideExportTarget(indexes: readonly number[] = selectedIndexes()): SlideExportTarget {
+      return { document: document(), slideIndexes: indexes, slideIds: idsAt(indexes) }
+    },
+    /** New bytes for a picture of the file, wherever it is shown. */
+    async replacePictureMedia(slideId: string, elementId: string, picture: Blob): Promise<void> {
+      const { value: session } = deck.session
+      const slide = writable().slides.find(({ id }) => id === slideId)
+      if (!slide) throw new Error(`Slide not found: ${slideId}`)
+      const element = slide.elements.find(({ id }) => id === elementId)
+      if (!element) throw new Error(`Element not found: ${elementId}`)
+      const mediaPath = element.type === 'image' ? element.mediaPath : undefined
+      if (mediaPath === undefined) {
+        const message = 'That element carries no imported media part, so its bytes cannot be replaced in place'
+        throw new Error(`${message}: ${elementId}`)
+      }
+      const bytes = new Uint8Array(await picture.arrayBuffer())
+      const type = picture.type.startsWith('image/') ? picture.type : pictureTypeOf(bytes)
+      if (!type) throw new Error("replacePictureMedia needs an image: the content's type is unknown")
+      if (deck.session.value !== session) return
+      deck.run([{ type: 'replacePictureMedia', slideId, elementId, mediaPath, src: toDataUrl(bytes, type) }])
+    },
+    /** The presentation as it was opened. */
+    getSourceDocument: () => deck.original.value?.document,
+    getSourcePackage(): Blob | undefined {
+      const { source } = deck.original.value ?? {}
+      return source === undefined || source instanceof Blob ? source : pptxBlob(new Uint8Array(source))
     },
     /** False when there is no such place. */
     scrollToLocator(locator: DeckLocator, highlights?: readonly LocatorHighlight[]): boolean {

@@ -1,4 +1,5 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
 import { paragraphText, type PptxDocument, type PptxSlide } from '../../model'
 import { loadSlideCapture, type PartCache } from '../../render'
@@ -20,7 +21,7 @@ export async function exportSlidesAsPdf(
   deck: PptxDocument,
   parts: PartCache,
   { title, fontResolver, signal }: SlidesPdfOptions,
-): Promise<Blob> {
+): Promise<PdfExportResult> {
   const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
     import('@/graphics/page-pdf'),
@@ -43,8 +44,7 @@ export async function exportSlidesAsPdf(
         return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
       })
     const fonts = fontResolver && { fontResolver: new OfficeFontResolver({ provider: fontResolver }) }
-    const { blob } = await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
-    return blob
+    return await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
   } finally {
     container.remove()
   }

@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
+import { hostRibbonTabs, provideHiddenRibbonGroups, type RibbonTabItem } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import AnimationsTab from './AnimationsTab.vue'
@@ -60,10 +60,18 @@ export interface RibbonTabs {
   readonly custom: ComputedRef<string | undefined>
 }
 
+/** What the host says about the ribbon. */
+export interface RibbonWishes {
+  readonly hostTabs: () => readonly RibbonTabItem[] | undefined
+  readonly hasView: () => boolean
+  /** By tab and group, such as "home.clipboard"; false takes one out. */
+  readonly sections: () => Readonly<Record<string, boolean>> | undefined
+  readonly first: string | undefined
+}
+
 export function useRibbonTabs(
   editor: PresentationEditor,
-  hostTabs: () => readonly RibbonTabItem[] | undefined,
-  first = 'home',
+  { hostTabs, hasView, sections, first = 'home' }: RibbonWishes,
 ): RibbonTabs {
   const added = computed(() =>
     hostRibbonTabs(
@@ -73,7 +81,9 @@ export function useRibbonTabs(
   )
   const isKnown = RIBBON_TABS.some(({ id, isShown }) => id === first && !isShown)
   const active = ref(isKnown || added.value.some(({ id }) => id === first) ? first : 'home')
-  const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
+  const shown = computed(() =>
+    RIBBON_TABS.filter((tab) => (tab.id !== 'view' || hasView()) && (tab.isShown?.(editor) ?? true)),
+  )
   const ofTab = ({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }: RibbonTab): RibbonTabItem => ({
     id,
     label: editor.i18n.value.t(label),
@@ -85,6 +95,13 @@ export function useRibbonTabs(
     ...added.value,
     ...shown.value.filter(({ isShown }) => isShown).map(ofTab),
   ])
+  provideHiddenRibbonGroups(
+    computed(() => {
+      const start = `${active.value}.`
+      const hidden = Object.entries(sections() ?? {}).filter(([id, isWanted]) => !isWanted && id.startsWith(start))
+      return new Set(hidden.map(([id]) => editor.i18n.value.t(`pptx.group.${id.slice(start.length)}`)))
+    }),
+  )
   watch(items, (tabs) => {
     if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
   })
