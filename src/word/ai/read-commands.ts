@@ -64,6 +64,25 @@ import { captureTableSource, type CaptureTableCommand } from './tables/source-tr
 import { inspectTable, readTableRows, readTableView } from './tables/table-reads'
 import { readTemplateSlots } from './templates/template-profile'
 
+/** A place that an application wants people to see. */
+export interface RevealRequest {
+  readonly target:
+    | { readonly kind: 'block'; readonly blockId: string }
+    | { readonly kind: 'range'; readonly range: TextRange }
+    | { readonly kind: 'comment' | 'image' | 'contentControl'; readonly id: string }
+  /** The block that it stands in. */
+  readonly blockId: string
+  readonly select: boolean
+  readonly highlight: boolean
+}
+
+export interface RevealAnswer {
+  readonly revealed: boolean
+  readonly selected: boolean
+  /** How hosts name the place. */
+  readonly location?: { readonly locator: object; readonly highlights?: readonly object[] }
+}
+
 export interface ReadPorts extends Pick<FigurePorts, 'renderFigurePng'> {
   readonly controller: WordEditorController
   readonly contentTransfer?: AiContentTransferStore
@@ -75,7 +94,7 @@ export interface ReadPorts extends Pick<FigurePorts, 'renderFigurePng'> {
   readonly showControl: NonNullable<ContextSource['showControl']>
   /** Bytes that the answer of a command may take. */
   readonly room: (command: AiCommandInput) => number
-  readonly reveal?: (place: { readonly blockId: string }) => unknown
+  readonly reveal?: (request: RevealRequest) => Promise<RevealAnswer>
   readonly fontLineMetrics: () => FontLineMetrics | undefined
 }
 
@@ -525,11 +544,21 @@ export function wordReadCommands(ports: ReadPorts): AiCommand<WordAiContext>[] {
           ],
         },
       },
+      optional: {
+        select: flag('False leaves the selection as it is.'),
+        highlight: flag('Lights the place up for a moment.'),
+      },
       unavailable: () => (reveal ? undefined : 'There is no editor on screen.'),
-      async run({ target }) {
+      async run({ target, select, highlight }) {
         const { blockId } = placeOfTarget(document(), target as Readonly<Record<string, unknown>>)
-        await reveal!({ blockId })
-        return { revealed: true, blockId }
+        const answer = await reveal!({
+          target: target as RevealRequest['target'],
+          blockId,
+          select: select !== false,
+          highlight: highlight === true,
+        })
+        const reason = 'Target is not present in the current rendered document.'
+        return { ...answer, target, blockId, ...(!answer.revealed && { reason }) }
       },
     }),
   ]

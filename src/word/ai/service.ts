@@ -20,7 +20,7 @@ import type { WordAiHostOptions } from './host/host-options'
 import { HostResourceCommands } from './host/resource-commands'
 import { ContentControlIdentities, type ResourceEffectsReport } from './identities/identity-policy'
 import type { IdentityState } from './identities/identity-store'
-import { wordReadCommands } from './read-commands'
+import { type RevealAnswer, type RevealRequest, wordReadCommands } from './read-commands'
 import { GeneratedListWatch, renewedLists } from './reading/list-watch'
 import { boundReadValue, type StoredAnswer } from './reading/response-budget'
 import { DocumentSnapshotStore, type SnapshotState } from './reading/snapshots'
@@ -52,7 +52,7 @@ export interface DocxAiAdapterOptions {
   readonly resourceOptions?: AiResourceOptions
   readonly contentTransfer?: AiContentTransferStore
   /** Shows a place on screen. */
-  readonly reveal?: (place: { readonly blockId: string }) => unknown
+  readonly reveal?: (request: RevealRequest) => Promise<RevealAnswer>
   readonly fontLineMetrics?: () => FontLineMetrics | undefined
   /** Writes the pages of entries into generated lists, which only layout knows: as part of the step that left a revision. */
   readonly numberLists?: (listIds: readonly string[], made?: number) => Promise<unknown>

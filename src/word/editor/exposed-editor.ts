@@ -2,6 +2,7 @@ import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word
 import { findBlock } from '@/word/model'
 import type { DocxEditorController } from './editor-context'
 import { documentMembers, viewMembers } from './host/host-members'
+import { createTargetRevealer } from './host/reveal-target'
 import { createPhoneInterface } from './phone-interface'
 import { createHostZoneStore } from './zones/zone-store'
 
@@ -30,7 +31,7 @@ export function createExposedEditor(editor: DocxEditorController) {
       createWordAi({
         controller,
         isReadOnly: () => editor.readonlySurface.value,
-        reveal: ({ blockId }) => editor.revealBlock(blockId),
+        reveal: createTargetRevealer(editor),
         numberLists: (listIds, made) =>
           Promise.race([
             editor.numberGeneratedLists(listIds, made),

@@ -25,6 +25,8 @@ export interface DocxLocators {
   readonly locatorHighlights: ShallowRef<readonly LocatorTarget[]>
   scrollToLocator(locator: DocumentLocator | undefined, highlights?: WantedHighlights): Promise<boolean>
   clearLocatorHighlights(): void
+  /** Lights a place up for a moment. */
+  flashPlace(place: LocatorTarget): void
   /** "sdt" and the number of a content control, from 1. */
   scrollToCC(name: string): boolean
   scrollToCCById(id: string): boolean
@@ -100,6 +102,7 @@ export function useDocxLocators(
   return {
     locatorHighlights,
     clearLocatorHighlights: () => paint([]),
+    flashPlace: (place) => paint([place], true),
     async scrollToLocator(locator, highlights = []) {
       paint([])
       const record = typeof locator === 'object' ? locator : {}
