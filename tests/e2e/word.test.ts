@@ -84,3 +84,103 @@ test('a Word document becomes a PDF file with its fonts', async ({ openPage }) =
   const fonts = pdf.context.enumerateIndirectObjects().map(([, object]) => String(object))
   expect(fonts.some((font) => /\/BaseFont \/\w+\+/.test(font) && font.includes('/ToUnicode'))).toBe(true)
 })
+
+const pastePicture = (page: Page) =>
+  page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 120, height: 60 })
+    canvas.getContext('2d')!.fillRect(0, 0, 120, 60)
+    const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([blob!], 'shot.png', { type: 'image/png' }))
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  })
+
+test('one types on after every kind of command', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1440, height: 900 } })
+  await openDocument(page, createPackage({ body: body('The quay was busy.') }))
+  await text(page, 'The quay').click()
+  await page.keyboard.press('End')
+  const tab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click()
+  const dialog = page.getByRole('dialog')
+  const picture = page.locator('.qrn-kit-docx-word-page:visible img')
+
+  const commands: readonly [name: string, give: () => Promise<unknown>][] = [
+    ['a button', () => button('Bold')],
+    ['a button above the ribbon', () => button(/^Undo/)],
+    [
+      'a menu',
+      async () => {
+        await button('Line spacing')
+        await page.getByRole('menuitemcheckbox', { name: '1.5' }).click()
+      },
+    ],
+    [
+      'a dialog',
+      async () => {
+        await button(/^Paragraph/)
+        await dialog.getByRole('button', { name: /^(OK|Apply)$/ }).click()
+      },
+    ],
+    [
+      'a dialog left by its key',
+      async () => {
+        await button(/^Paragraph/)
+        await dialog.waitFor()
+        await page.keyboard.press('Escape')
+      },
+    ],
+    [
+      'a dialog with text of its own',
+      async () => {
+        await tab('Insert')
+        await button('Header')
+        await dialog.getByRole('textbox', { name: 'Document' }).click()
+        await page.keyboard.type('Sheet ')
+        await dialog.getByRole('button', { name: 'Insert field' }).click()
+        await page.getByRole('menuitem', { name: 'Page number', exact: true }).click()
+        await page.keyboard.type(' of many')
+        await dialog.getByText('Sheet 1 of many').waitFor()
+        await dialog.getByRole('button', { name: 'Apply' }).click()
+      },
+    ],
+    [
+      'a panel',
+      async () => {
+        await button('Symbol')
+        await page.getByRole('button', { name: /©|Copyright/ }).click()
+      },
+    ],
+    [
+      'a picture before the caret',
+      async () => {
+        await pastePicture(page)
+        await picture.waitFor()
+      },
+    ],
+    [
+      'a picture alone in its paragraph',
+      async () => {
+        await page.keyboard.press('Enter')
+        await pastePicture(page)
+        await expect.poll(() => picture.count()).toBe(2)
+        await page.keyboard.press('Home')
+      },
+    ],
+    [
+      'a picture that is gone',
+      async () => {
+        await page.keyboard.press('End')
+        await page.keyboard.press('Backspace')
+        await expect.poll(() => picture.count()).toBe(1)
+      },
+    ],
+  ]
+  for (const [index, [name, give]] of commands.entries()) {
+    await give()
+    const typed = `q${index} z`
+    await page.keyboard.type(typed)
+    await expect.poll(() => page.locator('.qrn-kit-docx-word-page').first().textContent(), name).toContain(typed)
+  }
+})
