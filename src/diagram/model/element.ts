@@ -99,12 +99,17 @@ export interface VsdxParagraphFormat {
 
 export type VsdxTextAlignment = 'left' | 'center' | 'right'
 
+/** What a text on a background says of the page that lies on it. */
+export type VsdxPageField = 'number' | 'name'
+
 export interface VsdxTextRun {
   /** A line break starts a new paragraph. */
   readonly text: string
   readonly format?: VsdxTextFormat
   readonly paragraphFormat?: VsdxParagraphFormat
   readonly textAlignment?: VsdxTextAlignment
+  /** The run's text stands for it while the background is shown alone. */
+  readonly pageField?: VsdxPageField
 }
 
 export interface VsdxTextMargins {

@@ -1,6 +1,6 @@
 import { SaxesParser } from 'saxes'
 import { expect, test } from 'vitest'
-import { parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
+import { pageWithBackgrounds, parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
 import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
 import { tag } from './write/xml-piece'
@@ -59,7 +59,7 @@ test('a resized instance computes what its file leaves out', () => {
     text: 'Hi',
     fill: '#ffcc00',
   })
-  expect(element!.kind === 'shape' && element!.geometry!.paths[0]!.d).toBe('M 0 96 L 384 96 L 336 0 L 0 96')
+  expect(element!.kind === 'shape' && element!.geometry!.paths[0]!.d).toBe('M 0 96 L 384 96 L 336 0 Z')
 })
 
 test('members of a mirrored and turned group stand where they are seen', () => {
@@ -502,4 +502,93 @@ test.each([
   })
   parser.write(textOf(next.kernel.save(), 'docProps/custom.xml')).close()
   expect(properties).toEqual([...(text.includes('"A"') ? ['A'] : []), 'RecalcDocument'])
+})
+
+test.each([
+  ['10.0.1.5', 'STR', '', '10.0.1.5'],
+  ['00012', 'STR', '@', '00012'],
+  ['42474', undefined, '{{M/d/yyyy}}', '4/14/2016'],
+  ['2016-04-12T19:06:55', 'DATE', '{<201>}', 'Tuesday, April 12, 2016'],
+  ['2016-04-12T19:06:55', 'DATE', '{{H:mm}}', '19:06'],
+  ['7', undefined, 'esc(0)', '7'],
+  ['39.37007874015748', 'M', '0.00 u', '1.00 m'],
+  ['0.5', undefined, '0%', '50%'],
+])('a field of the value %s with unit %s and format %s shows %s', (value, unit, format, shown) => {
+  const master = tag('Shape', { ID: 5 }, cells(BOX) + RECTANGLE + '<Text>IP: <fld IX="0">Abc</fld></Text>')
+  const row = tag('Cell', { N: 'Value', V: value, U: unit, F: 'Inh' }) + tag('Cell', { N: 'Format', V: format })
+  const field = tag('Section', { N: 'Field' }, tag('Row', { IX: 0 }, row))
+  const shapes = [tag('Shape', { ID: 1, Master: 2 }, field)]
+  expect(new TestDrawing(drawingFile({ shapes, master })).page.elements[0]).toMatchObject({ text: `IP: ${shown}` })
+})
+
+test('themed colours stand out from the background where the shape asks for it', () => {
+  const themed = 'FillForegnd=Themed LineColor=Themed QuickStyleFillColor=100 QuickStyleLineColor=100'
+  const shapes = [box(1, themed), box(2, `${themed} QuickStyleVariation=4`), box(3, `${themed} QuickStyleVariation=8`)]
+  const { page } = new TestDrawing(drawingFile({ shapes, theme: ['FFFFFF'] }))
+  const looks = page.elements.map(({ fill, stroke }) => [fill, stroke].join(' ').toLowerCase())
+  expect(looks).toEqual(['#ffffff #ffffff', '#ffffff #000000', '#d5d5d5 #ffffff'])
+})
+
+test('a stop of a gradient without a colour has that of the background', () => {
+  const stops = ['GradientStopPosition=0 GradientStopColor=#000000', 'GradientStopPosition=1']
+  const gradient = tag(
+    'Section',
+    { N: 'FillGradient' },
+    stops.map((one, IX) => tag('Row', { IX }, cells(one))).join(''),
+  )
+  const { page } = open(box(1, 'FillGradientEnabled=1 FillBkgnd=#5b9bd5', RECTANGLE + gradient))
+  expect(page.elements[0]).toMatchObject({ fillGradient: { stops: [{ color: '#000000' }, { color: '#5b9bd5' }] } })
+})
+
+test('a label of unknown width stands around its pin, also after its line moved', () => {
+  const ends = 'BeginX=1 BeginY=5 EndX=5 EndY=5 PinX=3 PinY=5 Width=4 Height=0 LocPinX=2 LocPinY=0 ObjType=2'
+  const label = 'TxtPinX=1 TxtPinY=0.5 TxtWidth=|TEXTWIDTH(TheText) TxtLocPinX=0.2|TxtWidth*0.5'
+  const way = outline('MoveTo X=0 Y=0', 'LineTo X=4 Y=0')
+  const line = shape({ id: 1, cells: `${ends} ${label}`, content: way + tag('Text', {}, 'yes') })
+  const drawing = open(line)
+  expect(drawing.page.elements[0]).toMatchObject({ textBox: { x: 192, y: 432 } })
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 10, dy: 20 })
+  expect(drawing.reopened().page.elements[0]).toMatchObject({ textBox: { x: 202, y: 452 } })
+})
+
+test('texts on backgrounds say the number and name of the page that lies on them', () => {
+  const content = tag(
+    'Section',
+    { N: 'Field' },
+    ['PAGENUMBER()', 'PAGENAME()'].map((F, IX) => tag('Row', { IX }, tag('Cell', { N: 'Value', V: 0, F }))).join(''),
+  )
+  const text = '<Text>Page <fld IX="0">0</fld>: <fld IX="1">x</fld></Text>'
+  const plain = drawingFile({ shapes: [box(1, '', RECTANGLE + content + text)] })
+  const entries = [...readZip(plain).values()].map((entry) => {
+    if (entry.name !== 'visio/pages/pages.xml') return entry
+    const list = new TextDecoder().decode(entry.bytes()).replace('<Page ', '<Page Background="1" ')
+    return createZipEntry(entry.name, new TextEncoder().encode(list))
+  })
+  const drawing = new TestDrawing(writeZip(entries))
+  const page = { width: 100, height: 100, elements: [], backgroundPageId: 0 }
+  drawing.apply(...[4, 5].map((id) => ({ type: 'page.add', page: { ...page, id, name: `No. ${id}` } })))
+  const shown = drawing.pages.slice(1).map((one) => pageWithBackgrounds(drawing.pages, one)[0]!.elements[0])
+  expect(shown).toMatchObject([{ text: 'Page 1: No. 4' }, { text: 'Page 2: No. 5' }])
+})
+
+test('a new fill of a group leaves members alone that are only texts', () => {
+  const member = (id: number, content: string) => shape({ id, cells: BOX, content: content + tag('Text', {}, 'May') })
+  const group = tag(
+    'Shape',
+    { ID: 1, Type: 'Group' },
+    cells(BOX) + tag('Shapes', {}, member(2, RECTANGLE) + member(3, '')),
+  )
+  const drawing = open(group)
+  drawing.apply({
+    type: 'element.update',
+    pageId: 0,
+    elementId: 'shape-1',
+    changes: { fill: '#00ff00', stroke: '#ff0000' },
+  })
+  const looks = [
+    { fill: '#00ff00', stroke: '#ff0000' },
+    { fill: 'none', stroke: 'none' },
+  ]
+  expect(drawing.page.elements[0]).toMatchObject({ children: looks })
+  expect(drawing.reopened().page.elements[0]).toMatchObject({ children: looks })
 })

@@ -37,6 +37,15 @@ const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
 const isShade = ({ fill = '', fillOpacity = 1 }: ShapeGeometryPath): boolean =>
   fillOpacity < 0.5 && /^#(?:0{6}|f{6})$/i.test(fill)
 
+/** There is nothing of it to paint. */
+const isOnlyText = (element: VsdxElement): boolean =>
+  element.kind === 'shape' &&
+  !element.children?.length &&
+  !element.geometry &&
+  !element.path &&
+  element.fill === 'none' &&
+  element.stroke === 'none'
+
 function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
   // A colour that is chosen for the whole shape takes the place of its gradient.
   if (changed.has('fill') && !changed.has('fillGradient') && after.fill !== before.fill && after.fillGradient) {
@@ -49,7 +58,7 @@ function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<s
     // There is nothing to paint but the members.
     const paint = Object.fromEntries(names.map((name) => [name, after[name]]))
     const children = (after.children ?? []).map((child) =>
-      child.kind === 'image' ? child : followChanges(child, merged(child, paint), new Set(names)),
+      child.kind === 'image' || isOnlyText(child) ? child : followChanges(child, merged(child, paint), new Set(names)),
     )
     return { ...after, children, fill: 'none', stroke: 'none' }
   }

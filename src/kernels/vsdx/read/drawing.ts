@@ -164,8 +164,8 @@ export class DrawingFile {
     )
   }
 
-  contextOf(page: Sheet, partPath: string): CellsContext {
-    return { styles: this.styles, page, partPath, power: this.power, shapes: new Map() }
+  contextOf(page: Sheet, partPath: string, isBackground = false): CellsContext {
+    return { styles: this.styles, page, partPath, isBackground, power: this.power, shapes: new Map() }
   }
 
   /** The shape's cells with what it inherits, and those of its members. */

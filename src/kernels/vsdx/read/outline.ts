@@ -11,15 +11,34 @@ export function readOutline(shape: ShapeCells, section: string, width: number, h
     const text = (name: string) => shape.rowText(section, row.key, name) ?? ''
     draw(pen, row, number, text, [width, height], () => splineKnots(shape, section, rows, index))
   }
+  pen.close()
   return pen.segments
 }
+
+/** Inches between two places that are the same. */
+const SAME_PLACE = 1e-8
 
 class Pen {
   readonly segments: PathSegment[] = []
   x = 0
   y = 0
+  /** Where the present figure begins. */
+  private start = 0
+
+  /** Files lead the line back to its start: there is one corner, not two. */
+  close(): void {
+    const { segments, start } = this
+    const [first, last] = [segments[start], segments.at(-1)]
+    if (segments.length - start < 3 || last!.type === 'Z') return
+    const [x, y] = first!.points as [number, number]
+    if (Math.hypot(this.x - x, this.y - y) > SAME_PLACE) return
+    if (last!.type === 'L' && segments.length - start > 3) segments.pop()
+    segments.push({ type: 'Z', points: [] })
+  }
 
   move(x: number, y: number): void {
+    this.close()
+    this.start = this.segments.length
     this.segments.push({ type: 'M', points: [x, y] })
     ;[this.x, this.y] = [x, y]
   }

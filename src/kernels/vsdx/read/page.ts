@@ -50,7 +50,7 @@ export function readPage(drawing: DrawingFile, entry: PageEntry, comments: reado
   const size = (name: string, otherwise: number) =>
     roundLength((numberOf(sheet.cells.get(name)?.value) ?? otherwise / scale) * scale * 96)
   const [width, height] = [size('PageWidth', 8.5), size('PageHeight', 11)]
-  const context = drawing.contextOf(sheet, partPath ?? '')
+  const context = drawing.contextOf(sheet, partPath ?? '', isSet(attributes.Background))
   const shapes = sheets.map((one) => drawing.cellsOf(one, undefined, context))
   const page = pageContext(drawing, sheet, contents.connects, context)
   const frame = pageFrame(height, scale)

@@ -54,7 +54,7 @@ export function themeOf(
   shape: ShapeCells,
   { themes }: Paints,
   side: 'Fill' | 'Line' | 'Font' | 'Effects',
-): { readonly theme: DrawingTheme; readonly choice: ThemeChoice } | undefined {
+): { readonly theme: DrawingTheme; readonly choice: ThemeChoice; readonly variation: number } | undefined {
   const index = schemeIndex(shape, 'ColorSchemeIndex') ?? 0
   const theme = index === 0 ? undefined : (themes.find((one) => one.index === index) ?? themes[0])
   if (!theme) return undefined
@@ -63,6 +63,7 @@ export function themeOf(
   const isLine = shape.numberAt('', '', 'BeginX') !== undefined
   return {
     theme,
+    variation: numberOf(shape.text('QuickStyleVariation')) ?? 0,
     choice: {
       colorIndex: numberOf(shape.text(colorCell)) ?? 100,
       styleIndex: numberOf(shape.text(`QuickStyle${side}Matrix`)) ?? 100,
@@ -89,8 +90,9 @@ export function readFill(shape: ShapeCells, paints: Paints): FillFields {
   if (own === undefined) {
     const worn = themeOf(shape, paints, 'Fill')
     if (!worn) return { fill: '#ffffff', ...(opacity !== undefined && { fillOpacity: opacity }) }
-    const { color, gradient } = worn.theme.fill(worn.choice)
-    if (!color) return { fill: 'none' }
+    const { color: themed, gradient } = worn.theme.fill(worn.choice)
+    if (!themed) return { fill: 'none' }
+    const color = worn.theme.standingOut(themed, 'fill', worn.variation)
     const fillOpacity = opacity ?? (color.opacity < 1 ? color.opacity : undefined)
     return {
       fill: color.color,
@@ -124,8 +126,9 @@ export function readFill(shape: ShapeCells, paints: Paints): FillFields {
 }
 
 function readGradient(shape: ShapeCells, { colors }: Paints): VsdxGradient | undefined {
+  const background = cellColor(shape.text('FillBkgnd'), colors)
   const stops = shape.rows('FillGradient').flatMap(({ key }) => {
-    const color = cellColor(shape.rowText('FillGradient', key, 'GradientStopColor'), colors)
+    const color = cellColor(shape.rowText('FillGradient', key, 'GradientStopColor'), colors) ?? background
     const position = shape.rowNumber('FillGradient', key, 'GradientStopPosition')
     if (color === undefined || position === undefined) return []
     const opacity = opacityOf(numberOf(shape.rowText('FillGradient', key, 'GradientStopColorTrans')))
@@ -179,6 +182,7 @@ export function readLine(shape: ShapeCells, paints: Paints): LineFields {
   if (pattern === 0) return { stroke: 'none' }
   const worn = themeOf(shape, paints, 'Line')
   const themed = worn?.theme.line(worn.choice)
+  const themedColor = worn && themed?.color && worn.theme.standingOut(themed.color, 'line', worn.variation)
   const own = cellColor(shape.text('LineColor'), paints.colors)
   const width = numberOf(shape.text('LineWeight')) ?? themed?.width ?? 0.01
   const opacity =
@@ -186,7 +190,7 @@ export function readLine(shape: ShapeCells, paints: Paints): LineFields {
     (own ? undefined : opacityOf(1 - (themed?.color?.opacity ?? 1)))
   const cap = numberOf(shape.text('LineCap'))
   return {
-    stroke: own ?? themed?.color?.color ?? (worn ? 'none' : '#000000'),
+    stroke: own ?? themedColor?.color ?? (worn ? 'none' : '#000000'),
     strokeWidth: roundLength(width * PIXELS),
     ...(opacity !== undefined && { strokeOpacity: opacity }),
     ...(pattern > 1 && { dashPattern: dashPatternOf(pattern), linePatternCode: Math.round(pattern) }),

@@ -280,8 +280,8 @@ function readTextBox(shape: ShapeCells, placement: Placement, connector: VsdxCon
   return withoutGaps({
     x: roundLength(x),
     y: roundLength(y),
-    width: block.width > 0.05 ? roundLength(block.width * scale) : undefined,
-    height: block.height > 0.05 ? roundLength(block.height * scale) : undefined,
+    width: block.hasOwnWidth && block.width > 0.05 ? roundLength(block.width * scale) : undefined,
+    height: block.hasOwnHeight && block.height > 0.05 ? roundLength(block.height * scale) : undefined,
     rotation: rotation || undefined,
   })
 }
@@ -289,17 +289,24 @@ function readTextBox(shape: ShapeCells, placement: Placement, connector: VsdxCon
 /** The box that a shape's text stands in; inches and radians in the shape's own frame. */
 export function textBlock(shape: ShapeCells, { width, height }: Placement) {
   const number = (name: string, otherwise: number) => shape.numberAt('', '', name) ?? otherwise
-  const blockWidth = number('TxtWidth', width)
-  const blockHeight = number('TxtHeight', height)
+  // Sides that only fonts could tell have no value: the block's middle is its pin then, whose cells are half of them.
+  const isMeasured = (name: string) =>
+    shape.numberAt('', '', name) === undefined && shape.formulaAt('', '', name) !== undefined
+  const sideOf = (name: 'Width' | 'Height', otherwise: number) => {
+    const length = number(`Txt${name}`, otherwise)
+    const isUnknown = isMeasured(`Txt${name}`)
+    const pin = isUnknown ? length / 2 : number(name === 'Width' ? 'TxtLocPinX' : 'TxtLocPinY', length / 2)
+    return { length, isUnknown, offset: length / 2 - pin }
+  }
+  const [across, along] = [sideOf('Width', width), sideOf('Height', height)]
+  const [dx, dy] = [across.offset, along.offset]
   const angle = number('TxtAngle', 0)
-  const [dx, dy] = [
-    blockWidth / 2 - number('TxtLocPinX', blockWidth / 2),
-    blockHeight / 2 - number('TxtLocPinY', blockHeight / 2),
-  ]
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
   return {
-    width: blockWidth,
-    height: blockHeight,
+    width: across.length,
+    height: along.length,
+    hasOwnWidth: !across.isUnknown,
+    hasOwnHeight: !along.isUnknown,
     angle,
     centreX: number('TxtPinX', width / 2) + dx * cos - dy * sin,
     centreY: number('TxtPinY', height / 2) + dx * sin + dy * cos,

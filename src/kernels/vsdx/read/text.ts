@@ -1,6 +1,7 @@
 import {
   roundLength,
   vsdxDeepEqual,
+  type VsdxPageField,
   type VsdxParagraphFormat,
   type VsdxTextAlignment,
   type VsdxTextFormat,
@@ -9,6 +10,7 @@ import {
 import { cellColor } from '../sheet/palette'
 import type { TextMark } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
+import { fieldText } from './field-text'
 import { type Paints, themeOf } from './paint'
 import { withoutGaps } from './record'
 
@@ -33,22 +35,27 @@ interface Piece {
   text: string
   readonly character: string
   readonly paragraph: string
+  readonly field?: VsdxPageField
 }
 
 function marksOf(shape: ShapeCells): readonly TextMark[] {
   const { text, sections } = shape.sheet
   if (text) return text
   const inherited = shape.master ? marksOf(shape.master) : []
-  // A number that differs from the master's, such as that of the page, is written beside the text.
+  // What fields show that differs from the master is written beside the text.
   return inherited.map((mark) => {
-    const value =
-      typeof mark === 'object' && mark.kind === 'fld' ? sections.get('Field')?.rows.get(mark.row) : undefined
-    const number = value?.cells.get('Value')?.value
-    return number && /^\d+$/.test(number) ? number : mark
+    if (typeof mark === 'string' || mark.kind !== 'fld') return mark
+    const { row } = mark
+    const value = sections.get('Field')?.rows.get(row)?.cells.get('Value')?.value
+    if (value === undefined) return mark
+    const format = shape.rowText('Field', row, 'Format')
+    return { ...mark, text: fieldText(value, format, shape.rowUnit('Field', row, 'Value')) }
   })
 }
 
-function piecesOf(marks: readonly TextMark[]): Piece[] {
+const PAGE_FIELDS: Readonly<Record<string, VsdxPageField>> = { 'PAGENUMBER()': 'number', 'PAGENAME()': 'name' }
+
+function piecesOf(marks: readonly TextMark[], fieldOf: (row: string) => VsdxPageField | undefined): Piece[] {
   const pieces: Piece[] = []
   let [character, paragraph] = ['0', '0']
   for (const mark of marks) {
@@ -59,8 +66,10 @@ function piecesOf(marks: readonly TextMark[]): Piece[] {
     }
     // U+2028 is a line break within a paragraph.
     const text = (typeof mark === 'string' ? mark : mark.text).replaceAll(/\r\n?|\u2028/g, '\n')
+    const field = typeof mark === 'string' ? undefined : fieldOf(mark.row)
     const last = pieces.at(-1)
-    if (last && last.character === character && last.paragraph === paragraph) last.text += text
+    if (field) pieces.push({ text, character, paragraph, field })
+    else if (last && !last.field && last.character === character && last.paragraph === paragraph) last.text += text
     else if (text) pieces.push({ text, character, paragraph })
   }
   // The file ends each text with a line break that isn't shown.
@@ -71,14 +80,17 @@ function piecesOf(marks: readonly TextMark[]): Piece[] {
 }
 
 export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
-  const pieces = piecesOf(shape.isOn('HideText') ? [] : marksOf(shape))
+  // Backgrounds say it of the page that lies on them.
+  const fieldOf = (row: string) =>
+    shape.context.isBackground ? PAGE_FIELDS[shape.formulaAt('Field', row, 'Value') ?? ''] : undefined
+  const pieces = piecesOf(shape.isOn('HideText') ? [] : marksOf(shape), fieldOf)
   const first = pieces[0]
   const rowOf = (section: 'Character' | 'Paragraph') => shape.rows(section)[0]?.key ?? '0'
   const textFormat = readFormat(shape, first?.character ?? rowOf('Character'), paints)
   const textAlignment = readAlignment(shape, first?.paragraph ?? rowOf('Paragraph'))
   const fields: TextFields = {}
   if (pieces.length) fields.text = pieces.map((piece) => piece.text).join('')
-  const runs = pieces.map(({ text, character, paragraph }): VsdxTextRun => {
+  const runs = pieces.map(({ text, character, paragraph, field }): VsdxTextRun => {
     const paragraphFormat = readParagraph(shape, paragraph)
     const alignment = readAlignment(shape, paragraph)
     return {
@@ -86,10 +98,11 @@ export function readText(shape: ShapeCells, paints: TextPaints): TextFields {
       format: character === first!.character ? textFormat : readFormat(shape, character, paints),
       ...(paragraphFormat && { paragraphFormat }),
       ...(alignment !== textAlignment && { textAlignment: alignment }),
+      ...(field && { pageField: field }),
     }
   })
   const isPlain = runs.every(
-    (run) => !run.paragraphFormat && !run.textAlignment && vsdxDeepEqual(run.format, textFormat),
+    (run) => !run.paragraphFormat && !run.textAlignment && !run.pageField && vsdxDeepEqual(run.format, textFormat),
   )
   if (!isPlain) fields.textRuns = runs
   fields.textFormat = textFormat
@@ -136,7 +149,8 @@ function textColor(shape: ShapeCells, color: string | undefined, paints: TextPai
   const own = cellColor(color, paints.colors)
   if (own) return own
   const worn = color === 'Themed' ? themeOf(shape, paints, 'Font') : undefined
-  return worn?.theme.textColor(worn.choice)?.color ?? '#000000'
+  const themed = worn?.theme.textColor(worn.choice)
+  return worn && themed ? worn.theme.standingOut(themed, 'text', worn.variation).color : '#000000'
 }
 
 function readParagraph(shape: ShapeCells, row: string): VsdxParagraphFormat | undefined {

@@ -12,6 +12,8 @@ export interface CellsContext {
   readonly shapes: Map<number, ShapeCells>
   /** Where the shapes are written. */
   readonly partPath: string
+  /** Other pages lie on it. */
+  readonly isBackground?: boolean
 }
 
 const ROW_SECTIONS: Readonly<Record<string, string>> = {
@@ -129,6 +131,11 @@ export class ShapeCells {
     const master = this.master
     if (!master || (ownRow?.type && master.rowType(section, row) !== ownRow.type)) return undefined
     return master.rowText(section, row, name)
+  }
+
+  rowUnit(section: string, row: string, name: string): string | undefined {
+    const own = this.ownCell(section, row, name)
+    return own?.unit ?? this.master?.rowUnit(section, row, name)
   }
 
   /** The formats of text that a row leaves open come from the shape's style. */

@@ -4,6 +4,8 @@ import { XmlScanner } from '@/ooxml'
 export interface Cell {
   readonly value: string | undefined
   readonly formula: string | undefined
+  /** In which people see the value: "MM", "DATE", "STR". */
+  readonly unit?: string
 }
 
 export interface Row {
@@ -88,11 +90,12 @@ const knownCells = new Map<string, Cell>()
 function readCell(xml: XmlScanner): Cell {
   const value = xml.attribute('E') ? undefined : xml.attribute('V')
   const formula = xml.attribute('F')
-  const key = `${value}\0${formula}`
+  const unit = xml.attribute('U')
+  const key = `${value}\0${formula}\0${unit}`
   const known = knownCells.get(key)
   if (known) return known
   if (knownCells.size > 20_000) knownCells.clear()
-  const cell = { value, formula }
+  const cell = { value, formula, ...(unit !== undefined && { unit }) }
   knownCells.set(key, cell)
   return cell
 }

@@ -1,4 +1,4 @@
-import { drawingColorOf, hexOfChannels } from '@/graphics/colour'
+import { changeColor, drawingColorOf, hexOfChannels, opaque } from '@/graphics/colour'
 import { readXmlElement, type XmlElement, xmlChild, xmlChildren, XmlScanner, xmlShare } from '@/ooxml'
 import type { VsdxTheme } from '@/diagram/model'
 
@@ -46,6 +46,18 @@ const EMU_PER_INCH = 914_400
 const prefixes = {
   'http://schemas.openxmlformats.org/drawingml/2006/main': 'a',
   'http://schemas.microsoft.com/office/visio/2012/theme': 'vt',
+}
+
+/** The bits of "QuickStyleVariation" by which a side must stand out from the theme's background. */
+const STANDING_OUT = { text: 2, line: 4, fill: 8 } as const
+/** Of lightness, from 0 to 1. */
+const LEAST_CONTRAST = 0.1666
+/** Lighter backgrounds get darker colours. */
+const LIGHTEST_DARK = 0.7292
+
+function lightnessOf(color: string): number {
+  const { rgb } = opaque(color)
+  return (Math.max(...rgb) + Math.min(...rgb)) / 510
 }
 
 interface StyleLists {
@@ -158,6 +170,21 @@ export class DrawingTheme {
   textColor(choice: ThemeChoice): ThemeColor | undefined {
     const style = this.style('fonts', 'fontIdx', choice)
     return this.color(xmlChild(style, 'vt:color')?.children[0], this.baseColor(choice))
+  }
+
+  /** The colour, or another one where the shape's variation wants it to differ from the theme's background. */
+  standingOut(color: ThemeColor, side: keyof typeof STANDING_OUT, variation: number): ThemeColor {
+    if (!(variation & STANDING_OUT[side])) return color
+    const behind = lightnessOf(this.colors.lt1 ?? 'FFFFFF')
+    if (Math.abs(lightnessOf(color.color) - behind) >= LEAST_CONTRAST) return color
+    const isLighter = behind <= LIGHTEST_DARK
+    // Fills keep their hue, so that texts on them can still be read.
+    const wanted = side === 'fill' ? behind + (isLighter ? LEAST_CONTRAST : -LEAST_CONTRAST) : isLighter ? 1 : 0
+    const dark = this.colors.dk1
+    if (wanted === 0 && dark && lightnessOf(dark) < behind - LEAST_CONTRAST) {
+      return { ...color, color: `#${dark.toLowerCase()}` }
+    }
+    return { ...color, color: `#${hexOfChannels(changeColor(opaque(color.color), 'lum', wanted)).toLowerCase()}` }
   }
 
   shadow(choice: ThemeChoice): ThemeShadow | undefined {
