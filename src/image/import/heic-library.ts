@@ -37,14 +37,22 @@ export async function decodeHeicPixels(bytes: Uint8Array): Promise<Blob> {
       resizeHeight: target.height,
       resizeQuality: 'high',
     })
-    const canvas = document.createElement('canvas')
-    Object.assign(canvas, target)
-    canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
-    bitmap.close()
-    return await new Promise((resolve, reject) => {
-      canvas.toBlob((png) => (png ? resolve(png) : reject(new Error('The picture could not be written.'))), 'image/png')
-    })
+    return await writePng(bitmap)
   } finally {
     for (const each of images) each.free()
   }
+}
+
+async function writePng(bitmap: ImageBitmap): Promise<Blob> {
+  const { width, height } = bitmap
+  if (typeof document === 'undefined') {
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
+    return canvas.convertToBlob({ type: 'image/png' })
+  }
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
+  return new Promise((resolve, reject) => {
+    canvas.toBlob((png) => (png ? resolve(png) : reject(new Error('The picture could not be written.'))), 'image/png')
+  })
 }

@@ -1,5 +1,14 @@
 import { decodeImageNatively } from '@/core/host'
+import { runOffPage } from '@/core/kernels'
 import { decodeToPng, importFailure } from './decode-to-png'
+
+const startDecoder = () =>
+  new Worker(new URL('./heic-worker.ts', import.meta.url), { type: 'module', name: 'heic-photo' })
+
+async function decodeOnPage(bytes: Uint8Array): Promise<Blob> {
+  const { decodeHeicPixels } = await import('./heic-library')
+  return decodeHeicPixels(bytes)
+}
 
 /** Photographs of phones: the web view decodes them, else the phone, else a decoder that is fetched for it. */
 export async function decodeHeic(photo: Blob): Promise<Blob> {
@@ -10,8 +19,12 @@ export async function decodeHeic(photo: Blob): Promise<Blob> {
     if (jpeg) return decodeToPng(jpeg, 'image/jpeg')
   }
   try {
-    const { decodeHeicPixels } = await import('./heic-library')
-    return await decodeToPng(await decodeHeicPixels(new Uint8Array(await photo.arrayBuffer())), 'image/png')
+    const bytes = new Uint8Array(await photo.arrayBuffer())
+    const pixels =
+      typeof OffscreenCanvas === 'function'
+        ? await runOffPage(startDecoder, decodeOnPage, bytes)
+        : await decodeOnPage(bytes)
+    return await decodeToPng(pixels, 'image/png')
   } catch (cause) {
     throw Object.assign(importFailure('heic', '这台设备无法解码 HEIC 照片。'), { cause })
   }
