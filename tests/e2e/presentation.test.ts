@@ -68,3 +68,57 @@ test('a presentation is typed in, arranged, undone, saved and opened again', asy
   const runs = subtitle!.type === 'text' ? subtitle!.paragraphs[1]!.runs : []
   expect(runs).toMatchObject([{ text: 'Nobody left', bold: true }])
 })
+
+test('the keyboard stays with what the mouse last touched', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1600, height: 900 } })
+  await openDeck(page)
+  const { mouse, keyboard } = page
+  const middleOf = async (selector: string) => {
+    const { x, y, width, height } = (await page.locator(selector).first().boundingBox())!
+    return [x + width / 2, y + height / 2] as const
+  }
+  const drag = async ([x, y]: readonly [number, number], dx: number, dy: number) => {
+    await mouse.move(x, y)
+    await mouse.down()
+    await mouse.move(x + dx, y + dy, { steps: 4 })
+    await mouse.up()
+  }
+
+  // A text that is typed in keeps its caret while its frame is dragged.
+  await onSlide(page, 'The quay').click()
+  await keyboard.press('End')
+  await drag(await middleOf('[data-editor-resize-handle="s"]'), 0, 40)
+  await keyboard.type(' Twelve ships came.')
+  await onSlide(page, 'Twelve ships').waitFor()
+  await keyboard.press('Escape')
+
+  // The menu of another slide stays open, and is about that slide.
+  await page.getByRole('button', { name: 'New slide' }).first().click()
+  await slides(page).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Duplicate slide' }).click()
+  await expect.poll(() => slides(page).count()).toBe(4)
+  await slides(page).first().dragTo(slides(page).nth(2))
+  await keyboard.press('Control+z')
+  await keyboard.press('Control+z')
+  await expect.poll(() => slides(page).count()).toBe(3)
+
+  // All slides can't go at once.
+  await slides(page).first().click()
+  await keyboard.press('Control+a')
+  await keyboard.press('Delete')
+  expect(await slides(page).count()).toBe(3)
+  await keyboard.press('Home')
+
+  // One click selects a shape, which the arrows move then.
+  await page.getByRole('button', { name: 'Shapes' }).click()
+  await page.getByRole('button', { name: 'Oval', exact: true }).first().click()
+  const [x, y] = await middleOf('.qrn-kit-pptx-stage__sheet')
+  await drag([x, y], 120, 80)
+  await mouse.click(x + 300, y + 100)
+  await mouse.click(x + 60, y + 40)
+  const before = await saved(page)
+  await keyboard.press('Shift+ArrowRight')
+  const after = await saved(page)
+  const shapeOf = (deck: Deck) => deck.model.slides[0]!.elements.at(-1)!
+  expect(shapeOf(after).x - shapeOf(before).x).toBeCloseTo(10)
+})

@@ -64,7 +64,7 @@ export {
 export { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from './edit/save-parts'
 export type { DrawingmlSmartArt } from './edit/smart-art'
 export { changeDrawingTexts } from './edit/stored-drawing'
-export { changedParagraphs, nodesOfShape, showChanges, shrunkBy } from './edit/stored-shapes'
+export { changedParagraphs, showChanges, shrunkBy } from './edit/stored-shapes'
 export { changedPieces } from './model/changed-pieces'
 export {
   type DiagramSynchronization,
@@ -76,6 +76,7 @@ export {
   type DrawingmlDiagramConnection,
   type DrawingmlDiagramData,
   type DrawingmlDiagramNode,
+  nodesOfShape,
   parseDrawingmlDiagramData,
 } from './model/diagram-data'
 export { drawingmlDiagramModelId } from './model/model-id'

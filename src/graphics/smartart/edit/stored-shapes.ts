@@ -1,16 +1,5 @@
-import type { DrawingmlDiagramData, DrawingmlDiagramNode } from '../model/diagram-data'
+import { type DrawingmlDiagramData, nodesOfShape } from '../model/diagram-data'
 import { lineCount, widthEstimate } from '../placement/text-fit'
-
-/** The nodes whose texts a shape of a stored drawing shows, first to last. The shape is named as the point that presents them. */
-export function nodesOfShape(
-  { nodes = [], connections = [] }: DrawingmlDiagramData,
-  shapeId: string | undefined,
-): DrawingmlDiagramNode[] {
-  return connections
-    .filter(({ type, targetId }) => type === 'presOf' && targetId === shapeId)
-    .toSorted((a, b) => (a.targetOrder ?? 0) - (b.targetOrder ?? 0))
-    .flatMap(({ sourceId }) => nodes.find(({ id }) => id === sourceId) ?? [])
-}
 
 /** Whether shapes with these names show all texts that have changed. */
 export function showChanges(

@@ -69,6 +69,17 @@ export interface DrawingmlDiagramData extends DiagramData<DrawingmlDiagramNode> 
   readonly application?: DrawingmlDiagramApplication
 }
 
+/** The nodes whose texts a shape of a stored drawing shows, first to last. The shape is named as the point that presents them. */
+export function nodesOfShape(
+  { nodes = [], connections = [] }: DrawingmlDiagramData,
+  shapeId: string | undefined,
+): DrawingmlDiagramNode[] {
+  return connections
+    .filter(({ type, targetId }) => type === 'presOf' && targetId === shapeId)
+    .toSorted((a, b) => (a.targetOrder ?? 0) - (b.targetOrder ?? 0))
+    .flatMap(({ sourceId }) => nodes.find(({ id }) => id === sourceId) ?? [])
+}
+
 /** Marks the extension of a data part that holds the application's own record. */
 export const APPLICATION_EXTENSION = '{3E6A1F52-7C0D-4B8E-9A47-5D21C8B06E93}'
 
