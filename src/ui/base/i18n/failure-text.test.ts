@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { defineTexts } from './editor-i18n'
 import { failureText } from './failure-text'
 import { createEditorI18n } from './injection'
@@ -8,6 +8,10 @@ const i18n = createEditorI18n({
   catalogs: defineTexts({ 'text.failure.limit': ['Too long', '太长'], 'failure.Gap': ['Line {line}', '第 {line} 行'] }),
 })
 const failure = (code: string, details?: object) => Object.assign(new Error('as thrown'), { code, details })
+
+// What browsers say about their insides is logged.
+const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+afterAll(() => log.mockRestore())
 
 test.each([
   ['by its code', failure('BinaryData'), '此文件不是文本文件。'],
