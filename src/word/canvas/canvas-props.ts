@@ -137,6 +137,8 @@ export interface HeaderFooterRegion {
   readonly kind: 'header' | 'footer'
   readonly sectionId: string
   readonly pageIndex: number
+  /** Which of the section's headers or footers the page shows. */
+  readonly variant: 'default' | 'first' | 'even'
 }
 
 /** Pages with the document that they were made of. */

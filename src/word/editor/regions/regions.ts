@@ -10,7 +10,7 @@ export interface OpenNote {
 
 /** Headers, footers and notes while they are edited. */
 export interface DocxRegions {
-  readonly openRegion: ShallowRef<Pick<HeaderFooterRegion, 'kind' | 'sectionId'> | undefined>
+  readonly openRegion: ShallowRef<Omit<HeaderFooterRegion, 'pageIndex'> | undefined>
   readonly openNote: ShallowRef<OpenNote | undefined>
   /** The note or text box that is typed in now; formats go to it. */
   readonly textRegion: ShallowRef<TextRegion | undefined>
@@ -36,6 +36,7 @@ export function useDocxRegions(
     openNote,
     textRegion,
     handOverText: () => textRegion.value?.handOver(),
-    openHeaderFooter: (kind) => (openRegion.value = { kind, sectionId: editor.activeSection.value.id }),
+    openHeaderFooter: (kind) =>
+      (openRegion.value = { kind, sectionId: editor.activeSection.value.id, variant: 'default' }),
   }
 }

@@ -1,8 +1,10 @@
 import type { MenuItem } from '@/ui/menu'
 import { fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
 import { PASTE_OPTIONS } from '../insert/clipboard'
+import { wordAttributes as marks } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
+import { paragraphPlacesAround } from './paragraph-places'
 import { pressedInlines } from './pressed-inlines'
 
 export interface ContextCommand extends MenuItem {
@@ -21,14 +23,18 @@ export function runContextCommand(commands: readonly ContextCommand[], id: strin
 export function contextCommands(editor: DocxEditorController, event: MouseEvent): readonly ContextCommand[] {
   const target = event.target instanceof Element ? event.target : undefined
   const isOff = editor.readonlySurface.value
+  const region = target?.closest<HTMLElement>(`[${REGION}]`)
+  if (region) return regionCommands(editor, region, isOff)
   return [
     ...clipboardCommands(editor, isOff),
-    ...(isOff ? [] : revisionCommands(editor, target)),
+    ...revisionCommands(editor, target),
     ...(isOff ? [] : commentCommands(editor, target)),
     ...(isOff ? [] : checkBoxCommands(editor, event)),
     ...(isOff ? [] : fieldCommands(editor, target)),
     ...(isOff ? [] : generatedListCommands(editor)),
+    ...(isOff ? [] : smartArtCommands(editor)),
     ...(isOff ? [] : tableCommands(editor)),
+    ...(isOff || editor.selectedTable.value ? [] : paragraphCommands(editor)),
     ...(isOff ? [] : listCommands(editor)),
     ...(isOff ? [] : textCommands(editor)),
   ]
@@ -70,23 +76,59 @@ function clipboardCommands(editor: DocxEditorController, isOff: boolean): readon
   ]
 }
 
+const REGION = 'data-word-header-footer'
+
+/** A header or footer isn't part of the text around the selection. */
+function regionCommands(editor: DocxEditorController, region: HTMLElement, isOff: boolean): readonly ContextCommand[] {
+  const { tr } = editor
+  const text = region.innerText.replace(/\n{3,}/g, '\n\n').trim()
+  return [
+    {
+      id: 'region-edit',
+      icon: 'editor',
+      label: tr(`docx.context.edit.${region.getAttribute(REGION)}`),
+      disabled: isOff,
+      // It opens as by a double click.
+      run: () => region.dispatchEvent(new MouseEvent('dblclick')),
+    },
+    {
+      id: 'region-copy',
+      icon: 'copy',
+      label: tr('docx.context.copyText'),
+      disabled: text === '',
+      run: () => navigator.clipboard.writeText(text).catch(editor.reportFailure),
+    },
+  ]
+}
+
 /** Tracked changes under the pointer. */
 function revisionCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
   const { tr } = editor
-  // Balloons name several, text and rows their own.
-  const { revisionIds: several, revisionId: one = '' } =
-    target?.closest<HTMLElement>('[data-revision-ids], [data-revision-id]')?.dataset ?? {}
+  const mark = target?.closest(`[${marks.revisionIds}], [${marks.revisionId}]`)
+  const named = mark?.getAttribute(marks.revisionIds) ?? mark?.getAttribute(marks.revisionId) ?? ''
   const pending = new Set(editor.pendingRevisions.value.map(({ id }) => id))
-  const revisionIds = (several ?? one).split(/[\s,]+/).filter((id) => pending.has(id))
-  if (!revisionIds.length) return []
-  return (['accept', 'reject'] as const).map((decision) => ({
-    id: `revision-${decision}`,
-    icon: decision === 'accept' ? 'check' : 'close',
-    label: tr(`docx.revisions.${decision}`),
-    separatorBefore: decision === 'accept',
-    disabled: !editor.revisionDecisionsAvailable.value,
-    run: () => editor.decideRevisions(decision, revisionIds),
-  }))
+  const revisionIds = named.split(/[\s,]+/).filter((id) => pending.has(id))
+  if (revisionIds.length === 0) return []
+  const { value: table } = editor.selectedTable
+  const isWholeTable = table?.rows.every(({ revision }) => revision && revisionIds.includes(revision.id))
+  const reason = editor.readonlySurface.value
+    ? tr('docx.status.readOnly')
+    : editor.trackingLocked.value
+      ? tr('docx.collab.status.trackingLocked')
+      : undefined
+  return (['accept', 'reject'] as const).map((decision) => {
+    // Who rejects something in a new table doesn't mean the table.
+    const barred = reason ?? (decision === 'reject' && isWholeTable ? tr('docx.revisions.keepsTable') : undefined)
+    return {
+      id: `revision-${decision}`,
+      icon: decision === 'accept' ? 'check' : 'close',
+      label: tr(`docx.revisions.${decision}`),
+      separatorBefore: decision === 'accept',
+      disabled: barred !== undefined,
+      ...(barred !== undefined && { description: barred }),
+      run: () => editor.decideRevisions(decision, revisionIds),
+    }
+  })
 }
 
 /** For the comment that the pressed text has. */
@@ -263,13 +305,60 @@ function generatedListCommands(editor: DocxEditorController): readonly ContextCo
   ]
 }
 
+/** For the diagram that is selected. */
+function smartArtCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { tr } = editor
+  if (!editor.selectedSmartArt.value) return []
+  return [
+    {
+      id: 'smartart-edit-text',
+      icon: 'pane-text',
+      label: tr('docx.smartArt.editText'),
+      separatorBefore: true,
+      run: () => (editor.smartArtDialogOpen.value = true),
+    },
+    {
+      id: 'smartart-reset',
+      icon: 'background-reset',
+      label: tr('docx.smartArt.reset'),
+      run: () => editor.changeSelectedSmartArt({ type: 'format.reset' }),
+    },
+    {
+      id: 'smartart-convert-to-text',
+      icon: 'text-box',
+      label: tr('docx.smartArt.convertToText'),
+      run: () => editor.convertSelectedSmartArt('text'),
+    },
+    {
+      id: 'smartart-convert-to-shapes',
+      icon: 'shape-gallery',
+      label: tr('docx.smartArt.convertToShapes'),
+      run: () => editor.convertSelectedSmartArt('shapes'),
+    },
+  ]
+}
+
+/** Room for text before and behind a block, where a control, list or object leaves none. */
+function newParagraphs(editor: DocxEditorController, blockId: string): readonly ContextCommand[] {
+  const { tr } = editor
+  const places = paragraphPlacesAround(editor.snapshot.value.document, blockId)
+  const add = (place: 'before' | 'after') => () =>
+    editor.applyChange({ type: 'paragraph.insert', [place]: places[place], outsideContentControl: true })
+  return [
+    { id: 'paragraph-before', label: tr('docx.context.paragraphBefore'), separatorBefore: true, run: add('before') },
+    { id: 'paragraph-after', label: tr('docx.context.paragraphAfter'), run: add('after') },
+  ]
+}
+
+function paragraphCommands(editor: DocxEditorController): readonly ContextCommand[] {
+  const { selection } = editor.snapshot.value
+  return selection ? newParagraphs(editor, selection.anchor.blockId) : []
+}
+
 function tableCommands(editor: DocxEditorController): readonly ContextCommand[] {
   const { tr } = editor
   const table = editor.selectedTable.value
   if (!table) return []
-  /** Before a table that begins the document, nothing else makes room for text. */
-  const paragraph = (place: 'before' | 'after') => () =>
-    editor.applyChange({ type: 'paragraph.insert', [place]: table.id, outsideContentControl: true })
   return [
     {
       id: 'table-insert',
@@ -281,13 +370,7 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
         { id: 'row-below', label: tr('docx.table.insertBelow'), run: () => editor.insertRow('below') },
         { id: 'column-left', label: tr('docx.table.insertLeft'), run: () => editor.insertColumn('left') },
         { id: 'column-right', label: tr('docx.table.insertRight'), run: () => editor.insertColumn('right') },
-        {
-          id: 'paragraph-before',
-          label: tr('docx.context.paragraphBefore'),
-          separatorBefore: true,
-          run: paragraph('before'),
-        },
-        { id: 'paragraph-after', label: tr('docx.context.paragraphAfter'), run: paragraph('after') },
+        ...newParagraphs(editor, table.id),
       ],
     },
     {
@@ -311,6 +394,9 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
       : []),
     ...(editor.canMergeCells.value
       ? [{ id: 'merge', icon: 'merge-cells' as const, label: tr('docx.table.mergeCells'), run: editor.mergeCells }]
+      : []),
+    ...(editor.canSplitCell.value
+      ? [{ id: 'split', icon: 'split-cells' as const, label: tr('docx.table.splitCell'), run: editor.splitCell }]
       : []),
   ]
 }

@@ -103,5 +103,9 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'docx.chart.data': ['Edit the data', '编辑数据'],
   'docx.chart.newCategory': ['Category {number}', '类别 {number}'],
   'docx.chart.newSeries': ['Series {number}', '系列 {number}'],
+  'docx.smartArt.convertToShapes': ['Convert to shapes', '转换为形状'],
+  'docx.smartArt.convertToText': ['Convert to text', '转换为文本'],
+  'docx.smartArt.editText': ['Edit text', '编辑文字'],
+  'docx.smartArt.reset': ['Reset graphic', '重设图形'],
   'docx.smartArt.newNode': ['Text', '文本'],
 })
