@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import { chartDataText, parseChartDataText } from './chart-data-text'
 
-const words = { category: (number: number) => `C${number}`, series: (number: number) => `S${number}` }
+const words = {
+  category: (number: number) => `C${number}`,
+  series: (number: number) => `S${number}`,
+  heading: 'Series',
+}
 
 test.each([
   ['cells of a spreadsheet', '\tQ1\tQ2\r\nA, B\t1,234\t\r\n\r\n', ['Q1', 'Q2'], [['A, B', 1234, null]], 0],

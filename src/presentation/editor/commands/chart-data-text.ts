@@ -11,6 +11,8 @@ export interface ChartDataText {
 interface Words {
   readonly category: (number: number) => string
   readonly series: (number: number) => string
+  /** Above the names of the series. */
+  readonly heading: string
 }
 
 const written = (field: string) => (/[",\t\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field)
@@ -22,7 +24,7 @@ export function chartDataText({ series }: Pick<RenderChart, 'series'>, words: Wo
     name || words.series(index + 1),
     ...categories.map((_, at) => String(values[at] ?? '')),
   ])
-  return [['', ...categories], ...rows].map((row) => row.map(written).join(', ')).join('\n')
+  return [[words.heading, ...categories], ...rows].map((row) => row.map(written).join(', ')).join('\n')
 }
 
 function fieldsOf(line: string, delimiter: string): string[] {

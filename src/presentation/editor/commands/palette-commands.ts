@@ -31,7 +31,7 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
   const hasElements = () => (arrange.isPossible.value ? true : t('palette.selectFirst'))
   const rows: readonly Row[] = [
     ['file.save', 'palette.save', 'save', save, isLoaded, 'Ctrl+S'],
-    ['file.print', 'palette.print', 'print', print, isLoaded],
+    ['file.print', 'palette.print', 'print', print, isLoaded, 'Ctrl+P'],
     ['file.properties', 'palette.properties', 'metadata', () => (panels.open.value = 'properties'), isLoaded],
     ['edit.undo', 'palette.undo', 'undo', undo, isWritable, 'Ctrl+Z'],
     ['edit.redo', 'palette.redo', 'redo', redo, isWritable, 'Ctrl+Y'],

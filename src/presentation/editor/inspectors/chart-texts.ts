@@ -8,7 +8,7 @@ export const chartTexts = /* @__PURE__ */ defineTexts({
   'pptx.chartFormat.grouping.standard': ['One over another', '标准'],
   'pptx.chartFormat.grouping.stacked': ['Stacked', '堆积'],
   'pptx.chartFormat.grouping.percentStacked': ['Stacked to 100 %', '百分比堆积'],
-  'pptx.chartFormat.varyColors': ['Each point in a color', '按数据点着色'],
+  'pptx.chartFormat.varyColors': ['Each point in a colour', '按数据点着色'],
   'pptx.chartFormat.data': ['Data', '数据'],
   'pptx.chartFormat.summary': ['{series} series of {categories} values', '{series} 个系列，每个 {categories} 个值'],
   'pptx.chartFormat.invalid': ['{count} cells aren’t numbers', '{count} 个单元格不是数字'],

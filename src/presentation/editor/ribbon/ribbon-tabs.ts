@@ -7,6 +7,7 @@ import ChartTab from './ChartTab.vue'
 import DesignTab from './DesignTab.vue'
 import HomeTab from './HomeTab.vue'
 import InsertTab from './InsertTab.vue'
+import ObjectTab from './ObjectTab.vue'
 import ReviewTab from './ReviewTab.vue'
 import ShapeTab from './ShapeTab.vue'
 import ShowTab from './ShowTab.vue'
@@ -49,6 +50,8 @@ export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'table', component: TableTab, isShown: has('table') },
   { id: 'chart', component: ChartTab, isShown: has('chart') },
   { id: 'smartArt', component: SmartArtTab, isShown: has('diagram') },
+  { id: 'media', component: ObjectTab, label: 'pptx.group.media', isShown: has('media') },
+  { id: 'object', component: ObjectTab, isShown: has('object', 'contentPart') },
 ]
 
 export interface RibbonTabs {

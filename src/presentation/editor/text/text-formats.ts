@@ -35,7 +35,7 @@ export interface TextFormats {
   /** One step along the usual sizes. */
   stepSize(step: 1 | -1): void
   styleParagraphs(fields: Fields): void
-  stepLevel(step: 1 | -1): void
+  stepLevel(step: number): void
   /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
   styleBox(fields: Fields): void
 }
@@ -185,8 +185,12 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       ])
     },
     stepLevel(step) {
-      const level = (paragraph.value?.level ?? 0) + step
-      if (level >= 0 && level <= 8) formats.styleParagraphs({ level } satisfies Partial<PptxParagraphStyle>)
+      const { level: old = 0, bullet, autoNumber } = paragraph.value ?? {}
+      const level = Math.min(8, Math.max(0, old + step))
+      // What goes below something else is a point of a list.
+      const isNew = step > 0 && !bullet && !autoNumber
+      if (level !== old || isNew)
+        formats.styleParagraphs({ level, ...(isNew && { bullet: true }) } satisfies Partial<PptxParagraphStyle>)
     },
     styleBox(fields) {
       const { value: first } = box
