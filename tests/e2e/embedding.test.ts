@@ -198,3 +198,35 @@ test('a host of a slide editor chooses what it shows, takes slides out, and give
     })
   await expect.poll(colour).toEqual([0, 255, 0, 255])
 })
+
+test('a host of a Word viewer lets people take chapters out of a document', async ({ openPage }) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    window.host = await window.embed('docx', { locale: 'en-US', fileName: 'a.docx', recoveryEnabled: false })
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  for (const text of ['Harbour', 'Ships lie here.', 'Docks']) {
+    if (text !== 'Ships lie here.') await page.keyboard.press('Control+Alt+1')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.evaluate(async () => {
+    const source = await window.host.editor['exportFile']!()
+    document.querySelector('#editor')!.replaceWith(Object.assign(document.createElement('div'), { id: 'editor' }))
+    window.host = await window.embed('docx-viewer', { locale: 'en-US', source, contentSelector: true })
+  })
+  await page.getByRole('checkbox', { name: 'Harbour' }).check({ timeout: 60_000 })
+  await page.getByRole('button', { name: 'Use selected content' }).click()
+  const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
+  await expect.poll(heard).toContain('content-export')
+  expect(await heard()).toEqual(expect.arrayContaining(['load-start', 'loaded', 'content-selection-change']))
+  const text = await page.evaluate(async () => {
+    const file = window.host.events.find(({ name }) => name === 'content-export')!.payload[0]
+    window.host.props['source'] = file
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+    return window.host.editor['getPlainText']!()
+  })
+  expect(text).toContain('Ships lie here.')
+  expect(text).not.toContain('Docks')
+})

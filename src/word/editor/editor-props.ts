@@ -3,6 +3,7 @@ import type { DocumentSource } from '@/core/host'
 import type { DocumentVersion } from '@/core/recovery'
 import type { DocumentEvents, DocumentProps } from '@/ui/document'
 import type { ClipboardAdapter } from '@/ui/canvas'
+import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { CompareDiff } from '@/word/compare'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
@@ -13,7 +14,7 @@ import type { CommentCollaborationAdapter } from './review/comment-collaboration
 import type { CommentSubmission } from './review/comment-notification'
 import type { CommentThreadAdmission } from './review/comment-operations'
 import type { CommentPermissionHook } from './review/comment-permissions'
-import type { DockPanelId } from './shell/dock-panels'
+import type { DockPanelId, HostDockPanel } from './shell/dock-panels'
 import type { TranslationUnit } from './side-by-side/translation-units'
 import type { HostZoneConfig } from './zones/zone-config'
 import type { LockedEdit } from './writing/locked-edit'
@@ -58,6 +59,17 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
   rightPanelOpen?: boolean
   /** Panels to offer beside the outline; all unless given. */
   dockPanels?: readonly DockPanelId[]
+  /** Panels of the host, whose content stands in the slot "dock-panel". */
+  customDockPanels?: readonly HostDockPanel[]
+  /** Where `rightPanelOpen` doesn't say it. */
+  defaultDockOpen?: boolean
+  commentsOpen?: boolean
+  contentControlsOpen?: boolean
+  /** What the status bar says of saving, where the host knows better; null says nothing. */
+  saveStatus?: { readonly label: string; readonly tone?: StatusBarItem['tone'] } | null
+  /** False leaves the commands out of the ribbon. */
+  fileExports?: boolean
+  fileSaveAs?: boolean
   /** CSS pixels. */
   navigationWidth?: number
   inspectorWidth?: number
@@ -74,6 +86,9 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
   autoCorrect?: boolean
   clipboardAdapters?: readonly ClipboardAdapter[]
   showBookmarks?: boolean
+  /** False shows the text as if all tracked changes were accepted. */
+  showChanges?: boolean
+  showComments?: boolean
   showContentControlAppearance?: boolean
   equations?: boolean
   references?: boolean
@@ -148,6 +163,8 @@ export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   'update:zones': [zones: HostZoneConfig]
   'update:leftPanelOpen': [open: boolean]
   'update:rightPanelOpen': [open: boolean]
+  'update:commentsOpen': [open: boolean]
+  'update:contentControlsOpen': [open: boolean]
   'update:navigationWidth': [pixels: number]
   'update:inspectorWidth': [pixels: number]
   'update:pageLayout': [layout: 'single' | 'multiple']

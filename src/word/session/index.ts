@@ -3,6 +3,7 @@ export { createWordEditorController, WordEditorController, type WordEditorOption
 export { docxConverters } from './converters'
 export type { WordEditorListener } from './events'
 export { parseCitationSources } from './citation-sources'
+export type { ContentTarget } from './output/content-export'
 export { createDocxFormatPlugin, DOCX_FORMAT, prepareDocxClone } from './format'
 export type { CollaborationBase, WordCollaboration } from './collaboration/collaboration'
 export type { CatchUpRequest, CatchUpValue } from './collaboration/catch-up'

@@ -3,6 +3,7 @@ import { type Component, createApp, h, shallowReactive } from 'vue'
 /** The editors as a host mounts them, without the workspace. */
 const editors = {
   docx: async () => (await import('@/word/editor')).DocxEditor,
+  'docx-viewer': async () => (await import('@/word/editor')).DocxViewer,
   pptx: async () => (await import('@/presentation/editor')).PptxEditor,
   vsdx: async () => (await import('@/diagram/editor')).VsdxEditor,
   xlsx: async () => (await import('@/spreadsheet/editor')).XlsxEditor,

@@ -93,6 +93,8 @@ export function viewMembers(editor: DocxEditorController) {
     if (editor.activeDockTab.value === id) editor.closeDock()
   }
   return {
+    showPanel: editor.showDock,
+    scrollToBlock: (blockId: string) => editor.revealBlock(blockId),
     setMode(mode: 'edit' | 'readonly') {
       editor.controller.setMode(editor.props.readonly ? 'readonly' : mode)
     },

@@ -17,6 +17,8 @@ export interface ReviewReport {
   readonly comments: readonly (Comment & { readonly originalText: string })[]
   readonly revisions: readonly (Revision & { readonly text: string })[]
   readonly findings: readonly ReviewFinding[]
+  /** What was done since the document was last saved. */
+  readonly semanticLog: readonly unknown[]
 }
 
 /** The text of a range; empty when its paragraphs are gone. */
@@ -37,14 +39,14 @@ export function reviewRangeText(document: WordDocument, { anchor, focus }: TextR
 export function buildReviewReport(
   document: WordDocument,
   revisionTexts: ReadonlyMap<string, string>,
-  exportedAt = new Date().toISOString(),
+  semanticLog: readonly unknown[] = [],
 ): ReviewReport {
   const workflow = readReviewWorkflow(document)
   const anchors = collectCommentAnchors(document.blocks)
   return {
     version: 1,
     documentName: document.metadata.documentName ?? '',
-    exportedAt,
+    exportedAt: new Date().toISOString(),
     fingerprint: reviewFingerprint(document),
     workflow,
     approvalCurrent: Object.fromEntries(workflow.rounds.map((round) => [round.id, isApprovalCurrent(document, round)])),
@@ -54,6 +56,7 @@ export function buildReviewReport(
     }),
     revisions: document.revisions.map((revision) => ({ ...revision, text: revisionTexts.get(revision.id) ?? '' })),
     findings: reviewFindings(document, workflow.rules),
+    semanticLog,
   }
 }
 

@@ -52,6 +52,8 @@ export interface DocxReviewRounds {
   exportReviewReport(format: 'csv' | 'json'): Promise<void>
   /** A copy with all tracked changes accepted. */
   exportCleanCopy(comments: CommentRetention): Promise<void>
+  /** A copy with its pending changes; without any, with everything that was changed since the document was opened. */
+  exportRedlineCopy(): Promise<void>
   /** The commands of a gesture; in a review, decisions among them are noted in the document. */
   withReviewRecord(commands: readonly DocxCommand[]): readonly DocxCommand[]
 }
@@ -234,7 +236,11 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       }
     },
     async exportReviewReport(format) {
-      const report = buildReviewReport(current(), describeRevisions(current(), editor.tr))
+      const report = buildReviewReport(
+        current(),
+        describeRevisions(current(), editor.tr),
+        editor.snapshot.value.semanticLog,
+      )
       const [text, type] =
         format === 'csv'
           ? [reviewReportCsv(report, editor.reviewerName), 'text/csv;charset=utf-8']
@@ -261,6 +267,26 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         const { document: written } = await copy.loadView(file, { documentName })
         if (hasCopyLoss(written, expected)) refuse('copyLoss')
         await deliver(file, t('cleanName'), 'docx', 'open')
+        const comments = editor.editorI18n.value.number(written.comments.length)
+        editor.showClipboardStatus(t('integrityPassed', { comments }))
+      } finally {
+        copy.dispose()
+      }
+    },
+    async exportRedlineCopy() {
+      const documentName = editor.editorFileName.value
+      const copy = createWordEditorController({ documentName })
+      try {
+        const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
+        await copy.ready()
+        if (!document.revisions.some(({ status }) => status === 'pending')) {
+          const { openedFile } = editor.controller
+          const author = actor()
+          const by = { originalAuthor: author, revisedAuthor: author }
+          const compared = openedFile && (await copy.compareWith(openedFile, by))
+          if (!compared?.transaction) return editor.showClipboardStatus(t('nothingChanged'))
+        }
+        await deliver(await copy.save(), t('redlineName'), 'docx', 'open')
       } finally {
         copy.dispose()
       }

@@ -1,10 +1,13 @@
+import { effectScope } from 'vue'
 import type { MenuItem } from '@/ui/menu'
-import { fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
+import { type DocxCommand, fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
 import { PASTE_OPTIONS } from '../insert/clipboard'
+import type { TextRegion } from '@/word/regions'
 import { wordAttributes as marks } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { paragraphPlacesAround } from './paragraph-places'
+import { useDocxTables } from '../tables/tables'
 import { pressedInlines } from './pressed-inlines'
 
 export interface ContextCommand extends MenuItem {
@@ -399,6 +402,24 @@ function tableCommands(editor: DocxEditorController): readonly ContextCommand[] 
       ? [{ id: 'split', icon: 'split-cells' as const, label: tr('docx.table.splitCell'), run: editor.splitCell }]
       : []),
   ]
+}
+
+/** For the table in a header or footer, which is edited as a document of its own. */
+export function regionTableCommands(
+  editor: DocxEditorController,
+  { snapshot, write }: Pick<TextRegion, 'snapshot' | 'write'>,
+): readonly ContextCommand[] {
+  const own = {
+    snapshot,
+    applyChange: (command: DocxCommand) => write([command]),
+    applyChanges: write,
+    dispatchConfirmingUnmarked: (commands: readonly DocxCommand[]) => write(commands),
+  }
+  const region = Object.create(editor, Object.getOwnPropertyDescriptors(own)) as DocxEditorController
+  const scope = effectScope(true)
+  Object.defineProperties(region, Object.getOwnPropertyDescriptors(scope.run(() => useDocxTables(region))!))
+  scope.stop()
+  return tableCommands(region)
 }
 
 /** The number of this item; those behind it go on from there. */

@@ -1,4 +1,4 @@
-import { computed, ref, type ComputedRef, type Ref } from 'vue'
+import { computed, ref, type ComputedRef, type Ref, watch } from 'vue'
 import type { IconName } from '@/ui/base'
 import type { DockTabItem } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
@@ -18,6 +18,17 @@ export type DockPanelId =
   | 'rounds'
   | 'versions'
 
+/** A panel of the host, whose content stands in the slot "dock-panel". */
+export interface HostDockPanel {
+  readonly id: string
+  readonly label: string
+  readonly icon?: IconName
+  readonly disabled?: boolean
+}
+
+/** Also one of the host's. */
+type AnyPanelId = DockPanelId | (string & {})
+
 /** What is open at both sides of the pages. */
 export interface DocxPanels {
   /** All panels that there are. */
@@ -32,11 +43,12 @@ export interface DocxPanels {
   readonly activeDockTab: Readonly<Ref<string>>
   setLeftPanelOpen(open: boolean): void
   setRightPanelOpen(open: boolean): void
-  showDock(id: DockPanelId): void
+  readonly hostPanel: ComputedRef<HostDockPanel | undefined>
+  showDock(id: AnyPanelId): void
   /** Closes the dock when the panel is the one that it shows. */
-  toggleDock(id: DockPanelId): void
+  toggleDock(id: AnyPanelId): void
   closeDock(): void
-  hasDockPanel(id: DockPanelId): boolean
+  hasDockPanel(id: AnyPanelId): boolean
   /** A document without headings opens without the outline, unless the host says otherwise. */
   arrangePanelsFor(outlineLength: number): void
 }
@@ -74,7 +86,7 @@ const NARROW = 1100
 export function useDocxPanels(ports: PanelPorts): DocxPanels {
   const { props, emit } = ports
   const navigationClosed = ref(true)
-  const inspectorClosed = ref(props.rightPanelOpen !== true)
+  const inspectorClosed = ref((props.rightPanelOpen ?? props.defaultDockOpen) !== true)
   const activeDockTab = ref('')
 
   const isOffered = (id: DockPanelId) => {
@@ -83,18 +95,25 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     if (id === 'references' || id === 'notes') return props.references === true
     return true
   }
+  const hostPanels = () => props.customDockPanels ?? []
   const lastOpened = ref<readonly string[]>([])
   const panelItems = computed(() =>
     props.rightPanel === false
       ? []
-      : PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
-          ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
-        ),
+      : [
+          ...PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
+            ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
+          ),
+          ...hostPanels().map(({ icon = 'inspect', ...panel }) => ({ ...panel, icon })),
+        ],
   )
   const dockItems = computed(() =>
-    panelItems.value.filter(({ id }) => ALWAYS_SHOWN.includes(id) || lastOpened.value.includes(id)),
+    panelItems.value.filter(
+      ({ id }) =>
+        ALWAYS_SHOWN.includes(id) || lastOpened.value.includes(id) || hostPanels().some((one) => one.id === id),
+    ),
   )
-  const hasDockPanel = (id: DockPanelId) => panelItems.value.some((item) => item.id === id)
+  const hasDockPanel = (id: AnyPanelId) => panelItems.value.some((item) => item.id === id)
   const leftPanelAvailable = computed(() => props.leftPanel !== false)
   const rightPanelAvailable = computed(() => panelItems.value.length > 0)
   const isNarrow = () => {
@@ -117,7 +136,7 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     emit('update:rightPanelOpen', open)
   }
 
-  function showDock(id: DockPanelId) {
+  function showDock(id: AnyPanelId) {
     if (!hasDockPanel(id)) return
     if (!dockItems.value.some((item) => item.id === id)) {
       lastOpened.value = [...lastOpened.value, id].slice(-MOST_OTHERS)
@@ -132,7 +151,26 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     return items.some(({ id }) => id === activeDockTab.value) ? activeDockTab.value : (items[0]?.id ?? '')
   })
 
+  /** Panels that the host may open and close by a property of their own. */
+  for (const [id, prop] of [
+    ['comments', 'commentsOpen'],
+    ['content-controls', 'contentControlsOpen'],
+  ] as const) {
+    const isOpen = computed(() => !inspectorClosed.value && shownTab.value === id)
+    watch(
+      () => props[prop],
+      (wanted) => {
+        if (wanted === undefined || wanted === isOpen.value) return
+        if (wanted) showDock(id)
+        else setRightPanelOpen(false)
+      },
+      { immediate: true },
+    )
+    watch(isOpen, (now) => emit(`update:${prop}`, now))
+  }
+
   return {
+    hostPanel: computed(() => hostPanels().find(({ id }) => id === shownTab.value)),
     panelItems,
     dockItems,
     leftPanelAvailable,

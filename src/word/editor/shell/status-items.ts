@@ -15,6 +15,8 @@ export function useDocxStatusItems(
     | 'readonlySurface'
     | 'writeRefusalStatus'
     | 'trackingEnabled'
+    | 'props'
+    | 'comparedOriginal'
   >,
 ): ComputedRef<readonly StatusBarItem[]> {
   const { tr } = editor
@@ -36,25 +38,27 @@ export function useDocxStatusItems(
   return computed(() => {
     const { dirty } = editor.snapshot.value
     const { current, total } = editor.pageStatus.value
-    const { words, characters } = editor.statistics.value
+    const { words, characters, blocks } = editor.statistics.value
     const { value: refusal } = editor.writeRefusalStatus
     const items: StatusBarItem[] = [
       { id: 'page', label: total ? tr('docx.status.page', { current, total }) : '' },
       counted('words', words),
       counted('characters', characters),
+      counted('blocks', blocks),
       { id: 'language', label: languageName() },
     ]
-    if (editor.readonlySurface.value) items.push({ id: 'mode', label: tr('docx.status.readOnly') })
-    else {
+    const mode = editor.comparedOriginal.value ? 'comparing' : editor.readonlySurface.value ? 'readOnly' : 'editing'
+    items.unshift({ id: 'mode', label: tr(`docx.status.${mode}`) })
+    if (!editor.readonlySurface.value) {
       if (editor.trackingEnabled.value)
         items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
-      items.push(
-        editor.loading.value
-          ? { id: 'save', label: tr('docx.shell.loading') }
-          : dirty
-            ? { id: 'save', label: tr('docx.shell.unsavedChanges'), tone: 'warning' }
-            : { id: 'save', label: tr('docx.shell.saved'), tone: 'success' },
-      )
+      const given = editor.props.saveStatus
+      const own: StatusBarItem = editor.loading.value
+        ? { id: 'save', label: tr('docx.shell.loading') }
+        : dirty
+          ? { id: 'save', label: tr('docx.shell.unsavedChanges'), tone: 'warning' }
+          : { id: 'save', label: tr('docx.shell.saved'), tone: 'success' }
+      if (given !== null) items.push({ ...own, ...given })
     }
     if (refusal) items.push(refusal)
     return items

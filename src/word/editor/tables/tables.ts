@@ -120,7 +120,7 @@ function previewOf({ id, name, cellCss = {}, regions = [] }: WordTableStyle): Ri
 export function useDocxTables(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'applyChange' | 'applyChanges' | 'setEditorSelection' | 'activeSection'
+    'snapshot' | 'applyChange' | 'applyChanges' | 'dispatchConfirmingUnmarked' | 'setEditorSelection' | 'activeSection'
   >,
 ): DocxTables {
   const selectedTable = computed(() => {
@@ -170,6 +170,11 @@ export function useDocxTables(
     }
   })
 
+  /** The same for changes that can't always be marked: people are asked while changes are tracked. */
+  function writeAsking(make: (table: TableBlock) => readonly DocxCommand[]) {
+    const commands = selectedTable.value ? make(selectedTable.value) : []
+    if (commands.length) void editor.dispatchConfirmingUnmarked(commands)
+  }
   /** Sends what is made of the selected table, if there is one. */
   function write(make: (table: TableBlock) => readonly DocxCommand[], keepsSelection = false) {
     const { value: table } = selectedTable
@@ -275,7 +280,7 @@ export function useDocxTables(
           : [{ type: 'table.row.delete', tableId: id, rowIds }]
       }),
     deleteColumns: () =>
-      write(({ id }) => {
+      writeAsking(({ id }) => {
         const { left, right } = bounds.value
         const columnIndexes = Array.from({ length: right - left + 1 }, (_, index) => left + index)
         const width = Math.max(...grid.value.map(({ columnEnd }) => columnEnd)) + 1
@@ -284,11 +289,11 @@ export function useDocxTables(
           : [{ type: 'table.column.delete', tableId: id, columnIndexes }]
       }),
     mergeCells: () =>
-      write(({ id }) => [
+      writeAsking(({ id }) => [
         { type: 'table.cells.merge', tableId: id, cellIds: selectedCells.value.map(({ cell }) => cell.id) },
       ]),
     splitCell: () =>
-      write(({ id }) => {
+      writeAsking(({ id }) => {
         const [only] = selectedCells.value
         if (!only) return []
         const columns = Math.max(2, only.columnEnd - only.columnStart + 1)

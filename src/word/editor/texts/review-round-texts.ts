@@ -8,6 +8,13 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.cleanAll': ['Clean copy with all comments', '干净副本（保留全部批注）'],
   'docx.reviewWorkflow.cleanUnresolved': ['Clean copy with open comments', '干净副本（仅保留未解决的批注）'],
   'docx.reviewWorkflow.cleanNone': ['Clean copy without comments', '干净副本（不含批注）'],
+  'docx.reviewWorkflow.redline': ['Copy with all changes marked', '标记全部更改的副本'],
+  'docx.reviewWorkflow.redlineName': ['changes', '修订副本'],
+  'docx.reviewWorkflow.nothingChanged': ['Nothing has changed since the document was opened', '文档自打开后没有更改'],
+  'docx.reviewWorkflow.integrityPassed': [
+    'The copy was checked: no tracked changes, comments: {comments}',
+    '副本已检查：无修订，批注 {comments} 条',
+  ],
   'docx.reviewWorkflow.reportCsv': ['Report as a table (CSV)', '审阅报告（CSV 表格）'],
   'docx.reviewWorkflow.reportJson': ['Report as data (JSON)', '审阅报告（JSON 数据）'],
   'docx.reviewWorkflow.cleanName': ['clean', '干净副本'],
