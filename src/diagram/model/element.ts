@@ -273,6 +273,8 @@ export interface VsdxConnector extends ElementBase, VsdxTextContent {
   readonly lineJoin?: 'round' | 'bevel' | 'miter'
   /** Without it the text stands where the route suggests. */
   readonly textBox?: VsdxConnectorTextBox
+  /** What stands beside the line, such as how many there are at its ends. It follows the nearer end. */
+  readonly children?: readonly VsdxElement[]
 }
 
 export interface VsdxImage extends ElementBase {

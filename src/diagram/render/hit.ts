@@ -60,6 +60,7 @@ function hitOf(element: VsdxElement, point: Point, reach: number): Hit {
     const context = measure()
     context.lineWidth = Math.max(element.strokeWidth ?? 1, 1) + 2 * reach
     if (context.isPointInStroke(new Path2D(connectorLine(element)), point.x, point.y)) return 'paint'
+    if (element.children?.some((child) => hitOf(child, point, reach) === 'paint')) return 'paint'
     return isOnText(element, point) ? 'paint' : undefined
   }
   const own = rotation ? moved(rotationAbout(-rotation, x + width / 2, y + height / 2), point) : point

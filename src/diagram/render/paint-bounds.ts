@@ -107,13 +107,15 @@ function measured(element: VsdxElement): PageRectangle {
       for (let i = 0; i + 1 < points.length; i += 2) include(edges, points[i]!, points[i + 1]!)
     }
   }
-  if (element.kind === 'shape') {
-    const drawn = drawnBox(element)
-    if (drawn) includeBox(edges, drawn, turned)
+  if (element.kind !== 'image') {
     for (const child of element.children ?? []) {
       const box = vsdxPaintBounds(child)
       if (box) includeBox(edges, box, turned)
     }
+  }
+  if (element.kind === 'shape') {
+    const drawn = drawnBox(element)
+    if (drawn) includeBox(edges, drawn, turned)
     if (element.dataGraphic) includeBox(edges, grown(element, BESIDE_DATA), turned)
   }
   const text = vsdxTextBounds(element)

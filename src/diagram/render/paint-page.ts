@@ -127,6 +127,7 @@ function paintConnector(surface: PageSurface, connector: VsdxConnector, options:
       }
     }
     if (connector.text) paintLabel(surface, connector, options)
+    for (const child of connector.children ?? []) paintElement(surface, child, options)
   })
 }
 

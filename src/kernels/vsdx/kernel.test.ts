@@ -592,3 +592,53 @@ test('a new fill of a group leaves members alone that are only texts', () => {
   expect(drawing.page.elements[0]).toMatchObject({ children: looks })
   expect(drawing.reopened().page.elements[0]).toMatchObject({ children: looks })
 })
+
+test('lines with labels at their ends are connectors, in groups too, and follow what they hold on to', () => {
+  const ends = 'BeginX=3 BeginY=8 EndX=6 EndY=8 PinX=4.5 PinY=8 Width=3 Height=0 LocPinX=1.5 LocPinY=0 ObjType=2'
+  const label = shape({
+    id: 12,
+    cells: 'PinX=0.3|BeginX*0.1 PinY=0.2 Width=0.2 Height=0.2',
+    content: tag('Text', {}, '0..*'),
+  })
+  const hidden = shape({
+    id: 13,
+    cells: 'PinX=2.7 PinY=0.2 Width=0.2 Height=0.2 HideText=1',
+    content: tag('Text', {}, 'M4'),
+  })
+  const way = outline('MoveTo X=0 Y=0', 'LineTo X=3 Y=0')
+  const line = shape({
+    id: 11,
+    attributes: { Type: 'Group' },
+    cells: `${ends} EndArrow=22`,
+    content: way + tag('Shapes', {}, label + hidden),
+  })
+  const connect = (cell: string, to: number) =>
+    tag('Connect', { FromSheet: 11, FromCell: cell, ToSheet: to, ToCell: 'PinX' })
+  const connects = connect('BeginX', 1) + connect('EndX', 2)
+  const group = shape({
+    id: 20,
+    attributes: { Type: 'Group' },
+    cells: 'PinX=5 PinY=5 Width=10 Height=10 LocPinX=5 LocPinY=5',
+    content: tag('Shapes', {}, TWO_BOXES[0]! + line),
+  })
+  const plain = new TestDrawing(drawingFile({ shapes: [...TWO_BOXES, line], connects }))
+  const nested = new TestDrawing(drawingFile({ shapes: [group, TWO_BOXES[1]!], connects }))
+  const lineOf = ({ page }: TestDrawing) => {
+    const all = page.elements.flatMap((one) => [one, ...((one.kind === 'shape' && one.children) || [])])
+    return all.find(({ sourceShapeId }) => sourceShapeId === 11)
+  }
+  for (const drawing of [plain, nested]) {
+    const glue = { kind: 'connector', fromShapeId: 1, toShapeId: 2, endArrow: 22 }
+    expect(lineOf(drawing)).toMatchObject({ ...glue, children: [{ text: '0..*', x: 307.2 }] })
+    drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 0, dy: 96 })
+    const moved = { ...glue, x: 288, y: 192, width: 288, height: 96, children: [{ text: '0..*', x: 307.2 }] }
+    expect(lineOf(drawing)).toMatchObject(moved)
+    expect(lineOf(drawing.reopened())).toMatchObject(moved)
+    expect(pageText(drawing)).toContain('F="BeginX*0.1"')
+  }
+  nested.apply({ type: 'elements.duplicate', pageId: 0, elementIds: ['shape-20'] })
+  const copy = nested.reopened().page.elements.at(-1)!
+  const [boxCopy, lineCopy] = copy.kind === 'shape' ? copy.children! : []
+  expect(lineCopy).toMatchObject({ kind: 'connector', fromShapeId: boxCopy!.sourceShapeId })
+  expect(lineCopy).not.toHaveProperty('toShapeId')
+})

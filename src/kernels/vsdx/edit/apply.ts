@@ -340,36 +340,87 @@ const HOLD_FIELDS = ['x', 'y', 'width', 'height', 'rotation', 'connectionPoints'
 const differ = (a: object, b: object, names: readonly string[]) =>
   names.some((name) => (a as Record<string, unknown>)[name] !== (b as Record<string, unknown>)[name])
 
+const groupsWithGlue = new WeakMap<readonly VsdxElement[], boolean>()
+
+const isGlued = (element: VsdxElement): boolean =>
+  element.kind === 'connector'
+    ? element.fromShapeId !== undefined || element.toShapeId !== undefined
+    : element.kind === 'shape' && hasGlue(element.children)
+
+function hasGlue(members: readonly VsdxElement[] | undefined): boolean {
+  if (!members) return false
+  let answer = groupsWithGlue.get(members)
+  if (answer === undefined) groupsWithGlue.set(members, (answer = members.some(isGlued)))
+  return answer
+}
+
+/** Where connectors find what they hold on to. */
+interface Surroundings {
+  shapeOf(id: number | undefined): VsdxElement | undefined
+  hasMoved(shape: VsdxElement): boolean
+}
+
+function surroundings(
+  elements: readonly VsdxElement[],
+  known: ReadonlyMap<string, VsdxElement>,
+  outside?: Surroundings,
+): Surroundings {
+  const moved = new Map<VsdxElement, boolean>()
+  const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
+  return {
+    shapeOf: (id) =>
+      id === undefined ? undefined : (byNumber.get(id) ?? gluedShape(elements, id) ?? outside?.shapeOf(id)),
+    hasMoved(shape) {
+      if (byNumber.get(shape.sourceShapeId) !== shape) return outside?.hasMoved(shape) ?? false
+      let answer = moved.get(shape)
+      if (answer === undefined) {
+        const before = known.get(shape.id)
+        answer = before === undefined || (before !== shape && differ(before, shape, HOLD_FIELDS))
+        moved.set(shape, answer)
+      }
+      return answer
+    },
+  }
+}
+
 /** Brings connectors to where their shapes are now. */
 function routeConnectors(page: PageDraft): void {
-  if (!page.elements.some(({ kind }) => kind === 'connector')) return
+  if (!page.elements.some(({ kind }) => kind === 'connector') && !hasGlue(page.elements)) return
   const known = new Map(page.before?.elements.map((element) => [element.id, element]))
-  const hasMoved = new Map<VsdxElement, boolean>()
-  const moved = (shape: VsdxElement) => {
-    let answer = hasMoved.get(shape)
-    if (answer === undefined) {
-      const before = known.get(shape.id)
-      answer = before === undefined || (before !== shape && differ(before, shape, HOLD_FIELDS))
-      hasMoved.set(shape, answer)
-    }
-    return answer
-  }
-  const byNumber = new Map(page.elements.map((element) => [element.sourceShapeId, element]))
-  const shapeOf = (id: number | undefined) =>
-    id === undefined ? undefined : (byNumber.get(id) ?? gluedShape(page.elements, id))
+  const around = surroundings(page.elements, known)
   for (const element of page.elements) {
-    if (element.kind !== 'connector') continue
-    const old = known.get(element.id)
-    const before = old?.kind === 'connector' ? old : undefined
-    if (element.path && (!before || page.drawn.has(element.id))) continue
-    const [from, to] = [shapeOf(element.fromShapeId), shapeOf(element.toShapeId)]
-    const isStale =
-      !element.path ||
-      (before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)) ||
-      (from !== undefined && moved(from)) ||
-      (to !== undefined && moved(to))
-    if (!isStale) continue
-    // A line that was moved as a whole is right for where it is now.
-    page.set(routeConnector(element, from, to, before && element.path === before.path ? before : element))
+    const next = routed(element, known.get(element.id), around, page.drawn)
+    if (next !== element) page.set(next)
   }
+}
+
+function routed(
+  element: VsdxElement,
+  old: VsdxElement | undefined,
+  around: Surroundings,
+  drawn: ReadonlySet<string>,
+): VsdxElement {
+  if (element.kind === 'shape' && hasGlue(element.children)) return withRoutedMembers(element, old, around)
+  if (element.kind !== 'connector') return element
+  const before = old?.kind === 'connector' ? old : undefined
+  if (element.path && (!before || drawn.has(element.id))) return element
+  const [from, to] = [around.shapeOf(element.fromShapeId), around.shapeOf(element.toShapeId)]
+  const isStale =
+    !element.path ||
+    (before !== undefined && before !== element && differ(before, element, ROUTE_FIELDS)) ||
+    (from !== undefined && around.hasMoved(from)) ||
+    (to !== undefined && around.hasMoved(to))
+  if (!isStale) return element
+  // A line that was moved as a whole is right for where it is now.
+  return routeConnector(element, from, to, before && element.path === before.path ? before : element)
+}
+
+function withRoutedMembers(group: VsdxShape, old: VsdxElement | undefined, outside: Surroundings): VsdxShape {
+  const members = group.children!
+  const known = new Map((old?.kind === 'shape' ? old.children : undefined)?.map((member) => [member.id, member]))
+  // The places in a group that is turned aren't those of the page.
+  const around = surroundings(members, known, group.rotation ? undefined : outside)
+  const children = members.map((member) => routed(member, known.get(member.id), around, new Set()))
+  const isSame = children.every((child, i) => child === members[i] || vsdxDeepEqual(child, members[i]))
+  return isSame ? group : { ...group, children }
 }

@@ -9,7 +9,7 @@ import {
 } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
 import type { DrawingDraft } from './draft'
-import { shiftElement } from './element-geometry'
+import { shiftElement, withConnectors } from './element-geometry'
 
 interface Identity {
   readonly id: string
@@ -40,11 +40,24 @@ function regluedTo(connector: VsdxConnector, copied: ReadonlyMap<number, number>
   return next
 }
 
-/** Members get numbers of their own, for a later save. */
-function renumberMembers(element: VsdxElement, draft: DrawingDraft): VsdxElement {
-  if (element.kind !== 'shape' || !element.children) return element
-  const children = element.children.map((child) => renumberMembers({ ...child, ...draft.newIdentity() }, draft))
+/** Members get numbers of their own, for a later save; `copied` learns them. */
+function renumberMembers(element: VsdxElement, draft: DrawingDraft, copied: Map<number, number>): VsdxElement {
+  if (element.kind === 'image' || !element.children) return element
+  const children = element.children.map((child) => {
+    const identity = draft.newIdentity()
+    copied.set(child.sourceShapeId, identity.sourceShapeId)
+    return renumberMembers({ ...child, ...identity }, draft, copied)
+  })
   return { ...element, children }
+}
+
+/** Members that keep their numbers. */
+function noteMembers(element: VsdxElement, copied: Map<number, number>): void {
+  if (element.kind === 'image') return
+  for (const child of element.children ?? []) {
+    copied.set(child.sourceShapeId, child.sourceShapeId)
+    noteMembers(child, copied)
+  }
 }
 
 export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'elements.duplicate'>): void {
@@ -78,11 +91,11 @@ export function duplicateElements(draft: DrawingDraft, action: VsdxActionOf<'ele
       ...(groupId !== undefined && { groupId: groupOf(groupId) }),
       ...(comments && { comments: comments.map((comment) => draft.newComment(comment)) }),
     } as VsdxElement
-    return shiftElement(renumberMembers(copy, draft), offsetX, offsetY)
+    return shiftElement(renumberMembers(copy, draft, copied), offsetX, offsetY)
   })
   for (const copy of copies) {
     draft.noteNumbers(copy)
-    page.add(copy.kind === 'connector' ? regluedTo(copy, copied) : copy)
+    page.add(withConnectors(copy, (connector) => regluedTo(connector, copied)))
   }
 }
 
@@ -99,6 +112,7 @@ export function moveToPage(draft: DrawingDraft, action: VsdxActionOf<'elements.m
     if (draft.isCarried && !given?.id) throw missing(`identity for ${element.id}`)
     const made = given?.id ? undefined : draft.newIdentity()
     const identity = { id: given?.id ?? made!.id, sourceShapeId: given?.sourceShapeId ?? made!.sourceShapeId }
+    noteMembers(element, copied)
     copied.set(element.sourceShapeId, identity.sourceShapeId)
     draft.copies.set(`${action.targetPageId}/${identity.id}`, `${action.pageId}/${element.id}`)
     return { ...element, ...identity, zIndex: Number.MAX_SAFE_INTEGER } as VsdxElement
@@ -106,7 +120,7 @@ export function moveToPage(draft: DrawingDraft, action: VsdxActionOf<'elements.m
   removeElements(draft, action.pageId, new Set(moving.map(({ id }) => id)))
   for (const element of moved) {
     draft.noteNumbers(element)
-    target.add(element.kind === 'connector' ? regluedTo(element, copied) : element)
+    target.add(withConnectors(element, (connector) => regluedTo(connector, copied)))
   }
 }
 
@@ -116,10 +130,11 @@ export function removeElements(draft: DrawingDraft, pageId: number, ids: Readonl
   const gone = page.elements.filter(({ id }) => ids.has(id))
   const isGone = (shapeId: number | undefined) => shapeId !== undefined && gluedShape(gone, shapeId) !== undefined
   for (const element of page.elements) {
-    if (element.kind !== 'connector' || ids.has(element.id)) continue
-    let next = element
-    if (isGone(element.fromShapeId)) next = freeEnd(next, 'from')
-    if (isGone(element.toShapeId)) next = freeEnd(next, 'to')
+    if (ids.has(element.id)) continue
+    const next = withConnectors(element, (connector) => {
+      const from = isGone(connector.fromShapeId) ? freeEnd(connector, 'from') : connector
+      return isGone(connector.toShapeId) ? freeEnd(from, 'to') : from
+    })
     if (next !== element) page.set(next)
   }
   page.remove(ids)

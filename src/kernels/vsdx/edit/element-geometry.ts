@@ -68,13 +68,46 @@ export function shiftElement<T extends VsdxElement>(element: T, dx: number, dy: 
 
 /** All that a connector has beside its ends, brought along by the matrix. */
 export function placeRoute(connector: VsdxConnector, matrix: Matrix): VsdxConnector {
-  const { path, routePoints, textBox } = connector
+  const { path, routePoints, textBox, children } = connector
   return {
     ...connector,
     path: path && formatPathData(transformPath(parsePathData(path), matrix)),
     ...(routePoints && { routePoints: routePoints.map((point) => movePoint(matrix, point)) }),
     ...(textBox && { textBox: { ...textBox, ...movePoint(matrix, textBox) } }),
+    ...(children && { children: children.map((child) => movedTo(child, movePoint(matrix, middleOf(child)))) }),
   }
+}
+
+const middleOf = ({ x, y, width, height }: VsdxElement): Point => ({ x: x + width / 2, y: y + height / 2 })
+
+const movedTo = (element: VsdxElement, { x, y }: Point): VsdxElement => {
+  const middle = middleOf(element)
+  return shiftElement(element, x - middle.x, y - middle.y)
+}
+
+/** What stands beside a line goes with the end that it is nearer to. */
+export function followEnds(connector: VsdxConnector, before: VsdxConnector): VsdxConnector {
+  if (!connector.children) return connector
+  const endsOf = ({ x, y, width, height }: VsdxConnector) => [
+    { x, y },
+    { x: x + width, y: y + height },
+  ]
+  const [old, next] = [endsOf(before), endsOf(connector)]
+  const children = connector.children.map((child) => {
+    const middle = middleOf(child)
+    const [toStart, toEnd] = old.map((end) => Math.hypot(end.x - middle.x, end.y - middle.y)) as [number, number]
+    const end = toStart <= toEnd ? 0 : 1
+    return shiftElement(child, next[end]!.x - old[end]!.x, next[end]!.y - old[end]!.y)
+  })
+  return { ...connector, children }
+}
+
+/** The element with other connectors, its own or those of its members. What stays is the same record. */
+export function withConnectors(element: VsdxElement, change: (connector: VsdxConnector) => VsdxConnector): VsdxElement {
+  if (element.kind === 'connector') return change(element)
+  if (element.kind === 'image' || !element.children) return element
+  const children = element.children.map((child) => withConnectors(child, change))
+  return children.some((child, i) => child !== element.children![i]) ? { ...element, children } : element
 }
 
 interface Box {

@@ -1,5 +1,6 @@
 import { connectorRoutePoints, type DrawingElement } from '@/graphics/shapes'
 import {
+  isBareGroup,
   type Matrix,
   parsePathData,
   type Point,
@@ -9,7 +10,7 @@ import {
   type VsdxConnector,
   type VsdxElement,
 } from '@/diagram/model'
-import { placeRoute } from './element-geometry'
+import { commonBounds, followEnds, placeRoute } from './element-geometry'
 
 /** How connectors find their way again when something about them changed. */
 
@@ -40,7 +41,20 @@ function turn(point: Point, about: Point, degrees: number): Point {
   return { x, y }
 }
 
-function attach(shape: VsdxElement, { site, position, index }: Glue, towards: Point): End {
+/** Groups without an outline are held where their members can be seen. */
+function heldPart(shape: VsdxElement): VsdxElement {
+  if (shape.kind !== 'shape' || !isBareGroup(shape)) return shape
+  const drawn = shape.children!.filter(
+    (child) => child.kind !== 'shape' || child.fill !== 'none' || child.stroke !== 'none',
+  )
+  if (!drawn.length) return shape
+  const { left, top, right, bottom } = commonBounds(drawn)
+  return { ...shape, x: left, y: top, width: right - left, height: bottom - top }
+}
+
+function attach(held: VsdxElement, { site, position, index }: Glue, towards: Point): End {
+  const isFixed = (position ?? index ?? site) !== undefined
+  const shape = isFixed || held.rotation ? held : heldPart(held)
   const middle = middleOf(shape)
   const rotation = shape.rotation ?? 0
   const indexed = index === undefined || shape.kind !== 'shape' ? undefined : shape.connectionPoints?.[index]
@@ -104,9 +118,13 @@ export function routeConnector(
   const placed = withEnds(connector, start.point, end.point)
   if (before.path && keepsItsWay(before, connector)) {
     const matrix = travel(before, placed)
-    if (matrix) return { ...placeRoute({ ...placed, path: before.path }, matrix), ...endsOf(placed) }
+    if (matrix) {
+      const { children, ...line } = placed
+      const travelled = { ...placeRoute({ ...line, path: before.path }, matrix), ...endsOf(placed) }
+      return children ? followEnds({ ...travelled, children }, before) : travelled
+    }
   }
-  const routed = newRoute(placed, before, start, end)
+  const routed = followEnds(newRoute(placed, before, start, end), before)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))

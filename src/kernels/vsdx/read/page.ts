@@ -59,10 +59,7 @@ export function readPage(drawing: DrawingFile, entry: PageEntry, comments: reado
     .map((shape, index) => readElement(shape, frame, index, page))
   const own = comments.filter(({ pageId }) => pageId === entry.id)
   const owners = topLevelOwners(sheets)
-  const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
-  const glued = elements.map((element) =>
-    element.kind === 'connector' ? glueConnector(element, byNumber, owners, page) : element,
-  )
+  const glued = page.connects.size ? glueConnectors(elements, sheets, new Map(), owners, page) : elements
   const back = attributes.BackPage
   return {
     entry,
@@ -177,6 +174,26 @@ export function pageContext(
       return sheets.map((child) => context.shapes.get(child.id) ?? drawing.cellsOf(child, shape, context))
     },
   }
+}
+
+/** Connectors in groups hold on to what stands beside them there, or to shapes outside. */
+function glueConnectors(
+  elements: readonly VsdxElement[],
+  sheets: readonly ShapeSheet[],
+  outside: ReadonlyMap<number, VsdxElement>,
+  owners: ReadonlyMap<number, number>,
+  page: PageContext,
+): readonly VsdxElement[] {
+  const byNumber = new Map([...outside, ...elements.map((element) => [element.sourceShapeId, element] as const)])
+  return elements.map((element) => {
+    if (element.kind === 'connector') return glueConnector(element, byNumber, owners, page)
+    if (element.kind !== 'shape' || !element.children?.some((child) => child.kind !== 'image')) return element
+    const members = sheets.find(({ id }) => id === element.sourceShapeId)?.shapes ?? []
+    if (!members.length) return element
+    const inner = new Map([...owners, ...topLevelOwners(members)])
+    const children = glueConnectors(element.children, members, byNumber, inner, page)
+    return children.some((child, i) => child !== element.children![i]) ? { ...element, children } : element
+  })
 }
 
 /** Where the ends of a connector hold on, by the file's own list. */

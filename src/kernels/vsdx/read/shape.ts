@@ -4,6 +4,7 @@ import {
   parsePathData,
   type PathSegment,
   type Point,
+  rotationAbout,
   roundLength,
   type ShapeDataField,
   type ShapeDataValue,
@@ -22,7 +23,8 @@ import {
 import { cellColor } from '../sheet/palette'
 import type { Connect } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
-import { type Frame, type Placement, placeShape } from './frame'
+import { shiftElement } from '../edit/element-geometry'
+import { type Box, type Frame, normalDegrees, type Placement, placeShape } from './frame'
 import { readOutline } from './outline'
 import { readFill, readLine, readShadow } from './paint'
 import { joined, withoutGaps } from './record'
@@ -114,9 +116,32 @@ export function readElement(shape: ShapeCells, frame: Frame, zIndex: number, pag
     })
   }
   const outlines = readOutlines(shape, placement)
-  if (!children.length && isLine(shape, outlines))
-    return readConnector(shape, placement, frame, outlines[0]!, zIndex, page)
+  // Lines of class diagrams are groups, with labels for both ends.
+  const mayBeLine = !children.length || numberOf(shape.text('ObjType')) === 2 || page.connects.has(shape.id)
+  if (mayBeLine && isLine(shape, outlines)) {
+    const line = readConnector(shape, placement, frame, outlines[0]!, zIndex, page)
+    const labels = children
+      .map((child, index) => besideLine(readElement(child, placement.inner, index, page), placement.box))
+      .filter(isSeen)
+    return labels.length ? { ...line, children: labels } : line
+  }
   return readBox(shape, placement, outlines, children, zIndex, page)
+}
+
+const isSeen = (element: VsdxElement): boolean =>
+  element.kind !== 'shape' ||
+  Boolean(element.text) ||
+  element.fill !== 'none' ||
+  element.stroke !== 'none' ||
+  (element.children?.some(isSeen) ?? false)
+
+/** Lines aren't turned as shapes are, so what belongs to them is turned by itself. */
+function besideLine(element: VsdxElement, { x, y, width, height, rotation }: Box): VsdxElement {
+  if (!rotation) return element
+  const middle = [element.x + element.width / 2, element.y + element.height / 2] as const
+  const [nextX, nextY] = transformPoint(rotationAbout(rotation, x + width / 2, y + height / 2), ...middle)
+  const placed = shiftElement(element, nextX - middle[0], nextY - middle[1])
+  return { ...placed, rotation: normalDegrees((element.rotation ?? 0) + rotation) }
 }
 
 const identity = (shape: ShapeCells, zIndex: number) => ({

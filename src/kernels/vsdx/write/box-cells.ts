@@ -29,7 +29,7 @@ export function writeBox(
   editor: SheetEditor,
   element: VsdxElement,
   frame: Frame,
-  origin: { readonly cells: ShapeCells; readonly frame: Frame } | undefined,
+  origin: { readonly cells: ShapeCells; readonly frame: Frame; readonly keepsFormulas?: boolean } | undefined,
   follows?: Follows,
 ): { readonly width: number; readonly height: number } {
   const scale = Math.abs(frame.scaleX)
@@ -63,7 +63,8 @@ export function writeBox(
     ['Height', height, 'Height'],
   ] as const
   for (const [cell, value, along] of places) {
-    if (kept(cell, value) === undefined) editor.set(cell, value, part(value, along))
+    const formula = origin?.keepsFormulas ? editor.cell(cell)?.attribute('F') : undefined
+    if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
   if (!cells) {
     editor.set('LocPinX', width / 2, { formula: 'Width*0.5' })

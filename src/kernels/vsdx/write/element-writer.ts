@@ -39,6 +39,8 @@ export interface Origin {
   readonly cells: ShapeCells
   readonly frame: Frame
   readonly piece: XmlPiece
+  /** What stands beside a line is placed by formulas, in other programs too. */
+  readonly keepsFormulas?: boolean
 }
 
 /** The styles on which new shapes rest, with nothing to inherit. */
@@ -187,6 +189,32 @@ function writeConnector(
   if (!before || differ(before, connector, ROUTING)) writeRouting(editor, connector)
   writeWords(editor, connector, before as VsdxConnector | undefined, origin?.cells)
   if (!before) editor.set('FillPattern', 0)
+  if (connector.children) writeBesideLine(editor, connector, frame, hasRoute, context, origin)
+}
+
+/** The line's own inches begin at its start once its route was written here. */
+function writeBesideLine(
+  { piece }: SheetEditor,
+  connector: VsdxConnector,
+  frame: Frame,
+  hasRoute: boolean,
+  context: ElementContext,
+  origin: Origin | undefined,
+): void {
+  const before = origin?.element
+  if (!hasRoute && before?.kind === 'connector' && before.children === connector.children) return
+  const inner =
+    origin && !hasRoute ? placeShape(origin.cells, origin.frame).inner : { ...frame, x: connector.x, y: connector.y }
+  const added = connector.children!.flatMap((child, index) => {
+    const own = origin && context.originOf(child, index, origin)
+    const written = writeElement(child, inner, own ? own.cells.id : context.newNumber(0), context, own)
+    return own ? [] : written
+  })
+  if (!added.length) return
+  piece.setAttribute('Type', 'Group')
+  const holder = piece.child('Shapes')
+  if (holder) for (const one of added) holder.append(one)
+  else piece.insert(XmlPiece.read(tag('Shapes', {}, added.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
 }
 
 function writeWords(

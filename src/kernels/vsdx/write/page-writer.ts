@@ -52,6 +52,9 @@ export class PageWriter {
   private readonly taken = new Set<number>()
   private readonly known: ReadonlyMap<string, VsdxElement>
   private readonly context: ElementContext
+  /** The file's numbers of members of copied groups, by those that they have here. */
+  private readonly memberNumbers = new Map<number, number>()
+  private readonly copiedConnects: XmlPiece[] = []
   private highest = 0
   private elements: readonly VsdxElement[] = []
 
@@ -135,10 +138,58 @@ export class PageWriter {
     }
     const copy = XmlPiece.read(text)
     renumber(copy, this.numberOf(element))
+    this.noteCopy(source, element, numbers)
     const adapted = copy
       .toString()
       .replace(/Sheet\.(\d+)!/g, (whole, id: string) => (numbers.has(id) ? `Sheet.${numbers.get(id)}!` : whole))
     return { element: source.element, cells, frame: source.page.frame, piece: XmlPiece.read(adapted) }
+  }
+
+  /** Connectors inside a copied group hold on to its own members. */
+  private noteCopy({ page, element }: CopySource, copy: VsdxElement, numbers: ReadonlyMap<string, number>): void {
+    if (copy.kind !== 'shape') return
+    const note = (from: VsdxElement, to: VsdxElement) => {
+      const number = numbers.get(String(from.sourceShapeId))
+      if (number !== undefined) this.memberNumbers.set(to.sourceShapeId, number)
+      if (from.kind !== 'image' && to.kind !== 'image') {
+        from.children?.forEach((child, i) => to.children?.[i] && note(child, to.children[i]))
+      }
+    }
+    note(element, copy)
+    for (const { fromSheet, fromCell, toSheet, toCell } of page.connects) {
+      const [from, to] = [numbers.get(String(fromSheet)), numbers.get(String(toSheet))]
+      if (from === undefined || to === undefined) continue
+      const row = Number(/^Connections\.X(\d+)$/.exec(toCell)?.[1])
+      const parts = { FromPart: fromCell.startsWith('Begin') ? 9 : 12, ToPart: row ? 99 + row : 3 }
+      const { FromPart, ToPart } = parts
+      this.copiedConnects.push(
+        XmlPiece.make('Connect', {
+          FromSheet: from,
+          FromCell: fromCell,
+          FromPart,
+          ToSheet: to,
+          ToCell: toCell,
+          ToPart,
+        }),
+      )
+    }
+  }
+
+  /** A shape in this page's groups, or on the page itself, with its number in the file. */
+  private glueTarget(id: number | undefined): { readonly shape: VsdxElement; readonly sheet: number } | undefined {
+    const shape = gluedShape(this.elements, id)
+    if (shape) return { shape, sheet: this.numberOf(shape) }
+    const find = (elements: readonly VsdxElement[]): VsdxElement | undefined => {
+      for (const element of elements) {
+        if (element.sourceShapeId === id) return element
+        const found = element.kind === 'shape' && element.children ? find(element.children) : undefined
+        if (found) return found
+      }
+      return undefined
+    }
+    const member = id === undefined ? undefined : find(this.elements)
+    const sheet = member && (this.memberNumbers.get(id!) ?? (this.read?.cells.has(id!) ? id : undefined))
+    return member && sheet !== undefined ? { shape: member, sheet } : undefined
   }
 
   /** Pictures and embedded objects are named by relationships of the page; nothing where one leads nowhere. */
@@ -156,10 +207,11 @@ export class PageWriter {
 
   private glueOf(connector: VsdxConnector): ConnectorGlue {
     const target = (end: 'from' | 'to'): GlueTarget | undefined => {
-      const shape = gluedShape(this.elements, connector[`${end}ShapeId`])
-      if (!shape) return undefined
+      const found = this.glueTarget(connector[`${end}ShapeId`])
+      if (!found) return undefined
+      const { shape, sheet } = found
       const row = connector[`${end}ConnectionPointIndex`] ?? this.pointRow(shape, connector[`${end}ConnectionPosition`])
-      return { sheet: this.numberOf(shape), ...(row !== undefined && { row }) }
+      return { sheet, ...(row !== undefined && { row }) }
     }
     const [from, to] = [target('from'), target('to')]
     return { ...(from && { from }), ...(to && { to }) }
@@ -235,10 +287,14 @@ export class PageWriter {
     for (const element of elements) if (element.kind === 'connector') lines.set(this.numberOf(element), element)
     const holder = this.root.child('Connects')
     const numbers = new Set(elements.map((element) => this.numberOf(element)))
+    const isGone = (piece: XmlPiece) => {
+      const to = Number(piece.attribute('ToSheet'))
+      return this.known.has(`shape-${to}`) && !numbers.has(to)
+    }
     const isKept = (piece: XmlPiece): boolean => {
       const from = Number(piece.attribute('FromSheet'))
       const line = lines.get(from)
-      if (!line) return numbers.has(from) || !this.known.has(`shape-${from}`)
+      if (!line) return (numbers.has(from) || !this.known.has(`shape-${from}`)) && !isGone(piece)
       const old = this.known.get(line.id)
       return old?.kind === 'connector' && sameGlue(old, line)
     }
@@ -261,7 +317,7 @@ export class PageWriter {
         })
       })
     })
-    const connects = [...kept, ...added]
+    const connects = [...kept, ...added, ...this.copiedConnects]
     if (holder) {
       if (connects.length) holder.setChildren(connects)
       else this.root.remove(holder)
@@ -273,16 +329,36 @@ export class PageWriter {
 
 function memberOrigin(member: VsdxElement, index: number, group: Origin): Origin | undefined {
   const { element, cells, piece } = group
-  if (element.kind !== 'shape') return undefined
+  if (element.kind === 'image') return undefined
   const members = element.children ?? []
   const place = members.findIndex(({ sourceShapeId }) => sourceShapeId === member.sourceShapeId)
   const found = place < 0 ? index : place
   const own = members[found]
-  const sheet = cells.sheet.shapes[found]
-  const text = shapesIn(piece.child('Shapes'))[found]
-  const inner = sheet && cells.context.shapes.get(sheet.id)
-  if (!own || !text || !inner || own.kind !== member.kind) return undefined
-  return { element: own, cells: inner, frame: placeShape(cells, group.frame).inner, piece: text }
+  if (own?.kind !== member.kind) return undefined
+  // Members that nobody sees are left out of lines.
+  const sheet = cells.sheet.shapes.findIndex(({ id }) => id === own.sourceShapeId)
+  const text = shapesIn(piece.child('Shapes'))[sheet]
+  const inner = cells.context.shapes.get(own.sourceShapeId)
+  if (!text || !inner) return undefined
+  return {
+    element: sameEnds(own, member),
+    cells: inner,
+    frame: placeShape(cells, group.frame).inner,
+    piece: text,
+    keepsFormulas: element.kind === 'connector',
+  }
+}
+
+/** Copies name the copies of what their source is glued to, as their text does already. */
+function sameEnds(source: VsdxElement, copy: VsdxElement): VsdxElement {
+  if (source.kind !== 'connector' || copy.kind !== 'connector' || source.sourceShapeId === copy.sourceShapeId) {
+    return source
+  }
+  const { fromShapeId, toShapeId } = copy
+  const isSame = (['fromShapeId', 'toShapeId'] as const).every(
+    (end) => (source[end] === undefined) === (copy[end] === undefined),
+  )
+  return isSame ? { ...source, fromShapeId, toShapeId } : source
 }
 
 function sameGlue(a: VsdxConnector, b: VsdxConnector): boolean {
@@ -294,11 +370,17 @@ function sameGlue(a: VsdxConnector, b: VsdxConnector): boolean {
   )
 }
 
+function* connectorsIn(elements: readonly VsdxElement[]): Generator<VsdxConnector, void> {
+  for (const element of elements) {
+    if (element.kind === 'connector') yield element
+    else if (element.kind === 'shape' && element.children) yield* connectorsIn(element.children)
+  }
+}
+
 /** The places of shapes where connectors are glued without a connection point, by the shape's number. */
 function gluePlaces(elements: readonly VsdxElement[]): ReadonlyMap<number, readonly Point[]> {
   const places = new Map<number, Point[]>()
-  for (const line of elements) {
-    if (line.kind !== 'connector') continue
+  for (const line of connectorsIn(elements)) {
     for (const end of ['from', 'to'] as const) {
       const position = line[`${end}ConnectionPosition`]
       const shapeId = line[`${end}ShapeId`]
