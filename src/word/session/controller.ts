@@ -256,6 +256,11 @@ export class WordEditorController {
     this.events.emit('loaded')
   }
 
+  /** The package that the document was opened from; nothing for a new document. */
+  get openedFile(): Blob | undefined {
+    return this.source && new Blob([this.source as BlobPart])
+  }
+
   /** What a session needs beside its saved file to go on after it was put aside. */
   serializeIdentity = (): SessionIdentity => serializeIdentity(this.state)
 
