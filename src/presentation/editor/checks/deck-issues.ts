@@ -13,15 +13,19 @@ import type { TextHit } from '../../session'
 import { replacingActions } from '../find'
 import { MISSPELLINGS } from './misspellings'
 
-export type DeckIssueRule =
-  | 'missingTitle'
-  | 'missingAltText'
-  | 'tableHeader'
-  | 'unnamedLink'
-  | 'linkText'
-  | 'duplicateTitle'
-  | 'misspelling'
-  | 'proofingMark'
+/** What each rule looks at, and how much a breach of it matters. */
+export const DECK_RULES = {
+  missingTitle: ['accessibility', 'warning'],
+  missingAltText: ['accessibility', 'error'],
+  tableHeader: ['accessibility', 'warning'],
+  unnamedLink: ['accessibility', 'error'],
+  linkText: ['accessibility', 'info'],
+  duplicateTitle: ['accessibility', 'info'],
+  misspelling: ['spelling', 'error'],
+  proofingMark: ['spelling', 'info'],
+} as const
+
+export type DeckIssueRule = keyof typeof DECK_RULES
 
 /** Something that keeps people from reading a slide, or a word that looks wrong. */
 export interface DeckIssue {
