@@ -10,6 +10,7 @@ import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
 import type { HostMenu, HostMenuItem, HostSelectionItem, MenuContext, SelectionPlace } from './host/menu-target'
+import type { SpellcheckProvider } from './issues/proofing'
 import type { CommentCollaborationAdapter } from './review/comment-collaboration'
 import type { CommentSubmission } from './review/comment-notification'
 import type { CommentThreadAdmission } from './review/comment-operations'
@@ -109,6 +110,9 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
   /** "review" unless given. */
   comparisonMode?: 'review' | 'translation'
   translationUnits?: readonly TranslationUnit[]
+
+  /** Finds mistakes of spelling and grammar, which stand in the panel "Check". */
+  spellcheckProvider?: SpellcheckProvider
 
   /** Parts of the document and what may be done there; all else may only be read. */
   zones?: HostZoneConfig

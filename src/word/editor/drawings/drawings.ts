@@ -6,6 +6,7 @@ import {
   type DrawingmlSmartArt,
   drawingmlSmartArtOutline,
   newSmartArtItems,
+  nodesOfShape,
   type SmartArtOperation,
 } from '@/graphics/smartart'
 import {
@@ -39,11 +40,16 @@ export interface DocxDrawings extends DrawingElementEditing {
   readonly smartArtDialogOpen: Ref<boolean>
   /** The selected diagram, as people edit it. */
   readonly selectedSmartArt: ComputedRef<DrawingmlSmartArt | undefined>
+  /** The chosen shape of the selected diagram, and the node that it shows. */
+  readonly selectedSmartArtShape: ComputedRef<WordDrawingElement | undefined>
+  readonly selectedSmartArtNodeId: ComputedRef<string | undefined>
+  /** Takes the shape of a diagram that was pressed. */
+  chooseSmartArtShape(event: MouseEvent): void
   readonly chartDialogOpen: Ref<boolean>
   insertShape(shapeType: string): void
   insertChart(kind: string): void
   insertSmartArt(layout: string): void
-  changeSelectedSmartArt(operation: SmartArtOperation): void
+  changeSelectedSmartArt(...operations: readonly SmartArtOperation[]): void
   /** Its shapes as a drawing, or its texts as paragraphs, in its place. */
   convertSelectedSmartArt(target: 'shapes' | 'text'): void
   /** Opens the text of the selected shape, or of the one under the pointer. */
@@ -133,6 +139,21 @@ export function useDocxDrawings(
     )
   }
 
+  /** By its place in the drawing: shapes are drawn anew with every change. */
+  const pressedShape = shallowRef<{ readonly drawingId: string; readonly nodeId: string }>()
+  /** Drawings that were made here don't name their nodes, but say their texts. */
+  const nodeIdOf = (node: DrawingNode, { diagramShapeId, text = '' }: WordDrawingElement) => {
+    const { data } = (node.advancedObject ?? {}) as Partial<DrawingmlSmartArt>
+    const said = data?.nodes?.find((one) => one.id && one.text?.trim() && one.text.trim() === text.trim())
+    return data && (nodesOfShape(data, diagramShapeId)[0]?.id ?? said?.id)
+  }
+  const selectedSmartArtShape = computed(() => {
+    const node = selectedDrawing.value
+    const { value: pressed } = pressedShape
+    if (node?.type !== 'inlineDrawing' || !pressed || pressed.drawingId !== node.id) return undefined
+    return node.elements.findLast((element) => canHoldText(element) && nodeIdOf(node, element) === pressed.nodeId)
+  })
+
   const elements = useDrawingElementEditing({
     selectedDrawing,
     pictureSource: ({ src, assetId, relationshipId, partPath }) =>
@@ -154,6 +175,27 @@ export function useDocxDrawings(
       const schemeColors = Object.fromEntries(colors.map(([slot, color]) => [slot.toLowerCase(), color]))
       return { ...smartArt, appearance: completeSmartArtAppearance(smartArt.appearance, { schemeColors }) }
     }),
+    selectedSmartArtShape,
+    selectedSmartArtNodeId: computed(() => (selectedSmartArtShape.value ? pressedShape.value!.nodeId : undefined)),
+    chooseSmartArtShape(event) {
+      const id = event.target instanceof Element ? frameId(event.target) : undefined
+      const node = id === undefined ? undefined : drawingOf(id)
+      if (node?.type !== 'inlineDrawing' || node.advancedObject?.kind !== 'smartArt') return
+      const box = frameOf(event.target as Element)!
+      const scale = box.width / (node.widthPx || box.width)
+      const [x, y] = [(event.clientX - box.left) / scale, (event.clientY - box.top) / scale]
+      const shape = node.elements.findLast(
+        (one) =>
+          canHoldText(one) &&
+          nodeIdOf(node, one) !== undefined &&
+          x >= one.x &&
+          x <= one.x + one.width &&
+          y >= one.y &&
+          y <= one.y + one.height,
+      )
+      const nodeId = shape && nodeIdOf(node, shape)
+      pressedShape.value = nodeId === undefined ? undefined : { drawingId: node.id, nodeId }
+    },
     editedShape,
     smartArtDialogOpen,
     chartDialogOpen,
@@ -204,9 +246,9 @@ export function useDocxDrawings(
       const items = newSmartArtItems(layout, tr('docx.smartArt.newNode'))
       insert({ name: tr('docx.insert.smartArt'), widthPx: 620, heightPx: 320, smartArt: { layout, items } })
     },
-    changeSelectedSmartArt(operation) {
-      const command = selectedDrawing.value && smartArtCommand(selectedDrawing.value.id, operation)
-      if (command) run([command])
+    changeSelectedSmartArt(...operations) {
+      const id = selectedDrawing.value?.id
+      if (id !== undefined) run(operations.flatMap((operation) => smartArtCommand(id, operation) ?? []))
     },
     convertSelectedSmartArt(target) {
       const node = selectedDrawing.value

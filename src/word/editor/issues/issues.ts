@@ -6,18 +6,24 @@ import {
   type DocxCommand,
   findBlock,
   findInlineNode,
+  findParagraph,
   inlineOffsetOf,
   inlineText,
   paragraphText,
   walkBlocks,
+  walkInlineNodes,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { tableSelection } from '../selection/selection'
+import { type DocxProofing, type ProofingIssue, useDocxProofing } from './proofing'
 
-export interface DocxIssue extends Pick<
-  AccessibilityIssue,
-  'id' | 'rule' | 'severity' | 'nodeId' | 'contentControlId'
-> {
+export interface DocxIssue extends Pick<AccessibilityIssue, 'id' | 'severity' | 'nodeId' | 'contentControlId'> {
+  readonly category: 'accessibility' | 'spelling' | 'grammar'
+  /** Those of one kind can be ignored together. */
+  readonly kind: string
+  readonly rule?: AccessibilityIssue['rule']
+  /** What a checker of spelling and grammar has found. */
+  readonly proofing?: ProofingIssue
   readonly message: string
   /** The text around it, or the number of a table without one. */
   readonly location?: string
@@ -28,11 +34,15 @@ export interface DocxIssue extends Pick<
   readonly level?: number
 }
 
-export interface DocxIssues {
+export interface DocxIssues extends DocxProofing {
   /** Without those that were ignored, which lasts as long as the editor. */
   readonly issues: ComputedRef<readonly DocxIssue[]>
   readonly ignoredIssueCount: ComputedRef<number>
+  /** The first one that the selection touches. */
+  readonly activeIssueId: ComputedRef<string | undefined>
   revealIssue(issue: DocxIssue): void
+  /** Puts another text in the place of a mistake. */
+  replaceMistake(mistake: ProofingIssue, text: string): void
   /** Answers whether it is done. */
   fixIssue(issue: DocxIssue, text?: string): boolean
   ignoreIssue(issue: DocxIssue, all?: boolean): void
@@ -48,8 +58,9 @@ function short(text: string): string {
 export function useDocxIssues(editor: DocxEditorController): DocxIssues {
   const { tr } = editor
   const ignored = ref<ReadonlySet<string>>(new Set())
-  const isIgnored = ({ id, rule }: AccessibilityIssue) => ignored.value.has(id) || ignored.value.has(rule)
-  const found = computed(() => checkAccessibility(editor.analyzedDocument.value))
+  const isIgnored = ({ id, kind }: DocxIssue) => ignored.value.has(id) || ignored.value.has(kind)
+  const accessibility = computed(() => checkAccessibility(editor.analyzedDocument.value))
+  const proofing = useDocxProofing(editor)
 
   const tableNumbers = computed(() => {
     const numbers = new Map<string, number>()
@@ -81,7 +92,63 @@ export function useDocxIssues(editor: DocxEditorController): DocxIssues {
     return style?.id ?? `Heading${level}`
   }
 
-  function commandOf({ rule, nodeId = '', contentControlId = '', level = 1 }: DocxIssue, text: string): DocxCommand {
+  const found = computed((): readonly DocxIssue[] => [
+    ...proofing.proofingIssues.value.map((mistake): DocxIssue => {
+      const category = mistake.type === 'spelling' ? 'spelling' : 'grammar'
+      return {
+        id: `proofing:${mistake.id}`,
+        category,
+        kind: `proofing:${mistake.type}`,
+        severity: category === 'spelling' ? 'error' : 'warning',
+        message: mistake.message,
+        location: locationOf(mistake.blockId),
+        nodeId: mistake.blockId,
+        proofing: mistake,
+      }
+    }),
+    ...accessibility.value.map((issue): DocxIssue => {
+      const { id, rule, severity, nodeId, contentControlId, suggestedHeadingLevel: level } = issue
+      const draft = draftOf(issue)
+      const location = nodeId === undefined ? '' : locationOf(nodeId)
+      return {
+        id,
+        category: 'accessibility',
+        kind: rule,
+        rule,
+        severity,
+        message: tr(`issues.message.${rule}`),
+        fix: tr(`issues.fix.${rule}`, { level }),
+        ...(location && { location }),
+        ...(nodeId !== undefined && { nodeId }),
+        ...(contentControlId !== undefined && { contentControlId }),
+        ...(draft !== undefined && { draft }),
+        ...(level !== undefined && { level }),
+      }
+    }),
+  ])
+  const issues = computed(() => found.value.filter((issue) => !isIgnored(issue)))
+
+  const activeIssueId = computed(() => {
+    const { document, selection } = editor.snapshot.value
+    if (!selection || issues.value.length === 0) return undefined
+    const { anchor, focus, objectIds = [] } = selection
+    const inside = new Set([anchor.blockId, ...objectIds])
+    const paragraph = findParagraph(document, anchor.blockId)
+    if (paragraph) walkInlineNodes([paragraph], ({ id }) => void inside.add(id))
+    const controlId = editor.selectedContentControl.value?.id
+    return issues.value.find(({ proofing: mistake, nodeId, contentControlId }) => {
+      if (mistake)
+        return mistake.blockId === anchor.blockId && anchor.offset <= mistake.end && focus.offset >= mistake.start
+      return contentControlId === undefined
+        ? nodeId !== undefined && inside.has(nodeId)
+        : contentControlId === controlId
+    })?.id
+  })
+
+  function commandOf(
+    { rule, nodeId = '', contentControlId = '', level = 1 }: DocxIssue,
+    text: string,
+  ): DocxCommand | undefined {
     switch (rule) {
       case 'table-header':
         return { type: 'table.format', tableId: nodeId, format: { repeatHeaderRow: true } }
@@ -97,34 +164,26 @@ export function useDocxIssues(editor: DocxEditorController): DocxIssues {
         return { type: 'link.text.set', linkId: nodeId, text }
       case 'content-control-label':
         return { type: 'contentControl.update', id: contentControlId, title: text }
+      case undefined:
+        return undefined
     }
   }
 
   return {
-    issues: computed(() =>
-      found.value
-        .filter((issue) => !isIgnored(issue))
-        .map((issue): DocxIssue => {
-          const { id, rule, severity, nodeId, contentControlId, suggestedHeadingLevel: level } = issue
-          const draft = draftOf(issue)
-          const location = nodeId === undefined ? '' : locationOf(nodeId)
-          return {
-            id,
-            rule,
-            severity,
-            message: tr(`issues.message.${rule}`),
-            fix: tr(`issues.fix.${rule}`, { level }),
-            ...(location && { location }),
-            ...(nodeId !== undefined && { nodeId }),
-            ...(contentControlId !== undefined && { contentControlId }),
-            ...(draft !== undefined && { draft }),
-            ...(level !== undefined && { level }),
-          }
-        }),
-    ),
+    ...proofing,
+    issues,
+    activeIssueId,
     ignoredIssueCount: computed(() => found.value.filter(isIgnored).length),
-    revealIssue({ nodeId, contentControlId }) {
+    replaceMistake({ blockId, start, end }, text) {
+      const at = { blockId, offset: start }
+      editor.applyChanges([
+        { type: 'text.delete', range: { anchor: at, focus: { blockId, offset: end } } },
+        { type: 'text.insert', at, text },
+      ])
+    },
+    revealIssue({ nodeId, contentControlId, proofing: mistake }) {
       const { document } = editor.snapshot.value
+      if (mistake) return void editor.revealText(mistake.blockId, mistake.start, mistake.end)
       if (contentControlId !== undefined) return editor.selectContentControl(contentControlId)
       if (nodeId === undefined) return
       const place = findInlineNode(document, nodeId)
@@ -143,8 +202,11 @@ export function useDocxIssues(editor: DocxEditorController): DocxIssues {
       editor.setEditorSelection(block.type === 'table' ? tableSelection(nodeId) : { anchor: at, focus: at })
       void editor.revealBlock(nodeId)
     },
-    fixIssue: (issue, text = '') => editor.applyChange(commandOf(issue, text.trim())) !== undefined,
-    ignoreIssue: ({ id, rule }, all = false) => (ignored.value = new Set([...ignored.value, all ? rule : id])),
+    fixIssue(issue, text = '') {
+      const command = commandOf(issue, text.trim())
+      return command !== undefined && editor.applyChange(command) !== undefined
+    },
+    ignoreIssue: ({ id, kind }, all = false) => (ignored.value = new Set([...ignored.value, all ? kind : id])),
     showIgnoredIssues: () => (ignored.value = new Set()),
   }
 }

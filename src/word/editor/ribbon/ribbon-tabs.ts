@@ -12,7 +12,7 @@ export interface DocxRibbonTabs {
 }
 
 const STANDARD = ['home', 'insert', 'layout', 'references', 'review', 'view'] as const
-const CONTEXTUAL = ['table', 'picture-format', 'drawing', 'equation']
+const CONTEXTUAL = ['table', 'picture-format', 'drawing', 'smartart-format', 'equation']
 
 export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs {
   const { tr, props } = editor
@@ -49,6 +49,9 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
       : []),
     ...(selectedKind.value === 'drawing' && isOffered('drawing')
       ? [{ id: 'drawing', label: tr(`docx.tabs.${drawingKind.value}`), context: 'drawing' }]
+      : []),
+    ...(drawingKind.value === 'smartArt' && isOffered('smartart-format')
+      ? [{ id: 'smartart-format', label: tr('docx.tabs.smartArtFormat'), context: 'drawing' }]
       : []),
     ...(selectedKind.value === 'equation' && isOffered('equation')
       ? [{ id: 'equation', label: tr('docx.tabs.equation'), context: 'equation' }]

@@ -5,6 +5,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'docx.tabs.drawing': ['Shape', '形状格式'],
   'docx.tabs.chart': ['Chart', '图表'],
   'docx.tabs.smartArt': ['SmartArt', 'SmartArt'],
+  'docx.tabs.smartArtFormat': ['Format', '格式'],
   'docx.insert.chart': ['Chart', '图表'],
   'docx.insert.chartAltText': ['A chart', '图表'],
   'docx.insert.chartDefaultTitle': ['Chart title', '图表标题'],
