@@ -126,3 +126,19 @@ test('a host shows what it wants, and hears what people make of it', async () =>
   wrapper.vm.closeCommentsPanel()
   await expect.poll(() => wrapper.emitted('update:commentsOpen')?.at(-1)).toEqual([false])
 })
+
+test('the address of the page keeps the view, and gives it back', async () => {
+  const { href } = location
+  cleanups.push(() => history.replaceState(null, '', href))
+  const address = new URL(href)
+  address.search = 'slide=2&railWidth=900&inspect=1&zoom=0'
+  history.replaceState(null, '', address)
+  const { wrapper } = await open({ syncUrl: true })
+  await expect.element(page.getByRole('application', { name: 'Slide 2' })).toBeVisible()
+  await expect.element(page.getByText('Inspectable elements: 0')).toBeVisible()
+  wrapper.vm.setSlide(1)
+  wrapper.vm.closeRightPanel()
+  await expect
+    .poll(() => Object.fromEntries(new URL(location.href).searchParams))
+    .toEqual({ slide: '1', notes: '1', railWidth: '320', zoom: '100' })
+})
