@@ -14,6 +14,8 @@ export function useStatusItems(
     i18n,
   }: Pick<PresentationEditor, 'deck' | 'selection' | 'gestures' | 'imports' | 'i18n'>,
   findStatus: () => string,
+  /** How many others are in the presentation; nothing while nobody shares it. */
+  others: () => number | undefined,
 ): ComputedRef<StatusBarItem[]> {
   watch(i18n, (now) => now.registerCatalogs(stageTexts), { immediate: true, flush: 'sync' })
   const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.status.${key}`, values)
@@ -27,6 +29,10 @@ export function useStatusItems(
     }
     if (elements > 0) return t('selected', { count: elements })
     return slides > 1 ? t('slides', { count: slides }) : t('nothing')
+  }
+  const shared = () => {
+    const count = others()
+    return count === undefined ? '' : count ? t('sharedWith', { count }) : t('shared')
   }
   return computed(() => {
     const count = deck.document.value?.slides.length ?? 0
@@ -45,6 +51,7 @@ export function useStatusItems(
       },
       { id: 'import', label: imports.status.value },
       { id: 'search', label: findStatus(), tone: 'accent' },
+      { id: 'sync', label: shared(), tone: 'success' },
     ]
   })
 }
