@@ -129,12 +129,23 @@ export function defaultTableStyles(): WordTableStyle[] {
     cellCss: { 'border-bottom': '1.5pt solid #104862' },
     textCss: { color: '#104862', 'font-weight': '700' },
   }
-  const bands = [band('band1Horizontal', 'D0DFE6')]
+  const strong = { 'font-weight': '700' }
+  /** What total row, first and last column, and banded columns look like. */
+  const options = (line: string, tint: string): TableStyleRegion[] => [
+    band('band1Vertical', tint),
+    { type: 'firstColumn', cellCss: {}, textCss: strong },
+    { type: 'lastColumn', cellCss: {}, textCss: strong },
+    { type: 'lastRow', cellCss: { 'border-top': `1.5pt solid #${line}` }, textCss: strong },
+  ]
+  const bands = [band('band1Horizontal', 'D0DFE6'), ...options(ACCENT, 'D0DFE6')]
   return [
     style('TableNormal', 'No Style, Table Grid', grid('BFBFBF')),
     style('TableGrid', 'Table Grid', grid('7F7F7F')),
     style('LightShadingAccent1', 'Light Shading Accent 1', {}, [header(ACCENT), ...bands], true),
-    style('LightListAccent1', 'Light List Accent 1', { 'border-bottom': `0.5pt solid #${ACCENT}` }, [underlined]),
+    style('LightListAccent1', 'Light List Accent 1', { 'border-bottom': `0.5pt solid #${ACCENT}` }, [
+      underlined,
+      ...options('104862', 'D0DFE6'),
+    ]),
     style(
       'MediumShading1Accent1',
       'Medium Shading 1 Accent 1',
@@ -143,7 +154,13 @@ export function defaultTableStyles(): WordTableStyle[] {
       true,
     ),
     style('MediumGrid1Accent1', 'Medium Grid 1 Accent 1', grid(ACCENT), [header(ACCENT), ...bands], true),
-    style('LightShading', 'Light Shading', {}, [header('7F7F7F'), band('band1Horizontal', 'F2F2F2')], true),
+    style(
+      'LightShading',
+      'Light Shading',
+      {},
+      [header('7F7F7F'), band('band1Horizontal', 'F2F2F2'), ...options('7F7F7F', 'F2F2F2')],
+      true,
+    ),
   ]
 }
 

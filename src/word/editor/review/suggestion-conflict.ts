@@ -17,6 +17,8 @@ export interface SuggestionConflict {
 export interface DocxSuggestionConflicts {
   readonly suggestionConflict: ShallowRef<SuggestionConflict | undefined>
   openSuggestionConflict(thread: WordComment, range: TextRange | undefined): void
+  /** Looks at the document as it is now. */
+  refreshSuggestionConflict(): void
   /** Makes the proposal anew for another place, and refuses the old one. */
   regenerateSuggestion(range: TextRange, replacement: string): void
 }
@@ -52,6 +54,11 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
           })),
         ],
       }
+    },
+    refreshSuggestionConflict() {
+      const thread = document().comments.find(({ id }) => id === suggestionConflict.value?.commentId)
+      if (thread) editor.openSuggestionConflict(thread, editor.rangeOf(thread))
+      else suggestionConflict.value = undefined
     },
     regenerateSuggestion({ anchor, focus }, replacement) {
       const { value: conflict } = suggestionConflict

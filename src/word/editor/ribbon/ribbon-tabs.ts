@@ -65,6 +65,7 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
   watch(editor.textRegion, (region) => {
     if (region && activeTab.value === 'drawing' && isOffered('home')) activeTab.value = 'home'
   })
+  watch(editor.nonPrintingOpen, (isOpen) => isOpen && isOffered('view') && (activeTab.value = 'view'))
   watch(ribbonTabs, (tabs) => {
     if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
   })

@@ -58,6 +58,8 @@ export interface HiddenTextChoice {
   readonly hiddenTextPromptOpen: Ref<boolean>
   /** What a person always wants; null to be asked. */
   readonly rememberedHiddenText: Ref<boolean | null>
+  /** What marks characters without a shape is open in the ribbon; the choice can be changed there. */
+  readonly nonPrintingOpen: Ref<boolean>
   answerHiddenText(isShown: boolean, isRemembered: boolean): void
   clearHiddenTextPreference(): void
   /** Once a document has been opened. */
@@ -90,6 +92,7 @@ export function useDocxHiddenText(
   return {
     hiddenTextPromptOpen,
     rememberedHiddenText,
+    nonPrintingOpen: ref(false),
     answerHiddenText(isShown, isRemembered) {
       hiddenTextPromptOpen.value = false
       editor.setNonPrinting('hiddenText', isShown)

@@ -82,7 +82,7 @@ export const dialogTexts = /* @__PURE__ */ defineTexts({
   'docx.list.customize': ['Define a new list…', '定义新列表…'],
   'docx.list.designerTitle': ['Define a list', '定义列表'],
   'docx.list.document': ['In this document', '文档中的列表'],
-  'docx.list.documentItem': ['List of this document', '文档列表'],
+  'docx.list.documentItem': ['List in document', '文档列表'],
   'docx.list.format': ['Numbers', '编号样式'],
   'docx.list.hanging': ['Room for the marker', '编号与文字间距'],
   'docx.list.indent': ['Text indent', '文本缩进'],

@@ -176,6 +176,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   ],
   'docx.hiddenTextPrompt.clear': ['Ask again', '恢复询问'],
   'docx.hiddenTextPrompt.dismiss': ['Close', '关闭'],
+  'docx.hiddenTextPrompt.guide': ['Where can I change this later?', '以后在哪里更改？'],
   'docx.hiddenTextPrompt.hide': ['Keep it hidden', '保持隐藏'],
   'docx.hiddenTextPrompt.question': ['Show the hidden text on the pages?', '要在页面上显示隐藏文字吗？'],
   'docx.hiddenTextPrompt.remember': ['Do the same for all documents', '对所有文档采用此选择'],

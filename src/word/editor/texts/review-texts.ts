@@ -53,6 +53,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.suggestion.selection': ['Selected text', '所选文本'],
   'docx.suggestion.match': ['Same text, place {number}', '相同文本 {number}'],
   'docx.suggestion.proposed': ['New text', '建议文本'],
+  'docx.suggestion.refresh': ['Look again', '刷新'],
   'docx.suggestion.regenerate': ['Propose it there', '在此处重新建议'],
 
   'docx.comments.resolved': ['resolved', '已解决'],
