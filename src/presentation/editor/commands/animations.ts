@@ -8,6 +8,7 @@ import {
   type PptxPatch,
 } from '../../model'
 import { previewSlide, type SlidePreview } from '../../player'
+import { keepConnected } from '../stage/animated-connectors'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { StageView } from '../stage/stage-view'
@@ -113,6 +114,8 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
       transition: false,
       ...(animationIds && { animationIds }),
     })
+    const isCurrent = () => view.rendered.value === rendered && selection.slide.value === slide
+    keepConnected(rendered, slide, { isCurrent, finished: preview.finished })
   }
   onScopeDispose(() => preview?.stop())
 
