@@ -26,6 +26,7 @@ export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from '.
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
+export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
 export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
 export { shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {

@@ -1,4 +1,5 @@
-import type { Point, ShapeGeometry, VsdxShape, VsdxTextMargins } from './element'
+import type { Point, ShapeGeometry, VsdxElement, VsdxTextMargins } from './element'
+import { shiftElement } from './moving'
 import type { VsdxPage } from './page'
 
 /** A shape that can be placed on a page, as a shapes panel lists it. */
@@ -15,6 +16,8 @@ export interface ShapePreset {
   readonly height: number
   readonly geometry?: ShapeGeometry
   readonly path?: string
+  /** What it consists of where pictures are among it, in its own box. `geometry` has only the outlines then. */
+  readonly members?: readonly VsdxElement[]
   readonly connectionPoints?: readonly Point[]
   readonly previewAspectRatio?: number
   /** Where the text stands when not in the whole shape. */
@@ -45,34 +48,38 @@ export function shapeFromPreset(
   page: VsdxPage,
   identity: { readonly id: string; readonly sourceShapeId: number },
   { x = page.width / 2, y = page.height / 2 }: Partial<Point> = {},
-): VsdxShape {
+): VsdxElement {
   const { label, shapeType, width, height, geometry, path, connectionPoints, textMargins, textRotation } = preset
   const { masterId, sourceStencilId, sourceMasterId, sourceMasterGuid } = preset
   const { fill = '#FFFFFF', stroke = '#000000', strokeWidth = 1 } = preset
   const text = preset.defaultText ?? label
+  const name = label || text || shapeType
+  const [left, top] = [Math.max(EDGE, x - width / 2), Math.max(EDGE, y - height / 2)]
+  const zIndex = page.elements.length
+  const members = preset.members?.map((member) => shiftElement(member, left, top))
+  const [only] = members ?? []
+  if (only?.kind === 'image' && members!.length === 1) return { ...only, ...identity, name, zIndex }
   return {
     ...identity,
     kind: 'shape',
     shapeType,
-    name: label || text || shapeType,
-    x: Math.max(EDGE, x - width / 2),
-    y: Math.max(EDGE, y - height / 2),
+    name,
+    x: left,
+    y: top,
     width,
     height,
-    fill,
-    stroke,
-    strokeWidth,
+    ...(members ? { children: members, fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
     ...(text && { text }),
-    ...(geometry && { geometry }),
-    ...(path && { path }),
+    ...(geometry && !members && { geometry }),
+    ...(path && !members && { path }),
     ...(connectionPoints && { connectionPoints: connectionPoints.map((point) => ({ ...point })) }),
     ...(textMargins && { textMargins }),
     ...(textRotation && { textRotation }),
-    ...(masterId !== undefined && { masterId }),
+    ...(masterId !== undefined && !members && { masterId }),
     ...(sourceStencilId && { sourceStencilId }),
     ...(sourceMasterId !== undefined && { sourceMasterId }),
     ...(sourceMasterGuid && { sourceMasterGuid }),
-    zIndex: page.elements.length,
+    zIndex,
   }
 }
 

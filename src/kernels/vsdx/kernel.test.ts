@@ -1,6 +1,14 @@
 import { SaxesParser } from 'saxes'
 import { expect, test } from 'vitest'
-import { pageWithBackgrounds, parsePathData, pathBounds, type VsdxElement, type VsdxPage } from '@/diagram/model'
+import {
+  pageWithBackgrounds,
+  parsePathData,
+  pathBounds,
+  shapeFromPreset,
+  type VsdxElement,
+  type VsdxPage,
+  type VsdxStencil,
+} from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
 import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
 import { tag } from './write/xml-piece'
@@ -641,4 +649,34 @@ test('lines with labels at their ends are connectors, in groups too, and follow 
   const [boxCopy, lineCopy] = copy.kind === 'shape' ? copy.children! : []
   expect(lineCopy).toMatchObject({ kind: 'connector', fromShapeId: boxCopy!.sourceShapeId })
   expect(lineCopy).not.toHaveProperty('toShapeId')
+})
+
+test('stencils keep shapes that are pictures, or have some among their outlines', () => {
+  const src = 'data:image/png;base64,iVBORw0KGgo='
+  const base = { sourceShapeId: 1, zIndex: 0 }
+  const image = { ...base, id: 'a', kind: 'image' as const, x: 0, y: 0, width: 96, height: 48, src }
+  const frame = { ...base, id: 'b', kind: 'shape' as const, x: 0, y: 48, width: 96, height: 48, shapeType: 'rect' }
+  const box = { shapeType: 'Shape', defaultText: '', width: 96, height: 96 }
+  const shapes = [
+    { ...box, id: 'server', label: 'Server', height: 48, members: [image] },
+    { ...box, id: 'rack', label: 'Rack', members: [image, frame] },
+  ]
+  const { kernel, page } = open()
+  kernel.request({ op: 'createStencil', stencil: { id: 'cloud', label: 'Cloud', shapes } })
+  const bytes = kernel.save()
+  assertOfficePackageIntegrity(bytes, 'cloud.vssx')
+  kernel.request({ op: 'openStencil', fileName: 'cloud.vssx' })
+  const { stencil } = kernel.open<{ stencil: VsdxStencil }>(bytes)
+  const identity = { id: 'new', sourceShapeId: -5 }
+  const placed = stencil.shapes.map((preset) => shapeFromPreset(preset, page, identity, { x: 200, y: 200 }))
+  expect(placed).toMatchObject([
+    { kind: 'image', src, x: 152, y: 176, width: 96, height: 48 },
+    {
+      kind: 'shape',
+      children: [
+        { kind: 'image', src, x: 152, y: 152 },
+        { kind: 'shape', y: 200 },
+      ],
+    },
+  ])
 })

@@ -12,6 +12,7 @@ import {
   type VsdxTextFormat,
   type VsdxTransactionResult,
   vsdxDeepEqual,
+  shiftElement,
 } from '@/diagram/model'
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
 import type { ThemedPages } from '../read/themed-pages'
@@ -20,7 +21,6 @@ import { REPLACED_FIELDS } from '../element-fields'
 import { followChanges, merged } from './changes'
 import { duplicateElements, moveToPage, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
-import { shiftElement } from './element-geometry'
 import { routeConnector } from './route'
 
 /** What the drawing's own masters give to shapes that name one. */

@@ -1,8 +1,15 @@
-import type { VsdxActionOf, VsdxArrangement, VsdxAxis, VsdxElement } from '@/diagram/model'
+import {
+  type VsdxActionOf,
+  type VsdxArrangement,
+  type VsdxAxis,
+  type VsdxElement,
+  placeRoute,
+  shiftElement,
+} from '@/diagram/model'
 import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
 import { normalDegrees } from '../read/frame'
 import type { PageDraft } from './draft'
-import { boundsOf, commonBounds, flipElement, placeRoute, shiftElement } from './element-geometry'
+import { boundsOf, commonBounds, flipElement } from './element-geometry'
 
 export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxActionOf<'elements.align'>): void {
   if (alignment === 'distributeHorizontal') return spaceElements(page, elementIds, 'horizontal')

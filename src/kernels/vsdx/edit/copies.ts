@@ -6,10 +6,11 @@ import {
   type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
+  shiftElement,
 } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
 import type { DrawingDraft } from './draft'
-import { shiftElement, withConnectors } from './element-geometry'
+import { withConnectors } from './element-geometry'
 
 interface Identity {
   readonly id: string

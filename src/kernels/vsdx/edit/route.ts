@@ -9,8 +9,9 @@ import {
   transformPoint,
   type VsdxConnector,
   type VsdxElement,
+  placeRoute,
 } from '@/diagram/model'
-import { commonBounds, followEnds, placeRoute } from './element-geometry'
+import { commonBounds, followEnds } from './element-geometry'
 
 /** How connectors find their way again when something about them changed. */
 

@@ -19,11 +19,11 @@ import {
   type VsdxImage,
   type VsdxShape,
   type VsdxTextMargins,
+  shiftElement,
 } from '@/diagram/model'
 import { cellColor } from '../sheet/palette'
 import type { Connect } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
-import { shiftElement } from '../edit/element-geometry'
 import { type Box, type Frame, normalDegrees, type Placement, placeShape } from './frame'
 import { readOutline } from './outline'
 import { readFill, readLine, readShadow } from './paint'

@@ -54,6 +54,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     width,
     height,
     geometry: foldedGeometry(element),
+    members: hasPicture(element) ? membersOf(element) : undefined,
     connectionPoints: shape?.connectionPoints,
     textMargins: shape?.textMargins,
     textRotation: shape?.textRotation,
@@ -64,6 +65,16 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     sourceMasterId: source?.masterId,
     sourceMasterGuid: source?.masterGuid ?? UniqueID,
   })
+}
+
+const hasPicture = (element: VsdxElement): boolean =>
+  element.kind === 'image' || (element.children?.some(hasPicture) ?? false)
+
+/** A group's own outline counts as the lowest of its members. */
+function membersOf(element: VsdxElement): readonly VsdxElement[] {
+  if (element.kind !== 'shape') return [element]
+  const { children = [], text: _text, textRuns: _runs, connectionPoints: _points, ...own } = element
+  return element.geometry ? [own, ...children] : children
 }
 
 interface SourceNote {

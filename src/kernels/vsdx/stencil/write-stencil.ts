@@ -1,14 +1,19 @@
-import { type VsdxElement, vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
+import { KernelFailure } from '@/kernels/frame'
+import { parseDataUrl } from '@/ooxml'
+import { vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
 import { cellTag } from '../write/sheet-editor'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
 import { type ElementContext, writeElement } from '../write/element-writer'
-import { createDrawingPackage } from '../write/new-package'
+import { PICTURE_EXTENSIONS } from '../write/media-writer'
+import { createDrawingPackage, type NewPart, PICTURE } from '../write/new-package'
 import { SheetEditor } from '../write/sheet-editor'
 import { elementText, tag } from '../write/xml-piece'
 
 /** A stencil file with a master for each shape. */
 export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
+  const pictures: NewPart[] = []
   const masters = shapes.map((preset, index) => {
+    const relations: (readonly [kind: string, path: string])[] = []
     const width = preset.width || 96
     const height = preset.height || 96
     let last = 5
@@ -18,15 +23,22 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       plainStyle: { look: '0', text: '3' },
       newNumber: () => ++last,
       glueOf: () => ({}),
-      picture: () => {
-        throw new Error('Stencils hold no pictures')
+      picture({ src }) {
+        const data = parseDataUrl(src)
+        if (!data) throw new KernelFailure('KernelAssetUnavailable', `${preset.label} has a picture that isn’t held.`)
+        const extension = PICTURE_EXTENSIONS[data.mediaType] ?? 'png'
+        const path = `visio/media/image${pictures.length + 1}.${extension}`
+        pictures.push({ path, type: data.mediaType, text: data.bytes })
+        const relationshipId = `rId${relations.push([PICTURE, path])}`
+        return { relationshipId, type: { jpeg: 'JPEG', gif: 'GIF' }[extension] ?? 'PNG' }
       },
       hiddenLayer: () => '',
       originOf: () => undefined,
       masterOf: () => undefined,
     }
-    const { shapeType, geometry, path, connectionPoints, fill, stroke, strokeWidth, defaultText } = preset
-    const element: VsdxShape = {
+    const { shapeType, geometry, path, connectionPoints, fill, stroke, strokeWidth, defaultText, members } = preset
+    const picture = members?.length === 1 && members[0]!.kind === 'image' ? members[0]! : undefined
+    const shape: VsdxShape = {
       id: 'shape-5',
       sourceShapeId: 5,
       kind: 'shape',
@@ -36,21 +48,18 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       width,
       height,
       shapeType,
-      geometry,
-      path,
+      ...(members ? { children: members } : { geometry, path }),
       connectionPoints,
       textMargins: preset.textMargins,
       textRotation: preset.textRotation,
-      fill,
-      stroke,
-      strokeWidth,
+      ...(members ? { fill: 'none', stroke: 'none' } : { fill, stroke, strokeWidth }),
       text: defaultText || undefined,
       sourceStencilId: preset.sourceStencilId,
       sourceMasterId: preset.sourceMasterId,
       sourceMasterGuid: preset.sourceMasterGuid,
     }
     const frame = { x: 0, y: height, scaleX: 96, scaleY: -96 }
-    const piece = writeElement(element as VsdxElement, frame, 5, context)
+    const piece = writeElement(picture ? { ...picture, sourceShapeId: 5 } : shape, frame, 5, context)
     new SheetEditor(piece).setUserRow('QrnPresetId', preset.id)
     const sheet = tag(
       'PageSheet',
@@ -64,7 +73,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       { ID: index + 2, ...names, IconSize: 1, AlignName: 2, MatchByName: 0, IconUpdate: 1, ...ids, MasterType: 2 },
       sheet + tag('Rel', { 'r:id': `rId${index + 1}` }),
     )
-    return { entry, text: tag('MasterContents', PART_ROOT, tag('Shapes', {}, piece.toString())) }
+    return { entry, relations, text: tag('MasterContents', PART_ROOT, tag('Shapes', {}, piece.toString())) }
   })
   const path = (index: number) => `visio/masters/master${index + 1}.xml`
   return createDrawingPackage(
@@ -85,7 +94,13 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
         text: tag('Masters', PART_ROOT, masters.map(({ entry }) => entry).join('')),
         relations: masters.map((_, index) => ['master', path(index)] as const),
       },
-      ...masters.map(({ text }, index) => ({ path: path(index), type: `${TYPES}.master+xml`, text })),
+      ...masters.map(({ text, relations }, index) => ({
+        path: path(index),
+        type: `${TYPES}.master+xml`,
+        text,
+        relations,
+      })),
+      ...pictures,
     ],
     elementText(label),
   )

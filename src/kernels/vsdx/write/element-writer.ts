@@ -16,8 +16,8 @@ import {
   type VsdxImage,
   type VsdxPage,
   type VsdxShape,
+  shiftElement,
 } from '@/diagram/model'
-import { shiftElement } from '../edit/element-geometry'
 import { type Frame, placeShape } from '../read/frame'
 
 import { formulaOf, type ShapeCells } from '../sheet/shape-cells'

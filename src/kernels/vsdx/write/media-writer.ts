@@ -9,7 +9,7 @@ export interface PictureBytes {
   readonly fallbacks?: Readonly<Record<string, string>>
 }
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
+export const PICTURE_EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': 'png',
   'image/jpeg': 'jpeg',
   'image/gif': 'gif',
@@ -69,7 +69,7 @@ export class MediaWriter {
   private partOf(src: string, { mediaType, bytes }: { mediaType: string; bytes: Uint8Array }): string {
     const known = this.parts.get(src) ?? this.knownPart(src)
     if (known && this.editor.has(known)) return known
-    const extension = EXTENSIONS[mediaType] ?? 'png'
+    const extension = PICTURE_EXTENSIONS[mediaType] ?? 'png'
     const numbers = this.editor.paths(/^visio\/media\/image\d+\./).map((path) => Number(/\d+/.exec(path)![0]))
     const path = `visio/media/image${Math.max(0, ...numbers) + 1}.${extension}`
     this.editor.ensureDefaultType(extension, mediaType)

@@ -4,13 +4,15 @@ import { tag } from './xml-piece'
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 export const VISIO_RELATIONSHIPS = 'http://schemas.microsoft.com/visio/2010/relationships'
+export const PICTURE = `${OFFICE}/image`
 const HEAD = '<?xml version="1.0" encoding="utf-8"?>\n'
 
 export interface NewPart {
   readonly path: string
   readonly type: string
-  readonly text: string
-  /** What this part refers to, as `rId1`, `rId2` and so on: the last word of the relationship, and the part's path. */
+  /** Pictures come as bytes. */
+  readonly text: string | Uint8Array
+  /** What this part refers to, as `rId1`, `rId2` and so on: the relationship or its last word, and the part's path. */
   readonly relations?: readonly (readonly [kind: string, path: string])[]
 }
 
@@ -48,7 +50,7 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
   ]
   const all = [...parts, ...properties]
   const overrides = all.map(({ path, type }) => tag('Override', { PartName: `/${path}`, ContentType: type }))
-  const texts: [string, string][] = [
+  const texts: [string, string | Uint8Array][] = [
     [
       '[Content_Types].xml',
       tag(
@@ -70,7 +72,7 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
         [`${OFFICE}/extended-properties`, 'docProps/app.xml'],
       ]),
     ],
-    ...all.flatMap(({ path, text, relations }): [string, string][] => [
+    ...all.flatMap(({ path, text, relations }): [string, string | Uint8Array][] => [
       [path, text],
       ...(relations?.length
         ? [
@@ -78,7 +80,10 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
               relationshipPartPathForSourcePart(path),
               relationships(
                 path,
-                relations.map(([kind, target]) => [`${VISIO_RELATIONSHIPS}/${kind}`, target]),
+                relations.map(([kind, target]) => [
+                  kind.includes(':') ? kind : `${VISIO_RELATIONSHIPS}/${kind}`,
+                  target,
+                ]),
               ),
             ] as [string, string],
           ]
@@ -87,7 +92,10 @@ export function createDrawingPackage(parts: readonly NewPart[], title: string): 
   ]
   const encoder = new TextEncoder()
   return writeZip(
-    texts.map(([name, text]) => createZipEntry(name, encoder.encode(HEAD + text), { modified: FIRST_DAY })),
+    texts.map(([name, text]) => {
+      const bytes = typeof text === 'string' ? encoder.encode(HEAD + text) : text
+      return createZipEntry(name, bytes, { modified: FIRST_DAY })
+    }),
   )
 }
 
