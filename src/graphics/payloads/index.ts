@@ -8,6 +8,7 @@ export {
   serializeOfficeTablePayload,
 } from './read-payload'
 export { officeTableToHtml } from './table-html'
+export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {
   cssStyleAttribute,
   readClipboardHtmlToken,

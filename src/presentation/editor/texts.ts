@@ -211,6 +211,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     '单击后再单击目标对象即可应用格式。双击可应用到多个对象。',
   ],
   'pptx.command.paste': ['Paste', '粘贴'],
+  'pptx.command.pasteWithLook': ['Paste with its own look', '粘贴并保留源格式'],
   'pptx.failure.media-too-large': [
     'This holds more films and pictures than can be carried into another presentation.',
     '其中的视频和图片过大，无法带入其他演示文稿。',

@@ -6,6 +6,7 @@ import {
   parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
+  parseTabSeparatedText,
   readClipboardHtmlToken,
   serializeOfficeDrawingPayload,
   serializeOfficeTablePayload,
@@ -31,7 +32,7 @@ import type { CellRange } from '../cell-range'
 import type { DeckSelection } from '../deck-selection'
 import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
-import { adoptingActions, type ForeignSlides, foreignSlides } from './adopted-slides'
+import { adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
@@ -70,8 +71,8 @@ export interface DeckClipboard {
   /** For the events of the page, which reach the clipboard without being asked for a right. */
   copyTo(data: DataTransfer | null, subject: CopySubject): boolean
   pasteFrom(data: DataTransfer | null): Promise<boolean>
-  /** For menus and buttons. */
-  run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject): Promise<void>
+  /** For menus and buttons. Slides of another presentation take the look of this one unless they shall keep theirs. */
+  run(command: 'copy' | 'cut' | 'paste', subject?: CopySubject, look?: SlideLook): Promise<void>
 }
 
 interface Copied {
@@ -269,18 +270,17 @@ export function useDeckClipboard(
     return true
   }
 
-  /** Slides of another presentation take the look of this one. */
-  function adoptSlides(foreign: ForeignSlides): boolean {
+  function adoptSlides(foreign: ForeignSlides, look: SlideLook): boolean {
     const { value: session } = deck.session
     if (!session) return false
-    const { actions, slideIds } = adoptingActions(foreign, 'destination', session, selection.slideIndex.value + 1)
+    const { actions, slideIds } = adoptingActions(foreign, look, session, selection.slideIndex.value + 1)
     if (!deck.run(actions)) return false
     selection.selectSlides(slideIds)
     return true
   }
 
   /** What was copied here needs no copy of its pictures. */
-  function pasteOwn({ custom, html }: ClipboardReadResult): boolean | undefined {
+  function pasteOwn({ custom, html }: ClipboardReadResult, look: SlideLook): boolean | undefined {
     const elements = custom[PPTX_ELEMENT_CLIPBOARD_MIME]
     const whole = custom[PPTX_SLIDE_CLIPBOARD_MIME]
     const parsed = parse(elements ?? whole)
@@ -299,7 +299,7 @@ export function useDeckClipboard(
       taken = { token, times: taken.token === token ? taken.times + 1 : 1 }
       return pasteElements(parsed.elements, taken.times)
     }
-    return parsed?.slides ? adoptSlides(parsed as ForeignSlides) : undefined
+    return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
   }
 
   /** A text box as high as the text needs. Text from elsewhere keeps its emphasis, links and lists. */
@@ -335,8 +335,12 @@ export function useDeckClipboard(
 
   const pasteText = (slideId: string, marked: MarkedText) => insert.add(textActions(slideId, marked))
 
-  async function paste(found: ClipboardReadResult): Promise<boolean> {
+  async function paste(found: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
     if (!deck.isEditable.value) return false
+    const { value: cells } = selection.cells
+    const isArea = cells && (cells.endRow > cells.startRow || cells.endColumn > cells.startColumn)
+    // What was typed in before the cells were selected.
+    if (isArea && text.place.value) text.end()
     if (text.place.value) {
       const marked = found.html && !text.place.value.cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
@@ -344,7 +348,7 @@ export function useDeckClipboard(
       text.insert(marked?.marks.length ? marked : plain || marked!.text)
       return true
     }
-    const own = pasteOwn(found)
+    const own = pasteOwn(found, look)
     if (own !== undefined) return own
     const slideId = selection.slide.value?.id
     if (slideId === undefined) return false
@@ -380,6 +384,13 @@ export function useDeckClipboard(
     if (blobs.length) {
       await insert.pictures(blobs)
       return true
+    }
+    const { value: target } = selection.table
+    const { value: range } = selection.cells
+    if (target && range && found.plainText.trim()) {
+      const at = { rowIndex: range.startRow, columnIndex: range.startColumn }
+      const values = parseTabSeparatedText(found.plainText)
+      return deck.run([{ type: 'pasteTableCells', slideId, elementId: target.id, ...at, values }]) !== undefined
     }
     const marked = found.html ? readPastedHtml(found.html) : undefined
     if (marked?.marks.length || marked?.listItems || marked?.alignments) return pasteText(slideId, marked)
@@ -434,11 +445,11 @@ export function useDeckClipboard(
       return true
     },
     pasteFrom: (data) => paste(readDataTransfer(data, formats)),
-    async run(command, subject = 'elements') {
+    async run(command, subject = 'elements', look = 'destination') {
       if (command === 'paste') {
         const found = await readSystemClipboard(formats)
         deck.message.value = ''
-        if (hasPasteableContent(found) && (await paste(found))) return
+        if (hasPasteableContent(found) && (await paste(found, look))) return
         const { readStatus } = found
         // What was refused has said why.
         if (deck.message.value) return

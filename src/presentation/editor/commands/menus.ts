@@ -297,6 +297,15 @@ export function useContextMenu(
       open(
         [
           ...transfer('slides', true, slides.canRemove.value),
+          ...(deck.isEditable.value
+            ? [
+                {
+                  id: 'pasteWithLook',
+                  label: t('command.pasteWithLook'),
+                  run: () => clipboard.run('paste', 'slides', 'source'),
+                },
+              ]
+            : []),
           ...slideCommands(),
           savePicture(),
           ...(deck.giantFile.value ? [] : [saveSlides()]),

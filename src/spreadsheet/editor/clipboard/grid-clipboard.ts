@@ -5,6 +5,8 @@ import {
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
   serializeOfficeTablePayload,
+  parseTabSeparatedText,
+  tabSeparatedField,
 } from '@/graphics/payloads'
 import { toDataUrl } from '@/ooxml'
 import {
@@ -45,7 +47,6 @@ import {
   SPREADSHEET_MIME_TYPE,
   type SpreadsheetPayload,
 } from './spreadsheet-payload'
-import { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 
 /** A range that waits to be pasted, with the outline that moves around it. */
 export interface ClipboardSource {

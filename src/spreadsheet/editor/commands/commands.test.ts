@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseTabSeparatedText, tabSeparatedField } from '../clipboard/tab-separated'
+import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
 import { fillTarget } from '../grid/fill-handle'
 import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
