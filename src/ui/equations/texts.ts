@@ -1,6 +1,12 @@
 import { defineTexts } from '@/ui/base'
 
 export const equationFormTexts = /* @__PURE__ */ defineTexts({
+  'equation.confirmOverwrite': ['Replace the equation', '替换公式'],
+  'equation.displayLine': ['On a line of its own', '单独成行'],
+  'equation.overwriteNotice': [
+    'The equation has parts that can’t be typed as text. They are lost when you replace it.',
+    '此公式包含无法以文本表示的内容，替换后将丢失。',
+  ],
   'equation.preset.bayes': ['Bayes’ theorem', '贝叶斯定理'],
   'equation.preset.circle-area': ['Area of a circle', '圆的面积'],
   'equation.preset.derivative': ['Derivative', '导数'],
