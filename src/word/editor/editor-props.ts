@@ -6,9 +6,16 @@ import type { ClipboardAdapter } from '@/ui/canvas'
 import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { CompareDiff } from '@/word/compare'
-import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
+import type { ContentControl, ReviewPolicy, WordComment, WordSelection } from '@/word/model'
+import type { CellPaintProvider } from '@/word/render'
 import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
+import type {
+  ContentControlPresentationOptions,
+  ControlPresentationFailure,
+  ControlViewChange,
+} from './controls/control-presentation'
+import type { PointerHit } from './host/pointer-hits'
 import type { HostMenu, HostMenuItem, HostSelectionItem, MenuContext, SelectionPlace } from './host/menu-target'
 import type { SpellcheckProvider } from './issues/proofing'
 import type { CommentCollaborationAdapter } from './review/comment-collaboration'
@@ -87,6 +94,9 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
   autoCorrect?: boolean
   clipboardAdapters?: readonly ClipboardAdapter[]
   showBookmarks?: boolean
+  contentControlPresentation?: ContentControlPresentationOptions
+  /** What the host paints over the cells of tables. */
+  cellPresentation?: CellPaintProvider
   /** False shows the text as if all tracked changes were accepted. */
   showChanges?: boolean
   showComments?: boolean
@@ -150,6 +160,12 @@ export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   change: [transaction: WordTransaction]
   transaction: [transaction: WordTransaction]
   selectionChange: [selection: WordSelection | null]
+  /** Another control is worked with, or lies under the pointer, while the host gives controls their look. */
+  contentControlViewChange: [change: ControlViewChange]
+  contentControlPresentationError: [failure: ControlPresentationFailure]
+  /** In a document that is only read. */
+  clickContentControl: [control: ContentControl, event?: MouseEvent]
+  pointerHit: [hit: PointerHit]
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]
   contentControlDataApplied: [result: AppliedBindings]
