@@ -33,6 +33,8 @@ export interface DrawingBinding extends Omit<OpenDocument<DrawingSource>, 'attem
 export interface DrawingBindingOptions {
   readonly isReadOnly: () => boolean
   readonly kernelModuleUrl: () => string | undefined
+  /** Of a shared drawing, for the first one that is opened. */
+  readonly collaborationState: () => Uint8Array | undefined
   readonly actorId: () => string | undefined
   readonly describeFailure: (error: unknown) => string
   /** Before anything else is done with the drawing: what is being typed belongs into it. */
@@ -78,7 +80,12 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     isOpen: () => session.value !== undefined,
     async load(source, { signal }) {
       const kernelModuleUrl = options.kernelModuleUrl()
-      return openVsdxEditing(source ?? (await createVsdx()), { signal, ...(kernelModuleUrl && { kernelModuleUrl }) })
+      const state = session.value ? undefined : options.collaborationState()
+      return openVsdxEditing(source ?? (await createVsdx()), {
+        signal,
+        ...(kernelModuleUrl && { kernelModuleUrl }),
+        ...(state && { state }),
+      })
     },
     discard: (opened) => opened.session.dispose(),
     close() {

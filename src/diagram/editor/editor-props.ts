@@ -15,6 +15,8 @@ export interface VsdxEditorProps extends DocumentProps, PanelProps {
   pageNavigation?: boolean
   /** Shapes of the host's own. */
   stencilCatalogs?: readonly VsdxStencil[]
+  /** What a shared drawing holds beyond its file, for somebody who joins late. */
+  collaborationState?: Uint8Array
   externalDataProviders?: readonly DataProvider[]
 }
 

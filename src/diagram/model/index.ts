@@ -27,6 +27,7 @@ export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from
 export { vsdxDeepEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'
 export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
+export { VSDX_STATE_CODEC } from './shared-state'
 export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
 export { shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {

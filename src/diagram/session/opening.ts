@@ -27,6 +27,8 @@ export async function createVsdx(options: BlankDrawingOptions = {}): Promise<Uin
 export interface OpenVsdxOptions extends KernelChoice {
   /** Pages to begin with instead of the file's own. */
   readonly initialPages?: readonly VsdxPage[]
+  /** Of a shared drawing, as `exportCollaborationState` gives it. */
+  readonly state?: Uint8Array
 }
 
 export interface VsdxEditing {
@@ -36,14 +38,14 @@ export interface VsdxEditing {
 
 export async function openVsdxEditing(
   source: Blob | ArrayBuffer | Uint8Array,
-  { initialPages, ...choice }: OpenVsdxOptions = {},
+  { initialPages, state, ...choice }: OpenVsdxOptions = {},
 ): Promise<VsdxEditing> {
   const { signal } = choice
   throwIfEditorTaskAborted(signal)
   const pages = initialPages && copyVsdxPages(initialPages)
   const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
   const { opened: editing, mendedParts } = await openWithMending(bytes, async (readable): Promise<VsdxEditing> => {
-    const { session, opened } = VsdxKernelEditorSession.open(await openVsdxKernel(choice), readable, pages)
+    const { session, opened } = VsdxKernelEditorSession.open(await openVsdxKernel(choice), readable, pages, state)
     session.mendedParts = opened.damagedParts
     return { document: VsdxDocument.fromKernel(readable, opened), session }
   })

@@ -209,3 +209,18 @@ test('the text of a new shape looks the same when its file is opened again', () 
   expect(now).toMatchObject({ fontSizePt: expect.any(Number) as number })
   expect(then).toEqual(now)
 })
+
+test('who opens the file later goes on from the state of the shared drawing', () => {
+  const kernel = () => OfficeKernelInstance.from(createKernel)
+  const source = Uint8Array.from(kernel().request<{ bytes: readonly number[] }>({ op: 'createBlank' }).bytes)
+  const { session } = VsdxKernelEditorSession.open(kernel(), source.slice())
+  const shape = { kind: 'shape', shapeType: 'rect', x: 10, y: 10, width: 90, height: 40, zIndex: 0 } as const
+  session.execute({ type: 'element.add', pageId: 0, element: { ...shape, id: 'one', sourceShapeId: -1 } })
+  const state = session.exportCollaborationState()
+  const { session: later } = VsdxKernelEditorSession.open(kernel(), source.slice(), undefined, state)
+  expect(later.peekPages()).toEqual(session.peekPages())
+  expect(later.hasOwnEdits).toBe(false)
+  expect(later.nextSourceShapeId()).toBe(session.nextSourceShapeId())
+  const damaged = () => VsdxKernelEditorSession.open(kernel(), source.slice(), undefined, new Uint8Array([1, 2]))
+  expect(damaged).toThrow('The shared state is damaged')
+})

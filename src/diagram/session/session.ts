@@ -12,6 +12,7 @@ import {
   type VsdxTransactionResult,
   type VsdxTransactionSource,
   withUnsetFields,
+  VSDX_STATE_CODEC,
 } from '../model'
 import type { DrawingReply, DrawingState, OpenedDrawing } from './kernel'
 import { picturePreviews } from './picture-previews'
@@ -108,15 +109,17 @@ export class VsdxKernelEditorSession {
     this.noteShapeIds(this.pages)
   }
 
-  /** Opens the bytes, with other pages if some are given. A kernel that fails is closed. */
+  /** Opens the bytes, with a shared state or other pages if some are given. A kernel that fails is closed. */
   static open(
     kernel: OfficeKernelInstance,
     bytes: Uint8Array,
     pages?: readonly VsdxPage[],
+    state?: Uint8Array,
   ): { readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing } {
     try {
       const opened = kernel.open<OpenedDrawing>(bytes)
       const session = new VsdxKernelEditorSession(kernel, opened)
+      if (state) session.restoreCollaborationState(state)
       if (pages) session.adopt(kernel.request({ op: 'replacePages', pages, baseline: true }))
       session.commonStateId = session.state.stateId
       return { session, opened }
@@ -124,6 +127,30 @@ export class VsdxKernelEditorSession {
       kernel.close()
       throw error
     }
+  }
+
+  /** What a shared drawing holds beyond its file, for those who open that file later. */
+  exportCollaborationState(): Uint8Array<ArrayBuffer> {
+    const comments = this.pages.flatMap(({ comments: own = [], elements }) => [
+      ...own,
+      ...elements.flatMap((element) => element.comments ?? []),
+    ])
+    const highestIds = {
+      pageId: Math.max(0, ...this.pages.map(({ id }) => id)),
+      shapeId: -this.lowestShapeId,
+      commentId: Math.max(0, ...comments.map(({ id }) => Number(/^comment-(\d+)$/.exec(id)?.[1] ?? 0))),
+    }
+    this.request({ op: 'exportCollaborationState', codec: VSDX_STATE_CODEC, highestIds })
+    return this.stagedBytes()
+  }
+
+  /** Lays the state over the drawing, whose file must be the one that it was made from. */
+  private restoreCollaborationState(bytes: Uint8Array): void {
+    this.request({ op: 'restoreCollaborationState', codec: VSDX_STATE_CODEC, byteLength: bytes.length })
+    const { model, state } = this.live().open<Pick<OpenedDrawing, 'model' | 'state'>>(bytes)
+    this.pages = model.pages
+    this.state = state
+    this.noteShapeIds(this.pages)
   }
 
   /** Read only. */

@@ -680,3 +680,9 @@ test('stencils keep shapes that are pictures, or have some among their outlines'
     },
   ])
 })
+
+test('hiding a shape hides no others', () => {
+  const drawing = open(box(1, 'LayerMember=0'), box(2, 'LayerMember=0'))
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { hidden: true } })
+  expect(drawing.reopened().page.elements.map(({ hidden }) => hidden)).toEqual([true, undefined])
+})

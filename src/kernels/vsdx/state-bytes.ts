@@ -1,10 +1,5 @@
-import type { VsdxPage } from '@/diagram/model'
+import { VSDX_STATE_CODEC, type VsdxPage } from '@/diagram/model'
 import { KernelFailure } from '@/kernels/frame'
-
-/** Changes whenever the same actions could give another model. */
-export const KERNEL_TAG = 'vornhall-vsdx-1'
-
-export const STATE_CODEC = `vsdx-live-base-v1:${KERNEL_TAG}:0.88.0:replay-2:vsdx-scope-v1`
 
 export interface HighestIds {
   readonly pageId: number
@@ -32,5 +27,5 @@ export function readState(bytes: Uint8Array): SharedState {
 }
 
 export function checkCodec(codec: string): void {
-  if (codec !== STATE_CODEC) throw new KernelFailure('CodecMismatch', `Another program wrote this state: ${codec}`)
+  if (codec !== VSDX_STATE_CODEC) throw new KernelFailure('CodecMismatch', `Another program wrote this state: ${codec}`)
 }

@@ -75,8 +75,8 @@ export interface DocumentEvents {
   /** How much of an address has come. */
   progress: [progress: DownloadProgress]
   saved: []
-  /** Somebody wants a new document. */
-  newFile: []
+  /** Somebody wants a new document; of that name, if one is given. */
+  newFile: [fileName?: string]
   recoveryRestored: []
   versionSaved: [version: DocumentVersion]
   versionRestored: [version: DocumentVersion]

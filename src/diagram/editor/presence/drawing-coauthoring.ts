@@ -28,11 +28,19 @@ export interface DrawingCoauthoring {
   readonly people: ComputedRef<readonly PresenceParticipant[]>
   /** The same people with the places where they work. */
   readonly peers: Readonly<ShallowRef<readonly PresencePeer[]>>
+  /** What happened last to the shared drawing, until another one is opened. */
+  readonly trouble: Readonly<ShallowRef<SharingTrouble | undefined>>
   /** Shares the open drawing. Fails when none is open, or when it is shared already. */
   join(
     adapter: CollaborationAdapter<DrawingTransaction>,
     options?: DrawingJoinOptions,
   ): Promise<DrawingCoauthoringSession>
+}
+
+export interface SharingTrouble {
+  readonly kind: 'ended' | 'error' | 'refused'
+  /** Who has what was to be changed. */
+  readonly name?: string
 }
 
 interface CoauthoringPorts {
@@ -54,6 +62,8 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
   const { drawing, selection } = ports
   const participants = shallowRef<readonly DrawingParticipant[]>([])
   const peers = shallowRef<readonly PresencePeer[]>([])
+  const trouble = shallowRef<SharingTrouble>()
+  watch(drawing.session, () => (trouble.value = undefined))
   let current: DrawingCoauthoringSession | undefined
   let onSelection: DrawingJoinOptions['onSelection']
 
@@ -78,6 +88,7 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
     const joined = new Session(open, adapter, {
       ...options,
       onRefused(error) {
+        trouble.value = { kind: 'refused', name: error.parameters.name }
         ports.onRefused(error)
         options.onRefused?.(error)
       },
@@ -86,6 +97,7 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
         options.onStored?.()
       },
       onError(error, message) {
+        trouble.value = { kind: 'error' }
         ports.onError(error instanceof Error ? error : new Error(String(error)))
         options.onError?.(error, message)
       },
@@ -94,6 +106,7 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
           current = undefined
           onSelection = undefined
           show([])
+          trouble.value = reason === 'left' ? undefined : { kind: 'ended' }
           if (reason !== 'left') ports.onCutOff(reason)
         }
         options.onEnded?.(reason)
@@ -120,5 +133,5 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
   const people = computed(() =>
     participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
   )
-  return { people, peers, join }
+  return { people, peers, trouble, join }
 }

@@ -54,6 +54,9 @@ export interface DrawingClipboard {
 
 export const PASTED_FORMATS = [VSDX_ELEMENTS_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
 
+/** Lines that nobody named say nothing outside of drawings. */
+const isTelling = (element: VsdxElement): boolean => element.kind !== 'connector' || Boolean(element.text)
+
 const labelOf = (element: VsdxElement): string =>
   (element.kind === 'image' ? undefined : element.text) || element.name || element.altText || element.kind
 
@@ -149,13 +152,12 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
             })),
           })
         : undefined
-    const plainText = elements.map(labelOf).join('\n')
+    const told = elements.filter(isTelling)
+    const plainText = told.map(labelOf).join('\n')
     lastCopy = { plainText, payload }
     return {
       plainText,
-      html: wrapClipboardHtml(
-        `<div ${FRAGMENT}="1" style="position:relative">${elements.map(elementHtml).join('')}</div>`,
-      ),
+      html: wrapClipboardHtml(`<div ${FRAGMENT}="1" style="position:relative">${told.map(elementHtml).join('')}</div>`),
       customFormats: [
         { mime: VSDX_ELEMENTS_MIME_TYPE, payload },
         {

@@ -34,6 +34,9 @@ const VISIO = 'http://schemas.microsoft.com/visio/2010/relationships'
 const TYPES = 'application/vnd.ms-visio'
 const NAMESPACE = 'http://schemas.microsoft.com/office/visio/2012/main'
 
+const layersNamedBy = (page: ReadPage | undefined): ReadonlySet<string> =>
+  new Set(Array.from(page?.cells.values() ?? [], (cells) => cells.text('LayerMember')?.split(';') ?? []).flat())
+
 /** Writes pages back into the file that they came from. Everything that they don't say stays as it was. */
 export class DrawingWriter {
   /** What copies were made from: "page/element" for both. */
@@ -142,7 +145,7 @@ export class DrawingWriter {
       numbers: this.numbersOf(page.id),
       picture: (image) => media.relate(partPath, image),
       relationOf: (source, id) => this.relationOf(editor, partPath, source, id),
-      hiddenLayer: () => entry.hiddenLayer(),
+      hiddenLayer: () => entry.hiddenLayer(layersNamedBy(read)),
       masterOf: (id) => this.masterOf(id),
       sourceOf: (elementId) => this.sourceOf(page.id, elementId),
     })

@@ -68,14 +68,15 @@ export class PageEntryWriter {
     }
   }
 
-  /** The number of the layer whose shapes aren't shown; made when it is first needed. */
-  hiddenLayer(): string {
+  /** The number of the layer whose shapes aren't shown; made when it is first needed. Shapes may name layers that no list has. */
+  hiddenLayer(named: ReadonlySet<string>): string {
     const section = this.editor.ensureSection('Layer')
     const rows = section.children('Row')
     const value = (row: XmlPiece, name: string) => row.child('Cell', 'N', name)?.attribute('V')
     const known = rows.find((row) => value(row, 'Name') === 'Hidden' && value(row, 'Visible') === '0')
     if (known) return known.attribute('IX') ?? '0'
-    const index = Math.max(-1, ...rows.map((row) => Number(row.attribute('IX')))) + 1
+    let index = Math.max(-1, ...rows.map((row) => Number(row.attribute('IX')))) + 1
+    while (named.has(String(index))) index++
     const cells = [
       ['Name', 'Hidden'],
       ['Color', 255],
