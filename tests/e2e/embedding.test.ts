@@ -135,6 +135,19 @@ test('a host of a Word editor finds places, takes parts out and brings others in
   })
   expect(answers).toMatchObject({ found: true, missing: false, zone: 'Second boat', next: 'berth', replaced: 3 })
   expect(String(answers.text).match(/First/g)).toHaveLength(2)
+
+  // The host gives content controls a look of its own, and hears what was clicked.
+  await page.evaluate(() => {
+    const { editor, props } = window.host
+    props['zones'] = undefined
+    const { blocks } = editor['getDocument']!() as { readonly blocks: readonly { readonly id: string }[] }
+    editor['dispatch']!({ type: 'contentControl.insert', blockIds: [blocks[2]!.id], title: 'Berths' })
+    props['contentControlPresentation'] = { resolve: () => ({ label: { text: 'Filled by us', visibility: 'always' } }) }
+  })
+  await page.getByRole('button', { name: 'Filled by us' }).click()
+  await page.getByText('Third boat').click()
+  const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
+  await expect.poll(heard).toEqual(expect.arrayContaining(['contentControlViewChange', 'pointerHit']))
 })
 
 test('a host of a slide editor chooses what it shows, takes slides out, and gives pictures new bytes', async ({

@@ -11,7 +11,13 @@ import type {
 } from '@/word/model'
 import type { FontLineMetrics, LayoutPage } from '@/word/layout'
 import type { ListMarkers } from './pages/seen-numbers'
-import type { ExtendedChartLayout, NonPrintingCharacters, RevisionMarkupOptions } from '@/word/render'
+import type {
+  CellPaintProvider,
+  ContentControlPresentationProvider,
+  ExtendedChartLayout,
+  NonPrintingCharacters,
+  RevisionMarkupOptions,
+} from '@/word/render'
 
 type PictureReference = Pick<PictureNode, 'src' | 'assetId' | 'relationshipId' | 'partPath'>
 
@@ -101,6 +107,9 @@ export interface WordCanvasProps {
   /** Which side of a comparison this is. */
   contentControlSource?: 'current' | 'original'
   selectedContentControlId?: string | null
+  /** The look of content controls and cells, where the host has a say in it. */
+  contentControlPresentation?: ContentControlPresentationProvider
+  cellPaint?: CellPaintProvider
   cropPictureId?: string | null
   activeGeneratedListId?: string | null
   renderHeaders?: boolean

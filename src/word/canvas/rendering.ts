@@ -68,6 +68,8 @@ export function useCanvasRendering(
   follow('fontLineMetrics', () => props.fontLineMetrics)
   follow('extendedCharts', () => props.extendedCharts)
   follow('mathViewMode', () => props.mathViewMode ?? 'professional')
+  follow('contentControlPresentation', () => props.contentControlPresentation)
+  follow('cellPaint', () => props.cellPaint)
   follow('selectedContentControlId', () => props.selectedContentControlId ?? undefined)
   follow('activeGeneratedListId', () => props.activeGeneratedListId ?? undefined)
   follow('cropPictureId', () => props.cropPictureId ?? undefined)

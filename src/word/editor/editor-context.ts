@@ -11,6 +11,7 @@ import type { WordEditorController, WordEditorSnapshot } from '@/word/session'
 import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
 import type { DocxCitations } from './citations/citations'
 import type { DocxContentControls } from './controls/content-controls'
+import type { DocxControlPresentation } from './controls/control-presentation'
 import type { DocxDrawings } from './drawings/drawings'
 import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
@@ -138,6 +139,7 @@ export interface DocxEditorController
     DocxReferences,
     DocxCitations,
     DocxContentControls,
+    DocxControlPresentation,
     DocxGeneratedLists,
     DocxAuthorities,
     DocxNoteSettings,

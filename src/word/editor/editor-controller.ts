@@ -11,6 +11,7 @@ import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
 import { useDocxCitations } from './citations/citations'
 import { useDocxContentControls } from './controls/content-controls'
+import { useDocxControlPresentation } from './controls/control-presentation'
 import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
@@ -367,6 +368,7 @@ export function createDocxEditorController(
     ...useDocxReferences(editor),
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
+    ...useDocxControlPresentation(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxAuthorities(editor),
     ...useDocxNoteSettings(editor),

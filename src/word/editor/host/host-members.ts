@@ -103,6 +103,7 @@ export function viewMembers(editor: DocxEditorController) {
     getPageCount: () => editor.pageStatus.value.total,
     openContentControlsPanel: () => editor.showDock('content-controls'),
     closeContentControlsPanel: closePanel('content-controls'),
+    inspectContentControl: editor.inspectControl,
     selectContentControl: (id: string) => editor.selectContentControl(id),
     openSideBySide: editor.openSideBySide,
     closeSideBySide: editor.closeSideBySide,

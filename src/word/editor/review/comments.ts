@@ -490,7 +490,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
         const thread = threadOf(id)
         // The text has become another one: the person says where the change belongs.
         const isMoved = code === 'RevisionConflict' || code === 'NotFound'
-        if (action === 'apply' && isMoved && thread) editor.openSuggestionConflict(thread, rangeOf(thread))
+        if (action === 'apply' && isMoved && thread) editor.openSuggestionConflict(thread, rangeOf)
         else editor.reportFailure(error)
       }
     },

@@ -9,6 +9,7 @@ import { expect, test } from 'vitest'
 import { containsHiddenText } from '../stage/hidden-text'
 import { commentBodyToRichText, richTextToCommentBody } from './comment-text'
 import { wordAtOffset } from './comments'
+import { decidableByPolicy } from './review-permissions'
 import { revisionPlaces } from './revision-places'
 import { describeRevisions, revisionTextRange } from './revision-texts'
 
@@ -89,6 +90,21 @@ test('changes outside of the text stand where they are read: headers first, note
     note: 'note',
     row: 'One | two',
   })
+})
+
+test.each([
+  ['resolve', ['a']],
+  ['edit', ['a']],
+  ['suggest', []],
+  ['resolve suggest', []],
+  ['comment', []],
+])('rights to %s in one paragraph leave the changes of the others', (levels, expected) => {
+  const made = ['a', 'b'].map((id) => ({ ...paragraph, id, children: [change(id, 'insert', text(id))] }))
+  const document = { ...documentOf(paragraph), blocks: made }
+  const ranges = levels.split(' ').map((access) => ({ id: access, access: access as 'edit', blockIds: ['a'] }))
+  const revisions = ['a', 'b'].map((id) => ({ id, type: 'insert' as const, status: 'pending' as const }))
+  const found = decidableByPolicy(document, { ranges, commentDeletion: 'reject' }, revisions)
+  expect(found.map(({ id }) => id)).toEqual(expected)
 })
 
 test('hidden text is found by its own format and by its style', () => {

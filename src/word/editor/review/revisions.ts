@@ -7,13 +7,14 @@ import {
   useRevisionMarkupOptions,
 } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
+import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
 import { revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
 
 /** The tracked changes of the document, how they are shown, and what somebody decides about them. */
-export interface DocxRevisions {
+export interface DocxRevisions extends DocxReviewPermissions {
   readonly revisionDisplayMode: Ref<ReviewDisplayMode>
   /** The person's own; the browser keeps them. */
   readonly revisionMarkup: WritableComputedRef<RevisionMarkupOptions>
@@ -30,6 +31,10 @@ export interface DocxRevisions {
   /** One further, or one back, round the ends. */
   navigateRevision(step: 1 | -1): void
   decideRevisions(decision: Decision, revisionIds: readonly string[]): Promise<boolean>
+  /** Asks first, with what it is about, and leaves out what this person may not decide. */
+  decideMany(decision: Decision, revisions: readonly WordRevision[]): Promise<boolean>
+  /** Why nothing can be decided, where people may wonder. */
+  readonly decisionDenial: ComputedRef<string | undefined>
   /** Settles the change at the caret and goes on to the next one; without one at the caret it goes to the first. */
   decideAndMoveNext(decision: Decision): Promise<void>
 }
@@ -46,6 +51,11 @@ export function useDocxRevisions(
     | 'revealBlock'
     | 'dispatchConfirmingUnmarked'
     | 'trackingLocked'
+    | 'controller'
+    | 'props'
+    | 'dialogs'
+    | 'editorI18n'
+    | 'showClipboardStatus'
   >,
 ): DocxRevisions {
   const revisionDisplayMode = ref<ReviewDisplayMode>('all')
@@ -84,7 +94,9 @@ export function useDocxRevisions(
     return pending.find(touches) ?? pending.find(({ id }) => whole.has(id))
   })
 
-  const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value
+  const permissions = useDocxReviewPermissions(editor)
+  const { mayDecideRevisions } = permissions
+  const decisionsBarred = () => editor.readonlySurface.value || editor.trackingLocked.value || !mayDecideRevisions.value
 
   function selectRevision({ id, blockId }: WordRevision) {
     const { document } = editor.snapshot.value
@@ -109,7 +121,52 @@ export function useDocxRevisions(
     return editor.dispatchConfirmingUnmarked({ type: `revision.${decision}`, revisionIds })
   }
 
+  const reviewerName = (author: string | undefined) =>
+    (author && (authorNameAt(editor.snapshot.value.document.authorIdentities, author) ?? author)) ||
+    editor.tr('docx.revisions.unknownReviewer')
+
+  /** How many of which kind, by whom, and how many comments stand in the same paragraphs. */
+  function describeBatch(revisions: readonly WordRevision[]): string {
+    const t = (key: string, values: Readonly<Record<string, unknown>>) => editor.tr(`docx.trackChanges.${key}`, values)
+    const number = (value: number) => editor.editorI18n.value.number(value)
+    const kinds = (['insert', 'delete', 'format'] as const).flatMap((type) => {
+      const count = revisions.filter((one) => one.type === type).length
+      return count > 0 ? [t(`batch.${type}`, { count: number(count) })] : []
+    })
+    const { document } = editor.snapshot.value
+    const places = revisionPlaces(document)
+    const blockIds = new Set(revisions.map(({ id }) => places.get(id)?.blockId))
+    const comments = document.comments.filter(
+      ({ range }) => range && (blockIds.has(range.anchor.blockId) || blockIds.has(range.focus.blockId)),
+    ).length
+    const authors = [...new Set(revisions.map(({ author }) => reviewerName(author)))].join(', ')
+    const touched = comments > 0 ? [t('batch.comments', { count: number(comments) })] : []
+    return [...kinds, t('batch.authors', { authors }), ...touched].join(' · ')
+  }
+  async function decideMany(decision: Decision, given: readonly WordRevision[]): Promise<boolean> {
+    const revisions = decisionsBarred() ? [] : permissions.decidableRevisions(given)
+    const { revision } = editor.snapshot.value
+    if (revisions.length > 1) {
+      const count = editor.editorI18n.value.number(revisions.length)
+      const title = editor.tr(`docx.trackChanges.${decision}Question`, { count })
+      if (!(await editor.dialogs.confirm(describeBatch(revisions), { title }))) return false
+      if (editor.snapshot.value.revision !== revision) {
+        editor.showClipboardStatus(editor.tr('docx.trackChanges.batch.changed'), 'warning')
+        return false
+      }
+    }
+    return decideRevisions(
+      decision,
+      revisions.map(({ id }) => id),
+    )
+  }
+
   return {
+    ...permissions,
+    decideMany,
+    decisionDenial: computed(() =>
+      mayDecideRevisions.value ? undefined : editor.tr('docx.trackChanges.suggestOnlyHint'),
+    ),
     revisionDisplayMode,
     revisionMarkup,
     activeRevisionId,
@@ -117,9 +174,7 @@ export function useDocxRevisions(
     shownPendingRevisions,
     revisionAtSelection,
     revisionDecisionsAvailable: computed(() => !decisionsBarred() && pendingRevisions.value.length > 0),
-    reviewerName: (author) =>
-      (author && (authorNameAt(editor.snapshot.value.document.authorIdentities, author) ?? author)) ||
-      editor.tr('docx.revisions.unknownReviewer'),
+    reviewerName,
     selectRevision,
     activateRevision(id) {
       if (pendingRevisions.value.some((revision) => revision.id === id)) activeRevisionId.value = id

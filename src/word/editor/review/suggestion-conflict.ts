@@ -16,7 +16,8 @@ export interface SuggestionConflict {
 
 export interface DocxSuggestionConflicts {
   readonly suggestionConflict: ShallowRef<SuggestionConflict | undefined>
-  openSuggestionConflict(thread: WordComment, range: TextRange | undefined): void
+  /** `rangeOf` finds the text that a comment is about. */
+  openSuggestionConflict(thread: WordComment, rangeOf: (thread: WordComment) => TextRange | undefined): void
   /** Looks at the document as it is now. */
   refreshSuggestionConflict(): void
   /** Makes the proposal anew for another place, and refuses the old one. */
@@ -27,10 +28,18 @@ const MOST_MATCHES = 20
 
 export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSuggestionConflicts {
   const suggestionConflict = shallowRef<SuggestionConflict>()
+  let look: (() => void) | undefined
   const document = () => editor.snapshot.value.document
   return {
     suggestionConflict,
-    openSuggestionConflict({ id: commentId, suggestion }, range) {
+    openSuggestionConflict(thread, rangeOf) {
+      const { id: commentId, suggestion } = thread
+      const range = rangeOf(thread)
+      look = () => {
+        const now = document().comments.find(({ id }) => id === commentId)
+        if (now) editor.openSuggestionConflict(now, rangeOf)
+        else suggestionConflict.value = undefined
+      }
       const { selection } = editor.snapshot.value
       const operations = suggestion?.operations ?? []
       const original = operations.flatMap(({ expectedText }) => (expectedText ? [String(expectedText)] : [])).join('\n')
@@ -55,11 +64,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         ],
       }
     },
-    refreshSuggestionConflict() {
-      const thread = document().comments.find(({ id }) => id === suggestionConflict.value?.commentId)
-      if (thread) editor.openSuggestionConflict(thread, editor.rangeOf(thread))
-      else suggestionConflict.value = undefined
-    },
+    refreshSuggestionConflict: () => look?.(),
     regenerateSuggestion({ anchor, focus }, replacement) {
       const { value: conflict } = suggestionConflict
       const old = document().comments.find(({ id }) => id === conflict?.commentId)

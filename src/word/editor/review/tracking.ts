@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import type { MenuItem } from '@/ui/menu'
+import type { WordRevision } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import type { Decision } from './revisions'
 
@@ -41,9 +42,11 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     () => protection.value?.enforcement === true && protection.value.mode === 'trackedChanges',
   )
   const isMine = () => markup().trackingScope === 'mine'
-  const trackingEnabled = computed(() => isDocumentTracked() || (isMine() && markup().personalTrackingEnabled))
+  const trackingEnabled = computed(
+    () => editor.isTrackingRequired.value || isDocumentTracked() || (isMine() && markup().personalTrackingEnabled),
+  )
   const trackingLockOpen = ref(false)
-  const isFixed = () => editor.readonlySurface.value || trackingLocked.value
+  const isFixed = () => editor.readonlySurface.value || trackingLocked.value || editor.isTrackingRequired.value
 
   const setPersonal = (isOn: boolean, trackingScope = markup().trackingScope) => {
     editor.revisionMarkup.value = { ...markup(), trackingScope, personalTrackingEnabled: isOn }
@@ -69,11 +72,16 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     trackingLockOpen,
     markupOptionsOpen: ref(false),
     trackingMenuItems: computed(() => [
-      { id: 'everyone', label: t('forEveryone'), checked: isDocumentTracked(), disabled: isFixed() },
+      {
+        id: 'everyone',
+        label: t('forEveryone'),
+        checked: isDocumentTracked() || editor.isTrackingRequired.value,
+        disabled: isFixed(),
+      },
       {
         id: 'mine',
         label: t('justMine'),
-        checked: trackingEnabled.value && !isDocumentTracked(),
+        checked: trackingEnabled.value && !isDocumentTracked() && !editor.isTrackingRequired.value,
         disabled: isFixed(),
       },
       {
@@ -119,13 +127,16 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     }),
     decisionItems(decision) {
       const isOff = !editor.revisionDecisionsAvailable.value
-      const shown = editor.shownPendingRevisions.value.length
+      const { value: shown } = editor.shownPendingRevisions
+      const { value: current } = editor.revisionAtSelection
+      const isNone = (revisions: readonly WordRevision[]) => editor.decidableRevisions(revisions).length === 0
+      const hasNone = isOff || isNone(editor.pendingRevisions.value)
       const rows = [
-        ['moveNext', 'AndMoveNext', shown === 0],
-        ['this', 'This', !editor.revisionAtSelection.value],
-        ['allShown', 'AllShown', shown === 0],
-        ['all', 'All', false],
-        ['allAndStop', 'AllAndStop', false],
+        ['moveNext', 'AndMoveNext', shown.length === 0],
+        ['this', 'This', !current || isNone([current])],
+        ['allShown', 'AllShown', hasNone || isNone(shown)],
+        ['all', 'All', hasNone],
+        ['allAndStop', 'AllAndStop', hasNone],
       ] as const
       return rows.map(([id, suffix, isMissing]) => ({
         id,
@@ -167,10 +178,7 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
       const current = editor.revisionAtSelection.value
       if (id === 'this') return void (current && (await editor.decideRevisions(decision, [current.id])))
       const list = id === 'allShown' ? editor.shownPendingRevisions.value : editor.pendingRevisions.value
-      const ids = list.map((revision) => revision.id)
-      const count = editor.editorI18n.value.number(ids.length)
-      if (ids.length > 1 && !(await editor.dialogs.confirm(t(`${decision}Question`, { count })))) return
-      if (!(await editor.decideRevisions(decision, ids)) || id !== 'allAndStop') return
+      if (!(await editor.decideMany(decision, list)) || id !== 'allAndStop') return
       if (setDocumentTracking(false)) setPersonal(false)
     },
   }

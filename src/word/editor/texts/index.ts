@@ -13,6 +13,7 @@ import { referenceTexts } from './reference-texts'
 import { reviewRoundTexts } from './review-round-texts'
 import { reviewTexts } from './review-texts'
 import { docxRibbonTexts } from './ribbon-texts'
+import { symbolTexts } from './symbol-texts'
 
 /** All texts of the editor, with those of the shared ribbon controls that it names its own commands after. */
 export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
@@ -35,6 +36,7 @@ export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
         infoTexts,
         compareTexts,
         reviewRoundTexts,
+        symbolTexts,
       ].map((texts) => texts[locale]),
     ),
   ]),
