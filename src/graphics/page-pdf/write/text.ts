@@ -102,6 +102,9 @@ function ballotOperators(kind: BallotBox, x: number, baseline: number, size: num
   ]
 }
 
+/** Of the signs that stand before lines, above the baseline, as a share of the font's size. */
+const MIDDLE = 0.36
+
 export async function textOperators(
   item: TextItem,
   shared: PdfExport,
@@ -116,6 +119,9 @@ export async function textOperators(
     const natural = runs.reduce((sum, run) => sum + run.width, 0) + letterSpacing * (item.text.length - 1)
     const fit = width > 0 && natural > 0 ? Math.min(4, Math.max(0.25, width / natural)) : 1
     const stretch = Math.abs(fit - 1) > 0.01 ? fit : 1
+    // A bullet of another font keeps its shape, and its middle its height.
+    const rise = /^[^\p{L}\p{N}\s]$/u.test(item.text) ? stretch : 1
+    const lift = (1 - rise) * MIDDLE * fontSize
     operators.push(setFillingColor(ink), setStrokingColor(ink))
     let at = x
     for (const run of runs) {
@@ -138,7 +144,7 @@ export async function textOperators(
         ...(letterSpacing ? [setCharacterSpacing(letterSpacing)] : []),
         ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
-        setTextMatrix(stretch, 0, italic ? SLANT : 0, -1, left, baseline),
+        setTextMatrix(stretch, 0, italic ? SLANT : 0, -rise, left, baseline - lift),
         showText(run.font.encodeText(run.text)),
         ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
