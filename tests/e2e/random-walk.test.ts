@@ -1,6 +1,7 @@
+import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import { test } from './open-page'
-import { walk } from './random-walk/walk.mjs'
+import { walk, withoutPrinting } from './random-walk/walk.mjs'
 
 const DOCUMENTS = [
   'Document DOCX',
@@ -13,7 +14,8 @@ const DOCUMENTS = [
 
 // `npm run walk` goes much farther.
 test.for(DOCUMENTS)('some steps at random through a new document do no harm: %s', async (name, { openPage }) => {
-  const page = await openPage({ locale: 'en', viewport: { width: 1300, height: 850 } })
+  const before = (page: Page) => page.addInitScript(withoutPrinting)
+  const page = await openPage({ locale: 'en', viewport: { width: 1300, height: 850 }, before })
   await page.getByRole('button', { name }).first().click()
   await page.getByRole('tab', { name: 'Home', exact: true }).waitFor()
   const steps: string[] = []

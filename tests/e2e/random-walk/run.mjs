@@ -9,7 +9,7 @@ import { parseArgs } from 'node:util'
 import { chromium } from 'playwright'
 import { findChromium } from '../../../tools/chromium.mjs'
 import { serveBuiltPage } from '../../../tools/page-server.mjs'
-import { walk } from './walk.mjs'
+import { walk, withoutPrinting } from './walk.mjs'
 
 const { values: options, positionals } = parseArgs({
   allowPositionals: true,
@@ -36,6 +36,7 @@ async function walkThrough(source) {
   const permissions = ['clipboard-read', 'clipboard-write']
   const context = await browser.newContext({ viewport, locale: 'en', permissions })
   context.setDefaultTimeout(60_000)
+  await context.addInitScript(withoutPrinting)
   const page = await context.newPage()
   const steps = []
   const faults = new Map()

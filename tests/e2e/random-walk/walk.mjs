@@ -12,6 +12,9 @@ const CONTROLS =
 /** Controls that leave the document. */
 const LEAVING = '^(Files|Close|New|Open|Print|Settings|About|Back)\\b'
 
+/** Runs in the page before anything else: a browser without a window ends pages that print. */
+export const withoutPrinting = () => (window.print = () => {})
+
 /** Numbers from 0 to 1. */
 export function randomNumbers(seed) {
   let state = seed * 2654435761
