@@ -66,6 +66,7 @@ async function openLeased(texts: readonly string[], { refuses = [], ...options }
   const { ann, bob } = await openShared(texts)
   const ready: ReadyTransaction[] = []
   const rollbacks: LeaseRollback[] = []
+  const released: string[] = []
   let leases = 0
   const gate = new EditLeaseGate(ann, {
     onRollback: (rollback) => rollbacks.push(rollback),
@@ -77,10 +78,10 @@ async function openLeased(texts: readonly string[], { refuses = [], ...options }
           ? { granted: false, holder: 'Bob', blockIds }
           : { leaseId: `lease-${++leases}`, blockIds, exclusive, expiresAt: Date.now() + 60_000 },
       renew: async () => undefined,
-      release: async () => undefined,
+      release: async (leaseId) => void released.push(leaseId),
     },
   })
-  return { ann, bob, gate, ready, rollbacks }
+  return { ann, bob, gate, ready, rollbacks, released }
 }
 
 const settle = () => new Promise((resolve) => setTimeout(resolve))
@@ -102,6 +103,21 @@ test('changes are sent in order once they are leased, and taken back when refuse
   ann.undo()
   expect(textsOf(ann)).toEqual(['One', 'Two', 'Three'])
   await gate.dispose()
+})
+
+test('who switches tracking on and types on gives the whole document back', async () => {
+  const { ann, gate, ready, released } = await openLeased(['One', 'Two'])
+  ann.execute({ type: 'tracking.set', enabled: true })
+  await settle()
+  ann.execute(insert('p1', 0, 'a'))
+  const [switched, typed] = ready.map(({ transaction }) => transaction.id)
+  gate.acknowledge(switched!)
+  expect([released, gate.canEdit('p2')]).toEqual([[], true])
+  ann.execute(insert('p1', 1, 'b'))
+  await settle()
+  expect([ready.length, gate.heldBlockIds]).toEqual([3, ['p1']])
+  gate.acknowledge(typed!)
+  expect([released, gate.hasPendingTransactions]).toEqual([['lease-1'], true])
 })
 
 test('undoing waits for its lease and then happens by itself', async () => {

@@ -96,6 +96,8 @@ interface HeldLease {
   lastEditAt: number
   renewal?: unknown
   isReleasing: boolean
+  /** Nothing new is done under it: it is given back when what was sent under it is confirmed. */
+  isLeaving?: boolean
 }
 
 interface PendingTransaction {
@@ -103,6 +105,8 @@ interface PendingTransaction {
   readonly blockIds: readonly string[]
   readonly exclusive: boolean
   isSubmitted: boolean
+  /** It was sent while only the lease on the whole document covered it. */
+  needsWhole?: boolean
 }
 
 interface RemoteHold {
@@ -197,7 +201,7 @@ export class EditLeaseGate {
 
   canEdit(id: string): boolean {
     const blockId = this.blockOf(id)
-    if (this.exclusiveLease || this.leaseByBlock.has(blockId)) return true
+    if (this.holdsWhole || this.leaseByBlock.has(blockId)) return true
     if (this.remoteExclusive) return false
     if (this.exclusiveSession) return this.remoteHolders.size + this.refusedHolders.size === 0
     return !this.remoteHolders.has(blockId) && !this.refusedHolders.has(blockId)
@@ -212,13 +216,25 @@ export class EditLeaseGate {
 
   /** The service has accepted a change, under its own stamps. */
   acknowledge(transactionId: string, stamps: Omit<Acknowledgement, 'transactionId'> = {}): void {
-    const known = this.pending.length
-    this.pending = this.pending.filter(({ transaction }) => transaction.id !== transactionId)
-    if (this.isOver || this.pending.length === known) return
+    const accepted = this.pending.find(({ transaction }) => transaction.id === transactionId)
+    this.pending = this.pending.filter((one) => one !== accepted)
+    if (this.isOver || !accepted) return
     this.editor.collaboration.confirmTransactions([{ ...stamps, transactionId }])
+    if (accepted.transaction.commands.every(({ type }) => type === 'tracking.set')) this.leaveWhole()
     this.sweep(false)
     // Later ones may have waited for this one's lease.
     this.submit()
+  }
+
+  /** A switch needs the whole document only for a moment. Whoever types on needs no more than their paragraphs. */
+  private leaveWhole(): void {
+    if (!this.exclusiveLease || this.exclusiveSession || this.pending.some((one) => one.exclusive)) return
+    this.exclusiveLease.isLeaving = true
+    for (const one of this.pending) if (!one.isSubmitted) this.request(one.blockIds, false)
+  }
+
+  private get holdsWhole(): boolean {
+    return this.exclusiveLease !== undefined && !this.exclusiveLease.isLeaving
   }
 
   /** The service has refused a change. */
@@ -348,7 +364,7 @@ export class EditLeaseGate {
   }
 
   private covers(blockIds: readonly string[], exclusive: boolean): boolean {
-    return this.exclusiveLease !== undefined || (!exclusive && blockIds.every((id) => this.leaseByBlock.has(id)))
+    return this.holdsWhole || (!exclusive && blockIds.every((id) => this.leaseByBlock.has(id)))
   }
 
   private committed(transaction: WordTransaction, impact: TransactionImpact): void {
@@ -368,7 +384,7 @@ export class EditLeaseGate {
   }
 
   private request(blockIds: readonly string[], exclusive: boolean): void {
-    if (this.exclusiveLease || (exclusive && this.isExclusiveRequested)) return
+    if (this.holdsWhole || (exclusive && this.isExclusiveRequested)) return
     const missing = exclusive ? [] : blockIds.filter((id) => !this.leaseByBlock.has(id) && !this.requested.has(id))
     if (!exclusive && missing.length === 0) return
     for (const id of missing) this.requested.add(id)
@@ -439,6 +455,7 @@ export class EditLeaseGate {
       if (one.isSubmitted) continue
       if (this.isOver || !this.covers(one.blockIds, one.exclusive)) return
       one.isSubmitted = true
+      one.needsWhole = one.exclusive || !one.blockIds.every((id) => this.leaseByBlock.has(id))
       const { transaction, blockIds, exclusive } = one
       const intents = transaction.replicatedIntents ?? transaction.intents
       this.options.onTransactionReady({
@@ -543,14 +560,14 @@ export class EditLeaseGate {
     const now = this.clock.now()
     for (const lease of this.leases.values()) {
       const isNeeded = lease.exclusive
-        ? this.pending.length > 0
+        ? this.pending.some((one) => !lease.isLeaving || one.needsWhole)
         : this.pending.some((one) => one.blockIds.some((id) => lease.blockIds.has(id)))
       if (isNeeded) continue
       const isLeft =
         !lease.exclusive &&
         selected !== null &&
         ![...lease.blockIds].some((id) => selected.has(id) || id === headerFooterZoneId)
-      if (isForced || isLeft || now - lease.lastEditAt >= this.idleReleaseMs) this.release(lease)
+      if (isForced || isLeft || lease.isLeaving || now - lease.lastEditAt >= this.idleReleaseMs) this.release(lease)
     }
   }
 
