@@ -107,12 +107,6 @@ function textOfHtml(html: string): string {
 
 const STEP = 16
 
-/**
- * What was copied from any drawing of this window. Browsers keep the shapes of a copy made by keys from commands that
- * paste, and give them only its text.
- */
-let lastCopy: { readonly plainText: string; readonly payload: string } | undefined
-
 type Ports = Pick<
   DiagramEditor,
   | 'session'
@@ -154,7 +148,6 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
         : undefined
     const told = elements.filter(isTelling)
     const plainText = told.map(labelOf).join('\n')
-    lastCopy = { plainText, payload }
     return {
       plainText,
       html: wrapClipboardHtml(`<div ${FRAGMENT}="1" style="position:relative">${told.map(elementHtml).join('')}</div>`),
@@ -206,8 +199,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     const { session, page } = { session: editor.session.value, page: editor.page.value }
     const isCurrent = () => editor.session.value === session && editor.page.value?.id === page?.id
     if (!page || editor.isReadOnly.value) return []
-    const isLastCopy = found.html.includes(FRAGMENT) && found.plainText === lastCopy?.plainText
-    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE] ?? (isLastCopy ? lastCopy?.payload : undefined)
+    const payload = found.custom[VSDX_ELEMENTS_MIME_TYPE]
     const elements = ownElements(payload)
     if (elements) {
       const copied = own?.payload === payload ? own! : { payload: payload!, times: -1 }

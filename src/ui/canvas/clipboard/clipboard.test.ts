@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ClipboardContent } from './clipboard-content'
+import { writeClipboardContentToTransfer } from './event-data'
 import { convertMetafileImages } from './payload-images'
 import { createClipboardRegistry } from './registry'
 import type { ClipboardAdapter } from './registry'
@@ -201,4 +202,19 @@ test.each([
   })
   await expect(transfer.capture()).rejects.toThrow('Nothing is selected to capture.')
   expect(await transfer.insert({ plainText: 'x' }, {})).toEqual(outcome)
+})
+
+test('commands that paste get the formats that a copy by keys left with the browser', async () => {
+  const html = '<div data-drawing="1"><p>Quay</p></div>'
+  const content = { plainText: 'Quay', html, customFormats: [{ mime: 'a/shapes', payload: '[1]' }] }
+  const data = { setData() {} } as unknown as DataTransfer
+  writeClipboardContentToTransfer(data, content)
+  const onSystem = (text: string, markup: string) => {
+    const texts: Record<string, string> = { 'text/plain': text, 'text/html': markup }
+    const item = { types: Object.keys(texts), getType: async (type: string) => new Blob([texts[type]!]) }
+    vi.stubGlobal('navigator', { clipboard: { read: async () => [item] } })
+    return readSystemClipboard(['a/shapes'])
+  }
+  expect((await onSystem('Quay', `<meta>${html}`)).custom).toEqual({ 'a/shapes': '[1]' })
+  expect((await onSystem('Quay', '<p>Quay</p>')).custom).toEqual({})
 })

@@ -1,6 +1,7 @@
 import { customFormatsOf, isMetafileType, normalizeMimeTypes } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { keptCopy } from './kept-copy'
+import { rememberCopy } from './written-copy'
 
 /**
  * Fills the data of a copy, cut or drag event; false when the event has none. Pictures stay behind: an event takes
@@ -11,6 +12,7 @@ export function writeClipboardContentToTransfer(data: DataTransfer | null | unde
   data.setData('text/plain', content.plainText)
   if (content.html !== undefined) data.setData('text/html', content.html)
   for (const { mime, payload } of customFormatsOf(content)) data.setData(mime, payload)
+  rememberCopy(content)
   return true
 }
 

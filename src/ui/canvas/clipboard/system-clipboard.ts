@@ -1,6 +1,7 @@
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
+import { withOwnFormats } from './written-copy'
 
 /** Formats of our own pass through the system under this word, which browsers demand. */
 const webFormat = (mime: string) => `web ${normalizeMimeType(mime)}`
@@ -79,7 +80,7 @@ export async function readSystemClipboard(mimeTypes: readonly string[] = []): Pr
   try {
     const requested = new Map(mimeTypes.map((type) => [withoutWeb(type), type]))
     for (const item of await clipboard.read()) await gather(item, requested, found)
-    return { ...found, readStatus: 'success' }
+    return withOwnFormats({ ...found, readStatus: 'success' }, mimeTypes)
   } catch (failure) {
     let readStatus = statusOf(failure)
     let plainText = ''
