@@ -1,6 +1,6 @@
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { readSourceBytes } from '@/core/host'
-import { failureText, provideEditorTexts } from '@/ui/base'
+import { failureText, personInitials, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import { type HistoryTarget, useFindReplace } from '@/ui/tools'
 import { type DocumentEmit, useApplicationReads, useKeptDocument } from '@/ui/document'
@@ -143,7 +143,8 @@ export function createDocxEditorController(
   const reviewUser = computed(() => {
     const { userName, userInitials } = editor.revisionMarkup.value
     const name = userName.trim() || props.currentUser?.name || tr('docx.comments.editorUser')
-    return { id: props.currentUser?.id ?? name, name, ...(userInitials && { initials: userInitials }) }
+    const initials = userInitials || props.currentUser?.initials || personInitials(name)
+    return { id: props.currentUser?.id ?? name, name, ...(initials && { initials }) }
   })
   const lockedEdits = createLockedEditReporter({
     document: () => snapshot.value.document,

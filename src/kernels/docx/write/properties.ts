@@ -15,6 +15,8 @@ const EMPTY_CORE =
   `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" ` +
   'xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"></cp:coreProperties>'
 
+const EMPTY_EXTENDED = `${HEAD}<Properties xmlns="${OFFICE}/extended-properties"></Properties>`
+
 export interface LastChange {
   readonly author: string
   /** Milliseconds since the epoch. */
@@ -95,10 +97,16 @@ export function writeDocumentProperties(
   }
   const extendedPath = file.relatedPart(null, 'extended-properties') ?? file.relatedPart(null, 'extendedProperties')
   const extendedValues = changesOf('extended', extended)
-  if (extendedPath && extendedValues.size > 0) {
-    const edit = new SourcePartEdit(editor.text(extendedPath)!)
+  if (extendedValues.size > 0) {
+    const edit = new SourcePartEdit((extendedPath && editor.text(extendedPath)) || EMPTY_EXTENDED)
     setTexts(edit, extendedValues, { ep: '' })
-    editor.write(extendedPath, edit.toString())
+    if (extendedPath) editor.write(extendedPath, edit.toString())
+    else {
+      const path = 'docProps/app.xml'
+      const contentType = 'application/vnd.openxmlformats-officedocument.extended-properties+xml'
+      editor.add({ path, contentType, content: edit.toString() })
+      editor.relate(null, `${OFFICE}/relationships/extended-properties`, path)
+    }
   }
   const own = changed.filter(isOf('custom'))
   const isPart = (name: string) => name.startsWith('quarnel.customXmlPart:')

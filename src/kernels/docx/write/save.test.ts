@@ -64,6 +64,7 @@ const cases: [name: string, parts: Part[], make: (kernel: WordKernel) => DocxCom
     () => [
       { type: 'document.title.set', title: 'A & B' },
       { type: 'document.property.set', name: 'Client', value: 'Ann' },
+      { type: 'document.property.set', name: 'Company', value: 'Harbour' },
     ],
   ],
   [

@@ -9,7 +9,7 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import type { CollaborationAdapter } from '@/core/collaboration'
+import type { CollaborationAdapter, Holder } from '@/core/collaboration'
 import { until } from '@/ui/base'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
 import type { StatusBarItem } from '@/ui/shell'
@@ -61,8 +61,12 @@ export function useDocxCoauthoring(
       refusal.value = { id: 'collab-write-refused', label: tr(`docx.collab.status.${word}`), tone: 'warning' }
       return
     }
-    const name = holderName(holder)
-    presence.deny('reverted', blockIds, name === undefined ? undefined : { participantId: name, displayName: name })
+    const { participantId } = (holder ?? {}) as Partial<Holder>
+    // Changes bear the name that their author has in the document, people know each other by the one shown here.
+    const peer = presence.peers.value.find((one) => one.participantId === participantId)
+    const name = peer?.displayName ?? holderName(holder)
+    const by = name === undefined ? undefined : { participantId: participantId ?? name, displayName: name }
+    presence.deny('reverted', blockIds, by)
     const label =
       name === undefined ? tr('docx.collab.status.revertedAlone') : tr('docx.collab.status.reverted', { name })
     refusal.value = { id: 'collab-lease-reverted', label, tone: 'warning' }

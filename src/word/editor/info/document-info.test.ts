@@ -5,7 +5,7 @@ import { protectionFrom } from './document-info'
 test('a protection changes by its password only, and keeps it while it stays the same', async () => {
   const verifier = await createPasswordVerifier('harbour')
   const documentProtection = { mode: 'comments', enforcement: true, ...verifier } as const
-  const draft = { mode: 'comments', newPassword: '', currentPassword: '' } as const
+  const draft = { mode: 'comments', isEnforced: true, newPassword: '', currentPassword: '' } as const
   const change = (wanted: Partial<Record<keyof typeof draft | 'formatting', unknown>>) =>
     protectionFrom({ ...draft, ...wanted } as never, { documentProtection })
 
@@ -13,6 +13,8 @@ test('a protection changes by its password only, and keeps it while it stays the
   expect(await change({ mode: 'none' })).toBeUndefined()
   expect(await change({ newPassword: 'quay', currentPassword: 'wrong' })).toBeUndefined()
   expect(await change({ mode: 'none', currentPassword: 'harbour' })).toEqual({ mode: 'none', enforcement: false })
+  const kept = await change({ isEnforced: false, currentPassword: 'harbour' })
+  expect(kept).toEqual({ mode: 'comments', enforcement: false })
   const renewed = await change({ mode: 'readOnly', newPassword: 'quay', currentPassword: 'harbour' })
   expect(renewed!.mode).toBe('readOnly')
   expect(await verifyProtectionPassword(renewed!, 'quay')).toBe(true)

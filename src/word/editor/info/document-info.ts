@@ -50,6 +50,12 @@ export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot
   }
 }
 
+/** Built-in properties that people fill in; the others are counted or noted by programs. */
+export const WRITTEN_PROPERTIES: Readonly<Record<'core' | 'extended', readonly string[]>> = {
+  core: ['Title', 'Subject', 'Author', 'Keywords', 'Comments', 'Category', 'Status', 'Language', 'Version'],
+  extended: ['Company', 'Manager', 'HyperlinkBase'],
+}
+
 /** Whether a file can hold a text as a value of its kind. */
 export function isPropertyValue(value: string, type: DocumentPropertyMetadata['valueType']): boolean {
   switch (type) {
@@ -77,6 +83,8 @@ export function propertyCommands(
 }
 
 export interface ProtectionDraft extends Pick<DocumentProtection, 'mode' | 'formatting'> {
+  /** A restriction can be kept for later without being in force. */
+  readonly isEnforced: boolean
   readonly newPassword: string
   readonly currentPassword: string
 }
@@ -89,14 +97,16 @@ export const isProtected = ({ documentProtection: protection }: Pick<WordDocumen
  * keeps its password; another one has the new password, or none.
  */
 export async function protectionFrom(
-  { mode, formatting, newPassword, currentPassword }: ProtectionDraft,
+  { mode, formatting, isEnforced, newPassword, currentPassword }: ProtectionDraft,
   document: Pick<WordDocument, 'documentProtection'>,
 ): Promise<DocumentProtection | undefined> {
   const { documentProtection: current } = document
-  const isSame = newPassword === '' && mode === (isProtected(document) ? current!.mode : 'none')
+  const enforcement = isEnforced && mode !== 'none'
+  const isSame =
+    newPassword === '' && mode === (current?.mode ?? 'none') && enforcement === (current?.enforcement ?? false)
   const isLocked = isProtected(document) && current?.hash !== undefined
   if (isLocked && !isSame && !(await verifyProtectionPassword(current!, currentPassword))) return undefined
-  const restriction = { mode, enforcement: mode !== 'none', ...(formatting !== undefined && { formatting }) }
+  const restriction = { mode, enforcement, ...(formatting !== undefined && { formatting }) }
   if (mode === 'none') return restriction
   if (newPassword) return { ...restriction, ...(await createPasswordVerifier(newPassword)) }
   return isSame ? { ...current, ...restriction } : restriction

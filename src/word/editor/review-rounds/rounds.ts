@@ -42,7 +42,7 @@ export interface DocxReviewRounds {
   readonly reviewFindings: ComputedRef<readonly ReviewFinding[]>
   readonly reviewTargets: ComputedRef<readonly TaskTarget[]>
   /** These throw what is wrong, in the reader's words. */
-  createReviewRound(name: string): void
+  createReviewRound(name: string, owner?: string): void
   addReviewTask(owner: string, target: string, label: string): void
   updateReviewTask(task: ReviewTask): void
   updateReviewCheck(check: ReviewCheck): void
@@ -151,13 +151,20 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         })),
       ]
     }),
-    createReviewRound(name) {
-      if (!name.trim()) refuse('required')
+    createReviewRound(name, owner = actor()) {
+      if (!name.trim() || !owner.trim()) refuse('required')
       const checks = STANDARD_CHECKS.map((id): ReviewCheck => {
         const empty = { evidence: '', reason: '', updatedBy: '', updatedAt: '' }
         return { id, label: t(`check.${id}`), status: 'pending', ...empty }
       })
-      const round = { id: crypto.randomUUID(), name: name.trim(), owner: actor(), createdAt: now(), tasks: [], checks }
+      const round = {
+        id: crypto.randomUUID(),
+        name: name.trim(),
+        owner: owner.trim(),
+        createdAt: now(),
+        tasks: [],
+        checks,
+      }
       write('round.created', { id: round.id, name, owner: round.owner }, ({ rounds }) => ({
         rounds: [...rounds, round],
       }))
@@ -207,8 +214,8 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
     saveReviewRules: (rules) =>
       write('rules.updated', rules, ({ rounds }) => ({
         rules,
-        // What was checked by other rules has to be checked again.
-        rounds: rounds.map((round) => ({
+        // What was checked by other rules has to be checked again, and approved again.
+        rounds: rounds.map(({ approval: _, ...round }) => ({
           ...round,
           checks: round.checks.map((check) => ({ ...check, status: 'pending' as const })),
         })),

@@ -1,4 +1,6 @@
+import { presetColor } from '@/graphics/colour'
 import type { CommentParagraph } from '@/ui/canvas'
+import { parseCssColorHex } from '@/word/canvas'
 import type { RichTextParagraph, TextFormat, WordComment } from '@/word/model'
 
 type Body = Pick<WordComment, 'text' | 'body'>
@@ -23,6 +25,9 @@ export function commentBodyToRichText({ body, text }: Body): readonly CommentPar
   }))
 }
 
+/** Pages write colours in several ways, files as six digits. */
+const hex = (color: string | undefined) => color && (parseCssColorHex(color) ?? presetColor(color))
+
 /** Paragraphs keep the formats that they had. */
 export function richTextToCommentBody(
   paragraphs: readonly CommentParagraph[],
@@ -32,13 +37,14 @@ export function richTextToCommentBody(
     const { format: paragraphFormat, styleId } = previous[index] ?? previous.at(-1) ?? {}
     return {
       runs: runs.map(({ text, bold, italic, underline, strikethrough, color, highlight, href }) => {
+        const [ink, marker] = [hex(color), hex(highlight)]
         const format: TextFormat = {
           ...(bold && { bold }),
           ...(italic && { italic }),
           ...(underline && { underline: 'single' }),
           ...(strikethrough && { strikethrough }),
-          ...(color && { color: color.replace(/^#/, '') }),
-          ...(highlight && { highlight }),
+          ...(ink && { color: ink }),
+          ...(marker && { highlight: `#${marker}` }),
         }
         return {
           text,

@@ -116,6 +116,15 @@ test('hidden text is found by its own format and by its style', () => {
   expect(containsHiddenText({ ...styled, styles })).toBe(true)
 })
 
+test.each([
+  ['rgb(255, 0, 0)', 'FF0000'],
+  ['red', 'FF0000'],
+  ['#00ff00', '00FF00'],
+])('a comment written in %s is %s in the file', (color, written) => {
+  const [body] = richTextToCommentBody([{ runs: [{ text: 'a', color }] }])
+  expect(body!.runs[0]!.format).toEqual({ color: written })
+})
+
 test('a comment keeps its formats, until its text is another', () => {
   const rich = [{ runs: [{ text: 'so ' }, { text: 'bold', bold: true, href: 'https://a.example' }] }, { runs: [] }]
   const body = richTextToCommentBody(rich)

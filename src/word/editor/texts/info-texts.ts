@@ -66,6 +66,7 @@ export const infoTexts = /* @__PURE__ */ defineTexts({
   'docx.info.protectionComments': ['Reading and comments', '阅读和批注'],
   'docx.info.protectionTrackedChanges': ['Tracked changes only', '仅修订'],
   'docx.info.protectionForms': ['Filling in forms only', '仅填写窗体'],
+  'docx.info.enforce': ['In force', '强制执行'],
   'docx.info.restrictFormatting': ['Formats by styles only', '仅允许使用样式设置格式'],
   'docx.info.protectionNewPassword': ['Password to lift it (optional)', '解除保护的密码（可选）'],
   'docx.info.protectionRepeat': ['Repeat the password', '再次输入密码'],

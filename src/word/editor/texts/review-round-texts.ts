@@ -21,6 +21,7 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.reviewName': ['review', '审阅报告'],
   'docx.reviewWorkflow.newRound': ['New round', '新建审阅轮次'],
   'docx.reviewWorkflow.roundName': ['Name of the round', '轮次名称'],
+  'docx.reviewWorkflow.roundOwner': ['Who approves it', '批准人'],
   'docx.reviewWorkflow.roundDefault': ['Round {number}', '第 {number} 轮'],
   'docx.reviewWorkflow.round': ['Round', '轮次'],
   'docx.reviewWorkflow.none': ['No review round', '没有审阅轮次'],
