@@ -151,6 +151,25 @@ const drawings: DocumentKind<Opened> = {
         if (difference) throw new Error(difference)
       }
     },
+    'resized shapes come back as they are': (opened) => {
+      const trip = roundTrip(opened, ({ id, elements }) =>
+        elements.flatMap((element) => {
+          const changes = { width: element.width * 1.3, height: element.height * 1.2 }
+          return element.kind === 'connector'
+            ? []
+            : [{ type: 'element.update', pageId: id, elementId: element.id, changes }]
+        }),
+      )
+      if (!trip) return
+      const places = (elements: readonly VsdxElement[]): unknown =>
+        elements.map(({ x, y, width, height, rotation, ...element }) => ({
+          ...{ x, y, width, height, rotation },
+          members: 'children' in element && element.children && places(element.children),
+        }))
+      const [before, after] = [trip.expected, trip.found].map((pages) => pages.map(({ elements }) => places(elements)))
+      const difference = differenceOf(before, after)
+      if (difference) throw new Error(difference)
+    },
     'moved shapes come back where they are': (opened) => {
       const trip = roundTrip(opened, ({ id, elements }) => [
         { type: 'elements.move', pageId: id, elementIds: elements.map((element) => element.id), dx: 24, dy: 12 },
