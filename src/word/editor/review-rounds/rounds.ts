@@ -215,10 +215,10 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       write('rules.updated', rules, ({ rounds }) => ({
         rules,
         // What was checked by other rules has to be checked again, and approved again.
-        rounds: rounds.map(({ approval: _, ...round }) => ({
-          ...round,
-          checks: round.checks.map((check) => ({ ...check, status: 'pending' as const })),
-        })),
+        rounds: rounds.map((given): ReviewRound => {
+          const { approval: _, ...round } = given
+          return { ...round, checks: round.checks.map((check) => ({ ...check, status: 'pending' })) }
+        }),
       })),
     approveReview(reason) {
       const { value: round } = reviewRound
