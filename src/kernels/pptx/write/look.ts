@@ -73,8 +73,8 @@ export function writeLook(
     isEqual(found.fillPattern, wanted.fillPattern) &&
     (found.fill === wanted.fill || wanted.fillGradient !== undefined) &&
     isEqual(refsOf(found.themeRefs, 'fill', 'fillGradient'), refsOf(wanted.themeRefs, 'fill', 'fillGradient'))
-  // The fill of a picture is the picture.
-  if (!isSameFill && !node.name.endsWith(':pic')) {
+  // The fill of a film is its picture.
+  if (!isSameFill && element.type !== 'media') {
     const properties = holder()
     properties.remove(...FILLS)
     const { fill, fillGradient, fillImage, fillPattern } = wanted

@@ -111,7 +111,6 @@ class Carrier {
     if (typeof value === 'string') return (this.carryAsset(value) ?? value) as T
     if (Array.isArray(value)) return value.map((one) => this.carry(one) as unknown) as T
     if (typeof value !== 'object' || value === null) return value
-    if (isInheritedProjection(value as unknown as PptxElement)) return value
     const next = Object.fromEntries(
       Object.entries(value).map(([name, member]) => [name, this.carry(member) as unknown]),
     )
@@ -149,6 +148,8 @@ class Carrier {
   }
 
   private refuseObject(record: Fields): undefined {
+    // What shows through from a layout isn't copied.
+    if (isInheritedProjection(record as unknown as PptxElement)) return undefined
     const { progId, controlType, contentType, objectPath, controlPath, contentPath, linkTarget, relId, name } = record
     const path = String(objectPath ?? controlPath ?? contentPath ?? linkTarget ?? relId ?? '')
     const kind = String(progId ?? controlType ?? contentType ?? '')

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/pptx'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import type { EditorAction } from '../../model'
+import { applyEditorActions, PptxKernelSession } from '../../session'
+import { portableRecords } from './portable-records'
+
+const PNG =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const slideId = '257'
+
+/** A file whose second slide got these things. */
+function deckWith(...actions: EditorAction[]): PptxKernelSession {
+  const deck = Deck.create()
+  deck.run(...actions)
+  return PptxKernelSession.open(OfficeKernelInstance.from(createKernel), deck.kernel.save(), 'deck')
+}
+const chart = (name: string): EditorAction => ({
+  type: 'addChart',
+  slideId,
+  categories: ['x'],
+  series: [{ name, values: [1] }],
+})
+
+test('charts, films and their pictures come along whole, whatever the other presentation has under their names', () => {
+  const source = deckWith(chart('Ships'), {
+    type: 'addMedia',
+    slideId,
+    kind: 'video',
+    src: 'data:video/mp4;base64,AAAA',
+    posterSrc: PNG,
+  })
+  const { records, problem } = portableRecords(source.peekDocument().slides[1]!.elements, source)
+  expect(problem).toBeUndefined()
+  const target = deckWith(chart('Trains'))
+  applyEditorActions(target, [{ type: 'pasteElements', slideId, elements: records }])
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  const { elements } = saved.peekDocument().slides[1]!
+  expect(elements.flatMap((one) => (one.type === 'chart' ? one.chart!.series[0]!.name : []))).toEqual([
+    'Trains',
+    'Ships',
+  ])
+  const film = elements.find((one) => one.type === 'media')!
+  expect(saved.readPart({ sourcePath: film.sourcePath!, relId: film.relId! })).toHaveLength(3)
+  expect(saved.readPart({ sourcePath: film.sourcePath!, relId: film.posterRelId! })!.length).toBeGreaterThan(60)
+})
+
+test.each([
+  ['an object', { type: 'object', objectPath: 'ppt/embeddings/a.bin', progId: 'Package' }, 'unsupported-object'],
+  ['a missing picture', { type: 'image', sourcePath: 'ppt/slides/slide1.xml', relId: 'rId99' }, 'missing-media-part'],
+] as const)('%s says why it can’t leave', (_, element, code) => {
+  const { problem } = portableRecords([{ id: '1', name: 'Figures', ...element }], deckWith(chart('S')))
+  expect(problem).toMatchObject({ code, name: 'PptxUnsupportedMediaError' })
+})
