@@ -95,6 +95,22 @@ export interface Submission<Transaction extends SharedTransaction = SharedTransa
   readonly exclusive: boolean
   /** The last revision that the sender knew. */
   readonly baseRevision: number
+  /** Comments and answers that the transaction adds, so that the service can tell people of them. */
+  readonly commentSubmissions?: readonly AddedComment[]
+}
+
+export interface AddedComment {
+  readonly documentId: string
+  readonly format: string
+  readonly kind: 'thread' | 'reply'
+  readonly threadId: string
+  readonly messageId: string
+  readonly transactionId: string
+  readonly revision: number
+  readonly text: string
+  readonly mentions: readonly object[]
+  readonly source: string
+  readonly actor: { readonly id: string; readonly name: string }
 }
 
 export interface AcceptedReply extends Omit<SharedTransaction, 'id'> {

@@ -1,4 +1,5 @@
 import {
+  type AddedComment,
   type CollaborationAdapter,
   type EndReason,
   type Holder,
@@ -20,6 +21,8 @@ import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDo
 export interface EditOrigin {
   readonly source: 'user' | 'ai' | 'system'
   readonly actorId?: string
+  /** Whom the comments mention that the edit adds. */
+  readonly mentions?: readonly object[]
 }
 
 /** What participants send one another: edits that everybody replays. */
@@ -57,6 +60,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   /** Fixes everything that could turn out differently elsewhere, ids of new things first. */
   prepare(intents: readonly Intent[], takeId: (space: string) => number): readonly Intent[]
   readonly media?: SharedMedia<Intent>
+  /** Comments and answers that intents add. */
+  commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Transactions say which parts they write. */
   readonly namesScopes?: boolean
 }
@@ -111,6 +116,7 @@ export interface CoauthoringOptions<Result = unknown> {
 
 interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   readonly uploads: readonly AssetUpload[]
+  readonly mentions: readonly object[]
   readonly assets: ReadonlyMap<string, string>
   readonly settle: (outcome: EditOutcome) => void
   isSubmitted: boolean
@@ -343,7 +349,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private commit(
     intents: readonly Intent[],
     uploads: readonly AssetUpload[],
-    { source, actorId: maker }: EditOrigin = { source: 'user' },
+    { source, actorId: maker, mentions = [] }: EditOrigin = { source: 'user' },
   ): SharedEdit<Result> {
     const { participantId } = this.adapter
     const { actorId = maker ?? participantId, actorName } = this.options
@@ -377,6 +383,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       scopes,
       details,
       uploads,
+      mentions,
       assets: this.assets ? this.document.media!.references(intents) : new Map(),
       settle,
       isSubmitted: false,
@@ -484,6 +491,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     const { generation, revision: baseRevision } = this
     const { transaction, scopes } = change
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
+    const commentSubmissions = this.commentsOf(change)
     this.adapter
       .submit({
         transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
@@ -492,6 +500,7 @@ export class CoauthoringClient<Intent extends object, Result> {
         blockIds: [],
         exclusive: false,
         baseRevision,
+        ...(commentSubmissions.length > 0 && { commentSubmissions }),
       })
       .then(
         (reply) => isCurrent() && this.answered(change, reply),
@@ -503,6 +512,23 @@ export class CoauthoringClient<Intent extends object, Result> {
         },
       )
       .catch((error: unknown) => this.report(error))
+  }
+
+  private commentsOf({ transaction, mentions }: Change<Intent>): readonly AddedComment[] {
+    const { id: transactionId, actorId, actorName = actorId, intents } = transaction
+    return (this.document.commentsOf?.(intents) ?? []).map(({ id, parentId, text }) => ({
+      documentId: this.adapter.documentId ?? '',
+      format: this.document.format,
+      kind: parentId === undefined ? 'thread' : 'reply',
+      threadId: parentId ?? id,
+      messageId: id,
+      transactionId,
+      revision: this.revision,
+      text,
+      mentions,
+      source: 'composer',
+      actor: { id: actorId, name: actorName },
+    }))
   }
 
   private answered(change: Change<Intent>, reply: SubmissionReply): void {

@@ -47,8 +47,8 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
       },
     })
     detach = session.attachCollaboration({
-      apply: (actions) => {
-        const { result, rejection, done } = this.edit(actions)
+      apply: (actions, { mentions }) => {
+        const { result, rejection, done } = this.edit(actions, { source: 'user', ...(mentions && { mentions }) })
         if (rejection) throw new PptxCollaborationRefusedError(rejection)
         void done.then((outcome) => {
           if (outcome.status === 'rejected') options.onRefused?.(new PptxCollaborationRefusedError(outcome))

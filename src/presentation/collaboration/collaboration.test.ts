@@ -143,3 +143,20 @@ test('pictures travel by the asset channel, and are saved by everybody', async (
     expect(picture?.type === 'image' && reopened.readResource({ path: picture.mediaPath! })?.bytes).toHaveLength(70)
   }
 })
+
+test('the service hears of comments with the edit that adds them', async () => {
+  const heard: unknown[] = []
+  const refuses = ({ commentSubmissions }: { readonly commentSubmissions?: unknown }) =>
+    void heard.push(commentSubmissions)
+  const service = new TestService({ format: 'pptx', refuses })
+  const { session } = join(service, bytes(), 'ann', { actorName: 'Ann' })
+  const slideId = session.peekDocument().slides[0]!.id
+  const comment = { type: 'addSlideComment', slideId, text: 'Ask Bob', x: 0, y: 0 } as const
+  applyEditorActions(session, [comment], { mentions: [{ id: 'bob' }] })
+  applyEditorActions(session, [{ type: 'updateSlideVisibility', slideId, hidden: true }])
+  await service.settle()
+  expect(heard).toMatchObject([
+    [{ kind: 'thread', text: 'Ask Bob', mentions: [{ id: 'bob' }], actor: { id: 'ann', name: 'Ann' } }],
+    undefined,
+  ])
+})

@@ -60,6 +60,12 @@ export function sharedDeck(
         carryOut: (origin) => session.apply(planned.transaction, { origin, trackUndo: false }),
       }
     },
+    commentsOf: (actions) =>
+      actions.flatMap((action) => {
+        if (action.type !== 'addSlideComment' || action.id === undefined) return []
+        const { id, parentId, text } = action
+        return [{ id, text, ...(parentId !== undefined && { parentId }) }]
+      }),
     checkpoint: () => session.checkpoint(),
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),

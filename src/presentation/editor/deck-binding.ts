@@ -51,7 +51,14 @@ export interface DeckBinding extends Omit<OpenDocument<DeckSource>, 'attempt'> {
    * One step to undo, or together with the one before it when it continues that. Nothing when it was refused: the reason
    * is then in `message`.
    */
-  run(actions: readonly EditorAction[], options?: { readonly continuesLast?: boolean }): PptxSessionChange | undefined
+  run(
+    actions: readonly EditorAction[],
+    options?: {
+      readonly continuesLast?: boolean
+      /** Whom a new comment mentions, for the service of a shared presentation. */
+      readonly mentions?: readonly object[]
+    },
+  ): PptxSessionChange | undefined
   /** Media that slides only name have come. */
   showMedia(): void
   undo(): PptxSessionChange | undefined
@@ -179,13 +186,17 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     giantFile,
     original,
     showMedia,
-    run(given, { continuesLast = false } = {}) {
+    run(given, { continuesLast = false, mentions } = {}) {
       // A dialog or panel may outlive the selection that it was opened for.
       const actions = given.filter((action) => !('elementIds' in action && action.elementIds?.length === 0))
       const actorId = options.actorId()
       if (!actions.length) return undefined
       undone = []
-      const facts = { ...(actorId && { actorId }), ...(continuesLast && { id: CONTINUED }) }
+      const facts = {
+        ...(actorId && { actorId }),
+        ...(continuesLast && { id: CONTINUED }),
+        ...(mentions && { mentions }),
+      }
       return attempt((live) => applyEditorActions(live, actions, facts))
     },
     undo: () =>

@@ -35,6 +35,8 @@ export interface ApplyOptions {
   readonly origin?: PptxChangeOrigin
   /** False for a change that can't be undone. */
   readonly trackUndo?: boolean
+  /** Whom a new comment mentions. The service of a shared deck hears of it. */
+  readonly mentions?: readonly object[]
 }
 
 export interface SaveDiagnostic {

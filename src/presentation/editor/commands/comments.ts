@@ -94,9 +94,10 @@ export function useSlideComments(
         const known = new Set(comments.value.map(({ id }) => id))
         const at = parent ? { x: parent.x, y: parent.y } : place()
         const by = { authorName: name, initials: personInitials(name), date: new Date().toISOString() }
-        const done = deck.run([
-          { type: 'addSlideComment', slideId, text, ...at, ...by, ...(parentId !== undefined && { parentId }) },
-        ])
+        const done = deck.run(
+          [{ type: 'addSlideComment', slideId, text, ...at, ...by, ...(parentId !== undefined && { parentId }) }],
+          { mentions },
+        )
         const added = comments.value.find(({ id }) => !known.has(id))
         activeId.value = added?.id
         if (added && done) void report(added, mentions, done.transaction.id)
