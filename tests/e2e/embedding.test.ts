@@ -148,6 +148,17 @@ test('a host of a Word editor finds places, takes parts out and brings others in
   await page.getByText('Third boat').click()
   const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
   await expect.poll(heard).toEqual(expect.arrayContaining(['contentControlViewChange', 'pointerHit']))
+
+  // Its entries in the context menu fit what was pressed.
+  await page.evaluate(() => {
+    const { editor, props } = window.host
+    editor['dispatch']!({ type: 'table.insert', rows: 1, columns: 1 })
+    props['contextMenuItems'] = ({ target }: { readonly target: { readonly type: string } }) => [
+      { id: 'host', label: `Ask about this ${target.type}`, run: () => {} },
+    ]
+  })
+  await page.locator('td').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Ask about this cell' }).waitFor()
 })
 
 test('a host of a slide editor chooses what it shows, takes slides out, and gives pictures new bytes', async ({

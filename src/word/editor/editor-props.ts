@@ -2,7 +2,7 @@ import type { EditorServices } from '@/core/artifacts'
 import type { DocumentSource } from '@/core/host'
 import type { DocumentVersion } from '@/core/recovery'
 import type { DocumentEvents, DocumentProps } from '@/ui/document'
-import type { ClipboardAdapter } from '@/ui/canvas'
+import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { CompareDiff } from '@/word/compare'
@@ -22,7 +22,9 @@ import type { CommentCollaborationAdapter } from './review/comment-collaboration
 import type { CommentSubmission } from './review/comment-notification'
 import type { CommentThreadAdmission } from './review/comment-operations'
 import type { CommentPermissionHook } from './review/comment-permissions'
+import type { OutlineHeading } from './navigation/outline'
 import type { DockPanelId, HostDockPanel } from './shell/dock-panels'
+import type { ComparisonProps } from './side-by-side/comparison-props'
 import type { TranslationUnit } from './side-by-side/translation-units'
 import type { HostZoneConfig } from './zones/zone-config'
 import type { LockedEdit } from './writing/locked-edit'
@@ -37,7 +39,8 @@ export interface DocxUser {
   readonly initials?: string
 }
 
-export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'> {
+export interface DocxEditorProps
+  extends Omit<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'>, ComparisonProps {
   /** The first of `source`, `modelValue` and `src` that is given is shown; without one, a new document. */
   source?: DocxSource | null
   /** Follows the saved file by `update:modelValue`. */
@@ -131,6 +134,10 @@ export interface DocxEditorProps extends Omit<DocumentProps, 'aiOptions' | 'perm
   /** Headings, tables and pictures can be made zones. */
   zoneMode?: boolean
 
+  /** Whom comments can mention, and who hears of new ones. */
+  commentHost?: Pick<CommentHost<'docx'>, 'mentions'> & {
+    readonly commentSubmitted?: (submission: CommentSubmission) => unknown
+  }
   /** People, assignments and notifications around comments. */
   commentCollaboration?: CommentCollaborationAdapter
   /** What may be done with a comment; everything unless it says no. */
@@ -166,6 +173,7 @@ export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   /** In a document that is only read. */
   clickContentControl: [control: ContentControl, event?: MouseEvent]
   pointerHit: [hit: PointerHit]
+  outlineContextMenu: [heading: OutlineHeading, event: MouseEvent]
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]
   contentControlDataApplied: [result: AppliedBindings]

@@ -1,11 +1,17 @@
 import type { SelectionMenuItem } from '@/ui/tools'
 import type { MenuItem } from '@/ui/menu'
 import {
+  type DrawingNode,
   findInlineNode,
   findTable,
+  type GeneratedList,
   type InlineNode,
   type TableBlock,
+  type TableCell,
+  type TableRow,
+  type WordBlock,
   type WordDocument,
+  type WordDrawingElement,
   type WordSelection,
 } from '@/word/model'
 import type { OutlineHeading } from '../navigation/outline'
@@ -16,6 +22,19 @@ export type MenuTarget =
   | { readonly type: 'table'; readonly table: TableBlock }
   | { readonly type: 'image' | 'shape' | 'drawing' | 'math' | 'field'; readonly node: InlineNode }
   | { readonly type: 'paragraph'; readonly blockId: string }
+  | { readonly type: 'revision'; readonly revisionIds: readonly string[] }
+  | {
+      readonly type: 'header-footer'
+      readonly kind: 'header' | 'footer'
+      readonly sectionId: string
+      readonly text: string
+    }
+  | { readonly type: 'generated-list'; readonly list: GeneratedList }
+  | { readonly type: 'drawing-element'; readonly drawing: DrawingNode; readonly element: WordDrawingElement }
+  | { readonly type: 'cell'; readonly table: TableBlock; readonly row: TableRow; readonly cell: TableCell }
+  | { readonly type: 'alt-chunk'; readonly block: WordBlock }
+  /** In the outline. */
+  | { readonly type: 'heading'; readonly heading: OutlineHeading }
 
 export interface MenuContext {
   readonly target: MenuTarget
@@ -24,6 +43,10 @@ export interface MenuContext {
   readonly canComment: boolean
   /** The editor's public interface. */
   readonly editor: unknown
+  /** Under the pointer, or in the selected text. */
+  readonly checkBoxes?: readonly object[]
+  /** The drawing that the menu is about, as a document of its own. */
+  readonly exportDocx?: () => Promise<Blob>
 }
 
 /** Where the selection stands among the headings, outermost first. */

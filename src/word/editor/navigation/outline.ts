@@ -1,4 +1,4 @@
-import { computed, ref, type ComputedRef, type Ref } from 'vue'
+import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import type { OutlineItem } from '@/ui/tools'
 import {
   type BookmarkListing,
@@ -21,6 +21,8 @@ export interface DocxNavigation {
   readonly navigationBookmarks: ComputedRef<readonly BookmarkListing[]>
   /** The block at the top of the window. */
   readonly viewportBlockId: Ref<string | undefined>
+  /** The heading of the outline whose menu was asked for last. */
+  readonly pressedHeading: ShallowRef<{ readonly heading: OutlineHeading; readonly event: MouseEvent } | undefined>
   revealOutlineItemById(id: string): Promise<void>
   revealNavigationBookmark(name: string): Promise<void>
 }
@@ -62,6 +64,7 @@ export function useDocxNavigation(
 
   return {
     outline,
+    pressedHeading: shallowRef(),
     viewportBlockId,
     activeOutlineItemId: computed(() => {
       const block = goal.value ?? viewportBlockId.value ?? editor.snapshot.value.selection?.anchor.blockId
