@@ -57,7 +57,7 @@ export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextF
   if (!span || !isBoxSign(span)) return span?.format ?? {}
   const isLetters = (one: TextSpan) => one.start < one.end && !isBoxSign(one)
   const beside = spans.findLast((one) => one.end <= span.start && isLetters(one)) ?? spans.find(isLetters)
-  const { fontFamily: _, ...format } = span.format
+  const { fontFamily: _, fontSlots: __, ...format } = span.format
   return beside?.format ?? format
 }
 
