@@ -11,7 +11,7 @@ import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit, DocxUser } from '../editor-props'
 import type { CommentAnchorStatus, CommentCollaborationEvent, DocxCommentCollaboration } from './comment-collaboration'
-import { buildCommentNotification } from './comment-notification'
+import { buildCommentNotification, type CommentSubmission } from './comment-notification'
 import type { CommentPermissions } from './comment-permissions'
 import { richTextToCommentBody } from './comment-text'
 import { reviewRangeText } from '../review-rounds/report'
@@ -120,7 +120,17 @@ export function createCommentOperations(editor: DocxEditorController, ports: Com
       ...(source && { source }),
       actor: ports.user(),
     })
-    if (submission) ports.emit('commentSubmitted', submission)
+    if (!submission) return
+    ports.emit('commentSubmitted', submission)
+    void tellHost(submission)
+  }
+  /** The comment is written whatever becomes of this. */
+  async function tellHost(submission: CommentSubmission) {
+    try {
+      await editor.props.commentHost?.commentSubmitted?.(submission)
+    } catch (error) {
+      ports.emit('commentCollaborationError', asError(error))
+    }
   }
 
   async function admit(range: TextRange, { text, fields }: NewComment, isCurrent: () => boolean) {

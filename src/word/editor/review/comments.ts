@@ -406,7 +406,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     }),
     commentMentions: computed(() => {
       const provider = editor.props.commentCollaboration?.people
-      if (!provider) return null
+      if (!provider) return editor.props.commentHost?.mentions ?? null
       return {
         resolve: (name) => {
           const person = [...people.value.values()].find((known) => known.name === name)

@@ -13,7 +13,7 @@ import { readSourceBytes, resolveDocumentSource } from '@/core/host'
 import type { NewerVersion } from '@/ui/versions'
 import type { TextHighlight } from '@/word/canvas'
 import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
-import type { WordDocument } from '@/word/model'
+import { findBlock, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit } from '../editor-props'
@@ -180,18 +180,35 @@ export function useDocxSideBySide(
   })
   const compareDiffs = computed(() => {
     const { value: filter } = compareFilter
-    return (documentDiff.value?.differences ?? []).filter(({ category }) => filter === 'all' || category === filter)
-  })
-  const highlights = (
-    stretchesOf: (diff: CompareDiff) => readonly TextStretch[],
-    kind: string,
-    units: ComputedRef<readonly TextHighlight[]>,
-  ) =>
-    computed((): readonly TextHighlight[] =>
-      isTranslation.value
-        ? units.value
-        : compareDiffs.value.flatMap((diff) => stretchesOf(diff).map((stretch) => ({ ...stretch, kind }))),
+    const skipsFormats = editor.props.compareContentOnly === true
+    return (documentDiff.value?.differences ?? []).filter(
+      ({ category }) => (filter === 'all' || category === filter) && !(skipsFormats && category === 'formatting'),
     )
+  })
+  /** All text of a block, for differences that aren't single words. */
+  const wholeOf = (document: WordDocument | undefined, id: string | undefined): readonly TextStretch[] => {
+    const block = document && id !== undefined ? findBlock(document, id) : undefined
+    const paragraphs = block ? paragraphsOf({ blocks: [block] }) : []
+    return paragraphs.map((one) => ({ blockId: one.id, start: 0, end: paragraphText(one).length }))
+  }
+  const highlights = (side: 'removed' | 'inserted', kind: string, units: ComputedRef<readonly TextHighlight[]>) =>
+    computed((): readonly TextHighlight[] => {
+      if (isTranslation.value) return units.value
+      const { value: original } = comparedOriginal
+      if (!original || editor.props.compareHighlight === false) return []
+      const document = side === 'removed' ? original.document : editor.analyzedDocument.value
+      return compareDiffs.value.flatMap((diff) => {
+        const words = editor.props.compareWordLevel === false ? [] : diff[side]
+        const isText = diff.kind === 'text' || diff.removed.length + diff.inserted.length > 0
+        const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
+        const whole = () => wholeOf(document, blockId)
+        const marked = words.length > 0 || (isText && editor.props.compareWordLevel !== false) ? words : whole()
+        // Other looks and structures are marked without being struck out or underlined.
+        const found = marked.map((stretch) => ({ ...stretch, kind: isText ? kind : 'diff-format' }))
+        if (diff.id !== activeCompareDiffId.value) return found
+        return [...found, ...whole().map((stretch) => ({ ...stretch, kind: 'diff-active', active: true }))]
+      })
+    })
   const sourceUnits = translated.highlightsOf('original', () => comparedOriginal.value?.document)
   const targetUnits = translated.highlightsOf('current', () => comparedOriginal.value && editor.analyzedDocument.value)
 
@@ -231,8 +248,8 @@ export function useDocxSideBySide(
     compareFilter,
     compareDiffs,
     activeCompareDiffId,
-    originalHighlights: highlights(({ removed }) => removed, 'diff-delete', sourceUnits),
-    currentHighlights: highlights(({ inserted }) => inserted, 'diff-insert', targetUnits),
+    originalHighlights: highlights('removed', 'diff-delete', sourceUnits),
+    currentHighlights: highlights('inserted', 'diff-insert', targetUnits),
     wantedOriginalBlock,
     canCompareWithOpened: computed(
       () => opened.value !== undefined && opened.value.blocks !== editor.snapshot.value.document.blocks,
@@ -250,7 +267,7 @@ export function useDocxSideBySide(
     },
     showBeside,
     openSideBySide,
-    closeSideBySide: close,
+    closeSideBySide: () => void (editor.props.compareDismissible === false || close()),
     isTranslation,
     pointAtUnit(side, blockIds, source) {
       const unit = translated.unitAt(side, blockIds)
