@@ -48,3 +48,23 @@ test('zones are written in each format', async () => {
   expect(await textsIn(await editor.exportZoneComponent(zone, 'docx'))).toEqual(['wo', 'Three'])
   await expect(editor.exportZoneComponent({ ...zone, blockIds: ['p9'] }, 'text')).rejects.toThrow('missing blocks')
 })
+
+test('comments go along with the text that they stand at', async () => {
+  const made = await openTexts(['One', 'Two', 'Three'])
+  const add = (text: string, anchor: ReturnType<typeof at>, focus: ReturnType<typeof at>) =>
+    made.execute({ type: 'comment.add', text, range: { anchor, focus } })
+  add('Of one', at('p1', 0), at('p1', 2))
+  add('Of both', at('p2', 1), at('p3', 2))
+  const editor = createWordEditorController()
+  await editor.loadView(await made.save())
+  const ids = editor.getDocument().blocks.map(({ id }) => id)
+  const commentsOf = async (index: number) => {
+    const [blockId, part] = [ids[index]!, createWordEditorController()]
+    const end = { blockId, offset: textsOf(editor)[index]!.length }
+    await part.loadView(await editor.exportSelectionAsDocx({ anchor: { blockId, offset: 0 }, focus: end }))
+    return part.getDocument().comments.map(({ id, text }) => [text, part.getCommentThreadSnapshot(id).anchor.text])
+  }
+  expect(await commentsOf(0)).toEqual([['Of one', 'On']])
+  expect(await commentsOf(1)).toEqual([['Of both', 'wo']])
+  expect(await commentsOf(2)).toEqual([['Of both', 'Th']])
+})

@@ -1,7 +1,11 @@
 import {
+  collectCommentAnchors,
+  mapInlineNodes,
   planDocumentRestore,
+  type RangeRole,
   throwIfAborted,
   walkBlocks,
+  walkInlineNodes,
   type WordBlock,
   type WordDocument,
   WordEditorError,
@@ -97,7 +101,8 @@ function partOf(
   }
   const sectionById = new Map(document.sections.map((section) => [section.id, withoutMargins(section)]))
   const opening = sectionById.get(inForce ?? '') ?? withoutMargins(document.sections[0]!)
-  const kept = blocks.map((block) =>
+  const commented = collectCommentAnchors(blocks)
+  const kept = withWholeCommentRanges(blocks).map((block) =>
     block.type === 'sectionBreak' ? { ...block, section: sectionById.get(block.section.id) ?? block.section } : block,
   )
   const breaks = kept.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))
@@ -112,8 +117,26 @@ function partOf(
         ...(control.blockIds && { blockIds: control.blockIds.filter(has) }),
         ...(control.rootBlockIds && { rootBlockIds: control.rootBlockIds.filter(has) }),
       })),
-    comments: document.comments.filter(({ range }) => has(range?.anchor.blockId) && has(range?.focus.blockId)),
+    comments: document.comments.filter(({ id }) => commented.has(id)),
     revisions: document.revisions.filter(({ blockId }) => has(blockId)),
     metadata: { ...document.metadata, documentName: fileName },
   }
+}
+
+/** Ranges of comments that were cut begin and end with the blocks. */
+function withWholeCommentRanges(blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const anchors = new Map<string, string[]>()
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'commentAnchor') anchors.set(node.commentId, [...(anchors.get(node.commentId) ?? []), node.id])
+  })
+  if (anchors.size === 0) return blocks
+  const roleOf = (id: string, all: readonly string[]): RangeRole => {
+    if (all.length === 1) return 'single'
+    return id === all[0] ? 'start' : id === all.at(-1) ? 'end' : 'middle'
+  }
+  return mapInlineNodes(blocks, (node) => {
+    if (node.type !== 'commentAnchor') return node
+    const rangeRole = roleOf(node.id, anchors.get(node.commentId)!)
+    return (node.rangeRole ?? 'single') === rangeRole ? node : { ...node, rangeRole }
+  })
 }
