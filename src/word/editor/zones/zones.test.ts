@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import type { ParagraphBlock, WordBlock } from '@/word/model'
+import { createBlankDocument, createParagraph, type ParagraphBlock, type WordBlock } from '@/word/model'
 import { separateZoneBands, zoneBandStyle } from './zone-bands'
+import { accessByHeading, accessText } from './heading-access'
 import { sectionBlockIds, zoneNestingDepths } from './zone-config'
 
 test('zones within zones are one level deeper; equal ones aren’t', () => {
@@ -65,4 +66,24 @@ test('a heading’s section takes tables whole', () => {
   expect(sectionBlockIds({ blocks }, outline, 'o-h1')).toEqual(['h1', 'p1', 'x', 'h2', 'y'])
   expect(sectionBlockIds({ blocks }, outline, 'o-h2')).toEqual(['x', 'h2', 'y', 'p2', 'h3'])
   expect(sectionBlockIds({ blocks }, outline, 'o-none')).toEqual([])
+})
+
+test('headings say what a review allows below them', () => {
+  const document = { ...createBlankDocument(''), blocks: ['a', 'b', 'c', 'd'].map((id) => createParagraph(id, 'text')) }
+  const headings = [
+    { id: 'A', blockId: 'a', level: 0 },
+    { id: 'B', blockId: 'b', level: 1 },
+    { id: 'D', blockId: 'd', level: 0 },
+  ]
+  const ranges = [
+    { id: '1', access: 'comment', blockIds: ['a', 'b', 'c'] },
+    { id: '2', access: 'suggest', blockIds: ['b', 'c'] },
+  ] as const
+  const found = accessByHeading(document, headings, { ranges, commentDeletion: 'reject' })
+  const tr = (key: string, { count = '' }: { count?: unknown } = {}) => `${key.slice('docx.zones.'.length)}${count}`
+  expect([...found.values()].map((access) => accessText(access, tr as never))).toEqual([
+    'mixed: edit · paragraphs2; comment · paragraph1',
+    'edit',
+    'readonly',
+  ])
 })
