@@ -7,6 +7,7 @@ import type { AlignMode } from './arrange-commands'
 export interface KeyPorts {
   readonly editor: PresentationEditor
   readonly save: () => void
+  readonly print: () => void
   readonly openFind: () => void
   readonly openMenu: () => void
   /** Slides are selected, not what stands on one. */
@@ -40,7 +41,7 @@ const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
 /** What keys do, wherever in the editor they are pressed. */
-export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }: KeyPorts) {
+export function createEditorKeys({ editor, save, print, openFind, openMenu, isInRail }: KeyPorts) {
   const { deck, selection, text, formats, slides, arrange, gestures } = editor
   /** Whose look Ctrl+Shift+V gives to what is selected then. */
   let lookSource: PptxElement | undefined
@@ -77,6 +78,8 @@ export function createEditorKeys({ editor, save, openFind, openMenu, isInRail }:
         return true
       case 's':
         return (save(), true)
+      case 'p':
+        return (print(), true)
       case 'f':
       case 'h':
         return (openFind(), true)
