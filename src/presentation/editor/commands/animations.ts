@@ -42,7 +42,8 @@ export interface SlideAnimations {
   add(preset: AnimationPreset): void
   /** Another effect for the selected elements that have one; a first one for the others. */
   choose(preset: AnimationPreset): void
-  change(step: AnimationStep, patch: PptxPatch<PptxAnimation>): void
+  /** Nothing happens without a step: a menu may outlive what it was opened for. */
+  change(step: AnimationStep | undefined, patch: PptxPatch<PptxAnimation>): void
   /** `by` places later; earlier when negative. */
   move(step: AnimationStep, by: number): void
   remove(step: AnimationStep): void
@@ -133,7 +134,9 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
     // The slide is drawn anew first.
     requestAnimationFrame(() => play(added))
   }
-  function change({ animation }: AnimationStep, patch: PptxPatch<PptxAnimation>) {
+  function change(step: AnimationStep | undefined, patch: PptxPatch<PptxAnimation>) {
+    if (!step) return
+    const { animation } = step
     deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch }])
   }
 
