@@ -212,20 +212,21 @@ describe('with a clock', () => {
       props: { message: 'Saved', durationMs: 1000 },
       global: { stubs: { transition: true } },
     })
+    const text = () => document.querySelector<HTMLElement>('.qrn-kit-ui-toast__message')?.textContent ?? ''
     vi.advanceTimersByTime(900)
     await toast.setProps({ message: 'Exported' })
     vi.advanceTimersByTime(900)
     await nextTick()
-    expect(toast.text()).toContain('Exported')
+    expect(text()).toBe('Exported')
     vi.advanceTimersByTime(100)
     await nextTick()
-    expect([toast.text(), toast.emitted('dismiss')?.length]).toEqual(['', 1])
+    expect([text(), toast.emitted('dismiss')?.length]).toEqual(['', 1])
     await toast.setProps({ message: 'Exported', durationMs: 0 })
-    expect(toast.text()).toBe('')
+    expect(text()).toBe('')
     await toast.setProps({ message: 'Failed', tone: 'danger' })
     vi.advanceTimersByTime(60_000)
     await nextTick()
-    expect(toast.get('[role="alert"]').text()).toContain('Failed')
+    expect(document.querySelector('[role="alert"]')?.textContent).toContain('Failed')
   })
 
   test('five quick presses on the mark tell the version, slower ones do not', async () => {

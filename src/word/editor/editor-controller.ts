@@ -302,7 +302,7 @@ export function createDocxEditorController(
   const autoSave = useDocxAutoSave({
     isDirty: () => snapshot.value.dirty,
     delay: () => props.autoSaveDelay ?? 1200,
-    save: () => editor.saveFile(),
+    save: () => editor.saveFile({ unattended: true }),
   })
   const output = useDocxOutput({
     controller: () => controller,
@@ -311,6 +311,19 @@ export function createDocxEditorController(
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
     commitPendingInput: () => editor.handOverText(),
+    async confirm(action) {
+      const { issuePreflight = 'off' } = props
+      const isAsked = issuePreflight === 'save-and-export' || issuePreflight === action
+      const count = isAsked ? editor.issues.value.length : 0
+      if (count === 0) return true
+      const goesOn = await dialogs.confirm(tr('docx.output.issues', { count }), {
+        confirmLabel: tr(`docx.output.${action}Anyway`),
+        cancelLabel: tr('docx.output.showIssues'),
+      })
+      if (!goesOn) editor.showDock('issues')
+      return goesOn
+    },
+    onDownload: (fileName) => say(tr('docx.output.downloadStarted', { fileName })),
     onSaved() {
       kept.saved()
       autoSave.resetAutoSaveAttempts()

@@ -148,6 +148,8 @@ export interface DocxEditorProps
   commentThreadCards?: boolean | ((thread: WordComment) => boolean)
 
   autoSave?: boolean
+  /** When to ask about what the list of issues has; never by default. */
+  issuePreflight?: 'off' | 'save' | 'save-and-export'
   /** Milliseconds after the last change. */
   autoSaveDelay?: number
   /** What the host lends to connected applications; its members take precedence over the three below. */

@@ -12,6 +12,8 @@ export interface OutputOptions {
 }
 
 export interface SaveOptions extends OutputOptions {
+  /** Nobody asked for it: no questions. */
+  readonly unattended?: boolean
   /** Takes the file away. Where it fails, or answers false, the document isn't known to be saved. */
   readonly deliver?: (file: Blob) => unknown
 }
@@ -38,6 +40,10 @@ export interface OutputPorts {
   readonly fileName: () => string
   readonly emit: DocxEditorEmit
   readonly exportPdf: (options: OutputOptions) => Promise<Blob>
+  /** Asks about issues of the document where the host wants that. */
+  readonly confirm: (action: 'save' | 'export') => Promise<boolean>
+  /** The browser has taken the file. */
+  readonly onDownload: (fileName: string) => void
   /** What was being typed elsewhere goes into the document first. */
   readonly commitPendingInput: () => void
   readonly onSaved: () => void
@@ -60,9 +66,14 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
   const ownFiles = new WeakSet<object>()
   const nameOr = (fileName?: string) => fileName || ports.fileName() || DEFAULT_NAME
 
-  async function saveFile({ signal, deliver }: SaveOptions = {}): Promise<Blob> {
+  async function ask(action: 'save' | 'export') {
+    if (!(await ports.confirm(action))) throw new DOMException('The issues of the document come first.', 'AbortError')
+  }
+
+  async function saveFile({ signal, deliver, unattended }: SaveOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     ports.commitPendingInput()
+    if (!unattended) await ask('save')
     emit('saving')
     try {
       const file = await controller().save({
@@ -92,6 +103,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
   async function exportFile(format: ExportFormat = 'docx', { signal }: OutputOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     ports.commitPendingInput()
+    await ask('export')
     const options = signal ? { signal } : {}
     const file = await (format === 'pdf' ? ports.exportPdf(options) : controller().export(format, options))
     throwIfEditorTaskAborted(signal)
@@ -100,6 +112,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
 
   const deliverTo = (fileName: string, intent: FileDeliveryIntent) => async (blob: Blob) => {
     const isDownload = await requestFileDelivery({ blob, fileName, intent })
+    if (isDownload) ports.onDownload(fileName)
     // A browser doesn't tell whether a download was kept.
     return !isDownload
   }

@@ -3,6 +3,7 @@ import { findParagraph, paragraphText, walkBlocks, type WordDocument } from '@/w
 import type { WordTransaction } from '@/word/session'
 
 export interface DocumentStatistics {
+  /** Paragraphs, those in tables included. */
   readonly blocks: number
   readonly words: number
   /** Every character of the plain text, one between two paragraphs included. */
@@ -40,8 +41,8 @@ export function useDocxDocumentStatistics(document: () => WordDocument): Documen
     byParagraph = new Map()
     let [blocks, words, characters] = [0, 0, 0]
     walkBlocks(document().blocks, (block) => {
-      blocks++
       if (block.type !== 'paragraph') return
+      blocks++
       const counts = countText(paragraphText(block))
       byParagraph.set(block.id, counts)
       words += counts.words
