@@ -1,11 +1,14 @@
 import {
+  collectCommentAnchors,
   type DocxCommand,
   grantsAccess,
   type InlineNode,
   paragraphText,
   type ParagraphBlock,
   paragraphsOf,
+  rebaseReviewRanges,
   resolveReviewZones,
+  reviewAccessForRange,
   type ReviewAccess,
   type ReviewPolicy,
   type ReviewRange,
@@ -53,9 +56,10 @@ export function enforceReviewPolicy(policy: ReviewPolicy, change: ReviewedChange
     if (FREE.has(key) || isSame(before[key], after[key])) continue
     throw refuse('Controlled review allows no change of the document as a whole.', { member: key })
   }
-  const { ranges, commentDeletion } = resolveReviewZones(policy, before)
+  const resolved = resolveReviewZones(policy, before)
+  const { ranges } = resolved
   checkBody(ranges, change)
-  checkComments(ranges, commentDeletion, change)
+  checkComments(resolved, change)
   return { ranges: ranges.length }
 }
 
@@ -184,36 +188,34 @@ function changedSpan(from: string, to: string): { readonly start: number; readon
   return { start, end: from.length - tail }
 }
 
-/** Comments may be made wherever any range is. */
-function checkComments(
-  ranges: readonly ReviewRange[],
-  deletion: ReviewPolicy['commentDeletion'],
-  { before, after, commands, isHistory }: ReviewedChange,
-): void {
+/** Comments may be made, answered and changed where a range covers all of their text. */
+function checkComments(policy: ReviewPolicy, { before, after, commands, isHistory }: ReviewedChange): void {
   if (before.comments === after.comments) return
+  const checkIn = (document: WordDocument, inForce: ReviewPolicy) => {
+    const places = collectCommentAnchors(document.blocks)
+    return ({ id }: WordComment) => {
+      const range = places.get(id)?.range
+      const { comment, commentDeniedBlockIds: blockIds } = range
+        ? reviewAccessForRange(document.blocks, range, inForce)
+        : { comment: false, commentDeniedBlockIds: [] }
+      if (!comment) throw refuse('Controlled review doesn’t allow comments here.', { blockIds, commentId: id })
+    }
+  }
+  const checkKnown = checkIn(before, policy)
   const now = new Map(after.comments.map((thread) => [thread.id, thread]))
   const deletes = commands.some(({ type }) => type === 'comment.delete' || type === 'comment.deleteAll')
   const known = new Set<string>()
   for (const thread of before.comments) {
     known.add(thread.id)
     const next = now.get(thread.id)
-    if (!next && deletes && deletion === 'reject' && !isHistory) {
-      throw refuse('Controlled review keeps all comments.', { commentId: thread.id })
+    if (!next && deletes && !isHistory) {
+      if (policy.commentDeletion === 'reject') {
+        throw refuse('Controlled review keeps all comments.', { commentId: thread.id })
+      }
+      checkKnown(thread)
     }
-    if (next && next !== thread) checkThread(ranges, after, next)
+    if (next && !isSame(next, thread)) checkKnown(thread)
   }
-  for (const thread of after.comments) if (!known.has(thread.id)) checkThread(ranges, after, thread)
-}
-
-function checkThread(ranges: readonly ReviewRange[], document: WordDocument, { id, range }: WordComment): void {
-  if (!range) return
-  const order = paragraphsOf(document).map((paragraph) => paragraph.id)
-  const [from, to] = [order.indexOf(range.anchor.blockId), order.indexOf(range.focus.blockId)]
-  const covered = from < 0 || to < 0 ? [range.anchor.blockId, range.focus.blockId] : order.slice(from, to + 1)
-  const refused = covered.filter(
-    (blockId) => !ranges.some((one) => one.access !== 'resolve' && one.blockIds?.includes(blockId)),
-  )
-  if (refused.length > 0) {
-    throw refuse('Controlled review doesn’t allow comments here.', { blockIds: refused, commentId: id })
-  }
+  const added = after.comments.filter(({ id }) => !known.has(id))
+  if (added.length > 0) added.forEach(checkIn(after, rebaseReviewRanges(before, after, policy, commands)))
 }

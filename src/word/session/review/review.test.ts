@@ -6,6 +6,7 @@ import {
   reviewAccessForRange,
   validateReviewPolicy,
 } from '@/word/model'
+import { createWordEditorController } from '../index'
 import { at, insert, openTexts, textsOf } from '../session.fixture'
 
 const whole = (id: string, access: ReviewAccess) => ({ id, access, blockIds: [id] })
@@ -51,6 +52,46 @@ test.each<[string, object, DocxCommand, boolean]>([
     editor.undo()
   } else expect(() => editor.execute(command)).toThrow(expect.objectContaining({ code: 'PermissionDenied' }))
   expect(textsOf(editor)).toEqual(before)
+})
+
+test('comments from files are protected like new ones', async () => {
+  const made = await openTexts(['One', 'Two two'])
+  for (const [blockId, from] of [
+    ['p1', 0],
+    ['p2', 0],
+    ['p2', 4],
+  ] as const) {
+    const range = { anchor: at(blockId, from), focus: at(blockId, from + 3) }
+    made.execute({ type: 'comment.add', range, text: 'x' })
+  }
+  const editor = createWordEditorController()
+  await editor.loadView(await made.save())
+  const { blocks, comments } = editor.getDocument()
+  const id = blocks[1]!.id
+  const textRange = { blockId: id, start: 4, end: 7 }
+  editor.setReviewPolicy({
+    ranges: [{ id: 'r', access: 'edit', blockIds: [id], textRange }],
+    commentDeletion: 'allow',
+  })
+  const isAllowed = (command: DocxCommand) => {
+    try {
+      editor.execute(command)
+    } catch (error) {
+      expect(error).toMatchObject({ code: 'PermissionDenied' })
+      return false
+    }
+    editor.undo()
+    return true
+  }
+  const outcomes = comments.map(({ id: commentId }) => [
+    isAllowed({ type: 'comment.reply', commentId, text: 'y' }),
+    isAllowed({ type: 'comment.resolve', commentId, resolved: true }),
+    isAllowed({ type: 'comment.edit', commentId, text: 'y' }),
+    isAllowed({ type: 'comment.delete', commentId }),
+  ])
+  expect(outcomes).toEqual([false, false, true].map((allowed) => Array(4).fill(allowed)))
+  const range = { anchor: at(id, 5), focus: at(id, 8) }
+  editor.transact([insert(id, 5, '!'), { type: 'comment.add', range, text: 'x' }])
 })
 
 test('parts of paragraphs move with the text', async () => {
