@@ -1,4 +1,5 @@
 import type { ContentControl } from './annotation'
+import type { ParagraphBlock } from './block'
 import type { WordDocument } from './document'
 import { WordEditorError } from './error'
 import type { TextRange, WordPosition } from './position'
@@ -9,6 +10,20 @@ import { findInlineNode, findParagraph } from './walk'
 
 export function hasLockedContents({ lock }: ContentControl): boolean {
   return lock === 'contentLocked' || lock === 'sdtContentLocked'
+}
+
+/** The stretches of a paragraph that locked controls hold, by their offsets. One round the paragraph holds all of it. */
+export function lockedSpans(
+  controls: readonly ContentControl[],
+  paragraph: ParagraphBlock,
+): { readonly start: number; readonly end: number }[] {
+  return controls.filter(hasLockedContents).flatMap(({ inlineNodeId, blockIds }) => {
+    if (inlineNodeId === undefined) return blockIds?.includes(paragraph.id) ? [{ start: 0, end: Infinity }] : []
+    const found = findInlineNode({ blocks: [paragraph] }, inlineNodeId)
+    if (!found) return []
+    const start = inlineOffsetOf(paragraph.children, inlineNodeId)!
+    return [{ start, end: start + inlineNodeLength(found.node) }]
+  })
 }
 
 /** Whether an offset falls between the two halves of a character. */

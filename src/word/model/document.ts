@@ -125,6 +125,15 @@ export interface WordDocument {
   >
 }
 
+type Tracking = Pick<WordDocument, 'trackChanges' | 'documentProtection'>
+
+/** Protection insists that every edit is tracked. */
+export const isTrackingLocked = ({ documentProtection: protection }: Tracking): boolean =>
+  protection?.enforcement === true && protection.mode === 'trackedChanges'
+
+/** Whether what anybody changes now becomes a tracked change. */
+export const tracksChanges = (document: Tracking): boolean => document.trackChanges || isTrackingLocked(document)
+
 /** The top-level fields, beside the blocks, that history and replay compare, replace and restore, in this order. */
 export const documentUnits = [
   'sections',

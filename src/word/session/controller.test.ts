@@ -103,6 +103,17 @@ test.each([
   else expect(editor.execute(command, options).intents[0]?.tracked).toBe(true)
 })
 
+test('edits are tracked as long as protection asks for it', async () => {
+  const editor = await openTexts(['One'])
+  const protect = (enforcement: boolean) =>
+    editor.execute({ type: 'document.protection.set', protection: { mode: 'trackedChanges', enforcement } })
+  const type = () => editor.execute(insert('p1', 0, 'x')).intents[0]?.tracked
+  protect(true)
+  const whileLocked = [type(), editor.getDocument().revisions.length]
+  protect(false)
+  expect([...whileLocked, type()]).toEqual([true, 1, false])
+})
+
 test('a change without a mark in the format can be refused while changes are tracked', async () => {
   const editor = await openTexts(['One'])
   const newSection = { type: 'section.insert', afterBlockId: 'p1' } as const

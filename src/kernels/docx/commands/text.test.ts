@@ -169,6 +169,22 @@ test('pasted lists bring their markers', () => {
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
 })
 
+test('where a pasted list can’t be one list here, its numbers still go on', () => {
+  const kernel = openDocument(body(''))
+  const number = (at: number, level = 0) => ({
+    kind: 'numbering',
+    format: 'decimal',
+    levelText: `%${level + 1}.`,
+    level,
+    number: at,
+  })
+  const lists = [number(1), number(1, 1), number(2), { kind: 'bullet', level: 1 }, number(3), undefined, number(4)]
+  const paragraphs = lists.map((list) => ({ runs: [{ text: 'x' }], ...(list && { list }) }))
+  run(kernel, { type: 'text.insertRich', at: at(kernel, 0, 0), paragraphs })
+  const markers = paragraphsOf(kernel.document).map(({ numbering }) => numbering?.marker ?? '')
+  expect(markers.join(' ')).toBe('1. 1. 2. ◦ 3.  4.')
+})
+
 test('a pasted fragment gets lists of this document, in cells too', () => {
   const kernel = openDocument(body('Start', 'end'))
   const item = (id: string, list?: object) => ({
@@ -187,6 +203,19 @@ test('a pasted fragment gets lists of this document, in cells too', () => {
   const shown = paragraphsOf(kernel.document).map(({ numbering, styleId }) => [numbering?.marker, styleId])
   expect(shown.flatMap(([marker]) => marker ?? [])).toEqual(['•', '1.'])
   expect(shown.some(([, styleId]) => styleId === 'Elsewhere')).toBe(false)
+})
+
+test('replacing all leaves locked places out, and says so when there are no others', () => {
+  const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
+  const control = (content: string) =>
+    `<w:sdt><w:sdtPr><w:lock w:val="contentLocked"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const kernel = openDocument(
+    body('a b', `<w:p>${text('a')}${control(text('a'))}${text('a')}</w:p>`, control(body('a'))),
+  )
+  const replace = (query: string) => run(kernel, { type: 'text.replaceAll', query, replacement: 'long' })
+  replace('a')
+  expect(texts(kernel)).toEqual(['long b', 'longalong', 'a'])
+  expect(() => replace('a')).toThrow('has locked contents')
 })
 
 describe('at the end of a page inside of a paragraph', () => {

@@ -270,18 +270,31 @@ export const textCommands = {
         paragraphsOf(edit.document)
           .filter(({ generatedList }) => !generatedList)
           .map((paragraph) => ({ paragraph, from: 0, to: Infinity }))
+    let [isReplaced, locked]: [boolean, TextRange | undefined] = [false, undefined]
     for (const { paragraph, from, to } of spans) {
       const text = paragraphText(paragraph)
       const matches = Array.from(text.matchAll(expression)).filter(
         ({ 0: found, index }) => found !== '' && index >= from && index + found.length <= to,
       )
+      if (matches.length === 0) continue
+      const isLocked = edit.lockTest(paragraph)
       for (const { 0: found, index } of matches.toReversed()) {
-        edit.checkBlocks([paragraph.id])
+        const end = index + found.length
+        if (isLocked(index, end)) {
+          locked = {
+            anchor: { blockId: paragraph.id, offset: index },
+            focus: { blockId: paragraph.id, offset: end },
+          }
+          continue
+        }
+        isReplaced = true
         // A pattern's replacement may refer to what it has found.
         const next = options?.useRegExp ? found.replace(single, replacement) : replacement
-        edit.replaceText(paragraph.id, index, index + found.length, next)
+        edit.replaceText(paragraph.id, index, end, next)
       }
     }
+    // Locked places are left out; where there are no others, that is said.
+    if (locked && !isReplaced) edit.checkRange(locked)
   },
 
   'break.insert'(edit, { at, breakType }) {

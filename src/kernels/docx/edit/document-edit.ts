@@ -11,6 +11,7 @@ import {
   type InlineNode,
   inlineLength,
   isEmptyInlines,
+  lockedSpans,
   orderSelection,
   type ParagraphBlock,
   paragraphText,
@@ -596,6 +597,12 @@ export class DocumentEdit {
 
   checkBlocks(ids: readonly string[]): void {
     if (this.hasLocks) this.guard.assertContentControlBlocksEditable(ids)
+  }
+
+  /** Tells for offsets of a paragraph whether the text between them is locked. */
+  lockTest(paragraph: ParagraphBlock): (from: number, to: number) => boolean {
+    const spans = this.hasLocks ? lockedSpans(this.units.contentControls, paragraph) : []
+    return (from, to) => spans.some(({ start, end }) => from < end && to > start)
   }
 
   private get hasLocks(): boolean {

@@ -1,4 +1,4 @@
-import { type TableBlock, type TableCell, tableViewSignature, type WordDocument } from '@/word/model'
+import { type TableBlock, type TableCell, tableViewSignature, tracksChanges, type WordDocument } from '@/word/model'
 import { redacted, sensitiveBlockIds } from '../reading/sensitive-blocks'
 import { defined } from '../reading/table-layout'
 import { refusal } from '../errors'
@@ -54,7 +54,7 @@ export function inspectTable(document: WordDocument, target: TableTarget, from =
     limits: defaultTableLimits,
     constraints: {
       maxHeaderRows: MOST_HEADER_ROWS,
-      trackingEnabled: document.trackChanges,
+      trackingEnabled: tracksChanges(document),
       spansPresent: table.rows.some((row) =>
         row.cells.some(({ rowSpan = 1, columnSpan = 1 }) => rowSpan > 1 || columnSpan > 1),
       ),

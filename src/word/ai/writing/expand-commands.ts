@@ -15,6 +15,7 @@ import {
   reviewSelectionText,
   type TextFormat,
   type TextRange,
+  tracksChanges,
   type WordDocument,
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
@@ -142,7 +143,7 @@ const setsAny = (format: TextFormat) =>
 
 /** Exchanges text and keeps the comments and bookmarks that stood at what goes. */
 function exchange(
-  { trackChanges }: WordDocument,
+  document: WordDocument,
   blockId: string,
   start: number,
   old: string,
@@ -150,10 +151,11 @@ function exchange(
 ): DocxCommand[] {
   const end = start + old.length
   if (old === '') return [insertAt(start)].filter((one) => one !== undefined)
-  const insertion = insertAt(trackChanges ? end : start + firstCharacter(old))
+  const isTracked = tracksChanges(document)
+  const insertion = insertAt(isTracked ? end : start + firstCharacter(old))
   if (!insertion) return [{ type: 'text.delete', range: rangeIn(blockId, start, end) }]
   // A tracked deletion keeps what it holds, and reads best before what was inserted.
-  if (trackChanges) return [insertion, { type: 'text.delete', range: rangeIn(blockId, start, end) }]
+  if (isTracked) return [insertion, { type: 'text.delete', range: rangeIn(blockId, start, end) }]
   const { length } = insertedText(insertion)
   const first = start + firstCharacter(old)
   return [

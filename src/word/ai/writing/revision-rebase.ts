@@ -1,4 +1,4 @@
-import type { TextRange, WordDocument, WordPosition } from '@/word/model'
+import { type TextRange, tracksChanges, type WordDocument, type WordPosition } from '@/word/model'
 import type { WordEditorController } from '../../session'
 import { boundedJson } from './bounded-json'
 
@@ -66,7 +66,7 @@ export class RevisionRebaseTracker {
 
   /** The revision to check the change against: the current one when it is sure to mean the same there. */
   resolve(baseRevision: number, document: WordDocument, commands: readonly WriteCommand[]): number {
-    if (baseRevision >= document.revision || document.trackChanges) return baseRevision
+    if (baseRevision >= document.revision || tracksChanges(document)) return baseRevision
     const touched = commands.map(touchedParagraph)
     const known = this.signatures.get(baseRevision)
     if (!known || touched.length === 0 || touched.some((id) => !id)) return baseRevision

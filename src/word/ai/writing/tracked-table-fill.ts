@@ -1,5 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
-import { type DocxCommand, findBlock, paragraphText, type WordDocument } from '@/word/model'
+import { type DocxCommand, findBlock, paragraphText, tracksChanges, type WordDocument } from '@/word/model'
 
 /**
  * While changes are tracked, a table is filled cell by cell and row by row, so that people can see and refuse each
@@ -8,7 +8,7 @@ import { type DocxCommand, findBlock, paragraphText, type WordDocument } from '@
 export function fillTracked(document: WordDocument, command: AiCommandInput): readonly AiCommandInput[] | undefined {
   const { tableId, values, mode, headerRows } = command as AiCommandInput & DocxCommand<'table.fill'>
   const table = findBlock(document, tableId)
-  if (!document.trackChanges || table?.type !== 'table') return undefined
+  if (!tracksChanges(document) || table?.type !== 'table') return undefined
   const { rows } = table
   const heads =
     headerRows ??

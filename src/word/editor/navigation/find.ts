@@ -1,7 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import type { EditorFindSource } from '@/ui/tools'
 import type { TextHighlight } from '@/word/canvas'
-import { type DocxCommand, findParagraph, type FindOptions, type TextRange } from '@/word/model'
+import { type DocxCommand, findParagraph, type FindOptions, lockedSpans, type TextRange } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxMatch {
@@ -46,10 +46,12 @@ export function useDocxFind(
     },
     replaceAll(query, replacement) {
       const { document } = editor.snapshot.value
-      // Lists are made of the text, and stay until they are updated.
-      const count = editor.controller
-        .findMatches(query, {})
-        .matches.filter(({ blockId }) => !findParagraph(document, blockId)?.generatedList).length
+      // Lists are made of the text, and stay until they are updated. Locked text stays too.
+      const count = editor.controller.findMatches(query, {}).matches.filter(({ blockId, start, end }) => {
+        const paragraph = findParagraph(document, blockId)
+        if (!paragraph || paragraph.generatedList) return false
+        return !lockedSpans(document.contentControls, paragraph).some((span) => start < span.end && end > span.start)
+      }).length
       return count && replace(query, replacement, {}) ? count : 0
     },
   }

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import type { MenuItem } from '@/ui/menu'
-import type { WordRevision } from '@/word/model'
+import { isTrackingLocked, tracksChanges, type WordRevision } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import type { Decision } from './revisions'
 
@@ -36,11 +36,8 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
   const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
     editor.tr(`docx.trackChanges.${key}`, parameters)
   const markup = () => editor.revisionMarkup.value
-  const isDocumentTracked = () => editor.snapshot.value.document.trackChanges === true
-  const protection = computed(() => editor.snapshot.value.document.documentProtection)
-  const trackingLocked = computed(
-    () => protection.value?.enforcement === true && protection.value.mode === 'trackedChanges',
-  )
+  const isDocumentTracked = () => tracksChanges(editor.snapshot.value.document)
+  const trackingLocked = computed(() => isTrackingLocked(editor.snapshot.value.document))
   const isMine = () => markup().trackingScope === 'mine'
   const trackingEnabled = computed(
     () => editor.isTrackingRequired.value || isDocumentTracked() || (isMine() && markup().personalTrackingEnabled),

@@ -4,6 +4,7 @@ import {
   rebaseReviewRanges,
   type SelectionSnapshot,
   selectionSnapshot,
+  tracksChanges,
   type WordDocument,
   WordEditorError,
   type WordPosition,
@@ -200,7 +201,7 @@ export class SemanticTransactions {
   }
 
   private isTracking(policy: PreparedPolicy): boolean {
-    return !policy.untracked && (this.state.document.trackChanges || this.isPersonal(policy))
+    return !policy.untracked && (tracksChanges(this.state.document) || this.isPersonal(policy))
   }
 
   /** Runs the commands in the kernel, which keeps the change pending. */
@@ -217,8 +218,8 @@ export class SemanticTransactions {
     const metadata = executionIntents(intents, {
       policy,
       isRemote: remote !== undefined,
-      // Under review, every change is one that can still be refused.
-      isDocumentTracked: document.trackChanges || (state.reviewPolicy !== undefined && !remote),
+      isDocumentTracked: document.trackChanges,
+      isRequired: !remote && (policy.isTrackingLocked || state.reviewPolicy !== undefined),
       isPersonal: this.isPersonal(policy),
       ...(state.provenance && { provenance: state.provenance }),
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),

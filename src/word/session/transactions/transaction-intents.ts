@@ -83,6 +83,8 @@ export interface TrackingRules {
   readonly isRemote: boolean
   /** Whether the document tracks changes before the first command. */
   readonly isDocumentTracked: boolean
+  /** Protection or review wants every change to be one that can still be refused. */
+  readonly isRequired: boolean
   /** The person tracks their own changes, whatever the document does. */
   readonly isPersonal: boolean
   readonly provenance?: RecordedOutcome['revisionProvenance']
@@ -92,7 +94,7 @@ export interface TrackingRules {
 /** What the kernel is told about each command: what was recorded of it, and whether it becomes a tracked change. */
 export function executionIntents(
   intents: readonly TransactionIntent[],
-  { policy, isRemote, isDocumentTracked, isPersonal, provenance, groups }: TrackingRules,
+  { policy, isRemote, isDocumentTracked, isRequired, isPersonal, provenance, groups }: TrackingRules,
 ): NonNullable<ExecuteMembers['intents']> {
   let isOn = isDocumentTracked
   return intents.map((intent, index) => {
@@ -106,7 +108,7 @@ export function executionIntents(
       ...(transactionId !== undefined && { transactionId }),
     }
     if (UNTRACKABLE.has(command.type)) return recorded
-    const tracked: boolean = intent.tracked ?? (!policy.untracked && (isOn || isPersonal))
+    const tracked: boolean = intent.tracked ?? (!policy.untracked && (isOn || isRequired || isPersonal))
     if (!tracked && policy.isTrackingLocked && !isRemote) {
       throw new WordEditorError('ReadOnly', 'Locked tracking records every edit.')
     }

@@ -1,5 +1,12 @@
 import { isValidXml10String } from '@/ooxml'
-import { commandRow, type DocxCommand, hasLockedContents, type WordDocument, WordEditorError } from '@/word/model'
+import {
+  commandRow,
+  type DocxCommand,
+  hasLockedContents,
+  isTrackingLocked,
+  type WordDocument,
+  WordEditorError,
+} from '@/word/model'
 import { docxReplayProtocols } from '../collaboration/replay-protocols'
 import type { TransactionOptions, TransactionSource } from '../model'
 import type { EditingState } from '../state'
@@ -15,11 +22,6 @@ export interface PreparedPolicy {
   /** Protection insists that every edit is tracked. */
   readonly isTrackingLocked: boolean
 }
-
-const TRACKED_PROTECTION = 'trackedChanges'
-
-const isTrackingLocked = ({ documentProtection: protection }: WordDocument) =>
-  protection?.enforcement === true && protection.mode === TRACKED_PROTECTION
 
 const changesDocument = ({ type }: DocxCommand) => type !== 'selection.set'
 
@@ -100,7 +102,7 @@ export function commandAllowedByProtection(document: WordDocument, command: Docx
   switch (protection.mode) {
     case 'comments':
       return type.startsWith('comment.') && type !== 'comment.replaceAnchoredContent'
-    case TRACKED_PROTECTION:
+    case 'trackedChanges':
       if (command.type === 'tracking.set') return command.enabled === true
       if (command.type === 'document.restore') return command.plan.expectedBodyIds === undefined
       return row.protection !== 'structure'
