@@ -1,9 +1,10 @@
+import { joinChunks } from '../zip/deflate'
 import { createZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
-import { isSoundPart, mendPart } from './readable-part'
+import { canUnpack, isSoundPart, mendPart, readablePieces } from './readable-part'
 
 export interface MendedPackage {
   readonly bytes: Uint8Array<ArrayBuffer>
@@ -20,7 +21,15 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const parts: string[] = []
   const lost: string[] = []
   for (const [name, entry] of entries) {
-    if (!/\.(?:xml|rels)$/i.test(name) || isSoundPart(entry)) continue
+    if (entry.isDirectory) continue
+    if (!/\.(?:xml|rels)$/i.test(name)) {
+      if (canUnpack(entry)) continue
+      // Of a picture or film that is cut off the beginning can be shown.
+      parts.push(name)
+      entries.set(name, createZipEntry(name, joinChunks(readablePieces(entry)), { modified: entry.modified }))
+      continue
+    }
+    if (isSoundPart(entry)) continue
     parts.push(name)
     const text = mendPart(entry)
     if (text === undefined) lost.push(name)

@@ -3,30 +3,55 @@ import { mendXml } from '../xml/mend'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
+import { withKnownNamespaces } from './known-namespaces'
 
-/** Whether a part can be unpacked and is well-formed. */
+/** Parts that hold what their authors like. */
+const isFree = (name: string): boolean => /^\/?customXml\//i.test(name)
+
+/** Whether a part can be unpacked, is well-formed and begins as it should. */
 export function isSoundPart(entry: ZipEntry): boolean {
   try {
     const xml = new XmlScanner(entry.pieces())
     let hasRoot = false
-    while (xml.next()) hasRoot ||= xml.kind === 'start'
+    while (xml.next()) {
+      if (hasRoot || xml.kind !== 'start') continue
+      hasRoot = true
+      if (!isFree(entry.name) && withKnownNamespaces(xml.source) !== xml.source) return false
+    }
     return hasRoot
   } catch {
     return false
   }
 }
 
-/** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */
-export function mendPart(entry: ZipEntry): string | undefined {
+/** Whether a part can be unpacked. It isn't held for that. */
+export function canUnpack(entry: ZipEntry): boolean {
+  try {
+    for (const _ of entry.pieces());
+    return true
+  } catch (error) {
+    if (!(error instanceof ZipError)) throw error
+    return false
+  }
+}
+
+/** What can be unpacked of a part, up to where it is damaged. */
+export function readablePieces(entry: ZipEntry): readonly Uint8Array[] {
   const pieces: Uint8Array[] = []
   try {
     for (const piece of entry.pieces()) pieces.push(piece)
   } catch (error) {
-    // What came before the damage is still good.
     if (!(error instanceof ZipError)) throw error
   }
+  return pieces
+}
+
+/** What can be read of a damaged part, as a well-formed text; nothing where that is nothing. */
+export function mendPart(entry: ZipEntry): string | undefined {
+  const pieces = readablePieces(entry)
   const [first = new Uint8Array(0)] = pieces
   const decoder = new TextDecoder(detectXmlEncoding(first).encoding)
   const text = pieces.map((piece) => decoder.decode(piece, { stream: true })).join('') + decoder.decode()
-  return mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
+  const mended = mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
+  return isFree(entry.name) ? mended : mended?.replace(/<[^\s/>!?][^>]*>/, withKnownNamespaces)
 }

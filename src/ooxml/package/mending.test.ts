@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { createZipEntry } from '../zip/entry'
+import { writeZip } from '../zip/writer'
+import { mendPackage } from './mending'
+import { OpenXmlPackage } from './open-package'
+
+const OFFICE = 'http://schemas.openxmlformats.org'
+const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml'
+const PARTS: Readonly<Record<string, string>> = {
+  '[Content_Types].xml': `<Types xmlns="${OFFICE}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="${TYPE}"/></Types>`,
+  '_rels/.rels': `<Relationships xmlns="${OFFICE}/package/2006/relationships"><Relationship Id="rId1" Type="${OFFICE}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`,
+  'word/document.xml': `<w:document xmlns:w="${OFFICE}/wordprocessingml/2006/main"><w:body><w:p/></w:body></w:document>`,
+  'word/media/a.png': 'picture',
+}
+const packed = (changes: Readonly<Record<string, string>> = {}) =>
+  writeZip(
+    Object.entries({ ...PARTS, ...changes }).map(([name, text]) =>
+      createZipEntry(name, new TextEncoder().encode(text)),
+    ),
+  )
+
+test.each<[what: string, changes: Record<string, string>, part: string]>([
+  ['relationships that lost the main part', { '_rels/.rels': '' }, '_rels/.rels'],
+  [
+    'a wrong letter in a namespace',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('wordproc', 'wordprOc') },
+    'word/document.xml',
+  ],
+  [
+    'an end that is missing',
+    { 'word/document.xml': PARTS['word/document.xml']!.replace('</w:document>', '') },
+    'word/document.xml',
+  ],
+])('%s is mended', (_, changes, part) => {
+  const mended = mendPackage(packed(changes))!
+  expect(mended.parts).toContain(part)
+  const file = new OpenXmlPackage(mended.bytes)
+  expect([file.mainPart, file.load('word/document.xml')]).toEqual(['word/document.xml', PARTS['word/document.xml']])
+})
+
+test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {
+  const sound = packed()
+  expect(mendPackage(sound)).toBeUndefined()
+  // The letters of the picture stand in the archive as they are, before its list of entries.
+  const at = new TextDecoder('latin1').decode(sound).indexOf('picture')
+  const { parts, bytes } = mendPackage(sound.with(at + 6, 0x78))!
+  expect(parts).toEqual(['word/media/a.png'])
+  expect(new TextDecoder().decode(new OpenXmlPackage(bytes).get('word/media/a.png')!.bytes())).toBe('picturx')
+})
