@@ -131,13 +131,18 @@ export function withGivenLists<Block extends WordBlock>(
   const out = paragraphs.map(({ block }) => block)
   const finish = () => {
     if (members.length > 0) {
+      const first = levelOf(paragraphs[members[0]!]!.list!)
       const kind = levels.values().next().value?.kind === 'numbering' ? 'numbering' : 'bullet'
       const { id: _, ...definition } = builtInNumberingDefinition('', kind, 'Pasted list', 'document')
       const added = addDefinition(edit, {
         ...definition,
         abstractId: nextAbstractId(edit),
         modified: true,
-        levels: definition.levels.map((level) => givenLevel(level, levels.get(level.level))),
+        levels: definition.levels.map((level) => {
+          const made = givenLevel(level, levels.get(level.level))
+          // An item further in counts as the first one of the levels around it.
+          return level.level < first && levels.has(level.level) ? { ...made, start: Math.max(0, made.start - 1) } : made
+        }),
       })
       for (const at of members) {
         const paragraph = out[at] as ParagraphBlock
