@@ -2,8 +2,11 @@ import { SaxesParser } from 'saxes'
 import { OfficeKernelInstance } from '@/core/kernels'
 import {
   applyVsdxChanges,
+  parsePathData,
+  transformPath,
   type VsdxChanges,
   vsdxDeepEqual,
+  vsdxLooksEqual,
   type VsdxElement,
   type VsdxPage,
   type VsdxStencil,
@@ -23,22 +26,6 @@ const open = (bytes: Uint8Array): Opened => {
   const kernel = OfficeKernelInstance.from(createKernel)
   const { model } = kernel.open<{ model: { pages: readonly VsdxPage[] } }>(bytes.slice())
   return { kernel, bytes, pages: model.pages }
-}
-
-/** Lengths that differ by less than anybody sees are equal. */
-function isAlmostEqual(a: unknown, b: unknown): boolean {
-  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.01
-  if (typeof a === 'string' && typeof b === 'string' && a !== b) {
-    const numbers = /-?\d+(?:\.\d+)?/g
-    const [one, other] = [a.match(numbers) ?? [], b.match(numbers) ?? []]
-    return (
-      a.replaceAll(numbers, '#') === b.replaceAll(numbers, '#') &&
-      one.every((number, i) => isAlmostEqual(Number(number), Number(other[i])))
-    )
-  }
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b
-  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  return [...new Set([...Object.keys(one), ...Object.keys(other)])].every((key) => isAlmostEqual(one[key], other[key]))
 }
 
 /** Applies the actions, saves and opens again; gives the pages that should have come and those that came. */
@@ -61,7 +48,7 @@ const changedParts = (before: Uint8Array, after: Uint8Array) => {
 
 /** The first place where two records say something else. */
 function differenceOf(a: unknown, b: unknown, place = ''): string | undefined {
-  if (isAlmostEqual(a, b)) return undefined
+  if (vsdxLooksEqual(a, b)) return undefined
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) {
     return `${place}: ${JSON.stringify(a)?.slice(0, 200)} became ${JSON.stringify(b)?.slice(0, 200)}`
   }
@@ -162,10 +149,17 @@ const drawings: DocumentKind<Opened> = {
       )
       if (!trip) return
       const places = (elements: readonly VsdxElement[]): unknown =>
-        elements.map(({ x, y, width, height, rotation, ...element }) => ({
-          ...{ x, y, width, height, rotation },
-          members: 'children' in element && element.children && places(element.children),
-        }))
+        elements.map((element) => {
+          const { x, y, width, height, rotation } = element
+          if (element.kind !== 'shape') return { x, y, width, height, rotation }
+          const { geometry, textMargins, children } = element
+          const members = children && places(children)
+          // Outlines may be stretched on the screen.
+          const shares = geometry?.paths.map(({ d }) =>
+            transformPath(parsePathData(d), [100 / (geometry.width || 1), 0, 0, 100 / (geometry.height || 1), 0, 0]),
+          )
+          return { x, y, width, height, rotation, textMargins, members, shares }
+        })
       const [before, after] = [trip.expected, trip.found].map((pages) => pages.map(({ elements }) => places(elements)))
       const difference = differenceOf(before, after)
       if (difference) throw new Error(difference)
@@ -180,7 +174,7 @@ const drawings: DocumentKind<Opened> = {
         pages.map(({ elements }) =>
           elements.map(({ x, y, width, height, rotation }) => ({ x, y, width, height, rotation })),
         )
-      if (!isAlmostEqual(places(trip.expected), places(trip.found))) throw new Error('some stand elsewhere')
+      if (!vsdxLooksEqual(places(trip.expected), places(trip.found))) throw new Error('some stand elsewhere')
     },
   },
 }

@@ -686,3 +686,42 @@ test('hiding a shape hides no others', () => {
   drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { hidden: true } })
   expect(drawing.reopened().page.elements.map(({ hidden }) => hidden)).toEqual([true, undefined])
 })
+
+test('a resized group is laid out by its own formulas, and keeps them', () => {
+  const heading = 'PinX=1|Sheet.1!Width*0.5 PinY=2.75|Sheet.1!Height-0.25 Width=2|Sheet.1!Width*1 Height=0.5|GUARD(0.5)'
+  const row = 'PinX=1 PinY=1 Width=1 Height=1'
+  const member = (id: number, list: string) => shape({ id, cells: list, content: RECTANGLE })
+  const group = shape({
+    id: 1,
+    attributes: { Type: 'Group' },
+    cells: 'PinX=3 PinY=5 Width=2 Height=3',
+    content: tag('Shapes', {}, member(2, heading) + member(3, row)),
+  })
+  const drawing = open(group)
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { width: 384, height: 576 } })
+  const children = [
+    { width: 384, height: 48, y: 336 },
+    { width: 192, height: 192, y: 624 },
+  ]
+  expect(drawing.page.elements[0]).toMatchObject({ y: 336, children })
+  expect(drawing.reopened().page.elements[0]).toMatchObject({ y: 336, children })
+  for (const formula of ['Sheet.1!Width*0.5', 'Sheet.1!Height-0.25', 'GUARD(0.5)']) {
+    expect(pageText(drawing)).toContain(`F="${formula}"`)
+  }
+})
+
+test('a line that was drawn in its own way keeps it while both its shapes go the same way', () => {
+  const ends = 'BeginX=3 BeginY=8.4 EndX=6 EndY=8.4 PinX=4.5 PinY=8.4 Width=3 Height=0 LocPinX=1.5 LocPinY=0 ObjType=2'
+  const line = shape({ id: 3, cells: ends, content: outline('MoveTo X=0 Y=0', 'LineTo X=3 Y=0') })
+  const connect = (FromCell: string, ToSheet: number) =>
+    tag('Connect', { FromSheet: 3, FromCell, ToSheet, ToCell: 'PinX' })
+  const connects = connect('BeginX', 1) + connect('EndX', 2)
+  for (const elementIds of [
+    ['shape-1', 'shape-2'],
+    ['shape-1', 'shape-2', 'shape-3'],
+  ]) {
+    const drawing = new TestDrawing(drawingFile({ shapes: [...TWO_BOXES, line], connects }))
+    drawing.apply({ type: 'elements.move', pageId: 0, elementIds, dx: 10, dy: 20 })
+    expect(drawing.page.elements[2]).toMatchObject({ x: 298, height: 0, path: 'M 298 173.6 L 586 173.6' })
+  }
+})

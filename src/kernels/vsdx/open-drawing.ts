@@ -16,6 +16,7 @@ import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment } from './edit/history'
 import type { DrawingFile } from './read/drawing'
 import type { ReadPage } from './read/page'
+import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
 import type { ShapeSheet } from './sheet/sheet'
 import type { HighestIds, SharedState } from './state-bytes'
@@ -130,7 +131,12 @@ export class OpenDrawing {
     const { themed } = this
     const masterLook = (id: number) => this.masterLook(id)
     const plainText = () => (this.textFormat ??= plainTextFormat(this.drawing))
-    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, plainText, themed })
+    const resized = (pageId: number, before: VsdxShape, after: VsdxShape) => {
+      const page = this.read.find((one) => one.page.id === pageId)
+      const isFromFile = page?.page.elements.some(({ id }) => id === before.id)
+      return isFromFile ? resizedByFormulas(this.drawing, page!, before, after) : after
+    }
+    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, plainText, themed, resized })
   }
 
   private textFormat: VsdxTextFormat | undefined

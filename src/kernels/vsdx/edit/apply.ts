@@ -6,12 +6,14 @@ import {
   type VsdxActionOf,
   type VsdxActionType,
   type VsdxComment,
+  type VsdxConnector,
   type VsdxElement,
   type VsdxPage,
   type VsdxShape,
   type VsdxTextFormat,
   type VsdxTransactionResult,
   vsdxDeepEqual,
+  vsdxLooksEqual,
   shiftElement,
 } from '@/diagram/model'
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
@@ -42,6 +44,8 @@ export interface ApplyContext {
   /** How texts look that have no format of their own. */
   readonly plainText: () => VsdxTextFormat | undefined
   readonly themed: Pick<ThemedPages, 'repaint'>
+  /** A shape of the file in another size, laid out by its own formulas where it has some. */
+  readonly resized: (pageId: number, before: VsdxShape, after: VsdxShape) => VsdxShape
 }
 
 /** Carries out the actions one after another. The first that fails undoes them all. */
@@ -112,23 +116,26 @@ const handlers: Handlers = {
   'image.insert': (draft, { pageId, image }, context) => addElement(draft, pageId, image, context),
   'text-box.insert': (draft, { pageId, textBox }, context) => addElement(draft, pageId, textBox, context),
 
-  'element.update'(draft, { pageId, elementId, changes, unset = [] }) {
+  'element.update'(draft, { pageId, elementId, changes, unset = [] }, context) {
     const page = draft.page(pageId)
     const before = page.get(elementId)
     const after = merged(before, changes, unset)
     noteLine(page, before, after)
-    page.set(followChanges(before, after, new Set([...Object.keys(changes), ...unset])))
+    const changed = new Set([...Object.keys(changes), ...unset])
+    page.set(laidOut(pageId, before, followChanges(before, after, changed), changed, context))
     for (const comment of after.comments ?? []) draft.noteComment(comment.id)
   },
 
-  'elements.update'(draft, { pageId, elements }) {
+  'elements.update'(draft, { pageId, elements }, context) {
     const page = draft.page(pageId)
     for (const { id, kind: _kind, sourceShapeId: _number, ...given } of elements) {
       const before = page.get(id)
       const gone = REPLACED_FIELDS.filter((name) => !(name in given))
       const after = merged(before, given, gone)
       noteLine(page, before, after)
-      page.set(followChanges(before, after, new Set([...Object.keys(given), ...gone])))
+      const changed = new Set(Object.keys({ ...before, ...after }).filter((name) => differ(before, after, [name])))
+      const followed = followChanges(before, after, new Set([...Object.keys(given), ...gone]))
+      page.set(laidOut(pageId, before, followed, changed, context))
     }
   },
 
@@ -224,6 +231,19 @@ const handlers: Handlers = {
     draft.removePage(pageId)
     forgetPage(draft, pageId)
   },
+}
+
+function laidOut(
+  pageId: number,
+  before: VsdxElement,
+  after: VsdxElement,
+  changed: ReadonlySet<string>,
+  { resized }: ApplyContext,
+): VsdxElement {
+  if (before.kind !== 'shape' || after.kind !== 'shape') return after
+  const hasLayout = ['geometry', 'path', 'children', 'textMargins', 'rotation'].some((name) => changed.has(name))
+  const isResized = before.width !== after.width || before.height !== after.height
+  return isResized && !hasLayout ? resized(pageId, before, after) : after
 }
 
 /** The elements of a copied page come from the page that it was copied from. */
@@ -356,6 +376,8 @@ function hasGlue(members: readonly VsdxElement[] | undefined): boolean {
 
 /** Where connectors find what they hold on to. */
 interface Surroundings {
+  /** The element as it was. */
+  before(shape: VsdxElement): VsdxElement | undefined
   shapeOf(id: number | undefined): VsdxElement | undefined
   hasMoved(shape: VsdxElement): boolean
 }
@@ -368,6 +390,10 @@ function surroundings(
   const moved = new Map<VsdxElement, boolean>()
   const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
   return {
+    before: (shape) =>
+      byNumber.get(shape.sourceShapeId) === shape
+        ? known.get(shape.id)
+        : (outside?.before(shape) ?? known.get(shape.id)),
     shapeOf: (id) =>
       id === undefined ? undefined : (byNumber.get(id) ?? gluedShape(elements, id) ?? outside?.shapeOf(id)),
     hasMoved(shape) {
@@ -411,8 +437,39 @@ function routed(
     (from !== undefined && around.hasMoved(from)) ||
     (to !== undefined && around.hasMoved(to))
   if (!isStale) return element
+  const travelled = before && travelledWith(element, before, [from, to], around)
+  if (travelled) return travelled
   // A line that was moved as a whole is right for where it is now.
   return routeConnector(element, from, to, before && element.path === before.path ? before : element)
+}
+
+/** A line whose two shapes went the same way goes with them as it is, whatever way it would find now. */
+function travelledWith(
+  line: VsdxConnector,
+  before: VsdxConnector,
+  held: readonly (VsdxElement | undefined)[],
+  around: Surroundings,
+): VsdxConnector | undefined {
+  const shifts = held.map((shape) => {
+    const old = shape && around.before(shape)
+    const isSame = old && !differ(old, shape, ['width', 'height', 'rotation', 'connectionPoints'])
+    return isSame ? { dx: shape.x - old.x, dy: shape.y - old.y } : undefined
+  })
+  const [from, to] = shifts
+  if (!from || !to || !vsdxLooksEqual(from, to) || !line.path) return undefined
+  if (
+    differ(
+      before,
+      line,
+      ROUTE_FIELDS.filter((name) => name !== 'x' && name !== 'y' && name !== 'routePoints'),
+    )
+  ) {
+    return undefined
+  }
+  const [dx, dy] = [from.dx - (line.x - before.x), from.dy - (line.y - before.y)]
+  const isMovedAlready = Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01
+  if (isMovedAlready) return line.path === before.path && (from.dx || from.dy) ? undefined : line
+  return line.path === before.path ? shiftElement(line, dx, dy) : undefined
 }
 
 function withRoutedMembers(group: VsdxShape, old: VsdxElement | undefined, outside: Surroundings): VsdxShape {

@@ -93,6 +93,17 @@ interface Outline {
   readonly noLine: boolean
 }
 
+/** What the shape's cells alone make of its size. */
+export function layoutOf(shape: ShapeCells, frame: Frame): Pick<VsdxShape, 'geometry' | 'textMargins'> {
+  const placement = placeShape(shape, frame)
+  const outlines = readOutlines(shape, placement)
+  const rounding = (numberOf(shape.text('Rounding')) ?? 0) * 96
+  return {
+    ...(outlines.length && { geometry: outlineGeometry(outlines, placement, rounding) }),
+    textMargins: readMargins(shape, placement).textMargins,
+  }
+}
+
 export function readElement(shape: ShapeCells, frame: Frame, zIndex: number, page: PageContext): VsdxElement {
   const placement = placeShape(shape, frame)
   const children = page.childrenOf(shape)

@@ -234,15 +234,76 @@ export class ShapeCells {
    * the present values can't be trusted: those values are stretched.
    */
   resized(width: number, height: number): ShapeCells {
+    return this.computedAnew({ Width: width, Height: height }, this.parent, this.context)
+  }
+
+  /** The same with all members, as their formulas place them in the new size. */
+  withMembersResized(width: number, height: number): ShapeCells {
+    const context = { ...this.context, shapes: new Map(this.context.shapes) }
+    const visit = (cells: ShapeCells, next: ShapeCells) => {
+      context.shapes.set(cells.id, next)
+      const ratio = (side: 'Width' | 'Height') => (next.number(side) ?? 0) / (cells.number(side) || 1) || 1
+      const ratios = { Width: ratio('Width'), Height: ratio('Height') }
+      for (const { id } of cells.sheet.shapes) {
+        const member = this.context.shapes.get(id)
+        if (member) visit(member, member.inResizedGroup(ratios, next, context))
+      }
+    }
+    const root = this.computedAnew({ Width: width, Height: height }, this.parent, context)
+    visit(this, root)
+    return root
+  }
+
+  /** Members that no formula places are stretched with their group. */
+  inResizedGroup(
+    ratios: Readonly<Record<'Width' | 'Height', number>>,
+    parent: ShapeCells,
+    context: CellsContext,
+  ): ShapeCells {
+    const { sheet, master } = this
+    const cells = new Map(sheet.cells)
+    for (const [name, cell] of sheet.cells) {
+      const stored = numberOf(cell.value)
+      const formula = formulaOf(cell)
+      const inherited = cell.formula === 'Inh' ? master?.formulaAt('', '', name) : undefined
+      if (stored === undefined || !(formula || inherited)) continue
+      const isProven = formula
+        ? this.proves('', '', name, formula, stored)
+        : master!.proves('', '', name, inherited!, master!.numberAt('', '', name) ?? Infinity)
+      if (isProven) cells.set(name, { value: undefined, formula: cell.formula })
+    }
+    for (const [name, side] of Object.entries(PLACES)) {
+      const value = this.numberAt('', '', name)
+      if (value === undefined || this.formulaAt('', '', name)) continue
+      cells.set(name, { value: String(value * ratios[side]), formula: undefined })
+    }
+    const placed = new ShapeCells({ ...sheet, cells }, master, parent, context)
+    placed.computes = true
+    context.shapes.set(this.id, placed)
+    const [width, height] = [placed.number('Width') ?? 0, placed.number('Height') ?? 0]
+    return this.computedAnew({ Width: width, Height: height }, parent, context, placed)
+  }
+
+  /** `placed` says where it stands then, if not where it did. */
+  private computedAnew(
+    size: Readonly<Record<string, number>>,
+    parent: ShapeCells | undefined,
+    context: CellsContext,
+    placed?: ShapeCells,
+  ): ShapeCells {
     const { sheet } = this
-    const size: Readonly<Record<string, number>> = { Width: width, Height: height }
     const derived = (cell: Cell, section: string, row: string, name: string): Cell => {
       const stored = numberOf(cell.value)
       if (stored === undefined || /^(?:Pin|Begin|End|Angle|Flip)/.test(name)) return cell
       const formula = formulaOf(cell)
       if (!formula && cell.formula !== 'Inh') return cell
-      if (!formula || this.proves(section, row, name, formula, stored))
-        return { value: undefined, formula: cell.formula }
+      const inherited = formula ? undefined : this.master?.formulaAt(section, row, name)
+      const isKnown = formula
+        ? this.proves(section, row, name, formula, stored)
+        : !inherited || this.master!.proves(section, row, name, inherited, this.master!.numberAt(section, row, name)!)
+      if (isKnown) return { value: undefined, formula: cell.formula }
+      // Texts keep their own size.
+      if (/\bTEXT(?:WIDTH|HEIGHT)\(/.test(formula ?? inherited!)) return cell
       const axis = axisOf(name, row !== '')
       const before = axis && this.numberAt('', '', axis)
       return before ? { value: String((stored * size[axis]!) / before), formula: cell.formula } : cell
@@ -259,8 +320,9 @@ export class ShapeCells {
       }),
     )
     const cells = new Map(Array.from(sheet.cells, ([name, cell]) => [name, derived(cell, '', '', name)] as const))
-    for (const [name, value] of Object.entries(size)) cells.set(name, { value: String(value), formula: undefined })
-    const next = new ShapeCells({ ...sheet, cells, sections }, this.master, this.parent, this.context)
+    const known = { ...size, ...(placed && { PinX: placed.number('PinX') ?? 0, PinY: placed.number('PinY') ?? 0 }) }
+    for (const [name, value] of Object.entries(known)) cells.set(name, { value: String(value), formula: undefined })
+    const next = new ShapeCells({ ...sheet, cells, sections }, this.master, parent, context)
     next.computes = true
     return next
   }
@@ -268,7 +330,8 @@ export class ShapeCells {
   /** How much larger than its master the shape is, along the axis that a cell measures. */
   private stretch(name: string, isRow: boolean): number {
     const side = axisOf(name, isRow)
-    if (!side) return 1
+    // A side of unknown length has that of the master.
+    if (!side || (!isRow && name === side)) return 1
     const before = this.master?.numberAt('', '', side)
     const now = this.numberAt('', '', side)
     return before && now !== undefined ? now / before : 1
@@ -362,6 +425,9 @@ function valueOf(value: string | undefined, name: string): FormulaValue {
   if (value === undefined || value === 'Themed') throw new Unknown(name)
   return numberOf(value) ?? value
 }
+
+/** Along which side of its group a member's place and size are measured. */
+const PLACES = { PinX: 'Width', PinY: 'Height', Width: 'Width', Height: 'Height' } as const
 
 /** Which side of the shape a cell is measured along. */
 function axisOf(name: string, isRow: boolean): 'Width' | 'Height' | undefined {

@@ -1,6 +1,7 @@
 import { type Matrix, rotationAbout, transformPoint, type VsdxElement } from '@/diagram/model'
 import type { Frame } from '../read/frame'
 import type { ShapeCells } from '../sheet/shape-cells'
+import type { Origin } from './element-writer'
 import type { SheetEditor } from './sheet-editor'
 
 /** Where a group's members stand when the group is written by itself: their sizes follow the group's. */
@@ -29,7 +30,7 @@ export function writeBox(
   editor: SheetEditor,
   element: VsdxElement,
   frame: Frame,
-  origin: { readonly cells: ShapeCells; readonly frame: Frame; readonly keepsFormulas?: boolean } | undefined,
+  origin: Pick<Origin, 'cells' | 'frame' | 'keepsFormulas' | 'expected'> | undefined,
   follows?: Follows,
 ): { readonly width: number; readonly height: number } {
   const scale = Math.abs(frame.scaleX)
@@ -63,7 +64,9 @@ export function writeBox(
     ['Height', height, 'Height'],
   ] as const
   for (const [cell, value, along] of places) {
-    const formula = origin?.keepsFormulas ? editor.cell(cell)?.attribute('F') : undefined
+    const isExpected = Math.abs((origin?.expected?.number(cell) ?? Infinity) - value) * scale < UNSEEN
+    const own = editor.cell(cell)
+    const formula = isExpected || origin?.keepsFormulas ? (own ? own.attribute('F') : 'Inh') : undefined
     if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
   if (!cells) {

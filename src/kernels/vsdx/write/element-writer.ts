@@ -10,6 +10,7 @@ import {
   VSDX_TEXT_MARGINS,
   vsdxCornerRadius,
   vsdxDeepEqual,
+  vsdxLooksEqual,
   vsdxTextMarginsIn,
   type VsdxConnector,
   type VsdxElement,
@@ -19,6 +20,7 @@ import {
   shiftElement,
 } from '@/diagram/model'
 import { type Frame, placeShape } from '../read/frame'
+import { layoutOf } from '../read/shape'
 
 import { formulaOf, type ShapeCells } from '../sheet/shape-cells'
 import { type Follows, isSameScale, UNSEEN, writeBox, writeEnds } from './box-cells'
@@ -41,6 +43,8 @@ export interface Origin {
   readonly piece: XmlPiece
   /** What stands beside a line is placed by formulas, in other programs too. */
   readonly keepsFormulas?: boolean
+  /** In a group that was resized: what the formulas make of this member there. */
+  readonly expected?: ShapeCells
 }
 
 /** The styles on which new shapes rest, with nothing to inherit. */
@@ -263,7 +267,7 @@ function writeImage(
   let size = { width: image.width / Math.abs(frame.scaleX), height: image.height / Math.abs(frame.scaleX) }
   if (!before || !isPlaced || differ(before, image, BOX)) {
     size = writeBox(editor, image, frame, origin, follows)
-    if (origin) resizeCells(editor, origin.cells, size.width, size.height, false)
+    if (origin) resizeCells(editor, origin.cells, origin.cells.resized(size.width, size.height), false)
   }
   if (image.opacity !== before?.opacity) editor.set('Transparency', 1 - (image.opacity ?? 1))
   if (image.src === before?.src) return
@@ -303,14 +307,20 @@ function writeShape(
   const before = origin?.element as VsdxShape | undefined
   const scale = Math.abs(frame.scaleX)
   const size = [shape.width / scale, shape.height / scale] as const
+  const isResized =
+    origin !== undefined &&
+    (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
+  const resized = isResized ? (origin.expected ?? origin.cells.resized(...size)) : undefined
+  const layout = resized && layoutOf(resized, frame)
+  const isOutlineKnown = layout?.geometry !== undefined && vsdxLooksEqual(layout.geometry, shape.geometry)
   const hasOutline =
-    !before || differ(before, shape, OUTLINE) || (shape.shapeType !== before.shapeType && !shape.geometry)
+    !before ||
+    (differ(before, shape, OUTLINE) && !isOutlineKnown) ||
+    (shape.shapeType !== before.shapeType && !shape.geometry)
   if (!before || !isPlaced || differ(before, shape, BOX)) {
     writeBox(editor, shape, frame, origin, follows)
     if (origin) {
-      const isResized =
-        shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame)
-      if (isResized) resizeCells(editor, origin.cells, ...size, hasOutline)
+      if (resized) resizeCells(editor, origin.cells, resized, hasOutline)
       if (origin.cells.numberAt('', '', 'BeginX') !== undefined) {
         writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
       }
@@ -326,7 +336,10 @@ function writeShape(
   }
   if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
   writeWords(editor, shape, before, origin?.cells)
-  if (differ(before, shape, BLOCK) && (shape.textMargins || before) && !followsByItself(before, shape, origin?.cells)) {
+  const isBlockKnown =
+    followsByItself(before, shape, origin?.cells) ||
+    (layout !== undefined && vsdxLooksEqual(layout.textMargins, shape.textMargins))
+  if (differ(before, shape, BLOCK) && (shape.textMargins || before) && !isBlockKnown) {
     const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
     writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined)
   }
@@ -524,8 +537,13 @@ function writeMembers(
   const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
   const holder = piece.child('Shapes')
   const marks = holder?.children('Shape').filter((one) => !shapesIn(holder).includes(one)) ?? []
+  const old = origin?.element
+  const isResized = old && (old.width !== shape.width || old.height !== shape.height)
+  const resized =
+    origin?.expected ?? (isResized ? origin?.cells.withMembersResized(follows.width, follows.height) : undefined)
   const members = (shape.children ?? []).flatMap((member, index) => {
-    const own = origin && context.originOf(member, index, origin)
+    const known = origin && context.originOf(member, index, origin)
+    const own = known && resized ? { ...known, expected: resized.context.shapes.get(known.cells.id) } : known
     // Members that the file doesn't write follow from the master.
     if (origin && !own && member.sourceShapeId > 0 && !holder) return []
     const id = own ? own.cells.id : context.newNumber(Math.abs(member.sourceShapeId))

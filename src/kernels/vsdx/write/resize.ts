@@ -20,17 +20,11 @@ const BLOCK_CELLS = [
 const SIZED_SECTION = /^(?:Geometry\d+|Connection|Control|Scratch)$/
 
 /**
- * A shape has another size: whatever its formulas derive from it gets new values, also where they were inherited.
+ * A shape has another size, `next` being its cells there: whatever formulas derive from it gets new values, also where
+ * they were inherited.
  * `keepsOutline` is for shapes whose outline is written anew.
  */
-export function resizeCells(
-  editor: SheetEditor,
-  cells: ShapeCells,
-  width: number,
-  height: number,
-  keepsOutline: boolean,
-): void {
-  const next = cells.resized(width, height)
+export function resizeCells(editor: SheetEditor, cells: ShapeCells, next: ShapeCells, keepsOutline: boolean): void {
   for (const name of BLOCK_CELLS) {
     const [before, after] = [cells.numberAt('', '', name), next.numberAt('', '', name)]
     if (before === undefined || after === undefined || Math.abs(before - after) < 1e-9) continue

@@ -1,0 +1,66 @@
+import { roundLength, shiftElement, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import type { DrawingFile } from './drawing'
+import { pageContext, type ReadPage } from './page'
+import { readElement } from './shape'
+
+/** What another size changes about a shape's look. */
+const LAID_OUT = ['x', 'y', 'width', 'height', 'geometry', 'cornerRadius', 'textMargins', 'path', 'textBox'] as const
+
+/** The shape as the file's own formulas lay it out in that size; nothing where they can't be asked. */
+function layOut(drawing: DrawingFile, page: ReadPage, number: number, size: VsdxShape): VsdxShape | undefined {
+  const cells = page.cells.get(number)
+  if (!cells) return undefined
+  const scale = Math.abs(page.frame.scaleX)
+  const root = cells.withMembersResized(size.width / scale, size.height / scale)
+  const context = pageContext(drawing, page.entry.sheet, page.connects, root.context)
+  const element = readElement(root, page.frame, 0, context)
+  return element.kind === 'shape' ? shiftElement(element, size.x - element.x, size.y - element.y) : undefined
+}
+
+const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefined : element.children)
+
+/** Pixels. Files keep values that their programs computed a little otherwise. */
+const NEAR = 0.5
+
+/** Whether the element stands as the formulas have it. */
+function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
+  const [one, other] = [element as unknown as Record<string, unknown>, lawful as unknown as Record<string, unknown>]
+  const [members = [], others = []] = [membersOf(element), membersOf(lawful)]
+  return (
+    element.kind === lawful.kind &&
+    LAID_OUT.every((name) => vsdxLooksEqual(one[name], other[name], NEAR)) &&
+    members.length === others.length &&
+    members.every((member, i) => member.sourceShapeId === others[i]!.sourceShapeId && isLaidOutAs(member, others[i]!))
+  )
+}
+
+function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement): T {
+  const next: Record<string, unknown> = { ...element }
+  for (const name of LAID_OUT) {
+    const value = (lawful as unknown as Record<string, unknown>)[name]
+    if (value === undefined) delete next[name]
+    else next[name] = value
+  }
+  const others = membersOf(lawful)
+  const members = membersOf(element)?.map((member, i) => withLayoutOf(member, others![i]!))
+  return { ...next, ...(members && { children: members }) } as unknown as T
+}
+
+/**
+ * A resized shape with its outline and members where the file's formulas place them, as other programs will show it:
+ * headings keep their height, corners their radius. `after` stays as it is where somebody changed the layout before.
+ */
+export function resizedByFormulas(
+  drawing: DrawingFile,
+  page: ReadPage,
+  before: VsdxShape,
+  after: VsdxShape,
+): VsdxShape {
+  const known = layOut(drawing, page, before.sourceShapeId, before)
+  if (!known || !isLaidOutAs(before, known)) return after
+  const lawful = layOut(drawing, page, before.sourceShapeId, after)
+  if (!lawful) return after
+  const { x, y, width, height } = after
+  const isFitting = [lawful.width - width, lawful.height - height].every((gap) => Math.abs(roundLength(gap)) < 0.01)
+  return isFitting ? { ...withLayoutOf(after, lawful), x, y, width, height } : after
+}
