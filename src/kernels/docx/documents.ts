@@ -43,6 +43,12 @@ const SOURCE = new Set([
   '__docxSourceSoftBreakFormats',
 ])
 
+/** Whether the letter is all that a part has more: there a bound content control keeps its value. */
+function hasTheLetterOnly(before: Uint8Array, after: Uint8Array, name: string): boolean {
+  const textOf = (file: Uint8Array) => new TextDecoder().decode(readZip(file).get(name)?.bytes())
+  return textOf(after).replace(LETTER, '') === textOf(before)
+}
+
 /** The first place where two values differ, apart from names and places in the package. */
 function difference(a: unknown, b: unknown, path = ''): string | undefined {
   if (a === b) return undefined
@@ -97,7 +103,9 @@ export const documents: DocumentKind<Opened> = {
       typeLetter(opened)
       const saved = kernel.save()
       const changed = changedParts(bytes, saved).filter(
-        (name) => !/document\d*\.xml$|^docProps\/core\.xml$|signature|_rels\/\.rels$|Content_Types/i.test(name),
+        (name) =>
+          !/document\d*\.xml$|^docProps\/core\.xml$|signature|_rels\/\.rels$|Content_Types/i.test(name) &&
+          !(model.contentControls.some(({ binding }) => binding) && hasTheLetterOnly(bytes, saved, name)),
       )
       if (changed.length > 0) throw new Error(`changed too: ${changed.join(', ')}`)
       const again = new WordKernel()
