@@ -84,3 +84,20 @@ export interface NumberingDefinition {
   readonly builtIn?: boolean
   readonly modified?: boolean
 }
+
+/**
+ * A list of another document under a number that is free among the present ones. Lists that share their levels there
+ * share them here: `abstractIds` keeps what they were called.
+ */
+export function adoptedList(
+  present: readonly NumberingDefinition[],
+  definition: NumberingDefinition,
+  abstractIds: Map<string, string>,
+): NumberingDefinition {
+  const next = (values: readonly string[]) =>
+    String(1 + values.reduce((most, value) => Math.max(most, Number(value) || 0), 0))
+  const old = definition.abstractId ?? definition.id
+  const abstractId = abstractIds.get(old) ?? next(present.map((one) => one.abstractId ?? one.id))
+  abstractIds.set(old, abstractId)
+  return { ...definition, id: next(present.map(({ id }) => id)), abstractId, modified: true }
+}

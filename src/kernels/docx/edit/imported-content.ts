@@ -1,4 +1,5 @@
 import {
+  adoptedList,
   childrenOf,
   type CommentReply,
   type ContentControl,
@@ -181,18 +182,10 @@ export class ImportedContent {
     const definition = this.source.numberingDefinitions.find((one) => one.id === id)
     if (!definition) return id
     const all: readonly NumberingDefinition[] = this.edit.get('numberingDefinitions')
-    const highest = (values: readonly (string | undefined)[]) =>
-      values.reduce((most, value) => Math.max(most, Number(value) || 0), 0)
-    const next = String(1 + highest(all.map((one) => one.id)))
-    const old = definition.abstractId ?? definition.id
-    let abstractId = this.abstractIds.get(old)
-    if (abstractId === undefined) {
-      abstractId = String(1 + highest(all.map((one) => one.abstractId ?? one.id)))
-      this.abstractIds.set(old, abstractId)
-    }
-    this.edit.set('numberingDefinitions', [...all, { ...definition, id: next, abstractId, modified: true }])
-    this.edit.affected.add(`numbering:${next}`)
-    return next
+    const added = adoptedList(all, definition, this.abstractIds)
+    this.edit.set('numberingDefinitions', [...all, added])
+    this.edit.affected.add(`numbering:${added.id}`)
+    return added.id
   }
 
   private body<Holder extends Pick<WordNote, 'body'>>(holder: Holder): Holder {

@@ -1,4 +1,12 @@
-import { type DocxCommand, type WordDocument, type WordStyle } from '@/word/model'
+import {
+  adoptedList,
+  type DocxCommand,
+  type NumberingDefinition,
+  planDocumentRestore,
+  stableStringify,
+  type WordDocument,
+  type WordStyle,
+} from '@/word/model'
 import type { TransactionOptions, WordTransaction } from '../model'
 import { type AuxiliaryOptions, type AuxiliarySource, readAuxiliaryDocument } from './auxiliary-document'
 
@@ -23,8 +31,9 @@ export async function importStyles(
   options: ImportStylesOptions = {},
 ): Promise<ImportedStyles> {
   const { conflict = 'rename', transaction } = options
-  const { styles } = await readAuxiliaryDocument(source, options)
-  const own = new Map(getDocument().styles.map((style) => [style.id, style]))
+  const { styles, numberingDefinitions } = await readAuxiliaryDocument(source, options)
+  const document = getDocument()
+  const own = new Map(document.styles.map((style) => [style.id, style]))
   const clashes = ({ id, ...style }: WordStyle) => {
     const present = own.get(id)
     return present !== undefined && JSON.stringify(present) !== JSON.stringify({ id, ...style })
@@ -41,24 +50,59 @@ export async function importStyles(
     names.set(style.id, id)
   }
   const mapped = (id: string | undefined) => (id === undefined ? undefined : (names.get(id) ?? id))
-  const commands = styles
-    .filter((style) => conflict !== 'skip' || !clashes(style))
-    .map((style): DocxCommand => {
-      const id = names.get(style.id)!
-      const { basedOn, nextStyleId } = style
-      return {
-        type: 'style.set',
-        style: {
-          ...style,
-          id,
-          name: id === style.id ? style.name : `${style.name} (Imported)`,
-          ...(basedOn !== undefined && { basedOn: mapped(basedOn)! }),
-          ...(nextStyleId !== undefined && { nextStyleId: mapped(nextStyleId)! }),
-        },
-      }
-    })
+  const written = styles.filter((style) => conflict !== 'skip' || !clashes(style))
+  const lists = listsOf(written, numberingDefinitions, document, (id) => names.get(id) ?? id)
+  const commands = written.map((style): DocxCommand => {
+    const id = names.get(style.id)!
+    const { basedOn, nextStyleId, linkedStyleId, listId } = style
+    return {
+      type: 'style.set',
+      style: {
+        ...style,
+        id,
+        name: id === style.id ? style.name : `${style.name} (Imported)`,
+        ...(basedOn !== undefined && { basedOn: mapped(basedOn)! }),
+        ...(nextStyleId !== undefined && { nextStyleId: mapped(nextStyleId)! }),
+        ...(linkedStyleId !== undefined && { linkedStyleId: mapped(linkedStyleId)! }),
+        ...(listId !== undefined && { listId: lists.ids.get(listId) ?? listId }),
+      },
+    }
+  })
   return {
     styleIds: Object.fromEntries(names),
-    transaction: commands.length > 0 ? transact(commands, transaction) : null,
+    transaction: commands.length > 0 ? transact([...lists.commands, ...commands], transaction) : null,
   }
+}
+
+/** The lists that styles count in, beside those that are here. A style that has the same list here already keeps it. */
+function listsOf(
+  styles: readonly WordStyle[],
+  definitions: readonly NumberingDefinition[],
+  document: WordDocument,
+  styleName: (id: string) => string,
+): { readonly ids: ReadonlyMap<string, string>; readonly commands: readonly DocxCommand[] } {
+  const levelsOf = (all: readonly NumberingDefinition[], id: string) =>
+    stableStringify(all.find((one) => one.id === id)?.levels)
+  const ids = new Map<string, string>()
+  const abstractIds = new Map<string, string>()
+  let numberingDefinitions = document.numberingDefinitions
+  for (const { id, listId } of styles) {
+    const definition = definitions.find((one) => one.id === listId)
+    if (!definition || ids.has(definition.id)) continue
+    const known = document.styles.find((one) => one.id === id)?.listId
+    const isHere =
+      known !== undefined && levelsOf(document.numberingDefinitions, known) === stableStringify(definition.levels)
+    if (isHere) ids.set(definition.id, known)
+    else {
+      const levels = definition.levels.map((level) =>
+        level.style === undefined ? level : { ...level, style: styleName(level.style) },
+      )
+      const added = adoptedList(numberingDefinitions, { ...definition, levels }, abstractIds)
+      numberingDefinitions = [...numberingDefinitions, added]
+      ids.set(definition.id, added.id)
+    }
+  }
+  if (numberingDefinitions === document.numberingDefinitions) return { ids, commands: [] }
+  const plan = planDocumentRestore({ ...document, numberingDefinitions }, document, new Set())
+  return { ids, commands: [{ type: 'document.restore', plan }] }
 }

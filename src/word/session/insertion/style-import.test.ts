@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { paragraphsOf } from '@/word/model'
+import { createWordEditorController } from '../index'
+import { openTexts } from '../session.fixture'
+
+test('imported styles bring the lists that they count in', async () => {
+  const source = await openTexts(['One'])
+  const heading = source.getDocument().styles.find(({ id }) => id === 'Heading1')!
+  source.execute({ type: 'paragraph.format', blockIds: ['p1'], format: { listType: 'decimal' } })
+  const { listId } = paragraphsOf(source.getDocument())[0]!
+  source.execute({ type: 'style.set', style: { ...heading, listId: listId!, listLevel: 0 } })
+  const file = await source.save()
+
+  const editor = await openTexts(['a', 'b', 'c', 'd'])
+  const format = (blockId: string, change: object) =>
+    editor.execute({ type: 'paragraph.format', blockIds: [blockId], format: change })
+  format('p1', { listType: 'decimal' })
+  format('p2', { listType: 'decimal' })
+  format('p3', { styleId: 'Heading1' })
+  format('p4', { styleId: 'Heading1' })
+  const before = editor.getDocument()
+  await editor.importStyles(file, { conflict: 'overwrite' })
+  const markers = (from = editor) => paragraphsOf(from.getDocument()).map(({ numbering }) => numbering?.marker)
+  expect(markers()).toEqual(['1.', '2.', '1.', '2.'])
+  const lists = editor.getDocument().numberingDefinitions.length
+  await editor.importStyles(file, { conflict: 'overwrite' })
+  expect(editor.getDocument().numberingDefinitions).toHaveLength(lists)
+
+  const reopened = createWordEditorController()
+  await reopened.loadView(await editor.save())
+  expect(markers(reopened)).toEqual(['1.', '2.', '1.', '2.'])
+  editor.undo()
+  editor.undo()
+  expect(editor.getDocument().numberingDefinitions).toEqual(before.numberingDefinitions)
+})
