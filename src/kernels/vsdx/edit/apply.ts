@@ -1,6 +1,7 @@
 import {
   gluedShape,
   pageUpdateFields,
+  type Point,
   validateVsdxAction,
   type VsdxAction,
   type VsdxActionOf,
@@ -440,7 +441,33 @@ function routed(
   const travelled = before && travelledWith(element, before, [from, to], around)
   if (travelled) return travelled
   // A line that was moved as a whole is right for where it is now.
-  return routeConnector(element, from, to, before && element.path === before.path ? before : element)
+  const isUnmoved = before !== undefined && element.path === before.path
+  const line = isUnmoved ? alongLines(element, before, [from, to], around) : element
+  const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
+  return routeConnector(line, start, end, isUnmoved ? before : element)
+}
+
+/** Ends that hold on to another line go as far as the nearer end of that line. */
+function alongLines(
+  line: VsdxConnector,
+  before: VsdxConnector,
+  held: readonly (VsdxElement | undefined)[],
+  around: Surroundings,
+): VsdxConnector {
+  const endsOf = ({ x, y, width, height }: VsdxElement) => [
+    { x, y },
+    { x: x + width, y: y + height },
+  ]
+  const [start, end] = endsOf(before).map((point, index) => {
+    const target = held[index]
+    const old = target && around.before(target)
+    if (target?.kind !== 'connector' || !old) return endsOf(line)[index]!
+    const distances = endsOf(old).map(({ x, y }) => Math.hypot(x - point.x, y - point.y))
+    const nearer = distances[0]! <= distances[1]! ? 0 : 1
+    const [from, to] = [endsOf(old)[nearer]!, endsOf(target)[nearer]!]
+    return { x: point.x + to.x - from.x, y: point.y + to.y - from.y }
+  }) as [Point, Point]
+  return { ...line, x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
 }
 
 /** A line whose two shapes went the same way goes with them as it is, whatever way it would find now. */

@@ -4,7 +4,7 @@ import { pageContext, type ReadPage } from './page'
 import { readElement } from './shape'
 
 /** What another size changes about a shape's look. */
-const LAID_OUT = ['x', 'y', 'width', 'height', 'geometry', 'cornerRadius', 'textMargins', 'path', 'textBox'] as const
+const LAID_OUT = ['x', 'y', 'width', 'height', 'geometry', 'cornerRadius', 'textMargins'] as const
 
 /** The shape as the file's own formulas lay it out in that size; nothing where they can't be asked. */
 function layOut(drawing: DrawingFile, page: ReadPage, number: number, size: VsdxShape): VsdxShape | undefined {
@@ -24,6 +24,7 @@ const NEAR = 0.5
 
 /** Whether the element stands as the formulas have it. */
 function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
+  if (element.kind === 'connector') return lawful.kind === 'connector'
   const [one, other] = [element as unknown as Record<string, unknown>, lawful as unknown as Record<string, unknown>]
   const [members = [], others = []] = [membersOf(element), membersOf(lawful)]
   return (
@@ -35,6 +36,8 @@ function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
 }
 
 function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement): T {
+  // Lines find their way between the shapes that they hold on to.
+  if (element.kind === 'connector') return element
   const next: Record<string, unknown> = { ...element }
   for (const name of LAID_OUT) {
     const value = (lawful as unknown as Record<string, unknown>)[name]
