@@ -205,6 +205,8 @@ export function exposeDocument<Source, Options extends ExportOptions>(
     /** The document as it is in its file; what was changed since is lost. */
     reload: document.reload,
     newFile: () => document.open(undefined),
+    /** Tries a document again that couldn't be opened. */
+    retryOpen: () => frame.document.retryOpen(),
     destroy: document.destroy,
     exportFile: files.exportFile,
     saveFile: files.saveFile,
