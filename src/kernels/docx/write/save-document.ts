@@ -32,6 +32,7 @@ import type { ReportProgress } from '../word-kernel'
 import { saysTheSame, SourceIndex } from './source'
 import { writeCitationLibrary } from './sources'
 import { writeStyles } from './styles'
+import { withWholeRanges } from './whole-ranges'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
@@ -65,14 +66,15 @@ export class DocumentSaver {
     )
   }
 
-  save(document: WordDocument, latest: LastChange | undefined, report?: ReportProgress): Uint8Array<ArrayBuffer> {
+  save(current: WordDocument, latest: LastChange | undefined, report?: ReportProgress): Uint8Array<ArrayBuffer> {
     const { document: original, body } = this.read
-    const total = document.blocks.length
+    const total = current.blocks.length
     report?.('serialize', 0, total, 'blocks')
-    if (isSameDocument(document, original)) {
+    if (isSameDocument(current, original)) {
       report?.('serialize', total, total, 'blocks')
       return writeZip(this.file.entries.values())
     }
+    const document = { ...current, blocks: withWholeRanges(current.blocks, original.blocks) }
     const editor = new PackageEditor(this.file, undefined)
     const save = this.context(document, editor)
     const mainPath = this.file.mainPart!

@@ -1,11 +1,8 @@
 import {
   collectCommentAnchors,
-  mapInlineNodes,
   planDocumentRestore,
-  type RangeRole,
   throwIfAborted,
   walkBlocks,
-  walkInlineNodes,
   type WordBlock,
   type WordDocument,
   WordEditorError,
@@ -102,7 +99,7 @@ function partOf(
   const sectionById = new Map(document.sections.map((section) => [section.id, withoutMargins(section)]))
   const opening = sectionById.get(inForce ?? '') ?? withoutMargins(document.sections[0]!)
   const commented = collectCommentAnchors(blocks)
-  const kept = withWholeCommentRanges(blocks).map((block) =>
+  const kept = blocks.map((block) =>
     block.type === 'sectionBreak' ? { ...block, section: sectionById.get(block.section.id) ?? block.section } : block,
   )
   const breaks = kept.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))
@@ -121,22 +118,4 @@ function partOf(
     revisions: document.revisions.filter(({ blockId }) => has(blockId)),
     metadata: { ...document.metadata, documentName: fileName },
   }
-}
-
-/** Ranges of comments that were cut begin and end with the blocks. */
-function withWholeCommentRanges(blocks: readonly WordBlock[]): readonly WordBlock[] {
-  const anchors = new Map<string, string[]>()
-  walkInlineNodes(blocks, (node) => {
-    if (node.type === 'commentAnchor') anchors.set(node.commentId, [...(anchors.get(node.commentId) ?? []), node.id])
-  })
-  if (anchors.size === 0) return blocks
-  const roleOf = (id: string, all: readonly string[]): RangeRole => {
-    if (all.length === 1) return 'single'
-    return id === all[0] ? 'start' : id === all.at(-1) ? 'end' : 'middle'
-  }
-  return mapInlineNodes(blocks, (node) => {
-    if (node.type !== 'commentAnchor') return node
-    const rangeRole = roleOf(node.id, anchors.get(node.commentId)!)
-    return (node.rangeRole ?? 'single') === rangeRole ? node : { ...node, rangeRole }
-  })
 }

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
+import type { DocxCommand } from '@/word/model'
+import { body, ids, openDocument, range, run } from '../document.fixture'
+import type { WordKernel } from '../word-kernel'
+
+const remove = (kernel: WordKernel, ...place: [from: number, start: number, to: number, end: number]): DocxCommand => ({
+  type: 'text.delete',
+  range: range(kernel, ...place),
+})
+
+test.each<[string, (kernel: WordKernel) => DocxCommand]>([
+  ['their first paragraph is emptied', (k) => remove(k, 0, 0, 0, 3)],
+  ['their beginning goes with a paragraph', (k) => remove(k, 0, 0, 1, 1)],
+  ['their end goes', (k) => remove(k, 1, 1, 2, 3)],
+  ['a paragraph is cut in two', (k) => ({ type: 'paragraph.split', at: range(k, 1, 2, 1, 2).anchor })],
+  ['only one paragraph is left of them', (k) => ({ type: 'paragraph.delete', blockIds: ids(k).slice(1, 3) })],
+])('bookmarks and comments begin and end once when %s', (_, change) => {
+  const kernel = openDocument(body('One', 'two', 'three', 'four'))
+  run(kernel, [
+    { type: 'bookmark.add', range: range(kernel, 0, 1, 2, 2), name: 'mark' },
+    { type: 'comment.add', range: range(kernel, 0, 1, 2, 2), text: 'Both' },
+    { type: 'comment.add', range: range(kernel, 1, 0, 1, 3), text: 'Two' },
+  ])
+  run(kernel, change(kernel))
+  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  const count = (name: string) => xml.split(`<w:${name} `).length - 1
+  const comments = kernel.document.comments.length
+  expect([count('bookmarkStart'), count('bookmarkEnd')]).toEqual([1, 1])
+  expect(['commentRangeStart', 'commentRangeEnd', 'commentReference'].map(count)).toEqual(Array(3).fill(comments))
+})
