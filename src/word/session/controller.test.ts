@@ -157,3 +157,13 @@ test('people keep their names beside their changes', async () => {
   expect(revisions).toMatchObject([{ author: id }])
   expect(authorIdentities).toMatchObject([{ actorId: id, names: [{ name: 'Ann Lee' }] }])
 })
+
+test('intents that declare something else than their commands set are refused', async () => {
+  const editor = await openTexts(['One'])
+  const command = insert('p1', 0, 'x')
+  const intent = (...capabilityIds: string[]) => ({ capabilityIds, command })
+  expect(() => editor.dispatchSemanticIntent(intent('text.delete:range'))).toThrow()
+  expect(textsOf(editor)).toEqual(['One'])
+  editor.dispatchSemanticIntent(intent('text.insert:text'))
+  expect(textsOf(editor)).toEqual(['xOne'])
+})

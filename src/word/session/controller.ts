@@ -1,6 +1,7 @@
 import { OpenXmlPackage } from '@/ooxml'
 import {
   type AccessibilityIssue,
+  assertSemanticWriteIntent,
   blockPlainText,
   checkAccessibility,
   type ContentUnit,
@@ -383,6 +384,11 @@ export class WordEditorController {
     return checkAccessibility(this.state.document)
   }
 
+  /** What the host said of the package that it closed last. */
+  get packageSecurityStatus(): unknown {
+    return this.output.securityStatus
+  }
+
   getRevision(): number {
     return this.state.document.revision
   }
@@ -419,8 +425,9 @@ export class WordEditorController {
     return this.dispatchSemanticIntents([intent], options)
   }
 
-  /** Intents that a write port has checked, or that were recorded before. */
+  /** Runs intents that declare exactly what their commands set; other participants would refuse any others. */
   dispatchSemanticIntents(intents: readonly TransactionIntent[], options?: TransactionOptions): WordTransaction {
+    for (const intent of intents) assertSemanticWriteIntent(intent)
     return this.transactions.run(intents, options)
   }
 

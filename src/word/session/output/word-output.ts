@@ -48,6 +48,8 @@ const SLICE_MS = 8
 export class WordOutput {
   /** Saves deliver their files in the order in which they were asked for. */
   private queue: Promise<unknown> = Promise.resolve()
+  /** What the host reported when it last closed a package. */
+  securityStatus: unknown
 
   constructor(
     private readonly state: EditingState,
@@ -153,6 +155,7 @@ export class WordOutput {
       blob,
       ...(signal && { signal }),
     })
+    this.securityStatus = structuredClone(sealed.status)
     return sealed.blob
   }
 }
