@@ -88,7 +88,12 @@ function join(sources: readonly ParagraphBlock[], styles: readonly WordStyle[], 
   const seen = sources.filter((one) => !isParagraphHidden(one, styles, view))
   if (seen.length < 2) return undefined
   const last = sources.at(-1)!
-  const own = resolveParagraphFormats(styles, last).textFormat
+  // Settling the changes leaves the first paragraph; behind a hidden mark the last one gives its look.
+  const { markRevision: _, ...first } = seen[0]!
+  const owner: ParagraphBlock = seen[0]!.markRevision
+    ? { ...first, ...(last.markRevision && { markRevision: last.markRevision }) }
+    : last
+  const own = resolveParagraphFormats(styles, owner).textFormat
   let offset = 0
   const places = sources.map((block): JoinedSource => {
     const start = offset
@@ -103,7 +108,7 @@ function join(sources: readonly ParagraphBlock[], styles: readonly WordStyle[], 
       node.type === 'text' ? { ...node, format: mergeFormats(base, node.format) } : node,
     )
   })
-  const joined: ParagraphBlock = { ...last, id: sources[0]!.id, children }
+  const joined: ParagraphBlock = { ...owner, id: sources[0]!.id, children }
   const run = { joined, sources: places }
   runs.set(joined, run)
   return run

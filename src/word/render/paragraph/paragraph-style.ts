@@ -71,6 +71,9 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     ...presetBorders(format.borderPreset, surroundings),
     ...surroundings.borders,
     ...(surroundings.isCollapsed ? { height: '0', 'line-height': '0' } : spacing(lines, surroundings)),
+    // Paragraphs that share their lines have no margins by which to move.
+    ...(paragraph.__layoutInlineParagraphRun !== undefined &&
+      lines.shiftPt !== 0 && { position: 'relative', top: pt(lines.shiftPt) }),
   }
 }
 
