@@ -174,7 +174,15 @@ export interface WordCanvasEvents {
   lockedEdit: [contentControlId: string]
   hyperlinkNavigate: [bookmark: string]
   tableRangeSelect: [range: TableRange]
-  imagePaste: [paste: { readonly files: readonly File[]; readonly at?: WordPosition; readonly drawingId?: string }]
+  imagePaste: [
+    paste: {
+      readonly files: readonly File[]
+      readonly at?: WordPosition
+      readonly drawingId?: string
+      /** Their pixels for each one of the page. */
+      readonly density?: number
+    },
+  ]
   contextMenu: [event: MouseEvent]
   commentActivate: [commentId: string]
   headerFooterActivate: [region: HeaderFooterRegion]

@@ -2,7 +2,7 @@ export type * from './canvas-props'
 /** Goes with a paste that is to look like the text around it. */
 export { MATCHING_PASTE_MIME } from './clipboard/clipboard-controller'
 export { parseCssColorHex } from './clipboard/css-values'
-export { renderTextAsPicture } from './clipboard/text-picture'
+export { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './clipboard/text-picture'
 export { pageNumberLabels } from './pages/page-numbers'
 export { tableRangeCellIds } from './selection/table-range'
 export { checkBoxTargetFromElement } from './pointer/check-boxes'

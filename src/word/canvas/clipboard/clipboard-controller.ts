@@ -40,7 +40,7 @@ import { adoptFragment, keepCopiedPictures, withPictureSizes } from './foreign-f
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
-import { renderTextAsPicture } from './text-picture'
+import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
 
@@ -258,7 +258,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const remove = removal({ anchor, focus })
       if (picture) {
         if (remove.length > 0) write(remove)
-        emit('imagePaste', { files: [picture], at })
+        emit('imagePaste', { files: [picture], at, density: TEXT_PICTURE_DENSITY })
       } else if (option === 'match' && paragraphs) {
         const matching = matchingParagraphs(paragraphs, props.document, at)
         write([...remove, { type: 'text.insertRich', at, paragraphs: matching }])

@@ -5,8 +5,8 @@ const LINE = 23
 const MOST_LINES = 40
 const [NARROWEST, WIDEST] = [80, 560]
 const MARGIN = 20
-/** Sharp on dense screens too. */
-const SCALE = 2
+/** Pixels for each one of the page: sharp on dense screens and on paper. */
+export const TEXT_PICTURE_DENSITY = 2
 
 /** Lines as wide as they may be, broken between any two characters. */
 export function pictureLines(text: string, widthOf: (text: string) => number): string[] {
@@ -33,9 +33,9 @@ export async function renderTextAsPicture(text: string): Promise<File> {
   const widthOf = (line: string) => context.measureText(line).width
   const lines = pictureLines(text, widthOf)
   const width = Math.min(WIDEST, Math.max(NARROWEST, ...lines.map(widthOf)))
-  canvas.width = Math.ceil(SCALE * (width + 2 * MARGIN))
-  canvas.height = Math.ceil(SCALE * (LINE * lines.length + 2 * MARGIN))
-  context.scale(SCALE, SCALE)
+  canvas.width = Math.ceil(TEXT_PICTURE_DENSITY * (width + 2 * MARGIN))
+  canvas.height = Math.ceil(TEXT_PICTURE_DENSITY * (LINE * lines.length + 2 * MARGIN))
+  context.scale(TEXT_PICTURE_DENSITY, TEXT_PICTURE_DENSITY)
   context.fillStyle = '#ffffff'
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.fillStyle = '#242424'

@@ -28,7 +28,8 @@ export interface DrawingElementEditing {
   /** Takes over what the canvas has changed. */
   updateSelectedDrawingElements(changed: readonly DrawingElement[]): void
   changeDrawingElements(make: (element: WordDrawingElement) => Partial<WordDrawingElement> | undefined): void
-  addDrawingShape(shapeType: string): void
+  /** It says its name until people write something else. */
+  addDrawingShape(shapeType: string, name: string): void
   addDrawingConnector(connectorType: 'straight' | 'elbow' | 'curved'): void
   toggleDrawingEffect(effect: Effect): void
   rotateSelectedDrawingElements(degrees: number): void
@@ -128,7 +129,7 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
       if (commands.length) run(commands)
     },
     changeDrawingElements,
-    addDrawingShape(shapeType) {
+    addDrawingShape(shapeType, name) {
       const { elements, widthPx = 620 } = openDrawing.value!
       const count = elements.filter(isShape).length
       const columns = Math.max(1, Math.floor((widthPx - 64 + 24) / 164))
@@ -138,7 +139,7 @@ export function useDrawingElementEditing({ selectedDrawing, pictureSource, run }
         x: 32 + 164 * (count % columns),
         y: 48 + 92 * Math.floor(count / columns),
         ...SHAPE,
-        text: '',
+        text: name,
         fill: `#${FILL}`,
         stroke: `#${OUTLINE}`,
         strokeWidth: 1.5,

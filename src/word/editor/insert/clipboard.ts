@@ -1,6 +1,6 @@
 import { hasPasteableContent, readSystemClipboard } from '@/ui/canvas'
 import type { IconName } from '@/ui/base'
-import { MATCHING_PASTE_MIME, renderTextAsPicture } from '@/word/canvas'
+import { MATCHING_PASTE_MIME, renderTextAsPicture, TEXT_PICTURE_DENSITY } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 
 export type PasteOption = 'source' | 'match' | 'picture' | 'text'
@@ -46,7 +46,8 @@ export function useDocxClipboard(
     const at = editor.snapshot.value.selection.anchor
     if (option === 'picture') {
       if (images.length === 0 && !text) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')
-      await editor.insertPictures(images.length > 0 ? images : [await renderTextAsPicture(text)], at)
+      if (images.length > 0) await editor.insertPictures(images, at)
+      else await editor.insertPictures([await renderTextAsPicture(text)], at, TEXT_PICTURE_DENSITY)
       return say(images.length > 1 ? 'pastedPictures' : 'pastedPicture', images.length)
     }
     editor.focusDocument()

@@ -23,7 +23,8 @@ export interface DocxPictures {
   /** The picture that shows handles for cropping. */
   readonly cropPictureId: Ref<string | null>
   /** One after the other, at the selection unless a place is given. */
-  insertPictures(files: readonly Blob[], at?: WordPosition): Promise<void>
+  /** `density`: their pixels for each one of the page. */
+  insertPictures(files: readonly Blob[], at?: WordPosition, density?: number): Promise<void>
   replaceSelectedPicture(file: Blob, keepsAltText?: boolean): Promise<void>
   /** Smaller files for several pictures of the document, in one step. */
   replacePictures(made: readonly OptimizedPicture[]): Promise<void>
@@ -110,7 +111,7 @@ export function useDocxPictures(
     return found
   }
 
-  async function insertPictures(files: readonly Blob[], at?: WordPosition) {
+  async function insertPictures(files: readonly Blob[], at?: WordPosition, density = 1) {
     const isCurrent = editor.captureDocumentOperation()
     let place = at ?? editor.snapshot.value.selection?.anchor
     try {
@@ -118,8 +119,10 @@ export function useDocxPictures(
         if (!place) return
         const asset = await editor.controller.registerMediaAsset(file, nameOf(file))
         if (!isCurrent()) return
+        const { intrinsicWidthPx: width, intrinsicHeightPx: height } = asset
+        const size = density !== 1 && width && height ? { widthPx: width / density, heightPx: height / density } : {}
         const result = editor.applyChange(
-          { type: 'picture.insert', at: place, assetId: asset.id, format: { altText: '' } },
+          { type: 'picture.insert', at: place, assetId: asset.id, format: { altText: '', ...size } },
           { source: 'user' },
         )
         if (!result) return
