@@ -151,6 +151,8 @@ test('a version that met a newer one is kept: over it, or beside it', async () =
   await workspace.openRemoteAfterConflict()
   await workspace.saveCopyAfterConflict()
   expect(await Promise.all(editor.copies.map((copy) => copy.text()))).toEqual(['version 1', 'as saved'])
+  const { version, file, base } = await workspace.readNewerVersion()
+  expect([version.id, await file.text(), await base!.text()]).toEqual(['1', 'version 1', 'version 0'])
   await workspace.keepLocalAfterConflict()
   expect([workspace.hasConflict.value, workspace.versions.value.map(({ id }) => id)]).toEqual([false, ['2', '1', '0']])
 })
