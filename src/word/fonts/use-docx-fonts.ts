@@ -8,7 +8,7 @@ import {
   OfficeFontResolver,
   readFontLineHeight,
 } from '@/text/fonts'
-import { BrowserFontRegistration } from '@/text/fonts/view'
+import { BrowserFontRegistration, measureFontLineHeight } from '@/text/fonts/view'
 import type { FontLineMetrics } from '@/word/layout'
 import type { WordDocument } from '@/word/model'
 import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
@@ -135,11 +135,12 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
 function lineMetricsOf(diagnostics: readonly FontDiagnostic[]): FontLineMetrics {
   const heights = new Map<string, number>()
   const keyOf = (family: string, weight: number, isItalic: boolean) => `${family} ${weight} ${isItalic}`
-  for (const { family, weight = 400, style, resolution } of diagnostics) {
+  for (const { family, weight = 400, style = 'normal', resolution, registeredFamily } of diagnostics) {
     const { source, missing, substituted } = resolution
     const bytes =
       source instanceof Uint8Array ? source : source instanceof ArrayBuffer ? new Uint8Array(source) : undefined
-    const height = bytes && !missing && !substituted ? readFontLineHeight(bytes) : undefined
+    if (missing || substituted || !registeredFamily || source === undefined || typeof source === 'string') continue
+    const height = (bytes && readFontLineHeight(bytes)) ?? measureFontLineHeight(registeredFamily, weight, style)
     if (height) heights.set(keyOf(normalizeFontFamilyKey(family), weight, style === 'italic'), height)
   }
   return (family, weight, isItalic) => heights.get(keyOf(family, weight, isItalic))

@@ -1,4 +1,5 @@
 export { loadLocalFontResolver, localFontAccessAvailable } from './local-fonts'
+export { measureFontLineHeight } from './line-height'
 export { BrowserFontRegistration, fontSourceKey } from './registration'
 export { fontKeys, openFontFaces } from './font-faces'
 export { createOpenFontResolver, installOpenFonts } from './open-fonts'
