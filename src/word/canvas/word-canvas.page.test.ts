@@ -64,6 +64,7 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
   }
 }
 
+const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
 const paragraphs = (...texts: string[]) => texts.map((text, index) => createParagraph(`p${index}`, text))
 
 type Place = readonly [paragraph: number, offset: number]
@@ -151,6 +152,23 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   await caret('a-2', 2)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await press(key)
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
+})
+
+test('all is selected and replaced where pictures stand at both ends', async () => {
+  const picture = (id: string) => ({ id, type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 }) as const
+  const alone = (id: string) => ({ ...createParagraph(id), children: [picture(`${id}-picture`)] })
+  const { caret, host, texts, controller } = await mountCanvas([alone('first'), ...paragraphs('one'), alone('last')])
+  await caret('p0', 1)
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await settled()
+  host.blur()
+  host.focus()
+  await settled()
+  const ends = { anchor: { blockId: 'first', offset: 0 }, focus: { blockId: 'last', offset: 1 } }
+  expect(controller.getSelection()).toMatchObject(ends)
+  expect(getSelection()!.toString()).toContain('one')
+  await userEvent.keyboard('x')
+  expect(texts()).toEqual(['x'])
 })
 
 test('where deletions are hidden, lists count what is left', async () => {

@@ -174,10 +174,13 @@ function objectPoint(fragment: Element, offset: number): DomPoint | undefined {
   return undefined
 }
 
-/** Where a place stands in the element tree. Letters come before objects and fields at the same place. */
-export function positionToDomPoint(fragment: Element, wanted: number): DomPoint {
+/**
+ * Where a place stands in the element tree. Letters come before objects and fields at the same place. Only a caret can
+ * stand in the elements that are made for it: the browser lets no selection reach out of them.
+ */
+export function positionToDomPoint(fragment: Element, wanted: number, isCaret = true): DomPoint {
   const offset = Math.max(fragmentStart(fragment), Math.min(wanted, fragmentEnd(fragment)))
-  const anchors = caretAnchors(fragment)
+  const anchors = isCaret ? caretAnchors(fragment) : []
   const withMark = (name: string) => anchors.filter((anchor) => anchor.hasAttribute(name))
   const found =
     anchorPoint(withMark(marks.compositionAnchor), offset) ??
@@ -191,14 +194,14 @@ export function positionToDomPoint(fragment: Element, wanted: number): DomPoint 
   return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }
 }
 
-export function domPointOf(host: ParentNode, position: WordPosition): DomPoint | undefined {
+export function domPointOf(host: ParentNode, position: WordPosition, isCaret = true): DomPoint | undefined {
   const fragment = fragmentOf(host, position)
-  return fragment && positionToDomPoint(fragment, position.offset)
+  return fragment && positionToDomPoint(fragment, position.offset, isCaret)
 }
 
 /** A range from the earlier to the later end, whichever is the anchor. */
 export function positionToDomRange(host: ParentNode, { anchor, focus }: TextRange): Range | undefined {
-  const [a, b] = [domPointOf(host, anchor), domPointOf(host, focus)]
+  const [a, b] = [domPointOf(host, anchor, false), domPointOf(host, focus, false)]
   if (!a || !b) return undefined
   const range = document.createRange()
   range.setStart(a.node, a.offset)
@@ -217,10 +220,10 @@ export function applySelectionToDom(host: Element, selection: WordSelection | nu
     native.removeAllRanges()
     return true
   }
-  const anchor = domPointOf(host, selection.anchor)
   const isCaret =
     selection.anchor.blockId === selection.focus.blockId && selection.anchor.offset === selection.focus.offset
-  const focus = isCaret ? anchor : domPointOf(host, selection.focus)
+  const anchor = domPointOf(host, selection.anchor, isCaret)
+  const focus = isCaret ? anchor : domPointOf(host, selection.focus, false)
   if (!anchor || !focus) return false
   const isThere =
     native.anchorNode === anchor.node &&

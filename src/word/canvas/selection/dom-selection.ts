@@ -35,6 +35,7 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
   let given: Points | undefined
   let quietUntil = 0
   let isDragging = false
+  let isWriting = false
 
   function selected(native: Selection): TextRange | undefined {
     const pages = host()
@@ -61,6 +62,25 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     props.selection?.objectIds?.length === objectIds.length &&
     objectIds.every((id, index) => id === props.selection!.objectIds![index])
 
+  function give() {
+    const pages = host()
+    const native = getSelection()
+    if (!pages || !native || isDragging || isBusy() || !pages.contains(document.activeElement)) return
+    // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
+    if (!isModels(selected(native))) {
+      const { selection } = props
+      const shown =
+        selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
+      if (!applySelectionToDom(pages, shown)) return
+    }
+    // A place beside an object takes the keyboard for itself; letters elsewhere are the pages' own.
+    const focused = document.activeElement
+    if (focused !== pages && focused?.hasAttribute(marks.caretOffset) && !focused.contains(native.focusNode)) {
+      pages.focus({ preventScroll: true })
+    }
+    given = pointsOf(native)
+  }
+
   return {
     setDragging(dragging) {
       isDragging = dragging
@@ -83,22 +103,14 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       if (!isModels(range)) emit('selectionChange', { kind: 'text', ...range })
     },
     write() {
-      const pages = host()
-      const native = getSelection()
-      if (!pages || !native || isDragging || isBusy() || !pages.contains(document.activeElement)) return
-      // A selection that means the same place stays, so that a drag with the pointer isn't disturbed.
-      if (!isModels(selected(native))) {
-        const { selection } = props
-        const shown =
-          selection && !isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.anchor } : selection
-        if (!applySelectionToDom(pages, shown)) return
+      // A selection that is set may move the focus, which asks for the selection again.
+      if (isWriting) return
+      isWriting = true
+      try {
+        give()
+      } finally {
+        isWriting = false
       }
-      // A place beside an object takes the keyboard for itself; letters elsewhere are the pages' own.
-      const focused = document.activeElement
-      if (focused !== pages && focused?.hasAttribute(marks.caretOffset) && !focused.contains(native.focusNode)) {
-        pages.focus({ preventScroll: true })
-      }
-      given = pointsOf(native)
     },
   }
 }
