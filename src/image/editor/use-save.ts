@@ -74,7 +74,8 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     const { picture, original } = await pictureFor(format, state)
     throwIfEditorTaskAborted(signal)
     if (original) return original
-    if (!picture) throw new Error(text('noSource'))
+    // An answer for the person, not a fault.
+    if (!picture) throw Object.assign(new Error(text('noSource')), { code: 'noSource' })
     const isOwnFormat = format === '' || format === 'image' || format === 'original'
     const named = format === 'jpg' ? 'jpeg' : format
     const target = isOwnFormat ? resolveImageOutputFormat(state, source.name.value, picture.type) : named
