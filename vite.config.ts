@@ -12,7 +12,11 @@ export default defineConfig({
   base: './',
   resolve: { alias },
   plugins: [vue(), kernels(), pdfData(), contentSecurity()],
-  worker: { format: 'es', plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })] },
+  worker: {
+    format: 'es',
+    plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })],
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
   build: {
     cssCodeSplit: false,
     reportCompressedSize: false,

@@ -35,6 +35,7 @@ async function bundle(entry: string, minify: boolean) {
     plugins: [{ name: 'sources', moduleParsed: ({ id }) => void sources.push(id) }],
     platform: 'browser',
     tsconfig: true,
+    checks: { pluginTimings: false },
     onLog(level, log, handle) {
       if (log.code === 'UNRESOLVED_IMPORT') throw new Error(log.message)
       handle(level, log)

@@ -3,6 +3,7 @@ import { CanvasSurface } from './canvas-surface'
 import { paintPage } from './paint-page'
 import { loadPagePictures, throwIfAborted } from './pictures'
 import { availableMeasurer } from './text-style'
+import { pageTexts } from './page-texts'
 
 export interface PageRectangle {
   readonly x: number
@@ -56,7 +57,6 @@ export async function renderVsdxPageCanvas(
  */
 async function loadPageFonts(page: VsdxPage): Promise<void> {
   if (typeof document === 'undefined' || !document.fonts) return
-  const { pageTexts } = await import('./page-texts')
   const fonts = document.fonts
   await Promise.allSettled(Array.from(pageTexts(page), ([font, text]) => fonts.load(font, text)))
   await fonts.ready

@@ -1,5 +1,6 @@
 import { type FontResolver, splitFamilyList } from '@/text/fonts'
 import { type FontProgram, readFontProgram } from '@/text/glyphs'
+import { createOpenFontResolver } from '@/text/fonts/view'
 import type { PptxElementBase, PptxPaint, PptxRun, PptxTextBody } from '../model'
 import { isPainted } from './colors'
 import { resolveFieldText } from './fields'
@@ -17,7 +18,7 @@ const programs = new WeakMap<Uint8Array, FontProgram | undefined>()
 
 /** The outlines of the open font that stands for the run's. */
 async function programOf(run: PptxRun, text: string): Promise<FontProgram | undefined> {
-  openFonts ??= (await import('@/text/fonts/view')).createOpenFontResolver()
+  openFonts ??= createOpenFontResolver()
   const [weight, style] = [run.bold ? 700 : 400, run.italic ? ('italic' as const) : ('normal' as const)]
   for (const family of splitFamilyList(fontStack(run, text))) {
     const { source } = await openFonts.resolve({
