@@ -11,6 +11,8 @@ export interface SuggestionConflict {
   /** What stands there now; empty when that is gone. */
   readonly current: string
   readonly proposed: string
+  /** Of the document that the places were found in. */
+  readonly revision: number
   readonly places: readonly { readonly id: 'anchor' | 'selection' | `match-${number}`; readonly range: TextRange }[]
 }
 
@@ -53,6 +55,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         commentId,
         original,
         current,
+        revision: editor.snapshot.value.revision,
         proposed: String(operations.find(({ type }) => type === 'text.replace')?.replacement ?? ''),
         places: [
           ...(range && current ? [{ id: 'anchor' as const, range }] : []),
@@ -67,6 +70,9 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
     refreshSuggestionConflict: () => look?.(),
     regenerateSuggestion({ anchor, focus }, replacement) {
       const { value: conflict } = suggestionConflict
+      if (conflict && conflict.revision !== editor.snapshot.value.revision) {
+        throw new Error(editor.tr('docx.suggestion.changed'))
+      }
       const old = document().comments.find(({ id }) => id === conflict?.commentId)
       const expectedText = reviewRangeText(document(), { anchor, focus })
       if (!old?.suggestion || !expectedText) throw new Error(editor.tr('docx.reviewWorkflow.targetMissing'))
@@ -80,7 +86,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         {
           type: 'comment.add',
           range: { anchor, focus },
-          text: old.text,
+          text: editor.tr('docx.suggestion.regenerated', { text: old.text, id: old.durableId ?? old.id }),
           suggestion: { ...old.suggestion, operations, status: 'pending' },
         },
       ])

@@ -54,6 +54,11 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.suggestion.match': ['Same text, place {number}', '相同文本 {number}'],
   'docx.suggestion.proposed': ['New text', '建议文本'],
   'docx.suggestion.refresh': ['Look again', '刷新'],
+  'docx.suggestion.regenerated': ['{text} (in place of proposal {id})', '{text}（替代建议 {id}）'],
+  'docx.suggestion.changed': [
+    'The document changed meanwhile. Look at the places again.',
+    '文档已被更改，请重新查看位置。',
+  ],
   'docx.suggestion.regenerate': ['Propose it there', '在此处重新建议'],
 
   'docx.comments.resolved': ['resolved', '已解决'],
