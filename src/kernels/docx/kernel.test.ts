@@ -123,6 +123,21 @@ test('transactions replayed on a document without an instance end in the same do
 test('zones follow their text', () => {
   const zone = '12345678-1234-1234-1234-123456789abc'
   const name = `_zone_${zone.replaceAll('-', '')}`
+  const kernel = openDocument(body('before', 'in', 'middle', 'end', 'after'))
+  run(kernel, { type: 'bookmark.add', range: range(kernel, 1, 0, 3, 3), name })
+  const [, first, middle, last] = ids(kernel)
+  const zones = [{ id: zone, blockIds: [first!, middle!, last!] }]
+  const before = { ...kernel.document, zones }
+  const command: DocxCommand = { type: 'paragraph.delete', blockIds: [last!] }
+  run(kernel, command)
+  const { document: model } = kernel
+  const kept = kernel.operations.zones!({ action: 'maintain', sparse: true, before, model, commands: [command] })
+  expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [{ id: middle }] })
+})
+
+test('zones of files keep their ends by themselves', () => {
+  const zone = '12345678-1234-1234-1234-123456789abc'
+  const name = `_zone_${zone.replaceAll('-', '')}`
   const mark = (kind: string) => `<w:bookmark${kind} w:id="7" w:name="${name}"/>`
   const kernel = openDocument(
     `${body('before')}<w:p>${mark('Start')}<w:r><w:t>in</w:t></w:r></w:p>${body('middle')}<w:p><w:r><w:t>end</w:t></w:r>${mark('End')}</w:p>${body('after')}`,
@@ -139,7 +154,7 @@ test('zones follow their text', () => {
     model: kernel.document,
     commands: [command],
   })
-  expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [{ id: middle }] })
+  expect(kept).toMatchObject({ zones: [{ id: zone, blockIds: [first, middle] }], blocks: [] })
 })
 
 test('zones of the host become those of the document', () => {

@@ -22,6 +22,7 @@ import {
   type TableCell,
   type TextFormat,
   type TextRange,
+  walkInlineNodes,
   type WordBlock,
   type WordDocument,
   type WordPosition,
@@ -431,6 +432,7 @@ export class DocumentEdit {
 
   /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */
   removeBlocks(ids: readonly string[]): void {
+    this.keepBookmarkEnds(ids)
     for (const id of ids) {
       if (this.standsAlone(id) || this.closesTable(id))
         this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
@@ -438,6 +440,38 @@ export class DocumentEdit {
       this.affected.add(id)
     }
     this.leaveControls(new Set(ids))
+  }
+
+  /** Bookmarks that begin or end in blocks that go, and cover others too, do so in the text beside from now on. */
+  private keepBookmarkEnds(ids: readonly string[]): void {
+    const ends = new Map<string, InlineNode>()
+    walkInlineNodes(
+      ids.flatMap((id) => this.blocks.find(id) ?? []),
+      (node) => {
+        const { sourceType, sourceId } = node
+        if (sourceId === undefined || (sourceType !== 'bookmarkStart' && sourceType !== 'bookmarkEnd')) return
+        if (!ends.delete(sourceId)) ends.set(sourceId, node)
+      },
+    )
+    if (ends.size === 0) return
+    const gone = new Set(ids)
+    const list = this.listOf(ids[0]!)
+    const stays = (block: WordBlock) => block.type === 'paragraph' && !gone.has(block.id)
+    const before = list
+      .slice(
+        0,
+        list.findIndex(({ id }) => gone.has(id)),
+      )
+      .findLast(stays)
+    const after = list.slice(list.findLastIndex(({ id }) => gone.has(id)) + 1).find(stays)
+    const endsOf = (type: InlineNode['sourceType']) =>
+      [...ends.values()].filter(({ sourceType }) => sourceType === type)
+    const add = (block: WordBlock | undefined, front: readonly InlineNode[], back: readonly InlineNode[]) => {
+      if (block?.type !== 'paragraph' || front.length + back.length === 0) return
+      this.replace({ ...block, children: [...front, ...block.children, ...back] })
+    }
+    add(before, [], endsOf('bookmarkEnd'))
+    add(after, endsOf('bookmarkStart'), [])
   }
 
   /** The list that holds a block: the body's, or a cell's. */

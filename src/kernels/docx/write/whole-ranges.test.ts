@@ -29,3 +29,28 @@ test.each<[string, (kernel: WordKernel) => DocxCommand]>([
   expect([count('bookmarkStart'), count('bookmarkEnd')]).toEqual([1, 1])
   expect(['commentRangeStart', 'commentRangeEnd', 'commentReference'].map(count)).toEqual(Array(3).fill(comments))
 })
+
+test.each([
+  [0, '[two three] four'],
+  [1, '[one three] four'],
+  [2, '[one two] four'],
+])('a bookmark of the file over several paragraphs stays when paragraph %i goes', (index, expected) => {
+  const text = (letters: string) => `<w:r><w:t>${letters}</w:t></w:r>`
+  const kernel = openDocument(
+    body(
+      `<w:p><w:bookmarkStart w:id="1" w:name="x"/>${text('one')}</w:p>`,
+      'two',
+      `<w:p>${text('three')}<w:bookmarkEnd w:id="1"/></w:p>`,
+      'four',
+    ),
+  )
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[index]!] })
+  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  const marked = xml.replace(/<w:bookmarkStart[^>]*>/, '[').replace(/<w:bookmarkEnd[^>]*>/, ']')
+  expect(
+    marked
+      .replace(/<\/w:p>/g, ' ')
+      .replace(/<[^>]*>/g, '')
+      .trim(),
+  ).toBe(expected)
+})
