@@ -132,7 +132,8 @@ function pooledTexts(data: TableBytes, rows: number): CellValue[] {
   let at = 26 + rows * size
   const lengthSize = data.u8(at++)
   const texts: CellValue[] = [null]
-  for (const most = Math.max(...places, 0); texts.length <= most;) {
+  const most = places.reduce((highest, place) => Math.max(highest, place), 0)
+  while (texts.length <= most) {
     const length = data.integer(at, lengthSize, false)
     texts.push(textOf(data.slice(at + lengthSize, length)))
     at += lengthSize + length
