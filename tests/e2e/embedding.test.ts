@@ -159,6 +159,14 @@ test('a host of a Word editor finds places, takes parts out and brings others in
   })
   await page.locator('td').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Ask about this cell' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  // Reading leaves the text alone, and ends with the view that there was.
+  await page.evaluate(() => window.host.editor['setLayout']!('reading'))
+  await expect.poll(heard).toContain('modeChange')
+  await expect.poll(() => page.getByRole('tab', { name: 'Home' }).count()).toBe(0)
+  await page.evaluate(() => window.host.editor['toggleReadingMode']!())
+  await page.getByRole('tab', { name: 'Home' }).waitFor()
 })
 
 test('a host of a slide editor chooses what it shows, takes slides out, and gives pictures new bytes', async ({

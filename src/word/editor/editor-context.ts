@@ -52,6 +52,7 @@ import type { DocxSideBySide } from './side-by-side/side-by-side'
 import type { DocxPanels } from './shell/dock-panels'
 import type { DocumentStatisticsState } from './stage/document-statistics'
 import type { HiddenTextChoice } from './stage/hidden-text'
+import type { DocxReadingMode } from './stage/reading-mode'
 import type { DocxViews } from './stage/view-modes'
 import type { DocxZoom } from './stage/zoom'
 import type { DocxStyles } from './styles/styles'
@@ -163,6 +164,7 @@ export interface DocxEditorController
     DocxFind,
     DocxPanels,
     DocxViews,
+    DocxReadingMode,
     HiddenTextChoice,
     DocxZoom,
     DocumentStatisticsState {

@@ -55,6 +55,7 @@ import { useDocxPanels } from './shell/dock-panels'
 import { useDocxStatusItems } from './shell/status-items'
 import { useDocxDocumentStatistics } from './stage/document-statistics'
 import { useDocxHiddenText } from './stage/hidden-text'
+import { useDocxReadingMode } from './stage/reading-mode'
 import { useDocxViews } from './stage/view-modes'
 import { useDocxZoom } from './stage/zoom'
 import { useDocxStyles } from './styles/styles'
@@ -223,6 +224,7 @@ export function createDocxEditorController(
     followFonts(event)
     if (type === 'media' || type === 'loaded') pictureUrl.value = urlOf()
     if (type === 'history' || type === 'saved') editor.refreshStatistics()
+    if (type === 'mode') emit('modeChange', event.snapshot.mode)
     if (type === 'selection') emit('selectionChange', event.snapshot.selection)
     if (type === 'transaction' && transaction) {
       editor.updateStatistics(transaction)
@@ -385,6 +387,7 @@ export function createDocxEditorController(
     ...useDocxControlPresentation(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxAuthorities(editor),
+    ...useDocxReadingMode(editor),
     ...useDocxNoteSettings(editor),
     ...useDocxRegions(editor),
     ...useDocxPrinting(editor),

@@ -175,6 +175,7 @@ export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   /** In a document that is only read. */
   clickContentControl: [control: ContentControl, event?: MouseEvent]
   pointerHit: [hit: PointerHit]
+  modeChange: [mode: 'edit' | 'readonly']
   outlineContextMenu: [heading: OutlineHeading, event: MouseEvent]
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]

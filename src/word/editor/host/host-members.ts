@@ -98,6 +98,8 @@ export function viewMembers(editor: DocxEditorController) {
     setMode(mode: 'edit' | 'readonly') {
       editor.controller.setMode(editor.props.readonly ? 'readonly' : mode)
     },
+    setLayout: editor.setLayout,
+    toggleReadingMode: editor.toggleReadingMode,
     setPageLayout: editor.setPageLayout,
     getPageLayout: () => editor.localPageLayout.value,
     getPageCount: () => editor.pageStatus.value.total,

@@ -216,6 +216,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.view.nonPrinting.spaces': ['Spaces', '空格'],
   'docx.view.nonPrinting.tabCharacters': ['Tabs', '制表符'],
   'docx.view.printLayout': ['Pages', '页面'],
+  'docx.view.reading': ['Reading', '阅读'],
   'docx.view.ruler': ['Ruler', '标尺'],
   'docx.view.show': ['Show', '显示'],
   'docx.view.styleGuides': ['Style guides', '样式参考'],
