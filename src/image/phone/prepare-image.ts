@@ -28,7 +28,7 @@ export async function encodeCanvas(canvas: HTMLCanvasElement, type = 'image/png'
 
 /** A picture of any kind, ready to be shown; of a file with pages, one of them. */
 export async function prepareMobileImage(source: Blob, fileName: string, page = 0): Promise<PreparedImage> {
-  const type = detectImageMimeType('', fileName) ?? source.type
+  const type = detectImageMimeType(source.type, fileName) ?? source.type
   const blob = source.type === type ? source : new Blob([source], { type })
   if (type === 'image/tiff') return prepareTiff(blob, page)
   if (type === 'image/emf' || type === 'image/wmf') {

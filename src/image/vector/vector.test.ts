@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import type { MetafileDocument, MetafileRecord } from '@/graphics/metafile'
+import { diagramFileName, metafileTextRunToShape } from './diagram'
 import { metafilePreviewDpi, metafileRasterSize, setMetafileTextRun, type MetafileSession } from './session'
-import { estimateWidth, findTextRuns } from './text-runs'
+import { estimateWidth, findTextRuns, type MetafileTextFrame } from './text-runs'
 
 const bounds = { left: 0, top: 0, right: 200, bottom: 100 }
 const record = (command: MetafileRecord['command']): MetafileRecord => ({
@@ -65,4 +66,20 @@ it('estimates widths and sizes', () => {
   expect([100, 150, 900].map(metafilePreviewDpi)).toEqual([300, 600, 1200])
   const huge = { ...open(picture()), sourceSize: { width: 20_000, height: 20_000 } }
   expect(metafileRasterSize(huge)).toEqual({ width: 6325, height: 6325 })
+})
+
+it('makes shapes of a drawing that show the texts where the picture does', () => {
+  const [run] = open(picture(text)).textRuns
+  const frame = { ...run!.frame, left: 10, top: 20, width: 100, height: 15, fontSize: 12, rotation: 0 } as const
+  const shape = (changes: Partial<MetafileTextFrame>) =>
+    metafileTextRunToShape({ ...run!, frame: { ...frame, ...changes } }, 0)
+  expect(shape({ textAlign: 'left' })).toMatchObject({ x: 10, y: 20, width: 106, height: 15, text: 'Wi-Fi' })
+  expect(shape({ textAlign: 'center' })).toMatchObject({ x: 7, width: 106, textFormat: { fontSizePt: 9 } })
+  expect(shape({ textAlign: 'right' })).toMatchObject({ x: 4, width: 106 })
+  // Turned about its corner, the middle lies below that.
+  const turned = shape({ textAlign: 'left', rotation: 90 })
+  expect([turned.x + turned.width / 2, turned.y + turned.height / 2]).toEqual(
+    [2.5, 73].map((at) => expect.closeTo(at, 6)),
+  )
+  expect(['Plan.WMF', '.emf'].map(diagramFileName)).toEqual(['Plan.vsdx', 'Drawing.vsdx'])
 })
