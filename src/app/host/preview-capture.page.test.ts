@@ -46,7 +46,7 @@ test('pictures and books show themselves', async () => {
 })
 
 test('only a page at rest is taken, and none from a surface that is gone', async () => {
-  const shown = surface('<div class="qrn-kit-xlsx-workspace">…</div>')
+  const shown = surface('<div class="qrn-kit-xlsx-grid">…</div>')
   const page = shown.firstElementChild as HTMLElement
   const start = performance.now()
   const waiting = waitForPreviewSurface(shown)

@@ -17,7 +17,7 @@ const pages = [
   slide,
   wordPage,
   pdfCanvas,
-  '.qrn-kit-xlsx-workspace',
+  '.qrn-kit-xlsx-grid',
   '.qrn-kit-ui-markdown-editor__preview-pane',
   diagramPage,
 ].join(', ')
