@@ -88,7 +88,11 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   else await loadAllContributions(workspace)
 
   const byType = () => registry.list().find(({ plugin }) => plugin.manifest.mimeTypes.includes(file.type))
-  const contribution = (extension && registry.get(registryKeyOf(extension))) || (file.type && byType())
+  // Some kinds are known by their whole name, such as "Makefile".
+  const byName = () =>
+    registry.list().find(({ plugin }) => plugin.manifest.extensions.includes(file.name.toLowerCase()))
+  const contribution =
+    (extension ? registry.get(registryKeyOf(extension)) : byName()) || (file.type ? byType() : undefined)
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file)
     return

@@ -69,8 +69,9 @@ export function findEntries(
   return entries.filter((entry) => entryFilters[filter](entry) && entry.fileName.toLocaleLowerCase().includes(words))
 }
 
-/** The name without its ending, which the icon tells already. */
-export const titleOf = ({ fileName }: Pick<RecentEntry, 'fileName'>) => fileName.replace(/(?<=.)\.[^.]+$/, '')
+/** The name without its ending, which the icon tells already, except for the many kinds of text. */
+export const titleOf = ({ fileName, format }: Pick<RecentEntry, 'fileName' | 'format'>) =>
+  format === 'text' ? fileName : fileName.replace(/(?<=.)\.[^.]+$/, '')
 
 /** "Just now", "Today 09:12", "Yesterday 18:40", "Monday 11:20", then the date. */
 export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): string {
