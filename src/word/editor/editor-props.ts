@@ -51,7 +51,6 @@ export interface DocxEditorProps
   autoConvertAltChunks?: boolean
   /** Attributes of paragraphs that other programs anchor things to. */
   paragraphAnchorAttributes?: readonly string[]
-  maxRequestBytes?: number
   /** Switches tracking on in documents that don't track changes. */
   trackChanges?: boolean
   currentUser?: DocxUser
