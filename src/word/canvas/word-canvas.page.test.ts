@@ -195,6 +195,27 @@ test('where deletions are hidden, lists count what is left', async () => {
     ])
 })
 
+test('keys pass by what a view hides, and the caret leaves it', async () => {
+  const { caret, controller, focus } = await mountCanvas(paragraphs('one', 'two', 'three'), {
+    revisionDisplayMode: 'none',
+  })
+  await caret('p1', 0)
+  controller.transact([
+    { type: 'tracking.set', enabled: true },
+    { type: 'text.delete', range: { anchor: { blockId: 'p1', offset: 0 }, focus: { blockId: 'p2', offset: 0 } } },
+  ])
+  await expect.poll(focus).toEqual({ blockId: 'p2', offset: 0 })
+  for (const [key, blockId] of [
+    ['ArrowLeft', 'p0'],
+    ['ArrowRight', 'p2'],
+    ['ArrowUp', 'p0'],
+    ['ArrowDown', 'p2'],
+  ]) {
+    await userEvent.keyboard(`{${key}}`)
+    expect(focus()?.blockId).toBe(blockId)
+  }
+})
+
 test('a right click into selected cells leaves them selected', async () => {
   const cells = ['a', 'b', 'c'].map((id) => ({ id, blocks: [createParagraph(`in-${id}`, id)] }))
   const { controller, host } = await mountCanvas([{ id: 'table', type: 'table', rows: [{ id: 'row', cells }] }])

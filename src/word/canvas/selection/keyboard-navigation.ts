@@ -18,8 +18,9 @@ import type { LayoutPage } from '@/word/layout'
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, measuredPositionInBlock, visualLinesForBlock } from '../mapping/caret-geometry'
+import { blockFragments } from '../mapping/dom-positions'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
-import { caretAt, type DocumentRanges, isCollapsed, isSamePosition } from './document-ranges'
+import { caretAt, type DocumentRanges, isCollapsed, isSamePosition, isTextSelection } from './document-ranges'
 import { beforeBreaks, besideBreak } from './page-breaks'
 import { findTableContaining, tableRangeCellIds } from './table-range'
 import { verticalNeighbour } from './vertical-neighbour'
@@ -38,6 +39,8 @@ export interface KeyboardNavigation {
   navigate(event: KeyboardEvent, selection: TextRange): boolean
   moveAcrossTableCell(event: KeyboardEvent, selection: TextRange): boolean
   selectAllDocument(): boolean
+  /** A caret in a paragraph that was hidden goes to the next one. */
+  leaveUnseen(): void
   /** Forgets the column that Up and Down keep to. */
   resetVerticalCaret(): void
 }
@@ -69,6 +72,18 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
 
   const text = (paragraph: ParagraphBlock) => paragraphText(paragraph)
 
+  /** Hidden paragraphs and deleted ones have no box; those of pages that aren't drawn may be seen. */
+  function isSeen({ id }: ParagraphBlock): boolean {
+    const pages = host()
+    const fragments = pages ? blockFragments(pages, id) : []
+    return fragments.length === 0 || fragments.some((one) => one.getClientRects().length > 0)
+  }
+  function inReadingOrder(index: number, step: 1 | -1): ParagraphBlock | undefined {
+    const paragraphs = ranges.documentParagraphs()
+    let at = index + step
+    while (paragraphs[at] && !isSeen(paragraphs[at]!)) at += step
+    return paragraphs[at]
+  }
   function neighbourOf(blockId: string, step: 1 | -1): ParagraphBlock | undefined {
     const isInColumn = (cellId: string) => {
       const cell = host()
@@ -76,7 +91,10 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         ?.getBoundingClientRect()
       return cell !== undefined && goalColumn !== undefined && cell.left <= goalColumn && goalColumn <= cell.right
     }
-    return props.document && verticalNeighbour(props.document, blockId, step, isInColumn)
+    const { document } = props
+    let next = document && verticalNeighbour(document, blockId, step, isInColumn)
+    while (next && !isSeen(next)) next = verticalNeighbour(document!, next.id, step, isInColumn)
+    return next
   }
 
   function verticalMove({ focus }: TextRange, step: 1 | -1): WordPosition | undefined {
@@ -120,7 +138,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
       const place = { blockId: paragraph.id, offset: target }
       return isRight && props.view !== 'web' ? beforeBreaks(paragraph, place) : place
     }
-    const neighbour = paragraphs[index + (isRight ? 1 : -1)]
+    const neighbour = inReadingOrder(index, isRight ? 1 : -1)
     if (!neighbour) return range.focus
     return isRight ? startOf(neighbour) : endOf(neighbour)
   }
@@ -143,9 +161,9 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const isFar = event.ctrlKey || event.metaKey
     switch (event.key) {
       case 'Home':
-        return startOf(isFar ? paragraphs[0]! : paragraph)
+        return startOf((isFar && inReadingOrder(-1, 1)) || paragraph)
       case 'End':
-        return endOf(isFar ? paragraphs.at(-1)! : paragraph)
+        return endOf((isFar && inReadingOrder(paragraphs.length, -1)) || paragraph)
       case 'ArrowLeft':
       case 'ArrowRight':
         return sideways(range, event.key === 'ArrowRight', isFar, event.shiftKey)
@@ -155,7 +173,7 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
         if (isFar) goalColumn = undefined
         const found = isFar ? undefined : verticalMove(range, step)
         if (found) return found
-        const next = isFar ? paragraphs[index + step] : neighbourOf(paragraph.id, step)
+        const next = isFar ? inReadingOrder(index, step) : neighbourOf(paragraph.id, step)
         return withinParagraph(next ?? paragraph, range.focus.offset)
       }
       default:
@@ -197,6 +215,17 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
 
   return {
     resetVerticalCaret: () => (goalColumn = undefined),
+
+    leaveUnseen() {
+      const { selection } = props
+      if (!isTextSelection(selection) || !isCollapsed(selection) || !host()?.contains(document.activeElement)) return
+      const index = ranges.blockOrder(selection.focus.blockId)
+      const paragraph = ranges.documentParagraphs()[index]
+      if (!paragraph || isSeen(paragraph)) return
+      const [next, previous] = [inReadingOrder(index, 1), inReadingOrder(index, -1)]
+      const place = next ? startOf(next) : previous && endOf(previous)
+      if (place) emit('selectionChange', { kind: 'text', ...caretAt(place) })
+    },
 
     extendTableSelection(event, selection) {
       const { document } = props
