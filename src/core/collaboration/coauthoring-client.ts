@@ -294,6 +294,11 @@ export class CoauthoringClient<Intent extends object, Result> {
     return { applied: false, done: done.then(({ outcome }) => outcome) }
   }
 
+  /** Reads the document without the edits that the service hasn't confirmed. */
+  protected atConfirmed<Value>(read: () => Value): Value {
+    return this.shared.atConfirmed(read)
+  }
+
   /** One that nobody else gives. Throws when there are none left. */
   protected takeId(space: string): number {
     return this.ids.take(space)

@@ -198,6 +198,18 @@ export class SharedDocument<Transaction extends SharedTransaction, Result, Local
     }
   }
 
+  /** Reads the document as the service has confirmed it, without the changes that are still on their way. */
+  atConfirmed<Value>(read: () => Value): Value {
+    if (!this.local.some(({ after }) => after !== undefined)) return read()
+    let value!: Value
+    this.document.batch(() => {
+      this.rewind()
+      value = read()
+      this.replay()
+    })
+    return value
+  }
+
   private replay(): void {
     for (const change of Array.from(this.local)) {
       try {

@@ -4,6 +4,8 @@ import {
   type CoauthoringOptions,
   CoauthoringRefusedError,
   type CollaborationAdapter,
+  type Holder,
+  type Rejection,
   expandAssetReferences,
   extractInlineMedia,
   hasInlineMedia,
@@ -30,6 +32,25 @@ export interface DrawingCoauthoringOptions extends CoauthoringOptions<VsdxTransa
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: CoauthoringRefusedError) => void
 }
+
+/** What happens to a shared drawing, for hosts that show it. */
+export type DrawingStatus =
+  | {
+      readonly type: 'refused'
+      readonly reason: string
+      readonly holder?: Holder
+      /** Edits that were in the drawing and were taken out again. */
+      readonly droppedIds?: readonly string[]
+    }
+  | { readonly type: 'presence' }
+  | { readonly type: 'assets-resolved'; readonly assetIds: readonly string[] }
+  | { readonly type: 'asset-error'; readonly reason: string; readonly assetIds: readonly string[] }
+  | { readonly type: 'error'; readonly reason: string }
+  | { readonly type: 'ended'; readonly reason: string }
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const refusedStatus = ({ reason, refusal = reason, holder }: Rejection) =>
+  ({ type: 'refused', reason: refusal, ...(holder && { holder: { ...holder } }) }) as const
 
 const carried = { identities: 'carried' } as const
 
@@ -112,6 +133,8 @@ type Direction = 'undo' | 'redo'
 /** An open drawing that several people work on. People take back their own steps, as long as nobody else has changed those pages. */
 export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, VsdxTransactionResult> {
   private readonly settled: WeakSet<readonly VsdxAction[]>
+  private readonly listeners: Set<(status: DrawingStatus) => void>
+  private readonly tell: (status: DrawingStatus) => void
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
 
   constructor(
@@ -127,15 +150,48 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     let detach = () => {}
     const given = new GivenNumbers()
     const settled = new WeakSet<readonly VsdxAction[]>()
+    const listeners = new Set<(status: DrawingStatus) => void>()
+    const tell = (status: DrawingStatus) => {
+      for (const listener of Array.from(listeners)) {
+        try {
+          listener(structuredClone(status))
+        } catch (error) {
+          events.onError?.(error)
+        }
+      }
+    }
     super(sharedDrawing(drawing, given, settled), adapter, {
       leaseIdleMs: LEASE_IDLE_MS,
       ...events,
+      onRollback(transactionId, outcome) {
+        tell({ ...refusedStatus(outcome), droppedIds: [transactionId] })
+        events.onRollback?.(transactionId, outcome)
+      },
+      onParticipants(participants) {
+        tell({ type: 'presence' })
+        events.onParticipants?.(participants)
+      },
+      onAssetsResolved(assetIds) {
+        tell({ type: 'assets-resolved', assetIds: [...assetIds] })
+        events.onAssetsResolved?.(assetIds)
+      },
+      onAssetError(error, assetId) {
+        tell({ type: 'asset-error', reason: textOf(error), assetIds: [assetId] })
+        events.onAssetError?.(error, assetId)
+      },
+      onError(error, message) {
+        tell({ type: 'error', reason: textOf(error) })
+        events.onError?.(error, message)
+      },
       onEnded(reason) {
         detach()
+        tell({ type: 'ended', reason })
         events.onEnded?.(reason)
       },
     })
     this.settled = settled
+    this.listeners = listeners
+    this.tell = tell
     detach = drawing.attachCollaboration({
       apply: (actions, options) => this.write(actions, options),
       canStep: (direction) => this.history[direction].at(-1)?.[direction].matches(drawing.peekPages()) === true,
@@ -148,6 +204,17 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
       },
       dispose: () => void this.leave(),
     })
+  }
+
+  /** Gives the function that ends it. */
+  subscribe(listener: (status: DrawingStatus) => void): () => void {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  /** The drawing as the service has confirmed it. */
+  saveShadow(): Uint8Array<ArrayBuffer> {
+    return this.drawing.saveBytes(this.atConfirmed(() => this.drawing.peekPages()))
   }
 
   private write(
@@ -169,7 +236,10 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   }
 
   private resultOf({ result, rejection, done }: SharedEdit<VsdxTransactionResult>): VsdxTransactionResult {
-    if (rejection) throw new CoauthoringRefusedError(rejection)
+    if (rejection) {
+      this.tell(refusedStatus(rejection))
+      throw new CoauthoringRefusedError(rejection)
+    }
     void done.then((outcome) => {
       if (outcome.status === 'rejected') this.events.onRefused?.(new CoauthoringRefusedError(outcome))
     })

@@ -229,3 +229,21 @@ test('a drawing is shared as it was opened, or as it was shared last', async () 
   rename('Alone')
   expect(again).toThrow('Connect collaboration before editing')
 })
+
+test('hosts read what the service has confirmed, and hear of refusals', async () => {
+  const service = new TestService({ format: 'vsdx', refuses: () => 'not-allowed' })
+  const { session, client } = join(service, 'ann')
+  const heard: unknown[] = []
+  client.subscribe((status) => heard.push(status))
+  const confirmed = contentOf(session)
+  session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] }])
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const shadow = VsdxKernelEditorSession.open(kernel, client.saveShadow()).session
+  expect(shadow.peekPages()[0]!.elements).toHaveLength(confirmed[0]!.elements.length)
+  expect(session.peekPages()[0]!.elements).toHaveLength(confirmed[0]!.elements.length - 1)
+  await service.settle()
+  await client.leave()
+  expect(contentOf(session)).toEqual(confirmed)
+  expect(heard).toContainEqual({ type: 'refused', reason: 'not-allowed', droppedIds: [expect.any(String)] })
+  expect(heard.at(-1)).toEqual({ type: 'ended', reason: 'left' })
+})

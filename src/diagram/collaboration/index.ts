@@ -1,5 +1,6 @@
 export {
   type DrawingCoauthoringOptions,
   DrawingCoauthoringSession,
+  type DrawingStatus,
   type DrawingTransaction,
 } from './coauthoring-session'
