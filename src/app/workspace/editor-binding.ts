@@ -59,7 +59,7 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
     case 'pptx':
       return { slideViewMode: tab.mobilePptxView ?? 'all', requestLandscape: requestPresentationLandscape }
     case 'docx':
-      return { layout: 'web', showRuler: false, webViewportMinHeight: 0 }
+      return { view: 'web', showRuler: false, webViewportMinHeight: 0 }
     default:
       return {}
   }
