@@ -128,3 +128,23 @@ test('a failing source fails the operation that asked it', async () => {
   await expect(find.submit(1)).rejects.toThrow('gone')
   expect(find.activeId.value).toBe('0')
 })
+
+test('says nothing of what was found before the search has ended', async () => {
+  const answers: ((total: number) => void)[] = []
+  const search = () =>
+    new Promise<{ matches: { id: string }[]; total: number }>((resolve) =>
+      answers.push((total) => resolve({ matches: total ? [{ id: '0' }] : [], total })),
+    )
+  const { find, scope } = setUp('', {}, { search })
+  const first = find.setQuery('a')
+  expect(find.status.value).toBe('Searching…')
+  answers[0]!(1)
+  await first
+  expect(find.status.value).toBe('1 of 1')
+  const second = find.setQuery('ab')
+  expect(find.status.value).toBe('Searching…')
+  answers[1]!(0)
+  await second
+  expect(find.status.value).toBe('No results')
+  scope.stop()
+})

@@ -69,6 +69,9 @@ export function useFindReplace<Match extends FindMatch>(
   const matches = shallowRef<readonly Match[]>([])
   const total = ref(0)
   const replacedCount = ref<number | null>(null)
+  /** What the matches belong to: until a search ends, they are no answer to its query. */
+  const answeredQuery = ref('')
+  const isSearching = ref(false)
 
   /** An answer counts only when nothing has been asked since. */
   let latestSearch = 0
@@ -80,11 +83,18 @@ export function useFindReplace<Match extends FindMatch>(
   }
   async function find() {
     const search = ++latestSearch
-    const found =
-      source.value && query.value
-        ? await source.value.search(query.value, { limit, preview: true })
-        : { matches: [], total: 0 }
-    if (search !== latestSearch) return
+    const asked = query.value
+    isSearching.value = true
+    try {
+      const found =
+        source.value && asked ? await source.value.search(asked, { limit, preview: true }) : { matches: [], total: 0 }
+      if (search === latestSearch) show(asked, found)
+    } finally {
+      if (search === latestSearch) isSearching.value = false
+    }
+  }
+  function show(asked: string, found: { readonly matches: readonly Match[]; readonly total: number }) {
+    answeredQuery.value = asked
     matches.value = [...found.matches]
     total.value = found.total
     if (!matches.value.some(({ id }) => id === activeId.value)) activeId.value = ''
@@ -128,6 +138,7 @@ export function useFindReplace<Match extends FindMatch>(
     if (replacedCount.value !== null) {
       return fill(label('replaced', 'search.replaced'), { count: replacedCount.value })
     }
+    if (answeredQuery.value !== query.value) return isSearching.value ? i18n.value.t('search.searching') : ''
     if (total.value === 0) return label('noResults', 'search.noResults')
     const current = Math.max(0, activePosition()) + 1
     return fill(label('position', 'search.position'), { current, count: total.value })

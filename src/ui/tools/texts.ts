@@ -135,6 +135,7 @@ export const toolTexts = /* @__PURE__ */ defineTexts({
   'search.noResults': ['No results', '无结果'],
   'search.position': ['{current} of {count}', '第 {current} 个，共 {count} 个'],
   'search.replaced': ['{count} replaced', '已替换 {count} 处'],
+  'search.searching': ['Searching…', '正在搜索…'],
   'slides.animations': ['Animations', '动画'],
   'slides.hidden': ['Hidden', '已隐藏'],
   'slides.rail': ['Slides', '幻灯片'],
