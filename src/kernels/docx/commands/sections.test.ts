@@ -22,6 +22,30 @@ test('a new section copies the page, and goes with its break', () => {
   expect(kernel.document.sections).toEqual(before.sections)
 })
 
+test.each([
+  ['a table', '<w:tbl><w:tblGrid><w:gridCol/></w:tblGrid><w:tr><w:tc><w:p/></w:tc></w:tr></w:tbl>'],
+  ['a content control', `<w:sdt><w:sdtPr/><w:sdtContent>${body('In')}</w:sdtContent></w:sdt>`],
+])('a section behind %s stands in the file as it is shown', (_, content) => {
+  const kernel = openDocument(content + body('after'))
+  run(kernel, { type: 'section.insert', afterBlockId: kernel.document.blocks[0]!.id })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(kinds(kernel.document.blocks).slice(1)).toEqual(['paragraph', 'sectionBreak', 'paragraph'])
+  expect(kinds(again.document.blocks)).toEqual(kinds(kernel.document.blocks))
+})
+
+test('a section may begin inside of a content control', () => {
+  const kernel = openDocument(
+    `<w:sdt><w:sdtPr/><w:sdtContent>${body('One', 'two')}</w:sdtContent></w:sdt>${body('after')}`,
+  )
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]! })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  const covered = ({ document }: WordKernel) => document.contentControls.map(({ blockIds }) => blockIds?.length)
+  expect([covered(kernel), covered(again)]).toEqual([[3], [3]])
+  expect(kinds(again.document.blocks)).toEqual(['paragraph', 'sectionBreak', 'paragraph', 'paragraph'])
+})
+
 test('headers have fields, variants and exact replacements', () => {
   const kernel = openDocument(body('One'))
   const sectionId = kernel.document.sections[0]!.id

@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  createParagraph,
   type DocxCommand,
   finalMarkupRuns,
   type HeaderFooter,
@@ -12,6 +13,7 @@ import {
   isEmptyInlines,
   markupMatchesRuns,
   mergeTextRuns,
+  type ParagraphBlock,
   resolveHeaderFooterVariant,
   type SectionBreakBlock,
   type WordSection,
@@ -99,11 +101,19 @@ function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'
   const { header: _, footer: __, clientKey: ___, ...setup } = old
   const section: WordSection = { ...setup, id: edit.ids.next('created'), type: sectionType, sectionType }
   const block: SectionBreakBlock = { id: edit.ids.block('insert'), type: 'sectionBreak', section }
-  const position = edit.blocks.positionOf(afterBlockId)!
-  edit.insertBlocks(afterBlockId, 'after', [block], true)
+  // In the file, a paragraph holds the break, behind a control one of its own.
+  const around = edit
+    .get('contentControls')
+    .filter(({ inlineNodeId, blockIds }) => inlineNodeId === undefined && blockIds?.includes(afterBlockId))
+  const following = edit.blocks.at(edit.blocks.positionOf(afterBlockId)! + 1)?.id
+  const isInside = following !== undefined && around.some(({ blockIds }) => blockIds!.includes(following))
+  const hasCarrier = edit.block(afterBlockId).type === 'paragraph' && (isInside || around.length === 0)
+  const carrier = (): ParagraphBlock => ({ ...createParagraph(edit.ids.paragraph()), sectionBreakCarrier: true })
+  edit.insertBlocks(afterBlockId, 'after', hasCarrier ? [block] : [carrier(), block], !isInside)
+  const position = edit.blocks.positionOf(block.id)!
   edit.set('sections', edit.get('sections').toSpliced(index + 1, 0, section))
   edit.affected.add(section.id)
-  const next = edit.blocks.at(position + 2)
+  const next = edit.blocks.at(position + 1)
   if (next?.type !== 'paragraph') {
     const id = edit.ids.paragraph()
     edit.insertBlocks(block.id, 'after', [{ id, type: 'paragraph', format: {}, children: [] }], true)

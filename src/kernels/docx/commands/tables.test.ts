@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
 import { blockPlainText, type DocxCommand, type TableBlock, tableCellGrid } from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
@@ -121,4 +122,15 @@ test('goes with its last row or column, and a paragraph stays', () => {
   const { id, rows } = tableOf(kernel)
   run(kernel, { type: 'table.row.delete', tableId: id, rowIds: rows.map((row) => row.id) })
   expect(kernel.document.blocks.map(blockPlainText)).toEqual(['before', 'after'])
+})
+
+test('a copied table has no identifier twice', () => {
+  const row = '<w:tr w14:paraId="10B5E2C1"><w:tc><w:p w14:paraId="10B5E2C2"/></w:tc></w:tr>'
+  const kernel = openDocument(`<w:tbl><w:tblGrid><w:gridCol/></w:tblGrid>${row}</w:tbl>${body('after')}`)
+  const fragment = { version: 1 as const, blocks: kernel.document.blocks.slice(0, 1) }
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[1]!, offset: 5 }, fragment })
+  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  const identifiers = Array.from(xml.matchAll(/paraId="(\w+)"/g), ([, id]) => id)
+  expect(xml.split('<w:tbl>')).toHaveLength(3)
+  expect(new Set(identifiers).size).toBe(identifiers.length)
 })

@@ -323,7 +323,8 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
     const marks =
       (row.revision ? `${part.change(row.revision.type === 'insert' ? 'w:ins' : 'w:del', row.revision)}/>` : '') +
       change('w:trPrChange', 'w:trPr', rowRules as PropertyRules<never>, row)
-    const properties = writeProperties(rowRules, row, known(rowSource, 'w:trPr', oldRows.get(row.sourcePath)), marks)
+    const old = oldRows.get(row.sourcePath)
+    const properties = writeProperties(rowRules, row, known(rowSource, 'w:trPr', old), marks)
     const exceptions = rowSource && childOf(rowSource.element, 'w:tblPrEx')
     const kept = exceptions ? rowSource.source.slice(exceptions.start, exceptions.end) : ''
     // A merged cell goes on in each row that it covers.
@@ -331,7 +332,7 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
       .filter((entry) => entry.rowIndex <= rowIndex && rowIndex <= entry.rowEndIndex)
       .sort((a, b) => a.columnStart - b.columnStart)
       .map(({ cell, rowIndex: first }) => (first === rowIndex ? writeCell(cell) : writeContinuation(writer, cell)))
-    return `<w:tr${writeAttributes(rowAttributes(rowSource))}>${kept}${wrapped('w:trPr', properties)}${cells.join('')}</w:tr>`
+    return `<w:tr${writeAttributes(rowAttributes(rowSource, old?.id !== row.id))}>${kept}${wrapped('w:trPr', properties)}${cells.join('')}</w:tr>`
   }
 
   /** Rows with the controls round them. */
@@ -367,8 +368,10 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
   return `<w:tbl><w:tblPr>${properties}</w:tblPr><w:tblGrid>${columns.join('')}</w:tblGrid>${writeRows(0, table.rows.length)}</w:tbl>`
 }
 
-function rowAttributes(source: SourceElement | undefined): Record<string, string> {
-  return Object.fromEntries(Object.entries(source?.element.attributes ?? {}).filter(([name]) => name.startsWith('w')))
+/** The identifiers of a row (`w14:…`) are its own: a copy has none. */
+function rowAttributes(source: SourceElement | undefined, isCopy: boolean): Record<string, string> {
+  const attributes = Object.entries(source?.element.attributes ?? {})
+  return Object.fromEntries(attributes.filter(([name]) => name.startsWith(isCopy ? 'w:' : 'w')))
 }
 
 function writeContinuation(writer: BlockWriter, cell: TableCell): string {
