@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { currentItemId, findMenuItem, iconsDiffer, isChecked, itemPreviewStyle } from './menu-item'
+import { currentItemId, findMenuItem, iconsDiffer, isCheckable, isChecked, itemPreviewStyle } from './menu-item'
 import type { MenuItem } from './menu-item'
 import { resolveMenuItems } from './resolve-menu-items'
 
@@ -18,6 +18,14 @@ test('an explicit mark wins over the current id', () => {
   expect(isChecked({ id: 'a', label: 'A' }, 'a')).toBe(true)
   expect(isChecked({ id: 'a', label: 'A' }, undefined)).toBe(false)
 })
+
+test.each([
+  ['a command', {}, '', false],
+  ['one of several choices', {}, 'b', true],
+  ['a choice where nothing is chosen yet', { checked: false }, '', true],
+])('%s', (_, item, currentId, expected) =>
+  expect(isCheckable({ id: 'a', label: 'A', ...item }, currentId)).toBe(expected),
+)
 
 test('icons show unless all of several items share one', () => {
   const checks: MenuItem[] = ['a', 'b', 'c'].map((id) => ({ id, label: id, icon: 'check' }))

@@ -63,8 +63,8 @@ export function findMenuItem(items: readonly MenuItem[], id: string | undefined)
   return undefined
 }
 
-export const isCheckable = (item: MenuItem, currentId: string | undefined) =>
-  item.checked !== undefined || currentId !== undefined
+/** An empty id is that of no item: the menu holds commands, or says by `checked` what is chosen. */
+export const isCheckable = (item: MenuItem, currentId: string | undefined) => item.checked !== undefined || !!currentId
 
 export const isChecked = (item: MenuItem, currentId: string | undefined) =>
   item.checked ?? (currentId !== undefined && item.id === currentId)
