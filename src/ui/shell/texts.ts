@@ -25,6 +25,7 @@ export const shellTexts = /* @__PURE__ */ defineTexts({
   'shell.workspace': ['Document workspace', '文档工作区'],
   'status.views': ['Views', '视图'],
   'status.zoom': ['Zoom', '缩放'],
+  'toast.dismiss': ['Dismiss notification', '关闭通知'],
   'versionInfo.appIcon': ['About {app}', '关于{app}'],
   'versionInfo.title': ['Version', '版本信息'],
 })
