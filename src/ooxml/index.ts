@@ -21,6 +21,7 @@ export { type DownloadOptions, downloadToBlob } from './package/download'
 export { assertOfficePackageIntegrity } from './package/integrity'
 export {
   inspectOfficePackageMacros,
+  inspectOfficeVbaProject,
   OFFICE_MACRO_ENABLED_MIME_TYPES,
   officeMacroEnabledExtension,
   officeMacroEnabledExtensionForMimeType,

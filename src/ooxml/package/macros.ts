@@ -43,10 +43,15 @@ export function inspectOfficePackageMacros(source: OpenXmlPackage | Uint8Array):
   const found = extension ? { extension } : {}
   const part = document.relatedPart(main, 'vbaProject')
   if (part === undefined) return { ...found, hasVbaProject: false }
+  return { ...found, hasVbaProject: true, ...inspectOfficeVbaProject(() => document.get(part)!.bytes()) }
+}
+
+/** The macros of the part that holds them, or why they can't be read. */
+export function inspectOfficeVbaProject(read: () => Uint8Array): Pick<OfficeMacroInspection, 'project' | 'error'> {
   try {
-    return { ...found, hasVbaProject: true, project: readOfficeVbaProject(document.get(part)!.bytes()) }
+    return { project: readOfficeVbaProject(read()) }
   } catch (error) {
-    return { ...found, hasVbaProject: true, error: error instanceof Error ? error.message : String(error) }
+    return { error: error instanceof Error ? error.message : String(error) }
   }
 }
 

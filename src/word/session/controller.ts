@@ -1,4 +1,4 @@
-import { OpenXmlPackage } from '@/ooxml'
+import { inspectOfficePackageMacros, type OfficeMacroInspection, OpenXmlPackage } from '@/ooxml'
 import {
   type AccessibilityIssue,
   assertSemanticWriteIntent,
@@ -387,6 +387,13 @@ export class WordEditorController {
   /** What the host said of the package that it closed last. */
   get packageSecurityStatus(): unknown {
     return this.output.securityStatus
+  }
+
+  /** The macros of the opened file; nothing when it has none. */
+  inspectMacros(): OfficeMacroInspection | undefined {
+    const source = this.openSourcePackage()
+    const found = source && inspectOfficePackageMacros(source)
+    return found?.hasVbaProject ? found : undefined
   }
 
   getRevision(): number {
