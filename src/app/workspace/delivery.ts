@@ -10,7 +10,7 @@ import {
 import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
 import { saveDraftNow, writeDraft } from './draft-keeping'
-import { withExtension } from './file-kinds'
+import { nameOfContent, withExtension } from './file-kinds'
 import { promptFileName } from './file-name'
 import { openFiles } from './opening'
 import { documentOf, removeDocument } from './recent-actions'
@@ -35,10 +35,23 @@ export interface DeliveryAction {
 
 /** Endings of export formats whose ids aren't their ending. */
 const extensions: Readonly<Record<string, string>> = { text: 'txt', jpeg: 'jpg' }
+const endingOf = (format: string) => extensions[format] ?? format
+
+/** The formats that the document's editor can write besides the document's own, with their endings. */
+export function otherExportFormats({ editor, extension }: DocumentTab) {
+  const { exportFormats = [] } = (editor?.exposed ?? {}) as { readonly exportFormats?: readonly string[] }
+  return exportFormats
+    .map((format) => ({ format, ending: endingOf(format) }))
+    .filter(({ ending }) => ending !== extension)
+}
 
 /** The bytes of an open document. */
 export async function exportForDelivery(tab: DocumentTab, format?: string): Promise<Blob> {
   if (!tab.editor) throw new AppFailure('deliver.notLoaded')
+  if (format === 'pdf' && tab.format === 'image') {
+    const picture = await tab.editor.export({ format: 'png' })
+    return (await import('@/pdf')).imageToPdf(picture, 'image/png')
+  }
   return tab.editor.export(format ? { format } : undefined)
 }
 
@@ -64,13 +77,14 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       const ticket = workspace.writer.capture()
       const blob = await exportForDelivery(tab)
       await keepBeside(workspace, () => writeDraft(workspace, tab, blob, revision, ticket))
-      const result = await deliverFile(blob, fileName, 'export', { signal })
+      const deliveredName = nameOfContent(fileName, blob.type)
+      const result = await deliverFile(blob, deliveredName, 'export', { signal })
       if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
       noteDelivery(tab, 'deliver.copyExported', revision)
       tab.fileName = fileName
       tab.exportedAt = Date.now()
       tab.savedRevision = revision
-      if (!tab.sourceRef && result.source) noteSourceFile(tab, result, blob, fileName, revision)
+      if (!tab.sourceRef && result.source) noteSourceFile(tab, result, blob, deliveredName, revision)
       await keepBeside(workspace, () => saveDraftNow(workspace, tab))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
@@ -96,16 +110,26 @@ export async function deliverActiveDocument(workspace: Workspace, action: Delive
 async function deliver(
   workspace: Workspace,
   tab: DocumentTab,
-  { intent, format, original }: DeliveryAction,
+  action: DeliveryAction,
   signal: AbortSignal,
 ): Promise<void> {
+  const { format, original } = action
   const keepsDraft = formatRow(workspace, tab.format).editable
-  if (intent === 'save' && !tab.sourceRef?.writable) throw new AppFailure('deliver.notWritable')
+  if (action.intent === 'save' && !tab.sourceRef?.writable) throw new AppFailure('deliver.notWritable')
+  if (keepsDraft) await workOf(workspace, tab).saving
   const revision = revisionOf(tab.editor) ?? '0'
+  const ticket = workspace.writer.capture()
   const blob = original ? tab.originalBlob : await exportForDelivery(tab, format)
   if (!blob) throw new AppFailure('deliver.noOriginal')
-  const fileName = deliveredName(tab, { intent, format, original })
-  if (!original && keepsDraft) await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+  const ownName = deliveredName(tab, action)
+  const fileName = original ? ownName : nameOfContent(ownName, blob.type)
+  // A file of another kind never goes over the one that was opened.
+  const intent = action.intent === 'save' && fileName !== ownName ? 'export' : action.intent
+  if (!original && keepsDraft) {
+    await keepBeside(workspace, () =>
+      format ? saveDraftNow(workspace, tab) : writeDraft(workspace, tab, blob, revision, ticket),
+    )
+  }
   const result = await deliverFile(blob, fileName, intent, { source: tab.sourceRef, signal })
   if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.cancelled', revision)
   noteDelivery(tab, outcomeOf(intent, result), revision)
@@ -121,7 +145,7 @@ function deliveredName(tab: DocumentTab, { intent, format, original }: DeliveryA
   if (original) return tab.originalName ?? tab.fileName
   if (intent === 'save') return tab.sourceRef!.name
   if (!format || format === tab.format || format === 'image') return tab.fileName
-  return withExtension(tab.fileName, extensions[format] ?? format)
+  return withExtension(tab.fileName, endingOf(format))
 }
 
 function outcomeOf(intent: DeliveryIntent, { status }: FileOperationResult): AppText {
@@ -184,7 +208,9 @@ async function deliverForEditor(
 ): Promise<void> {
   const tab = activeTab(workspace)
   const sourceRef = tab?.sourceRef
-  const inPlace = intent === 'save' && !!sourceRef?.writable
+  // A file of another kind never goes over the one that was opened.
+  const inPlace =
+    intent === 'save' && !!sourceRef?.writable && nameOfContent(sourceRef.name, blob.type) === sourceRef.name
   const revision = revisionOf(tab?.editor)
   if (inPlace && tab?.editor && !(await hasSameBytes(blob, await exportForDelivery(tab)))) {
     throw new AppFailure('deliver.changedMeanwhile')
@@ -265,5 +291,5 @@ async function fileOf(workspace: Workspace, id: string): Promise<FileToShare> {
   const { tab, record } = documentOf(workspace, id)
   const blob = tab?.editor ? await tab.editor.export() : record?.blob
   if (!blob) throw new AppFailure('recent.unreadable')
-  return { blob, fileName: tab?.fileName ?? record!.fileName }
+  return { blob, fileName: nameOfContent(tab?.fileName ?? record!.fileName, blob.type) }
 }

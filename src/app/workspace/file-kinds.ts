@@ -33,6 +33,18 @@ export function withExtension(fileName: string, extension: string): string {
   return `${fileName.replace(/\.[^./\\]+$/, '')}.${extension}`
 }
 
+const pictureEndings: Readonly<Record<string, readonly string[]>> = {
+  'image/png': ['png'],
+  'image/jpeg': ['jpg', 'jpeg', 'jfif'],
+  'image/webp': ['webp'],
+}
+
+/** The name, with another ending where the file holds a picture of another kind: changed vector pictures become pixels. */
+export function nameOfContent(fileName: string, type: string): string {
+  const endings = pictureEndings[type]
+  return !endings || endings.includes(extensionOf(fileName)) ? fileName : withExtension(fileName, endings[0]!)
+}
+
 export function loaderForExtension(extension: string): LoaderKey | undefined {
   return hints.get(extension)
 }

@@ -21,6 +21,7 @@ class TextEditor {
   text = ''
   revision = 0
   exports = 0
+  type = 'text/plain'
   /** Held exports end when the test lets them. */
   held: Promise<void> | undefined
   readonly #listeners = new Set<() => void>()
@@ -39,7 +40,7 @@ class TextEditor {
     isDirty: () => this.revision > 0,
     exportFile: async () => {
       this.exports++
-      const blob = new Blob([this.text], { type: 'text/plain' })
+      const blob = new Blob([this.text], { type: this.type })
       await this.held
       return blob
     },
@@ -173,6 +174,20 @@ test('an editor that saves outdated bytes is told to save again', async () => {
   ])
   await save('two')
   expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
+})
+
+test('a picture of another kind becomes a new file and never goes over the one that was opened', async () => {
+  const { workspace, openText, host } = setUp({ host: {}, answers: ['plan.emf'] })
+  const { editor } = await openText('plan.emf', 'drawing', { sourceRef: { ...sourceRef, name: 'plan.emf' } })
+  editor.type = 'image/png'
+  editor.change('pixels')
+  await deliverActiveDocument(workspace, { intent: 'save' })
+  await saveCopy(workspace)
+  const blob = new Blob(['pixels'], { type: 'image/png' })
+  await handleEditorDelivery(workspace, { blob, fileName: 'plan.png', intent: 'save' })
+  expect([...host.files.keys()]).toEqual(['plan.png'])
+  const finished = host.calls.filter((call) => call.startsWith('finishFileOperation'))
+  expect(finished.map((call) => call.split(' ')[2])).toEqual(['export', 'export', 'export'])
 })
 
 test('what an editor saves on the desktop is what the recent list holds, and full storage stops no saving', async () => {
