@@ -1,5 +1,6 @@
 import { inject, type InjectionKey, shallowReactive } from 'vue'
 import { createLocalIdentityProvider, type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
+import type { RecoveryRecord } from '@/core/recovery'
 import { createEditorI18n, defineTexts, type EditorI18n, failureText } from '@/ui/base'
 import { editorDialogs } from '@/ui/controls'
 import { AppFailure, isCancellation } from '../failure'
@@ -42,6 +43,8 @@ export interface WorkspaceState {
   activeId: string
   /** The recent list, as the draft store holds it. */
   records: readonly DraftRecord[]
+  /** Unsaved work that a crash left behind and that isn't in the recent list. */
+  keptWork: readonly RecoveryRecord[]
   /** A document is being opened: what is done at the moment, in words. */
   opening: boolean
   progress: AppText | undefined
@@ -110,6 +113,7 @@ export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
       tabs: [],
       activeId: HOME,
       records: [],
+      keptWork: [],
       opening: false,
       progress: undefined,
       operation: undefined,

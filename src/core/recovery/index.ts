@@ -1,4 +1,5 @@
 export { answerOf, BrowserDatabase } from './browser-database'
+export { chooseKeptWork, takeChosenWork } from './chosen-work'
 export { contentTag } from './content-tag'
 export { holdName } from './hold-name'
 export {

@@ -84,6 +84,16 @@ export class RecoveryStore {
     return record
   }
 
+  /** What no window of this browser works on, the newest first. */
+  async listLeftBehind(): Promise<readonly RecoveryRecord[]> {
+    const rows = await this.run('readonly', (store) => answerOf<unknown[]>(store.getAll()))
+    const isOpen = await heldSnapshots()
+    return rows
+      .filter((row) => isRow(row) && !isOpen(row))
+      .map((row) => row as Row)
+      .toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))
+  }
+
   async delete(documentId: string, format: string): Promise<void> {
     await this.run('readwrite', (store) => answerOf(store.delete(keyOf(documentId, format))))
   }

@@ -1,6 +1,6 @@
 import { effectScope } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
+import { chooseKeptWork, type DocumentVersion, RecoveryStore, type VersionAdapter } from '@/core/recovery'
 import { createPersistenceWorkspace } from './persistence-workspace'
 
 let last = 0
@@ -129,6 +129,23 @@ test('neither new work nor another window writes over what nobody decided on', a
   expect(offers).toEqual(['third', 'second', 'first'])
   await fourth.crash()
   expect(await (await open()).offered()).toBeUndefined()
+})
+
+test('work that was chosen from what a crash left comes back without a question', async () => {
+  const { store, open } = windows()
+  const [first, second] = [await open(), await open()]
+  await first.type('first')
+  await second.type('second')
+  expect(await store.listLeftBehind()).toEqual([])
+  await first.crash()
+  await second.crash()
+  const left = await store.listLeftBehind()
+  expect(await Promise.all(left.map(({ blob }) => blob.text()))).toEqual(['second', 'first'])
+
+  chooseKeptWork(left[1]!, left[1]!.fileName!)
+  const third = await open()
+  expect([third.editor.text, await third.offered()]).toEqual(['first', undefined])
+  expect((await store.listLeftBehind()).map(({ documentId }) => documentId)).toEqual([left[0]!.documentId])
 })
 
 test('a version that met a newer one is kept: over it, or beside it', async () => {

@@ -8,6 +8,7 @@ import {
   type RecoveryControllerOptions,
   type RecoveryRecord,
   RecoveryStore,
+  takeChosenWork,
   type VersionAdapter,
   VersionConflictError,
   VersionHistoryController,
@@ -142,8 +143,9 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   const isWanted = () => given !== false && options.recoveryEnabled()
 
   /** Two documents of one name, or two windows with the same one, never write over each other's snapshots. */
-  async function holdPlace(index: number): Promise<Place | undefined> {
-    const documentId = index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`
+  const placeOf = (index: number) => (index === 0 ? artifact.documentId : `${artifact.documentId} #${index + 1}`)
+
+  async function holdPlace(documentId: string): Promise<Place | undefined> {
     const release = await holdSnapshot({ documentId, format: artifact.format })
     if (!release) return undefined
     try {
@@ -179,19 +181,25 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     }
     const kept: Place[] = []
     let free: Place | undefined
+    const chosenId = takeChosenWork({ format: artifact.format, fileName: options.fileName() })
+    const chosen = chosenId === undefined ? undefined : await holdPlace(chosenId)
     for (let index = 0; index < MOST_PLACES && !free; index++) {
-      const place = await holdPlace(index)
+      const place = await holdPlace(placeOf(index))
       if (place?.record) kept.push(place)
       else free = place
     }
     if (current !== opening) {
-      for (const place of [...kept, ...(free ? [free] : [])]) place.release()
+      for (const place of [...kept, free, chosen]) place?.release()
       return
     }
     own = free ?? kept.pop()
     recovery.setEnabled(own !== undefined)
     offered = kept.toSorted((one, other) => other.record!.createdAt.localeCompare(one.record!.createdAt))
+    if (chosen?.record) offered = [chosen, ...offered]
+    else chosen?.release()
     recoveryRecord.value = offered[0]?.record
+    // What fails is told where the work is offered.
+    if (chosen?.record) return restoreRecovery().catch(() => {})
     // Somebody may have begun to work meanwhile.
     recovery.schedule()
   }
@@ -210,6 +218,30 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     if (capturing) lastSnapshot = Date.now()
     if (!capturing && !error && lastCapturedAt) toldFailure = undefined
   })
+
+  async function restoreRecovery(): Promise<void> {
+    const { value: record } = recoveryRecord
+    if (!record) return
+    isBusy.value = true
+    try {
+      await recovery.restore(record)
+      // From now on its place holds what becomes of it.
+      const [place, ...rest] = offered
+      own?.release()
+      own = place
+      offered = []
+      for (const other of rest) other.release()
+      recoveryError.value = ''
+      recoveryRecord.value = undefined
+      baseVersionId = record.baseVersionId
+      options.onRecoveryRestored?.(record)
+    } catch (error) {
+      recoveryError.value = failureText(i18n.value, error, 'recovery')
+      throw error
+    } finally {
+      isBusy.value = false
+    }
+  }
 
   /** The offered work is decided on; the next one follows. */
   function goOn() {
@@ -315,29 +347,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
         options.onVersionRestored?.(version)
       }),
     openVersionCopy: (version) => work(async () => options.onOpenCopy(await history().load(version.id), version)),
-    async restoreRecovery() {
-      const { value: record } = recoveryRecord
-      if (!record) return
-      isBusy.value = true
-      try {
-        await recovery.restore(record)
-        // From now on its place holds what becomes of it.
-        const [place, ...rest] = offered
-        own?.release()
-        own = place
-        offered = []
-        for (const other of rest) other.release()
-        recoveryError.value = ''
-        recoveryRecord.value = undefined
-        baseVersionId = record.baseVersionId
-        options.onRecoveryRestored?.(record)
-      } catch (error) {
-        recoveryError.value = failureText(i18n.value, error, 'recovery')
-        throw error
-      } finally {
-        isBusy.value = false
-      }
-    },
+    restoreRecovery,
     async discardRecovery() {
       const [place] = offered
       if (!place) return
