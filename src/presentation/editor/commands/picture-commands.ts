@@ -1,5 +1,5 @@
 import { toDataUrl } from '@/ooxml'
-import type { EditorAction, PptxImageElement } from '../../model'
+import { type EditorAction, isInheritedProjection, type PptxImageElement } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import { pictureSize } from './insert-commands'
 
@@ -21,7 +21,7 @@ export interface PictureCommands {
   /** Another picture in the place of this one. What was cut off stays so if it has the same proportions. */
   replace(target: Pick<DeckPicture, 'slideId' | 'elementId'>, file: Blob): Promise<void>
   replaceAll(pictures: readonly { readonly target: DeckPicture; readonly file: Blob }[]): Promise<void>
-  /** Everything that the page can show; the same file counts once for each place. */
+  /** The slides' own that the page can show, not those of their layouts; the same file counts once for each place. */
   all(): Promise<readonly DeckPicture[]>
   /** Of the picture that is drawn for an element; nothing before it has come. */
   naturalSize(elementId: string): Size | undefined
@@ -93,7 +93,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
       const found: DeckPicture[] = []
       for (const { id: slideId, elements } of deck.document.value?.slides ?? []) {
         for (const element of elements) {
-          if (element.type !== 'image' || element.sourceMode === 'link') continue
+          if (element.type !== 'image' || element.sourceMode === 'link' || isInheritedProjection(element)) continue
           const { id: elementId, name, src, relId, sourcePath } = element
           const loaded = relId !== undefined && sourcePath !== undefined && (await parts?.load(sourcePath, relId))
           const source = (loaded && loaded.url) || parts?.source.assetUrl?.(src ?? '') || src
