@@ -116,6 +116,16 @@ describe('controls', () => {
     expect([texts(kernel), kernel.document.contentControls]).toEqual([['Name Ann'], []])
   })
 
+  test('stay with the first half of a paragraph that is cut in them', () => {
+    const kernel = openDocument(body('Name here'))
+    run(kernel, { type: 'contentControl.insert', range: range(kernel, 0, 5, 0, 9), id: '7', tag: 'name' })
+    const [before] = kernel.document.contentControls
+    run(kernel, { type: 'paragraph.split', at: at(kernel, 0, 7) })
+    const groups: string[] = []
+    walkInlineNodes(kernel.document.blocks, (node) => void (node.type === 'inlineGroup' && groups.push(node.id)))
+    expect([texts(kernel), groups]).toEqual([['Name he', 're'], [before!.inlineNodeId]])
+  })
+
   test('ticks a box that is a whole paragraph, as forms have it', () => {
     const kernel = openDocument(
       `<w:sdt><w:sdtPr><w:id w:val="7"/><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">

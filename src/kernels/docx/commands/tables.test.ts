@@ -134,3 +134,13 @@ test('a copied table has no identifier twice', () => {
   expect(xml.split('<w:tbl>')).toHaveLength(3)
   expect(new Set(identifiers).size).toBe(identifiers.length)
 })
+
+test('a row whose only cell goes with its column goes too', () => {
+  const row = (...cells: string[]) => `<w:tr>${cells.map((cell) => `<w:tc>${body(cell)}</w:tc>`).join('')}</w:tr>`
+  const kernel = openDocument(
+    `<w:tbl><w:tblGrid><w:gridCol/><w:gridCol/></w:tblGrid>${row('a', 'b')}${row('short')}</w:tbl>${body('after')}`,
+  )
+  const tableId = kernel.document.blocks[0]!.id
+  run(kernel, { type: 'table.column.delete', tableId, columnIndexes: [0] })
+  expect(tableOf(kernel).rows.map(({ cells }) => cells.length)).toEqual([1])
+})

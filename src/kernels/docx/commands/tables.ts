@@ -35,8 +35,9 @@ function open(edit: DocumentEdit, tableId: string): TableDraft {
   return new TableDraft(table, textWidthAt(edit, tableId))
 }
 
-/** Puts the changed table in its place; one without cells goes. `revision` is a change that some of it got. */
+/** Puts the changed table in its place. Rows without cells go, and so does a table. `revision` is a change that some got. */
 function close(edit: DocumentEdit, tableId: string, draft: TableDraft, revision?: MarkRevision): void {
+  for (let at = draft.rows.length - 1; at >= 0; at--) if (draft.inRow(at).length === 0) draft.removeRow(at)
   if (draft.rows.length === 0 || draft.places.length === 0) return edit.removeBlocks([tableId])
   edit.replace(draft.toTable())
   if (revision) placeChange(edit, tableId, draft, revision.id)

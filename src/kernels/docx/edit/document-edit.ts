@@ -12,6 +12,7 @@ import {
   inlineLength,
   isEmptyInlines,
   lockedSpans,
+  mapNodes,
   orderSelection,
   type ParagraphBlock,
   paragraphText,
@@ -33,6 +34,7 @@ import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisio
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
+import { unwrapNodes } from './inline-nodes'
 import {
   changeRange,
   formatOf,
@@ -516,7 +518,7 @@ export class DocumentEdit {
     const stretch = at.breaks === undefined ? undefined : stretchBetweenBreaks(paragraph.children, at)
     const [left, right] = stretch
       ? [paragraph.children.slice(0, stretch.to), paragraph.children.slice(stretch.to)]
-      : splitInlines(paragraph.children, at.offset)
+      : keepControlWhole(splitInlines(paragraph.children, at.offset))
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
     const { markRevision, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
     const id = this.ids.paragraph()
@@ -736,6 +738,24 @@ export function typingFormat(paragraph: ParagraphBlock, offset: number): TextFor
     return (only && formatOf(only)) ?? paragraph.__paragraphMarkFormat ?? {}
   }
   return formatAtOffset(paragraph, offset)
+}
+
+/** A content control that is cut in two stays with the first half: it can't stand in two paragraphs. */
+function keepControlWhole([left, right]: readonly [readonly InlineNode[], readonly InlineNode[]]) {
+  const controlOf = (node: InlineNode) => (node.type === 'inlineGroup' ? node.contentControlId : undefined)
+  const cut = new Set<string | undefined>()
+  const collect = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      if (node.id.endsWith('-left')) cut.add(controlOf(node))
+      collect(childrenOf(node) ?? [])
+    }
+  }
+  collect(left)
+  cut.delete(undefined)
+  if (cut.size === 0) return [left, right] as const
+  const isCut = (node: InlineNode) => cut.has(controlOf(node))
+  const whole = mapNodes(left, (node) => (isCut(node) ? { ...node, id: node.id.replace(/-left$/, '') } : node))
+  return [whole, unwrapNodes(right, isCut)] as const
 }
 
 function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {
