@@ -4,7 +4,7 @@ export const PdfAiError = createAiErrorClass('PdfAiError')
 export const pdfAiError = aiErrorFactoryOf(PdfAiError)
 
 export const largestPage = 200
-const usualPage = 50
+export const usualPage = 50
 
 const invalid = (message: string, path: string) => pdfAiError('InvalidArgument', message, { path })
 

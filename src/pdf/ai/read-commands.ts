@@ -10,7 +10,7 @@ import type { PdfBox } from '../document/box'
 import type { PdfAnnotationRecord, PdfPageSnapshot, PdfViewerDocument } from '../document/open-document'
 import type { PdfTextBlock } from '../document/text-blocks'
 import { readPdfPaintEvidence } from './paint-evidence'
-import { largestPage, listPage, pdfAiError, type PdfCursors, requirePage } from './paging'
+import { largestPage, listPage, pdfAiError, type PdfCursors, requirePage, usualPage } from './paging'
 import { assertInsidePage, inPoints, inShares, meets, normalizedRegion, pointRegion, pointSpace } from './regions'
 
 const usualCharacters = 24_000
@@ -51,6 +51,12 @@ const blockRecord = (block: PdfTextBlock, page: PdfPageSnapshot) => ({
     fontSizePt,
   })),
 })
+/** Formulas are blocks of hundreds of pieces: as many blocks as an answer can hold twice without becoming a file. */
+function usualBlocks(records: readonly ReturnType<typeof blockRecord>[]): number {
+  let characters = 0
+  const tooMuch = records.findIndex((record) => (characters += JSON.stringify(record).length) > 40_000)
+  return Math.min(usualPage, tooMuch < 0 ? usualPage : Math.max(1, tooMuch))
+}
 function annotationRecord(annotation: PdfAnnotationRecord, page?: PdfPageSnapshot) {
   const { id, pageNumber: number, subtype, contents, title, url, bbox } = annotation
   const place = bbox && (page ? inPoints(bbox, page) : bbox)
@@ -116,8 +122,10 @@ export function pdfReadCommands<Context>(
     if (box) assertInsidePage(box, 'region')
     const isHere = ({ bbox }: { readonly bbox?: PdfBox }) => !box || !bbox || meets(bbox, box)
     const blocks = include.includes('text') ? page.blocks.filter(isHere) : []
-    const listed = listPage(blocks, cursors.offset(request), request.limit)
-    const values = listed.values.map((block) => blockRecord(block, page))
+    const offset = cursors.offset(request)
+    const records = blocks.slice(offset, offset + largestPage).map((block) => blockRecord(block, page))
+    const listed = listPage(blocks, offset, request.limit ?? usualBlocks(records))
+    const values = records.slice(0, listed.returned)
     const wantsNotes = include.includes('links') || include.includes('annotations')
     const notes = wantsNotes ? (await pdf.getAnnotations(number)).filter(isHere) : []
     const { width, height, rotation, textSource } = page

@@ -1,5 +1,12 @@
 import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef } from 'vue'
-import { type CommentItem, type CommentWrite, createCommentThreadOperations, type MentionProvider } from '@/ui/canvas'
+import {
+  buildCommentSubmission,
+  type CommentHost,
+  type CommentItem,
+  type CommentWrite,
+  createCommentThreadOperations,
+  type MentionRange,
+} from '@/ui/canvas'
 import type { FontResolver } from '@/text/fonts'
 import type { PdfBox } from '../document/box'
 import type { PdfViewerDocument } from '../document/open-document'
@@ -12,6 +19,11 @@ export interface PdfSelection {
   readonly pageNumber: number
   readonly text: string
   readonly bbox?: PdfBox
+}
+
+export interface PdfCommentAuthor {
+  readonly id?: string
+  readonly name: string
 }
 
 /** Where a new thread goes. */
@@ -27,8 +39,11 @@ export interface PdfCommentsPorts {
   readonly model: () => PdfEditingModel | undefined
   readonly editable: () => boolean
   readonly fontResolver: () => FontResolver | undefined
-  readonly currentUser: () => { readonly name: string } | undefined
-  readonly mentionProvider?: () => MentionProvider | undefined
+  readonly currentUser: () => PdfCommentAuthor | undefined
+  readonly host: () => CommentHost<'pdf'> | undefined
+  readonly documentId: () => string | undefined
+  /** Told what the host failed at. */
+  readonly onError: (error: unknown) => void
   readonly selection: () => PdfSelection | undefined
   readonly page: () => number
   readonly reveal: (page: number, rects: readonly PdfBox[]) => void
@@ -39,10 +54,18 @@ export interface PdfCommentsPorts {
   readonly text: (key: string) => string
 }
 
+/** What the host hears of a new comment besides the comment itself. A second try carries the same. */
+interface Submission {
+  readonly text: string
+  readonly mentions: readonly MentionRange[]
+  readonly transactionId: string
+}
+
 interface Failure {
   readonly message: string
   readonly edits: readonly PdfAnnotationEdit[]
   readonly selectedId: string
+  readonly submission?: Submission
   /** What would be lost. */
   readonly text: string
 }
@@ -68,7 +91,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
   const annotations = computed((): readonly PdfComment[] => ports.model()?.annotations.value ?? [])
   const comments = computed(() => annotations.value.filter(({ type }) => type !== 'Link'))
   const anchors = computed(() => comments.value.filter(({ parentId }) => parentId === undefined))
-  const currentUser = computed(() => ports.currentUser() ?? { name: ports.text('pdf.author') })
+  const currentUser = computed((): PdfCommentAuthor => ports.currentUser() ?? { name: ports.text('pdf.author') })
   const items = computed(() => toPdfCommentItems(comments.value, ports.text('pdf.author'), !ports.editable()))
   const activeRoot = computed(() => {
     let root = comments.value.find(({ id }) => id === activeId.value)
@@ -125,7 +148,11 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     select(roots[next]!)
   }
 
-  async function write(edits: readonly PdfAnnotationEdit[], selectedId: string): Promise<void> {
+  async function write(
+    edits: readonly PdfAnnotationEdit[],
+    selectedId: string,
+    submission?: Submission,
+  ): Promise<void> {
     const document = ports.document.value
     if (!document || !ports.editable() || busy.value) return
     const run = generation
@@ -152,12 +179,35 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       const newest = comments.value.findLast(({ id }) => !before.has(id))
       activeId.value = newest?.id ?? selectedId
       if (newest && !newest.parentId) anchor.value = undefined
+      if (newest && submission) void tellHost(newest, submission)
     } catch (error) {
       if (run !== generation) return
       const text = edits.flatMap((edit) => ('contents' in edit && edit.contents ? [edit.contents] : [])).join('\n')
-      failure.value = { message: error instanceof Error ? error.message : String(error), edits, selectedId, text }
+      failure.value = {
+        message: error instanceof Error ? error.message : String(error),
+        edits,
+        selectedId,
+        text,
+        ...(submission && { submission }),
+      }
     } finally {
       if (run === generation) busy.value = false
+    }
+  }
+
+  async function tellHost({ id, parentId }: PdfComment, { text, ...submission }: Submission): Promise<void> {
+    const { name, id: userId = name } = currentUser.value
+    const facts = {
+      ...submission,
+      documentId: ports.documentId()?.trim() ?? '',
+      actor: { id: userId, name },
+      revision: ports.revision(),
+    }
+    try {
+      const comment = { id, text, ...(parentId !== undefined && { parentId }) }
+      await ports.host()?.commentSubmitted?.(buildCommentSubmission('pdf', comment, facts))
+    } catch (error) {
+      ports.onError(error)
     }
   }
 
@@ -173,7 +223,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       const isRoot = anchors.value.some((root) => root.id === id)
       return write([{ operation: 'update', id, contents, ...(isRoot && { done }) }], id)
     }
-    const { text: contents, parentId } = change
+    const { text: contents, parentId, mentions } = change
     const parent = comments.value.find(({ id }) => id === parentId)
     const place = parent
       ? { pageNumber: parent.pageNumber, rect: parent.rect, quote: parent.subject }
@@ -193,7 +243,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       done: false,
       ...(parentId !== undefined && { parentId }),
     }
-    return write([edit], parentId ?? '')
+    return write([edit], parentId ?? '', { text: contents, mentions, transactionId: crypto.randomUUID() })
   }
 
   const threads = createCommentThreadOperations({
@@ -223,7 +273,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     items,
     activeRoot,
     currentUser,
-    mentionProvider: computed(() => ports.mentionProvider?.()),
+    mentionProvider: computed(() => ports.host()?.mentions),
     loading: computed(() => ports.model()?.loading.value ?? false),
     readError: computed(() => ports.model()?.snapshotError.value ?? ''),
     newComment,
@@ -233,7 +283,11 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     add: threads.add,
     update: ({ id }: CommentItem, text: string, done: boolean) => threads.update(id, text, done),
     remove: ({ id }: CommentItem) => threads.remove(id),
-    retry: () => failure.value && write(failure.value.edits, failure.value.selectedId),
+    retry() {
+      if (!failure.value) return undefined
+      const { edits, selectedId, submission } = failure.value
+      return write(edits, selectedId, submission)
+    },
     reset,
 
     /** Remembers where on a page somebody has clicked. */

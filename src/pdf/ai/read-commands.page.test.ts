@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import type { PdfPageSnapshot, PdfViewerDocument } from '../document/open-document'
+import { createPdfAiApi } from './api'
+
+const bbox = { x: 0.1, y: 0.1, width: 0.1, height: 0.1 }
+
+/** A page of blocks that consist of so many pieces each. */
+function documentOf(blocks: number, pieces: number): PdfViewerDocument {
+  const spans = Array.from({ length: pieces }, () => ({ text: 'x', fontName: 'f1', bbox, fontSizePt: 10 }))
+  const page = {
+    width: 600,
+    height: 800,
+    rotation: 0,
+    textSource: 'embeddedText',
+    blocks: Array.from({ length: blocks }, (_, at) => ({ id: `b${at}`, bbox, readingOrder: at, text: 'x', spans })),
+  } as unknown as PdfPageSnapshot
+  return { documentId: 'd', pageCount: 1, getPage: async () => page, getAnnotations: async () => [] } as never
+}
+
+test('a page is answered in parts that can be read at once', async () => {
+  const read = async (pdf: PdfViewerDocument, command: object) =>
+    ((await createPdfAiApi(pdf).execute({ type: 'page.get', page: 1, ...command })) as { values: readonly any[] })
+      .values[0]
+  expect(await read(documentOf(60, 1), {})).toMatchObject({ returned: 50, total: 60, nextFrom: 50 })
+  const formulas = documentOf(40, 100)
+  const first = await read(formulas, {})
+  expect(JSON.stringify(first).length).toBeLessThan(100_000)
+  expect(first).toMatchObject({ total: 40, truncated: true, nextFrom: first.returned })
+  expect(first.blocks).toHaveLength(first.returned)
+  expect((await read(formulas, { from: first.nextFrom })).values[0].id).toBe(`b${first.returned}`)
+  expect(await read(documentOf(2, 300), {})).toMatchObject({ returned: 1 })
+})
