@@ -194,6 +194,10 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
     'This file holds something that notebooks can’t keep yet ({what}). It was not opened, so that nothing is lost.',
     '此文件包含笔记暂时无法保留的内容（{what}）。为避免丢失内容，未打开该文件。',
   ],
+  'notes.failure.XournalBackground': [
+    'This file is written on a PDF or a picture, which notebooks can’t keep yet. Open it in Xournal++ and export a PDF.',
+    '此文件以 PDF 或图片为背景，笔记暂时无法保留。请在 Xournal++ 中打开并导出 PDF。',
+  ],
   'notes.failure.XournalTape': [
     'Xournal can’t hold masking tape. Save a notebook, PNG or PDF to keep how it looks.',
     'Xournal 无法保存美纹纸效果。请导出为笔记本、PNG 或 PDF 以保留外观。',

@@ -133,8 +133,8 @@ function readStroke(element: XmlElement): StrokeElement {
 function readPage(page: XmlElement, countPoints: (points: number) => void): NotebookPage {
   const background = xmlChild(page, 'background')
   if (background?.attributes.type !== 'solid') {
-    throw unsupported(
-      `background ${background?.attributes.type ?? ''}`,
+    throw new NotebookFailure(
+      'XournalBackground',
       'Xournal PDF and image backgrounds are not supported yet. Open the original in Xournal++ and export a PDF.',
     )
   }
