@@ -5,7 +5,8 @@ import { exportVsdxSession } from '../session'
 import type { DrawingBinding } from './drawing-binding'
 
 /** "png" and "svg" give a picture of the page on the stage. */
-export type ExportFormat = 'vsdx' | 'pdf' | 'png' | 'svg'
+export const EXPORT_FORMATS = ['vsdx', 'pdf', 'png', 'svg'] as const
+export type ExportFormat = (typeof EXPORT_FORMATS)[number]
 export type EditorFiles = DocumentFiles<ExportFormat>
 
 const ENDING = /\.(?:vsdx|vsdm|vstx|vstm|vssx|vssm)$/i

@@ -8,7 +8,8 @@ import { applyEditorActions, openPptxEditing, pptxBlob, type SaveDiagnostic } fr
 import type { DeckBinding } from './deck-binding'
 import { exportSlidesAsPdf } from './output/slides-pdf'
 
-export type ExportFormat = 'pptx' | 'pdf'
+export const EXPORT_FORMATS = ['pptx', 'pdf'] as const
+export type ExportFormat = (typeof EXPORT_FORMATS)[number]
 
 export interface PdfOptions {
   readonly fontResolver?: FontResolver

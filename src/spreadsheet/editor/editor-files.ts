@@ -3,7 +3,8 @@ import { type DocumentFiles, type ExportOptions, useDocumentFiles } from '@/ui/d
 import { type SpreadsheetAction, XLSX_MIME_TYPE } from '../session'
 import type { WorkbookBinding } from './workbook-binding'
 
-export type ExportFormat = 'xlsx' | 'csv' | 'tsv' | 'pdf'
+export const EXPORT_FORMATS = ['xlsx', 'csv', 'tsv', 'pdf'] as const
+export type ExportFormat = (typeof EXPORT_FORMATS)[number]
 
 interface WorkbookExportOptions extends ExportOptions {
   /** The file is written as if these actions had been carried out. */
