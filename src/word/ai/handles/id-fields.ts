@@ -34,10 +34,12 @@ export function mapIdFields<Value>(
   if (typeof value === 'string') return (isActive ? map(value) : value) as Value
   if (Array.isArray(value)) return value.map((entry) => mapIdFields(entry, map, isActive, isHosted)) as Value
   if (typeof value !== 'object' || value === null || value instanceof Blob) return value
+  // Bookmarks are referred to by their names, which may look like ids.
+  const isBookmark = 'targetType' in value && value.targetType === 'bookmark'
   return Object.fromEntries(
     Object.entries(value).map(([name, entry]) => [
       name,
-      UNTOUCHED.has(name) || (isHosted && name === 'id')
+      UNTOUCHED.has(name) || (isHosted && name === 'id') || (isBookmark && name === 'targetId')
         ? entry
         : mapIdFields(entry, map, isIdField(name, entry), HOSTED.has(name)),
     ]),

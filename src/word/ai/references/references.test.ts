@@ -161,6 +161,16 @@ test('a new caption is found by its key', async () => {
   await expect(write(caption)).rejects.toMatchObject({ code: 'KeyConflict', commandIndex: 0 })
 })
 
+test('a bookmark is referred to by its name, also where that looks like an id', async () => {
+  const { write, texts: now } = await openForAi(['First', 'Second'])
+  for (const name of ['b1', 'p1']) {
+    const marked = { anchor: at('p2', 0), focus: at('p2', 6) }
+    await write({ type: 'bookmark.add', range: marked, name })
+    await write({ type: 'reference.insert', at: at('p1', 5), targetType: 'bookmark', targetId: name, insertAs: 'text' })
+  }
+  expect(now()[0]).toBe('FirstSecondSecond')
+})
+
 test('a table of contents is known to be out of date', async () => {
   const { write, read, controller } = await openForAi(['Beginning', 'Text', 'End'])
   const heading = { type: 'paragraph.format', blockIds: ['p1', 'p3'], format: { styleId: 'Heading1' } }
