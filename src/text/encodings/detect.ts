@@ -2,7 +2,7 @@ import { decodeStrictly, normalizeEncodingName } from './decode'
 import type { DecodedText } from './decoded-text'
 import { byteOrderMark } from './encode'
 import { TextEncodingError } from './encoding-error'
-import { everydayShare } from './everyday'
+import { everydayShare, isMostlyCyrillic } from './everyday'
 
 /** Old encodings that are tried in this order, which settles ties. */
 const legacyEncodings = ['gb18030', 'shift_jis', 'big5', 'euc-kr', 'windows-1252']
@@ -77,6 +77,10 @@ export function detectLegacy(bytes: Uint8Array): { encoding: string; text: strin
     if (text === undefined) continue
     const share = everydayShare(bytes, text, encoding)
     if (!best || share > best.share) best = { encoding, text, share }
+  }
+  if (best!.encoding === 'windows-1252' && isMostlyCyrillic(bytes)) {
+    const text = decodeStrictly(bytes, 'windows-1251')
+    if (text !== undefined) return { encoding: 'windows-1251', text }
   }
   return best!
 }

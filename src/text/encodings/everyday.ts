@@ -65,6 +65,34 @@ export function everydayShare(bytes: Uint8Array, text: string, encoding: string)
   return (everyday + frequent / 2) / Math.max(others, 1)
 }
 
+/** Codes of оеаинтсрвл, small and capital, in windows-1251: more than half of every Russian text. */
+const frequentCyrillic = new Set(
+  [0xee, 0xe5, 0xe0, 0xe8, 0xed, 0xf2, 0xf1, 0xf0, 0xe2, 0xeb].flatMap((code) => [code, code - 0x20]),
+)
+
+/**
+ * Whether a text of single bytes is Cyrillic rather than Western. Both use the same codes, but Western words have few
+ * letters beyond ASCII, which stand among others, while Cyrillic words have nothing else.
+ */
+export function isMostlyCyrillic(bytes: Uint8Array): boolean {
+  const isBeyondAscii = (byte = 0) => byte >= 0xc0
+  const isAsciiLetter = (byte = 0) => (byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7a
+  let letters = 0
+  let frequent = 0
+  let among = 0
+  let apart = 0
+  for (let at = 0; at < bytes.length && letters < sampleSize; at++) {
+    if (!isBeyondAscii(bytes[at])) continue
+    letters++
+    if (frequentCyrillic.has(bytes[at]!)) frequent++
+    for (const neighbour of [bytes[at - 1], bytes[at + 1]]) {
+      if (isBeyondAscii(neighbour)) among++
+      else if (isAsciiLetter(neighbour)) apart++
+    }
+  }
+  return among > apart && frequent > letters / 3
+}
+
 /** Accented letters and common signs, not the odd symbols between them. */
 function isWesternByte(byte: number): boolean {
   if (byte >= 0xc0) return byte !== 0xd7 && byte !== 0xf7
