@@ -426,13 +426,18 @@ export function regionTableCommands(
 async function setListValue(editor: DocxEditorController) {
   const { tr } = editor
   const isNumber = (text: string) => /^\d{1,9}$/.test(text.trim())
+  const asked = editor.selectedParagraphIds()
   const text = await editor.dialogs.prompt(tr('docx.list.start'), {
     title: tr('docx.list.setValue'),
     value: '1',
     confirmLabel: tr('docx.dialog.apply'),
     validate: (typed) => (isNumber(typed) ? undefined : tr('docx.list.wholeNumber')),
   })
-  if (text && isNumber(text)) editor.changeList({ action: 'restart', startAt: Number(text) })
+  if (!text || !isNumber(text)) return
+  // The question may outlive the item, or its list.
+  const { document } = editor.snapshot.value
+  const items = asked.filter((id) => findParagraph(document, id)?.format.listType)
+  editor.changeList({ action: 'restart', startAt: Number(text) }, items)
 }
 
 function listCommands(editor: DocxEditorController): readonly ContextCommand[] {
