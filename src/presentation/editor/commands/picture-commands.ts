@@ -11,6 +11,9 @@ export interface DeckPicture {
   readonly source: string
 }
 
+/** Others, such as metafiles, tell their size only when they are drawn. */
+const DRAWN_BY_PAGES = /^image\/(png|jpeg|gif|webp|bmp)$/
+
 interface Size {
   readonly width: number
   readonly height: number
@@ -48,6 +51,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
     before: Size | undefined,
   ): Promise<readonly EditorAction[]> {
     const size = await pictureSize(file)
+    if (!size && DRAWN_BY_PAGES.test(file.type)) throw new Error('The picture is damaged.')
     const src = toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type || 'image/png')
     const element = elementOf(target)
     if (element?.type !== 'image') return []
