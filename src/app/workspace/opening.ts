@@ -105,6 +105,11 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   )
   if (!converter) throw new AppFailure('open.unknownKind')
   const { source, target } = converter.manifest
+  // Phones show every kind of picture as it is, with all its pages.
+  if (workspace.state.phone && target.format === 'image') {
+    await openDocument(workspace, 'image', file.name, file)
+    return
+  }
   const input = { kind: 'bytes', blob: file, fileName: file.name, sourceFormat: source.format } as const
   const losses: string[] = []
   const converted = await conversions.convert(input, target.format, { onLoss: (loss) => losses.push(loss) })

@@ -70,6 +70,12 @@ const rows: readonly ImportRow[] = [
   },
 ]
 
+/** A picture of a kind that becomes PNG, told by its first bytes; nothing for any other. */
+export async function importedPicture(picture: Blob): Promise<Blob | undefined> {
+  const firstBytes = new Uint8Array(await picture.slice(0, recognizedBytes).arrayBuffer())
+  return rows.find(({ isKind }) => isKind(firstBytes))?.toPng(picture)
+}
+
 const assertRunning = (signal: AbortSignal | undefined, message: string) => {
   if (signal?.aborted) throw new DOMException(message, 'AbortError')
 }

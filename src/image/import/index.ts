@@ -1,5 +1,6 @@
 export {
   IMAGE_IMPORT_CONVERTERS,
+  importedPicture,
   METAFILE_TO_IMAGE_CONVERTER,
   rasterizeMetafileBlob,
   type RasterizeMetafileOptions,

@@ -1,4 +1,5 @@
 import { editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
+import { importedPicture } from '../import'
 import { detectImageMimeType, type ImageSize } from '../model'
 import { parseMetafileSession, renderMetafilePreview, type MetafileSession } from '../vector/session'
 
@@ -34,6 +35,11 @@ export async function loadImageSource(
     const blob = file.type === type ? file : new Blob([file], { type })
     return { blob, preview: blob, size: await decodeImageSize(blob, texts.decodeFailed, signal) }
   }
+  // A phone keeps such files as they came; its browser may open them on a wider screen.
+  const imported = await importedPicture(file)
+  throwIfEditorTaskAborted(signal)
+  if (imported)
+    return { blob: imported, preview: imported, size: await decodeImageSize(imported, texts.decodeFailed, signal) }
   try {
     const session = await parseMetafileSession(file)
     const blob = new Blob([file], { type: `image/${session.format}` })
