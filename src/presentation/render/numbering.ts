@@ -1,3 +1,4 @@
+import { romanNumeral } from '@/text/numerals'
 import type { PptxParagraph } from '../model'
 
 /** The numbering schemes of slide text. Those of other scripts are written with Western digits. */
@@ -23,42 +24,17 @@ export function alphaNumeral(number: number): string {
   return letters
 }
 
-const ROMAN: readonly (readonly [number, string])[] = [
-  [1000, 'M'],
-  [900, 'CM'],
-  [500, 'D'],
-  [400, 'CD'],
-  [100, 'C'],
-  [90, 'XC'],
-  [50, 'L'],
-  [40, 'XL'],
-  [10, 'X'],
-  [9, 'IX'],
-  [5, 'V'],
-  [4, 'IV'],
-  [1, 'I'],
-]
-
-/** From 1 to 3999; others take the nearest of these. */
-export function romanNumeral(number: number): string {
-  let rest = Math.max(1, Math.min(3999, Math.trunc(number)))
-  let numeral = ''
-  for (const [value, letters] of ROMAN) {
-    for (; rest >= value; rest -= value) numeral += letters
-  }
-  return numeral
-}
-
 export function formatAutoNumber(number: number, scheme: string): string {
   const name = scheme.toLowerCase()
+  const roman = () => romanNumeral(Math.max(1, Math.trunc(number)))
   const numeral = name.includes('alphauc')
     ? alphaNumeral(number)
     : name.includes('alphalc')
       ? alphaNumeral(number).toLowerCase()
       : name.includes('romanuc')
-        ? romanNumeral(number)
+        ? roman()
         : name.includes('romanlc')
-          ? romanNumeral(number).toLowerCase()
+          ? roman().toLowerCase()
           : String(number)
   if (name.includes('plain')) return numeral
   if (name.includes('parenboth')) return `(${numeral})`

@@ -1,4 +1,4 @@
-import { formatListNumber } from '../number-format'
+import { formatListNumber } from '@/text/numerals'
 import { parseFieldInstruction, tokenizeFieldInstruction } from './instruction'
 
 /** Number formats by name, and the word that asks for each in a field's code. */

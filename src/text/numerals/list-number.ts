@@ -16,7 +16,8 @@ const ROMAN: readonly [number, string][] = [
   [1, 'I'],
 ]
 
-function roman(value: number): string {
+/** Of a whole number from 1; above 3999 that of 3999. */
+export function romanNumeral(value: number): string {
   let rest = Math.min(value, 3999)
   let text = ''
   for (const [size, letters] of ROMAN) {
@@ -96,8 +97,8 @@ const cycle = (value: number, characters: string) => characters[(value - 1) % ch
 const FORMATS: Readonly<Record<string, (value: number) => string>> = {
   decimal: String,
   decimalZero: (value) => String(value).padStart(2, '0'),
-  upperRoman: roman,
-  lowerRoman: (value) => roman(value).toLowerCase(),
+  upperRoman: romanNumeral,
+  lowerRoman: (value) => romanNumeral(value).toLowerCase(),
   upperLetter: (value) => repeated(value, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'),
   lowerLetter: (value) => repeated(value, 'abcdefghijklmnopqrstuvwxyz'),
   russianLower: (value) => repeated(value, 'абвгдежзиклмнопрстуфхцчшщыэюя'),

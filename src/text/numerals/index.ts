@@ -1,0 +1,1 @@
+export { formatListNumber, romanNumeral } from './list-number'
