@@ -1,5 +1,6 @@
 export * from './fields'
 export type * from './json-schema'
+export { isEqual } from './equality'
 export { visibleSchema } from './visible'
 export {
   type CheckOptions,

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxOperation, PptxSlide } from '@/presentation/model'
 
@@ -21,20 +22,10 @@ export function patched<T extends object>(record: T, patch: Fields): T {
 export const inversePatch = (record: object, patch: Fields): Fields =>
   Object.fromEntries(Object.keys(patch).map((field) => [field, (record as Fields)[field] ?? null]))
 
-/** Whether two values say the same. Records that changes share are known at a glance. */
-function isSame(a: unknown, b: unknown): boolean {
-  if (a === b) return true
-  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
-  if (Array.isArray(a) !== Array.isArray(b)) return false
-  const [one, other] = [a as Fields, b as Fields]
-  const names = new Set([...Object.keys(one), ...Object.keys(other)])
-  return [...names].every((name) => isSame(one[name], other[name]))
-}
-
 /** The fields of a patch that say something new. */
 export function newFields<Patch extends object>(record: object, patch: Patch): Patch | undefined {
   const fields = Object.entries(patch).filter(
-    ([name, value]) => !isSame((record as Fields)[name] ?? null, value ?? null),
+    ([name, value]) => !isEqual((record as Fields)[name] ?? null, value ?? null),
   )
   return fields.length > 0 ? (Object.fromEntries(fields) as Patch) : undefined
 }
@@ -43,7 +34,7 @@ export function newFields<Patch extends object>(record: object, patch: Patch): P
 export function patchBetween(before: object, after: object): Fields | undefined {
   const [old, next] = [before as Fields, after as Fields]
   const patch: Record<string, unknown> = {}
-  for (const field of Object.keys(next)) if (!isSame(next[field], old[field])) patch[field] = next[field] ?? null
+  for (const field of Object.keys(next)) if (!isEqual(next[field], old[field])) patch[field] = next[field] ?? null
   for (const field of Object.keys(old)) {
     if (old[field] !== undefined && next[field] === undefined) patch[field] = null
   }

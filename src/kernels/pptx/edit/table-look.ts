@@ -1,8 +1,8 @@
+import { isEqual } from '@/schema'
 import type { PptxDocument, PptxParagraph, PptxRunStyle, PptxTable, PptxTableCell } from '@/presentation/model'
 import { CellReader } from '../read/table'
 import { tableStyleOf } from '../read/table-style'
 import { plainRunStyle, scopeOfDeck } from './deck-styles'
-import { isEqual } from './equality'
 
 /** What a table's style gives to one cell. */
 export interface CellLook {

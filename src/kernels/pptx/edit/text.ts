@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import { type PptxParagraph, type PptxRun, type PptxRunStyle, paragraphText } from '@/presentation/model'
-import { isEqual } from './equality'
 
 /** A place in a text: UTF-16 positions in the joined runs of a paragraph. */
 export interface TextPosition {

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxTheme } from '@/presentation/model'
-import { isEqual } from './equality'
 
 const SLOTS = ['dk1', 'lt1', 'dk2', 'lt2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
 const isAlias = (name: string) => /^(?:tx|bg|text|background)\d$/.test(name)

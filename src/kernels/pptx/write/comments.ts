@@ -1,6 +1,6 @@
+import { isEqual } from '@/schema'
 import { escapeXml10Text } from '@/ooxml'
 import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
 import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
 import { tag } from './markup'

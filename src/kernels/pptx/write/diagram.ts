@@ -1,6 +1,6 @@
+import { isEqual } from '@/schema'
 import { type SavedSmartArt, saveSmartArt, saveSmartArtDrawing, type SmartArtOwner } from '@/graphics/smartart'
 import type { PptxDiagramElement } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import type { EditableElement } from '../xml/editable'
 import { descendant } from '../xml/element'
 import type { PartWriter } from './part-writer'

@@ -1,6 +1,6 @@
+import { isEqual } from '@/schema'
 import { escapeXml10Text } from '@/ooxml'
 import type { PptxDocument } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { EditablePart, newElement } from '../xml/editable'
 import type { SaveContext } from './part-writer'
 

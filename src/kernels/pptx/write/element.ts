@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { ElementReader, type FoundGroup } from '../read/elements'
 import { inheritedShapes, placeholderOf, placeholderRole } from '../read/placeholders'
 import { shapeCascade } from '../read/shape'

@@ -1,7 +1,7 @@
+import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxPlaceholder } from '@/presentation/model'
 import { elementLockKind } from '@/presentation/model'
 import { type Box, type GroupFrame, intoGroup } from '../drawing/box'
-import { isEqual } from '../edit/equality'
 import { LOCK_ATTRIBUTES, readPlaceholder } from '../read/facts'
 import { placeholderOf } from '../read/placeholders'
 import { type EditableElement, newElement } from '../xml/editable'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxConnector, PptxElement, PptxElementBase, PptxPaint, ThemeRefs } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { readOutline } from '../read/shape'
 import { readShapeLook, type ShapeLook } from '../read/look'
 import { channelsOf } from '../theme/color'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxSlide } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import type { DeckReader } from '../read/deck'
 import { inheritedShapes, placeholderOf } from '../read/placeholders'
 import { shapeCascade } from '../read/shape'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxMeasure, PptxParagraphStyle } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { PARAGRAPH_ATTRIBUTES, readParagraphStyle, shownParagraphStyle } from '../text/paragraph-style'
 import { type EditableElement, fragment } from '../xml/editable'
 import { colorXml, emu, tag } from './markup'

@@ -1,7 +1,7 @@
+import { isEqual } from '@/schema'
 import { exportMathAstOmml } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxRunStyle } from '@/presentation/model'
 import { escapeXml10Text } from '@/ooxml'
-import { isEqual } from '../edit/equality'
 import type { TextCascade } from '../text/cascade'
 import { levelOf, readParagraph, readRuns } from '../text/paragraphs'
 import { type EditableElement, fragment, newElement } from '../xml/editable'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxImageElement, PptxMediaElement } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { extensionOf } from '../xml/element'
 import { pictureEffectsXml, rectXml, tag } from './markup'

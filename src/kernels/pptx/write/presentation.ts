@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxDocument, PptxSlideShow, PptxView } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { GUIDE_UNITS, readSections, readSlideShow, readView } from '../read/properties'
 import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
 import { childrenNamed, extensionOf } from '../xml/element'

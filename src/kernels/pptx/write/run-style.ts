@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxLinks, PptxRunStyle } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { RUN_ATTRIBUTES, writtenUnderline } from '../text/run-attributes'
 import { readLinks, readRunStyle, shownStyle } from '../text/run-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'

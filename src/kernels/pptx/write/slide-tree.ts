@@ -1,7 +1,7 @@
+import { isEqual } from '@/schema'
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { type GroupFrame, outOfGroup, readBox, readGroupFrame } from '../drawing/box'
 import { shapeNumberOf } from '../edit/deck-edit'
-import { isEqual } from '../edit/equality'
 import { ElementReader, type FoundElement, type FoundGroup, transformOf } from '../read/elements'
 import { namesOf } from '../read/facts'
 import { type EditableElement, fragment, newElement } from '../xml/editable'

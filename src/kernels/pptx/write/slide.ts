@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import { isInheritedProjection, type PptxBackground, type PptxElement, type PptxSlide } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { readBackground } from '../read/background'
 import type { DeckReader } from '../read/deck'
 import { namesOf } from '../read/facts'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxTableCell, PptxTableElement } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { CellReader, readTable, readTableFlags, TABLE_FLAGS } from '../read/table'
 import { tableStyleOf } from '../read/table-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'

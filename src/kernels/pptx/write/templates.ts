@@ -1,6 +1,6 @@
+import { isEqual } from '@/schema'
 import type { PptxDocument, PptxLayout, PptxMaster, PptxTheme, PptxThemeFont } from '@/presentation/model'
 import { THEME_COLOR_NAMES } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import type { DeckReader } from '../read/deck'
 import { shapeTreeOf, templateName } from '../read/slide'
 import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'

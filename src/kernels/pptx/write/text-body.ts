@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxTextBody } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { readTextBody } from '../text/body'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import type { XmlElement } from '../xml/element'

@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import type { PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { isStepEffect } from '../edit/timeline'
 import { readAnimations, timeNodeOf } from '../read/animations'
 import { type EditableElement, fragment, newElement } from '../xml/editable'

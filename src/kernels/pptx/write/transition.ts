@@ -1,5 +1,5 @@
+import { isEqual } from '@/schema'
 import { type PptxTransition, TRANSITION_NAMES } from '@/presentation/model'
-import { isEqual } from '../edit/equality'
 import { readTransition, transitionElementOf } from '../read/transition'
 import { type EditableElement, fragment } from '../xml/editable'
 import { tag } from './markup'

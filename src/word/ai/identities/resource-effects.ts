@@ -1,7 +1,7 @@
+import { isEqual } from '@/schema'
 import { commandTypesWith, type ContentControl, findBlock, findInlineNode, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '../../session'
 import { type ContentControlIdentityStore, type Identity, type IdentityReason, isIdentityKey } from './identity-store'
-import { definedValuesEqual } from './value-equality'
 
 export type EffectOperation = 'CREATE' | 'UPDATE' | 'DELETE'
 const RESOURCE = 'contentControl'
@@ -148,7 +148,7 @@ export function collectIdentityEffects(
       const known = store.ensure(control)
       const tagOf = (one: ContentControl) =>
         (known.key === undefined ? undefined : store.tagFor(one, known.key)) ?? one.tag
-      const isSame = definedValuesEqual(formOf(old, tagOf(old)), formOf(control, tagOf(control)))
+      const isSame = isEqual(formOf(old, tagOf(old)), formOf(control, tagOf(control)))
       if (isSame && !hasNewContent(before, after, old, control)) return undefined
       return known.source === 'pending' ? fill(control, known.key!) : known
     }
@@ -175,7 +175,7 @@ export function collectDocumentIdEffects(
 ): Omit<CollectedEffects, 'backfill'> {
   return report(changesOf(before, after), step, ({ operation, control, old }) => {
     if (old) {
-      const isSame = definedValuesEqual(formOf(old, old.tag), formOf(control, control.tag))
+      const isSame = isEqual(formOf(old, old.tag), formOf(control, control.tag))
       if (isSame && !hasNewContent(before, after, old, control)) return undefined
     }
     const key = documentIdKey(control)

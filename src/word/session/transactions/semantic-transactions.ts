@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   commentLifecycle,
   type DocxCommand,
@@ -290,14 +291,4 @@ function isSame(before: WordDocument, after: WordDocument): boolean {
   if (before === after) return true
   const keys = new Set([...Object.keys(before), ...Object.keys(after)]) as ReadonlySet<keyof WordDocument>
   return [...keys].every((key) => VOLATILE.has(key) || isEqual(before[key], after[key]))
-}
-
-function isEqual(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true
-  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false
-  if (Array.isArray(a) !== Array.isArray(b)) return false
-  const [one, other] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  const keys = Object.keys(one).filter((key) => one[key] !== undefined)
-  const others = Object.keys(other).filter((key) => other[key] !== undefined)
-  return keys.length === others.length && keys.every((key) => isEqual(one[key], other[key]))
 }
