@@ -7,7 +7,7 @@ import {
   walkInlineNodes,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
-import type { WordKernel } from '../word-kernel'
+import { WordKernel } from '../word-kernel'
 
 const at = (kernel: WordKernel, paragraph: number, offset = 0) => ({ blockId: ids(kernel)[paragraph]!, offset })
 
@@ -124,6 +124,26 @@ describe('controls', () => {
     const groups: string[] = []
     walkInlineNodes(kernel.document.blocks, (node) => void (node.type === 'inlineGroup' && groups.push(node.id)))
     expect([texts(kernel), groups]).toEqual([['Name he', 're'], [before!.inlineNodeId]])
+  })
+
+  test('may be put round others', () => {
+    const kernel = openDocument(body('One', 'two', 'three'))
+    const [one, two, three] = ids(kernel)
+    run(kernel, [
+      { type: 'contentControl.insert', blockIds: [one!], id: '7' },
+      { type: 'contentControl.insert', blockIds: [one!, two!, three!], id: '8' },
+    ])
+    const again = new WordKernel()
+    again.open(kernel.save())
+    const controls = again.document.contentControls.map(({ id, blockIds, parentId }) => [
+      id,
+      blockIds?.length,
+      parentId,
+    ])
+    expect(controls.toSorted()).toEqual([
+      ['7', 1, '8'],
+      ['8', 3, undefined],
+    ])
   })
 
   test('ticks a box that is a whole paragraph, as forms have it', () => {

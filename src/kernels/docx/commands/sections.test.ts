@@ -34,6 +34,16 @@ test.each([
   expect(kinds(again.document.blocks)).toEqual(kinds(kernel.document.blocks))
 })
 
+test('a content control round the last paragraph of a section adds none', () => {
+  const kernel = openDocument(body('One', 'two'))
+  run(kernel, { type: 'section.insert', afterBlockId: ids(kernel)[0]! })
+  run(kernel, { type: 'contentControl.insert', blockIds: [ids(kernel)[0]!], id: '7' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(kinds(again.document.blocks)).toEqual(['paragraph', 'sectionBreak', 'paragraph'])
+  expect(again.document.contentControls).toHaveLength(1)
+})
+
 test('a section may begin inside of a content control', () => {
   const kernel = openDocument(
     `<w:sdt><w:sdtPr/><w:sdtContent>${body('One', 'two')}</w:sdtContent></w:sdt>${body('after')}`,

@@ -200,6 +200,8 @@ class BodyWriter {
       const covered = new Set(control.blockIds)
       let end = index + 1
       while (end < blocks.length && covered.has(blocks[end]!.id)) end++
+      // A section that ends right behind the control is ended by the last paragraph in it.
+      if (blocks[end]?.type === 'sectionBreak' && blocks[end - 1]!.type === 'paragraph') end++
       this.add(this.blockWriter.blocks(this.withCarriers(blocks.slice(index, end))), position)
       return end - index
     }

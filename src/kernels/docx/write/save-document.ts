@@ -385,6 +385,7 @@ function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySe
   return dirty
 }
 
+/** The controls round each block or row, the outermost first. */
 function controlsBy(
   controls: readonly ContentControl[],
   covered: (control: ContentControl) => readonly string[] | undefined,
@@ -398,6 +399,8 @@ function controlsBy(
       else byId.set(id, [control])
     }
   }
+  const size = (control: ContentControl) => covered(control)!.length
+  for (const list of byId.values()) if (list.length > 1) list.sort((a, b) => size(b) - size(a))
   return byId
 }
 
