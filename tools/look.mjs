@@ -73,18 +73,22 @@ async function showDocument() {
     await tab.goto(server.url)
     await tab.getByRole('main').waitFor()
     await openFile(tab)
-    await settle(tab)
+    await documentShown(tab)
     if (options.sheet) await tab.getByRole('tab', { name: options.sheet, exact: true }).click()
-    if (page > 1) {
-      const target = tab.locator(`[data-page-number="${page}"]`).first()
-      if ((await target.count()) > 0) await target.scrollIntoViewIfNeeded()
-      else console.log(`Page ${page} isn't there.`)
-    }
+    if (page > 1) await goToPage(tab)
     if (options.sheet || page > 1) await settle(tab)
     return await tab.screenshot()
   } finally {
     await server.close()
   }
+}
+
+async function goToPage(tab) {
+  const slide = tab.locator('.qrn-kit-pptx-slide-list .qrn-kit-ui-slide-thumbnail').nth(page - 1)
+  const target = tab.locator(`[data-page-number="${page}"], [data-page-index="${page - 1}"]`).first()
+  if ((await slide.count()) > 0) await slide.click()
+  else if ((await target.count()) > 0) await target.evaluate((element) => element.scrollIntoView())
+  else console.log(`Page ${page} isn't there.`)
 }
 
 async function openFile(tab) {
@@ -103,6 +107,18 @@ async function openFile(tab) {
     },
     [basename(file), content],
   )
+}
+
+/** Until the document stands there: on a busy machine the page is quiet for seconds before it does. */
+async function documentShown(tab) {
+  const limit = { timeout: 120_000 }
+  await tab.locator('.harmony-documents__surface').first().waitFor(limit)
+  await settle(tab)
+  await tab
+    .locator('.qrn-kit-ui-loading-overlay[data-state="loading"]')
+    .first()
+    .waitFor({ state: 'hidden', ...limit })
+  await settle(tab)
 }
 
 /** Until nothing in the page has changed for a while. */
