@@ -99,8 +99,9 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
       edit?.check()
       const before = pdf.value
       // After an edit most pages are as large as they were.
-      const known = edit ? sizes.value : []
-      sizes.value = Array.from({ length: opened.pageCount }, (_, index) => known[index] ?? { width, height })
+      const known = edit ? sizes.value.slice(1) : []
+      const others = Array.from({ length: opened.pageCount - 1 }, (_, index) => known[index] ?? { width, height })
+      sizes.value = [{ width, height }, ...others]
       outline.value = []
       passwordWanted.value = undefined
       revision.value = edit?.revision ?? 0
