@@ -27,7 +27,6 @@ test('a book opens where it was left, with its bookmarks', async ({ openPage }) 
   await page.keyboard.press('Control+d')
   await page.getByRole('button', { name: 'Remove bookmark' }).waitFor()
 
-  await page.waitForTimeout(600)
   await page.reload()
   await open()
   await page.getByText('Page 2 of').first().waitFor()

@@ -51,8 +51,10 @@ describe('hostile HTML', () => {
       '<img src=x onerror="hit()">\n\n<svg onload="hit()"></svg>\n\n<a href="javascript:hit()">a</a>\n\n<details open ontoggle="hit()"></details>'
     const box = document.body.appendChild(document.createElement('div'))
     box.append(sanitizeHtml(createMarkdownRenderer({ allowHtml: true }).render(markdown)))
+    const once = (name: string, selector: string) =>
+      new Promise((resolve) => box.querySelector(selector)!.addEventListener(name, resolve))
     for (const link of box.querySelectorAll('a')) link.click()
-    await new Promise((resolve) => setTimeout(resolve, 100))
+    await Promise.all([once('error', 'img'), once('toggle', 'details')])
     expect(hit).not.toHaveBeenCalled()
     vi.unstubAllGlobals()
   })

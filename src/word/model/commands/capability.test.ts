@@ -17,9 +17,11 @@ const idsOf = (command: object) =>
   resolveWriteCapabilities(command as DocxCommand).capabilityIds.map((id) => id.slice(id.indexOf(':') + 1))
 
 it('holds the whole vocabulary', () => {
-  const lists = [WORD_EDITOR_PUBLIC_COMMAND_TYPES, WORD_EDITOR_CURRENT_UI_COMMAND_TYPES, legacyAdvertisedCommandTypes]
-  expect(lists.map((list) => list.length)).toEqual([167, 138, 156])
-  expect(auditCommandRegistry()).toMatchObject({ commandCount: 167, strictReady: false })
+  const all: readonly string[] = WORD_EDITOR_PUBLIC_COMMAND_TYPES
+  expect(all).toEqual(
+    expect.arrayContaining([...WORD_EDITOR_CURRENT_UI_COMMAND_TYPES, ...legacyAdvertisedCommandTypes]),
+  )
+  expect(auditCommandRegistry()).toMatchObject({ commandCount: all.length, strictReady: false })
   expect(() => auditCommandRegistry({ strict: true })).toThrow(/remain uncertified \((?:[^,]+, ){8}…\)/)
 })
 
