@@ -1,3 +1,7 @@
+/*
+ * An older release of `pdfjs-dist`: its decoders answer at once, as kernels do. Those of later releases are WebAssembly,
+ * which has to be waited for.
+ */
 declare module 'pdf-image-decoders/image_decoders/pdf.image_decoders.min.js' {
   export class JpegImage {
     constructor(options?: { decodeTransform?: Int32Array | null; colorTransform?: number })
