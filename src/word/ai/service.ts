@@ -112,7 +112,7 @@ export class DocxAiAdapter {
       ...(resolveResource && { resolveResource }),
       ...(contentTransfer && { contentTransfer }),
       getContext: () => this.getContext(),
-      budget: USUAL_MEMORY,
+      budget: resourceOptions.resourceMemoryBudgetBytes ?? USUAL_MEMORY,
     }
     const zonePorts: ZonePorts = {
       ...hostPorts,

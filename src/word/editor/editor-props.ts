@@ -159,6 +159,8 @@ export interface DocxEditorProps
   resolveAiResource?: WordAiHostOptions['resolveResource']
   /** `maxAiInsertedTextLength`: UTF-16 units that one call of a connected application may bring. */
   limits?: { readonly maxAiInsertedTextLength?: number }
+  /** What one file may take that connected applications read or write, or that is sent to others who edit the document. */
+  resourceMemoryBudgetBytes?: number
 }
 
 export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {

@@ -19,12 +19,20 @@ export function createExposedEditor(editor: DocxEditorController) {
   })
   let ai: DocxAiAdapter | undefined
   const openAi = () => {
-    const { aiOptions, aiContentTransfer: contentTransfer, permissions, resolveAiResource, limits } = props
+    const {
+      aiOptions,
+      aiContentTransfer: contentTransfer,
+      permissions,
+      resolveAiResource,
+      limits,
+      resourceMemoryBudgetBytes,
+    } = props
     const { maxAiInsertedTextLength } = limits ?? {}
     const resourceOptions: WordAiHostOptions = {
       ...(permissions?.aiAction && { permission: permissions.aiAction }),
       ...(resolveAiResource && { resolveResource: resolveAiResource }),
       ...(maxAiInsertedTextLength !== undefined && { maxInsertedTextLength: maxAiInsertedTextLength }),
+      ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
       ...aiOptions,
     }
     return (ai ??= editor.reads.showReads(

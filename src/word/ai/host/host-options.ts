@@ -14,4 +14,6 @@ export interface WordAiHostOptions extends AiResourceOptions, ContentControlPoli
   readonly zoneReferences?: ZoneReferences
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength?: number
+  /** What one file may take that comes from the host or goes to it. */
+  readonly resourceMemoryBudgetBytes?: number
 }

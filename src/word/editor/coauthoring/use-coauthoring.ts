@@ -40,7 +40,7 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'persistence' | 'tr' | 'emit'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'persistence' | 'tr' | 'emit' | 'props'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const client = shallowRef<DocxCollaboration>()
@@ -87,7 +87,9 @@ export function useDocxCoauthoring(
     await until(() => !editor.loading.value)
     await controller.ready()
     selfId.value = adapter.participantId
+    const { resourceMemoryBudgetBytes } = editor.props
     const joined = new Client(controller, adapter, {
+      ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
       ...options,
       leases: {
         ...options.leases,
