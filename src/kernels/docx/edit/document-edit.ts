@@ -30,6 +30,7 @@ import {
   type WordRevision,
   type WordSelection,
 } from '@/word/model'
+import type { MarkerNode } from '../read/inline'
 import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisionNode } from '../track/changes'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
@@ -434,7 +435,7 @@ export class DocumentEdit {
 
   /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */
   removeBlocks(ids: readonly string[]): void {
-    this.keepBookmarkEnds(ids)
+    this.keepRangeEnds(ids)
     for (const id of ids) {
       if (this.standsAlone(id) || this.closesTable(id))
         this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])
@@ -444,18 +445,10 @@ export class DocumentEdit {
     this.leaveControls(new Set(ids))
   }
 
-  /** Bookmarks that begin or end in blocks that go, and cover others too, do so in the text beside from now on. */
-  private keepBookmarkEnds(ids: readonly string[]): void {
-    const ends = new Map<string, InlineNode>()
-    walkInlineNodes(
-      ids.flatMap((id) => this.blocks.find(id) ?? []),
-      (node) => {
-        const { sourceType, sourceId } = node
-        if (sourceId === undefined || (sourceType !== 'bookmarkStart' && sourceType !== 'bookmarkEnd')) return
-        if (!ends.delete(sourceId)) ends.set(sourceId, node)
-      },
-    )
-    if (ends.size === 0) return
+  /** Bookmarks and fields that begin or end in blocks that go, and cover others too, do so in the text beside from now on. */
+  private keepRangeEnds(ids: readonly string[]): void {
+    const { begins, ends } = openRanges(ids.flatMap((id) => this.blocks.find(id) ?? []))
+    if (begins.length + ends.length === 0) return
     const gone = new Set(ids)
     const list = this.listOf(ids[0]!)
     const stays = (block: WordBlock) => block.type === 'paragraph' && !gone.has(block.id)
@@ -466,14 +459,12 @@ export class DocumentEdit {
       )
       .findLast(stays)
     const after = list.slice(list.findLastIndex(({ id }) => gone.has(id)) + 1).find(stays)
-    const endsOf = (type: InlineNode['sourceType']) =>
-      [...ends.values()].filter(({ sourceType }) => sourceType === type)
     const add = (block: WordBlock | undefined, front: readonly InlineNode[], back: readonly InlineNode[]) => {
       if (block?.type !== 'paragraph' || front.length + back.length === 0) return
       this.replace({ ...block, children: [...front, ...block.children, ...back] })
     }
-    add(before, [], endsOf('bookmarkEnd'))
-    add(after, endsOf('bookmarkStart'), [])
+    add(before, [], ends)
+    add(after, begins, [])
   }
 
   /** The list that holds a block: the body's, or a cell's. */
@@ -738,6 +729,30 @@ export function typingFormat(paragraph: ParagraphBlock, offset: number): TextFor
     return (only && formatOf(only)) ?? paragraph.__paragraphMarkFormat ?? {}
   }
   return formatAtOffset(paragraph, offset)
+}
+
+/** The marks of bookmarks and fields that only begin, or only end, in some blocks. */
+function openRanges(blocks: readonly WordBlock[]): {
+  readonly begins: readonly InlineNode[]
+  readonly ends: readonly InlineNode[]
+} {
+  const bookmarks = new Map<string, InlineNode>()
+  const fields: InlineNode[][] = []
+  const ends: InlineNode[] = []
+  walkInlineNodes(blocks, (node) => {
+    const { sourceType, sourceId, fieldCharType, instruction } = node as MarkerNode
+    if (sourceId !== undefined && (sourceType === 'bookmarkStart' || sourceType === 'bookmarkEnd')) {
+      if (!bookmarks.delete(sourceId)) bookmarks.set(sourceId, node)
+    } else if (node.type !== 'inlineGroup') return
+    else if (fieldCharType === 'begin') fields.push([node])
+    else if (fieldCharType === 'end' && fields.length > 0) fields.pop()
+    else if (fieldCharType !== undefined || instruction !== undefined) (fields.at(-1) ?? ends).push(node)
+  })
+  const open = [...bookmarks.values()]
+  return {
+    begins: [...open.filter(({ sourceType }) => sourceType === 'bookmarkStart'), ...fields.flat()],
+    ends: [...ends, ...open.filter(({ sourceType }) => sourceType === 'bookmarkEnd')],
+  }
 }
 
 /** A content control that is cut in two stays with the first half: it can't stand in two paragraphs. */

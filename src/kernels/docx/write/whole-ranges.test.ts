@@ -54,3 +54,20 @@ test.each([
       .trim(),
   ).toBe(expected)
 })
+
+test.each([0, 1, 2])('a field over several paragraphs stays whole when paragraph %i goes', (index) => {
+  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+  const code = '<w:r><w:instrText xml:space="preserve"> INCLUDETEXT "x" </w:instrText></w:r>'
+  const kernel = openDocument(
+    body(
+      `<w:p>${mark('begin')}${code}${mark('separate')}<w:r><w:t>one</w:t></w:r></w:p>`,
+      'two',
+      `<w:p>${mark('end')}</w:p>`,
+      'four',
+    ),
+  )
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[index]!] })
+  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  const marks = Array.from(xml.matchAll(/fldCharType="(\w+)"|(INCLUDETEXT)/g), ([, type, name]) => type ?? name)
+  expect(marks).toEqual(['begin', 'INCLUDETEXT', 'separate', 'end'])
+})
