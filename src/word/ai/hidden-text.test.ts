@@ -7,10 +7,15 @@ const TEXTS = ['Before', 'Zanzibar plan', 'After', 'See ', 'Yellow submarine', '
 /** With what stands around them, so that failures say where. */
 const SECRETS = /.{0,200}(?:zanzibar|plan|yellow|submarine).{0,100}/i
 
-/** Six paragraphs; applications may not read the second, a heading, and the fifth. */
+/** Six paragraphs; applications may not read the second, a heading, and the fifth, nor what is noted at them. */
 async function openHidden() {
   const opened = await openForAi(TEXTS)
   const { controller } = opened
+  controller.transact([
+    { type: 'footnote.add', at: at('p2', 13), text: 'Zanzibar is an island' },
+    { type: 'endnote.add', at: at('p5', 6), text: 'Of a submarine' },
+    { type: 'comment.add', range: range('p5', 0, 6), text: 'Why yellow?' },
+  ] as never)
   controller.transact([
     { type: 'paragraph.format', blockIds: ['p2'], format: { styleId: 'Heading1' } } as never,
     { type: 'contentControl.insert', blockIds: ['p2'] },
@@ -43,6 +48,7 @@ const INCLUDE = [
   'references',
   'outline',
   'footnotes',
+  'endnotes',
 ]
 
 /** All that an application can read, as one text. */
@@ -86,6 +92,8 @@ test.each<[string, readonly (readonly AiCommandInput[])[]]>([
 test('what has nothing to do with hidden text goes on working', async () => {
   const opened = await openHidden()
   const { write, texts } = opened
+  await write({ type: 'footnote.add', at: at('p3', 5), text: 'For everyone' })
+  expect(await everything(opened)).toContain('For everyone')
   await write(
     { type: 'paragraph.setText', blockId: 'p1', text: 'Zanzibar' },
     { type: 'paragraph.delete', blockIds: ['p3'] },
@@ -93,7 +101,7 @@ test('what has nothing to do with hidden text goes on working', async () => {
   await write({ type: 'history.undo' })
   await write({ type: 'history.redo' })
   await write({ type: 'paragraph.delete', blockIds: ['p5'] })
-  expect(texts()).toEqual(['Zanzibar', 'Zanzibar plan', 'See ', 'End'])
+  expect(texts()).toEqual(['Zanzibar', 'Zanzibar plan\ufffc', 'See ', 'End'])
 })
 
 /** Any command that reaches text, at any place of the document. */

@@ -7,7 +7,7 @@ import {
   resolveHeaderFooterVariant,
   type WordDocument,
 } from '@/word/model'
-import { repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
+import { redacted, repeatsHiddenText, sensitiveBlockIds } from './sensitive-blocks'
 
 export const findScopes = ['body', 'header', 'footer', 'footnote', 'endnote'] as const
 export type FindScope = (typeof findScopes)[number]
@@ -52,7 +52,9 @@ function* searchedTexts(document: WordDocument, scopes: ReadonlySet<FindScope>):
   }
   for (const kind of ['footnote', 'endnote'] as const) {
     if (!scopes.has(kind)) continue
-    for (const { id, text } of document[`${kind}s`]) yield { text, place: { scope: kind, [`${kind}Id`]: id } }
+    for (const { id, text } of document[`${kind}s`]) {
+      if (text !== redacted) yield { text, place: { scope: kind, [`${kind}Id`]: id } }
+    }
   }
 }
 

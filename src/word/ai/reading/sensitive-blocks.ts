@@ -1,5 +1,6 @@
 import {
   collapseSpace,
+  type CommentReply,
   type FieldNode,
   fieldTypeOf,
   type HeaderFooterMarkup,
@@ -11,7 +12,9 @@ import {
   paragraphsOf,
   paragraphText,
   type WordBlock,
+  type WordComment,
   type WordDocument,
+  type WordNote,
   walkDocumentBookmarks,
   walkInlineNodes,
 } from '@/word/model'
@@ -22,16 +25,21 @@ interface Hidden {
   readonly blockIds: ReadonlySet<string>
   /** What fields elsewhere could repeat. */
   readonly texts: ReadonlySet<string>
+  /** What stands beside hidden text, and tells of it. */
+  readonly footnoteIds: ReadonlySet<string>
+  readonly endnoteIds: ReadonlySet<string>
+  readonly commentIds: ReadonlySet<string>
 }
 
-const NOTHING: Hidden = { blockIds: new Set(), texts: new Set() }
+const NONE: ReadonlySet<string> = new Set()
+const NOTHING: Hidden = { blockIds: NONE, texts: NONE, footnoteIds: NONE, endnoteIds: NONE, commentIds: NONE }
 const known = new WeakMap<WordDocument, Hidden>()
 
 function hiddenIn(document: WordDocument): Hidden {
   let hidden = known.get(document)
   if (!hidden) {
     const blockIds = protectedBlockIds(document)
-    hidden = blockIds.size === 0 ? NOTHING : withRepeatingBlocks(document, blockIds)
+    hidden = blockIds.size === 0 ? NOTHING : withNotesAndComments(document, withRepeatingBlocks(document, blockIds))
     known.set(document, hidden)
   }
   return hidden
@@ -54,21 +62,59 @@ export function readableDocument(document: WordDocument): WordDocument {
     const blocks = mapParagraphs(document.blocks, (paragraph) =>
       blockIds.has(paragraph.id) ? withTexts(paragraph, (_, index) => (index === 0 ? redacted : '')) : paragraph,
     )
-    shown = { ...document, blocks }
+    shown = mapHiddenNotes(
+      { ...document, blocks },
+      hiddenIn(document),
+      ({ id }) => ({ id, text: redacted }),
+      redactComment,
+    )
     readable.set(document, shown)
     known.set(shown, hiddenIn(document))
   }
   return shown
 }
 
+function redactComment<Comment extends WordComment | CommentReply>(comment: Comment): Comment {
+  const { body: _, suggestion: __, ...rest } = comment
+  const replies = 'replies' in comment && comment.replies?.map(redactComment)
+  return { ...rest, text: redacted, ...(replies && { replies }) } as Comment
+}
+
+/** The document with the notes and comments that stand at hidden text exchanged. */
+function mapHiddenNotes(
+  document: WordDocument,
+  { footnoteIds, endnoteIds, commentIds }: Hidden,
+  note: (note: WordNote) => WordNote,
+  comment: (comment: WordComment) => WordComment,
+): WordDocument {
+  return {
+    ...document,
+    footnotes: document.footnotes.map((one) => (footnoteIds.has(one.id) ? note(one) : one)),
+    endnotes: document.endnotes.map((one) => (endnoteIds.has(one.id) ? note(one) : one)),
+    comments: document.comments.map((one) => (commentIds.has(one.id) ? comment(one) : one)),
+  }
+}
+
+/** The document with all texts exchanged that it hides. */
+export function withHiddenTexts(document: WordDocument, exchange: (text: string) => string): WordDocument {
+  const hidden = hiddenIn(document)
+  const blocks = mapParagraphs(document.blocks, (paragraph) =>
+    hidden.blockIds.has(paragraph.id) ? withTexts(paragraph, exchange) : paragraph,
+  )
+  const comment = <Comment extends CommentReply>(one: Comment): Comment => ({ ...one, text: exchange(one.text) })
+  return mapHiddenNotes(
+    { ...document, blocks },
+    hidden,
+    ({ id, text }) => ({ id, text: exchange(text) }),
+    (one) => ({ ...comment(one), ...(one.replies && { replies: one.replies.map(comment) }) }),
+  )
+}
+
 /** Members of inline nodes in which words stand. */
 const TEXTS: ReadonlySet<string> = new Set(['text', 'textFallback', 'altText', 'cachedText', 'title', 'placeholder'])
 
 /** A paragraph with all texts in it exchanged, those of drawings and equations included. */
-export function withTexts(
-  paragraph: ParagraphBlock,
-  exchange: (text: string, index: number) => string,
-): ParagraphBlock {
+function withTexts(paragraph: ParagraphBlock, exchange: (text: string, index: number) => string): ParagraphBlock {
   let index = 0
   const map = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(map)
@@ -117,7 +163,21 @@ const BY_BOOKMARK: ReadonlySet<string> = new Set(['REF', 'NOTEREF'])
 /** Fields that name what an index or a table of contents says of their place. */
 const ENTRIES: ReadonlySet<string> = new Set(['TC', 'XE', 'TA'])
 
-function withRepeatingBlocks(document: WordDocument, hidden: ReadonlySet<string>): Hidden {
+function withNotesAndComments(document: WordDocument, hidden: Pick<Hidden, 'blockIds' | 'texts'>): Hidden {
+  const [footnoteIds, endnoteIds, commentIds] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  walkInlineNodes(document.blocks, (node, { id }) => {
+    if (!hidden.blockIds.has(id)) return
+    if (node.type === 'footnoteReference') footnoteIds.add(node.footnoteId)
+    else if (node.type === 'endnoteReference') endnoteIds.add(node.endnoteId)
+    else if (node.type === 'commentAnchor') commentIds.add(node.commentId)
+  })
+  for (const { id, range } of document.comments) {
+    if (range && [range.anchor, range.focus].some(({ blockId }) => hidden.blockIds.has(blockId))) commentIds.add(id)
+  }
+  return { ...hidden, footnoteIds, endnoteIds, commentIds }
+}
+
+function withRepeatingBlocks(document: WordDocument, hidden: ReadonlySet<string>): Pick<Hidden, 'blockIds' | 'texts'> {
   const bookmarks = new Set<string>()
   const texts = new Set<string>()
   const targetOf = (field: FieldNode) => field.target ?? parseFieldInstruction(field.instruction).target
@@ -126,7 +186,8 @@ function withRepeatingBlocks(document: WordDocument, hidden: ReadonlySet<string>
     leaf: (_, active) => hidden.has(id) && active.forEach((name) => bookmarks.add(name)),
   }))
   for (const paragraph of paragraphsOf(document))
-    if (hidden.has(paragraph.id)) texts.add(collapseSpace(paragraphText(paragraph)))
+    // What repeats them leaves out pictures and the marks of notes.
+    if (hidden.has(paragraph.id)) texts.add(collapseSpace(paragraphText(paragraph).replaceAll('\ufffc', '')))
   walkInlineNodes(document.blocks, (node, { id }) => {
     if (node.type === 'field' && hidden.has(id) && ENTRIES.has(fieldTypeOf(node)))
       texts.add(collapseSpace(targetOf(node) ?? ''))

@@ -58,9 +58,7 @@ function snapshotEntries(document: WordDocument): SnapshotEntry[] {
     })
   })
   for (const { id, text, range, resolved } of document.comments) {
-    const isHidden = hidden.has(range?.anchor.blockId ?? '') || hidden.has(range?.focus.blockId ?? '')
-    const structure = { range, resolved }
-    entries.push({ id: `comment:${id}`, kind: 'comment', text: isHidden ? redacted : text, structure })
+    entries.push({ id: `comment:${id}`, kind: 'comment', text, structure: { range, resolved } })
   }
   return entries
 }

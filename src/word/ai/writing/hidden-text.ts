@@ -1,7 +1,7 @@
-import { mapParagraphs, type ParagraphBlock, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
+import { paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import type { WordEditorController } from '../../session'
 import { refusal } from '../errors'
-import { redacted, sensitiveBlockIds, withTexts } from '../reading/sensitive-blocks'
+import { readableDocument, redacted, sensitiveBlockIds, withHiddenTexts } from '../reading/sensitive-blocks'
 
 /**
  * Protected text stays where it can't be read, whichever commands an application finds for it. What it asks for is tried
@@ -24,14 +24,11 @@ const MARKS = /[\u2c00-\u2c5f\ue000-\uefff]/
 
 /** The document with marks in place of what is hidden; nothing when it hides nothing. */
 export function maskHiddenText(document: WordDocument): WordDocument | undefined {
-  const hidden = sensitiveBlockIds(document)
-  if (hidden.size === 0) return undefined
-  const mask = (paragraph: ParagraphBlock) =>
-    hidden.has(paragraph.id) ? withTexts(paragraph, (text) => text.replace(/[^\s\ufffc]/g, markOf)) : paragraph
-  return { ...document, blocks: mapParagraphs(document.blocks, mask) }
+  if (sensitiveBlockIds(document).size === 0) return undefined
+  return withHiddenTexts(document, (text) => text.replace(/[^\s\ufffc]/g, markOf))
 }
 
-/** Whether a mark stands anywhere but in hidden blocks. */
+/** Whether a mark stands anywhere but in what is hidden. */
 function showsMarks(document: WordDocument): boolean {
   const hidden = sensitiveBlockIds(document)
   const shows = (value: unknown): boolean => {
@@ -41,7 +38,7 @@ function showsMarks(document: WordDocument): boolean {
     const { id } = value as { readonly id?: unknown }
     return !(typeof id === 'string' && hidden.has(id)) && Object.values(value).some(shows)
   }
-  return shows(document)
+  return shows(readableDocument(document))
 }
 
 /** What a plan for the masked document failed with, unless it quotes what is hidden. */
