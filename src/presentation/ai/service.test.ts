@@ -68,6 +68,20 @@ test('a write that changes nothing leaves no step, and new slides look as their 
   expect(placeholders, 'content follows a title').toEqual(['title', 'obj'])
 })
 
+test('a presentation keeps a slide, whether slides are deleted or a section with all of them', async () => {
+  const { session, write, slideId } = open()
+  await write({ type: 'createSlide', id: 'second' })
+  const { slides } = session.peekDocument()
+  await write({ type: 'createSection', name: 'All', slideIds: slides.map(({ id }) => id) })
+  const [section] = session.peekDocument().sections!
+  const all = slides.map(({ id }) => ({ type: 'deleteSlide', slideId: id }))
+  const refused = /at least one slide/
+  await expect(write({ type: 'deleteSection', sectionId: section!.id, deleteSlides: true })).rejects.toThrow(refused)
+  await expect(write(...all)).rejects.toThrow(refused)
+  await write({ type: 'deleteSlide', slideId })
+  expect(session.peekDocument().slides).toHaveLength(1)
+})
+
 test('an assistant adds to a slide in one step, reads it back and mends what the inspection finds', async () => {
   const { session, read, write, slideId } = open()
   const receipt = await write(

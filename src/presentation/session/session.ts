@@ -380,12 +380,24 @@ function readable(error: unknown): unknown {
   return assetId ? new KernelAssetUnavailableError(assetId) : error
 }
 
+/** There is always a slide to work on. */
+function checkSlidesLeft(session: PptxKernelSession, actions: readonly EditorAction[]): void {
+  if (!actions.some(({ type }) => type === 'deleteSlide' || type === 'deleteSection')) return
+  let count = session.peekDocument().slides.length
+  for (const { type } of session.planEditorActions(actions).transaction.operations) {
+    if (type === 'insertSlide') count++
+    else if (type === 'removeSlide') count--
+  }
+  if (count === 0) throw new Error('A presentation keeps at least one slide.')
+}
+
 /** Plans the actions and carries them out as one step. Nothing when a shared deck takes them later. */
 export function applyEditorActions(
   session: PptxKernelSession,
   actions: readonly EditorAction[],
   { id, actorId, timestamp, ...options }: PlanOptions & ApplyOptions = {},
 ): PptxSessionChange | undefined {
+  checkSlidesLeft(session, actions)
   if (session.coauthoring) return session.coauthoring.apply(actions, options)
   const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
   const { transaction } = session.planEditorActions(actions, facts)

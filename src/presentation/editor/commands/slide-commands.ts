@@ -27,6 +27,8 @@ export interface SlideCommands {
   addSection(name: string): void
   renameSection(id: string, name: string): void
   removeSection(id: string, withSlides?: boolean): void
+  /** Not with all slides of the presentation. */
+  canRemoveWithSlides(section: PptxSection): boolean
   moveSection(id: string, by: 1 | -1): void
 }
 
@@ -73,9 +75,11 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
   }
 
   const canRemove = computed(() => deck.isEditable.value && chosen().length > 0 && chosen().length < slides().length)
+  const canRemoveWithSlides = ({ slideIds }: PptxSection) => slideIds.length < slides().length
   return {
     canStep,
     canRemove,
+    canRemoveWithSlides,
     layouts,
     layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
     sections,
@@ -127,8 +131,11 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
       // It may be gone by the time that its name is given.
       if (sections.value.some(({ id }) => id === sectionId)) deck.run([{ type: 'renameSection', sectionId, name }])
     },
-    removeSection: (sectionId, deleteSlides = false) =>
-      void deck.run([{ type: 'deleteSection', sectionId, deleteSlides }]),
+    removeSection(sectionId, deleteSlides = false) {
+      const section = sections.value.find(({ id }) => id === sectionId)
+      if (!section || (deleteSlides && !canRemoveWithSlides(section))) return
+      deck.run([{ type: 'deleteSection', sectionId, deleteSlides }])
+    },
     moveSection(sectionId, by) {
       const index = sections.value.findIndex(({ id }) => id === sectionId) + by
       if (index >= 0 && index < sections.value.length) deck.run([{ type: 'moveSection', sectionId, index }])
