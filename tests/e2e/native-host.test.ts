@@ -84,6 +84,8 @@ test('the person gives up on a host that never answers, and goes on', async ({ o
 test('the back gesture closes one thing after another, then leaves it to the phone', async ({ openPage }) => {
   const page = await inPhoneApp(openPage)
   await passDocumentIn(page)
+  // Until its draft is written, the document keeps the app open.
+  await page.getByText(/^Saved \d/).waitFor()
   const back = () => page.evaluate(() => (window as unknown as { selkaHandleBack(): boolean }).selkaHandleBack())
   await page.getByRole('button', { name: 'More document actions' }).click()
   const sheet = page.getByRole('dialog', { name: 'memo.txt' })

@@ -1,6 +1,7 @@
 import { defineComponent } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
@@ -11,6 +12,7 @@ import type { DocumentTab } from './document-tab'
 import { autosaveNow, flushDrafts } from './draft-keeping'
 import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './file-name'
+import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept-work'
 import { startNativeTabSession } from './native-window'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument } from './recent-actions'
@@ -54,7 +56,7 @@ class TextEditor {
 const manifest = {
   id: 'text',
   label: 'Text',
-  extensions: ['txt'],
+  extensions: ['txt', 'makefile'],
   mimeTypes: ['text/plain'],
   capabilities: { edit: true },
 }
@@ -307,9 +309,9 @@ test('files that come while others are being opened wait, and a bad one stops no
   await Promise.all([
     openFiles(workspace, files('a.txt', 'bad.xlsx', 'b.txt')),
     openFiles(workspace, files('c.txt')),
-    openFiles(workspace, files('d.txt', 'worse.docx')),
+    openFiles(workspace, files('Makefile', 'worse.docx')),
   ])
-  expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt'])
+  expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'b.txt', 'c.txt', 'Makefile'])
   expect(workspace.state.message).toEqual({ key: 'open.someFailed', parameters: { names: 'worse.docx' } })
 })
 
@@ -381,4 +383,23 @@ test('documents get windows of their own where the host has them', async () => {
     'publishNativeTab {"title":"a.txt","dirty":false,"ready":true}',
     'publishNativeTab {"title":"a.txt","dirty":true,"ready":true}',
   ])
+})
+
+test('what a crash left stands on the start page, unless the recent list has the document', async () => {
+  const { workspace } = setUp({ answers: [true] })
+  const store = new RecoveryStore()
+  const createdAt = new Date().toISOString()
+  for (const fileName of ['left.txt', 'listed.txt']) {
+    await store.put({ documentId: fileName, format: 'text', revision: 1, createdAt, blob: new Blob(['…']), fileName })
+  }
+  const listed = { id: '1', format: 'text', fileName: 'listed.txt', blob: new Blob(), savedAt: 1, isDraft: false }
+  workspace.state.records = [{ ...listed, favorite: false }]
+  const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
+  await refreshKeptWork(workspace)
+  expect(shown()).toEqual(['left.txt'])
+  await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
+  expect(activeTab(workspace)?.fileName).toBe('left.txt')
+  await discardKeptWork(workspace, workspace.state.keptWork[0]!)
+  expect(shown()).toEqual([])
+  await store.delete('listed.txt', 'text')
 })
