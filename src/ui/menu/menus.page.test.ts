@@ -11,6 +11,7 @@ import { cloneElementPreview } from './layout-clone'
 import type { MenuItem } from './menu-item'
 import UiContextMenu from './UiContextMenu.vue'
 import UiDropdown from './UiDropdown.vue'
+import UiRibbonCommandButton from './UiRibbonCommandButton.vue'
 
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
@@ -77,6 +78,14 @@ test('a ribbon trigger shows the line that is chosen', async () => {
   expect(trigger.element.style.getPropertyValue('--qrn-kit-ui-trigger-preview-mask')).toBe('url(dash.svg)')
   await menu.setProps({ selectedId: 'none' })
   expect([trigger.attributes('data-icon-preview'), trigger.element.style.length]).toEqual([undefined, 0])
+})
+
+test.each(['Paste', 'Conditional format'])('the arrow of the large command "%s" is in sight', async (label) => {
+  const props = { label, icon: 'table' as const, size: 'lg' as const, menuIndicator: true }
+  const command = mount(UiRibbonCommandButton, { props, attachTo: document.body })
+  const bottomOf = (part: string) =>
+    command.get(`.qrn-kit-ui-ribbon-command-button__${part}`).element.getBoundingClientRect().bottom
+  await vi.waitFor(() => expect(bottomOf('menu-indicator')).toBeLessThanOrEqual(bottomOf('label')))
 })
 
 test("in a phone's ribbon the menu is a sheet whose levels are walked back", async () => {
@@ -152,6 +161,10 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
 
   await openMenu()
   await vi.waitFor(() => expect(open()!.getBoundingClientRect()).toMatchObject({ left: 40, top: 50 }))
+  const frame = () => getComputedStyle(document.activeElement!).outlineStyle
+  expect(frame()).toBe('none')
+  await userEvent.keyboard('{Home}')
+  await vi.waitFor(() => expect(frame()).toBe('solid'))
   place.click()
   expect(clicks).not.toHaveBeenCalled()
   place.click()

@@ -55,6 +55,21 @@ describe('the shell', () => {
     expect(log).toEqual(['+left left-dock', '+stage stage', '+right right-dock', '-right', '-stage', '-left'])
   })
 
+  test('the drag strip of the left dock lies above the stage', () => {
+    const shell = mount(UiEditorShell, {
+      attrs: { style: 'width: 1200px; height: 600px' },
+      slots: {
+        'left-dock':
+          '<div style="position: relative; width: 200px"><i style="position: absolute; inset: 0 -4px" /></div>',
+        stage: '<div style="position: relative" />',
+      },
+      attachTo: document.body,
+    })
+    const strip = shell.get('i').element
+    const { right, top } = strip.getBoundingClientRect()
+    expect(document.elementFromPoint(right - 1, top + 50)).toBe(strip)
+  })
+
   test('puts the find box beside the tabs when there is no title bar, and nowhere without both', async () => {
     const shell = mount(UiEditorShell, {
       props: { find: createFind(), titlebarHidden: true },
