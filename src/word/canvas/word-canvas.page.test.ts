@@ -271,9 +271,10 @@ test('an input method puts its text in once, and the pages stay those of the mod
 test('text that comes while a button has the keyboard goes where the caret stands', async () => {
   const { caret, texts, shown } = await mountCanvas(paragraphs('one', ''))
   await caret('p1', 0)
-  const button = document.body.appendChild(document.createElement('button'))
-  onTestFinished(() => button.remove())
-  button.focus()
+  const tools = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => tools.remove())
+  tools.contentEditable = 'false'
+  tools.appendChild(document.createElement('button')).focus()
   await cdp().send('Input.insertText', { text: 'é漢' })
   expect(texts()).toEqual(['one', 'é漢'])
   await expect.poll(shown).toEqual(['one', 'é漢'])

@@ -37,14 +37,16 @@ export function useLastingPages(
 
   function begin(element: Host) {
     let isLive = true
+    /** They are thrown away as soon as the update is over: what else fails in it doesn't matter. */
+    let isLost = false
     const Pages = () => draw()
     const pages = h(Pages)
     const { appContext, provides } = owner
     const errorHandler = (error: unknown, _: unknown, info: string) => {
-      if (!isLive) return
+      if (!isLive || (isLost && DRAWING.test(info))) return
       const now = performance.now()
-      const isLost = DRAWING.test(info) && now - lastFailure > PAUSE
-      if (!isLost) return handleError(error, owner, 14)
+      if (!DRAWING.test(info) || now - lastFailure <= PAUSE) return handleError(error, owner, 14)
+      isLost = true
       lastFailure = now
       console.warn('The pages are drawn anew.', error)
       // Not within the update that failed.
