@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { Page } from 'playwright'
-import { keptAfter } from './kept-work'
+import { keptAfter, lastKept } from './kept-work'
 import { test } from './open-page'
 
 const cell = (page: Page, address: string) => page.locator(`[data-address="${address}"]`)
@@ -35,8 +35,8 @@ test('a page that goes away in the middle of typing gives the work back, once', 
     .or(page.getByRole('dialog'))
     .getByRole('button', { name: /discard|without saving/i })
     .click()
+  await expect.poll(() => lastKept(page, 'snapshots')).toBe(0)
   await open()
   await expect.poll(() => cell(page, 'B3').textContent()).toBe('9')
-  await page.waitForTimeout(500)
   expect(await question.count()).toBe(0)
 })
