@@ -14,6 +14,7 @@ import {
 import { type ApplicationReads, useApplicationReads } from './application-reads'
 import type { DocumentFiles, ExportOptions } from './document-files'
 import type { DocumentEmit, DocumentProps } from './document-props'
+import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
 import { asError, type OpenDocument } from './open-document'
 import { documentTexts } from './texts'
@@ -186,10 +187,12 @@ export function exposeDocument<Source, Options extends ExportOptions>(
   {
     document,
     files,
+    settings,
     ...rest
   }: {
     readonly document: Pick<OpenDocument<Source>, 'open' | 'reload' | 'destroy'>
     readonly files: Pick<DocumentFiles<string, Options>, 'exportFile' | 'saveFile' | 'deliver'>
+    readonly settings: HostSettings
     readonly print: () => unknown
   },
 ) {
@@ -212,6 +215,7 @@ export function exposeDocument<Source, Options extends ExportOptions>(
     saveFile: files.saveFile,
     /** Gives a copy to the workspace, or to the browser's downloads. */
     downloadFile: (format: string, fileName?: string) => files.deliver(format, 'export', fileName),
+    ...settings,
     ...rest,
     undo: () => history.undo(),
     redo: () => history.redo(),
