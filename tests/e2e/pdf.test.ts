@@ -35,6 +35,36 @@ test('a PDF is read, searched and saved as it was', async ({ openPage }) => {
   expect(Buffer.concat(chunks).equals(buffer)).toBe(true)
 })
 
+test('between two lines a selection stays where it was', async ({ openPage }) => {
+  const pdf = await PDFDocument.create()
+  const sheet = pdf.addPage([400, 500])
+  const font = await pdf.embedFont(StandardFonts.Helvetica)
+  const lines = ['First', 'Second', 'Third', 'Fourth'].map((word) => `${word} line`)
+  for (const [at, line] of lines.entries()) sheet.drawText(line, { x: 40, y: 440 - at * 60, size: 18, font })
+  const buffer = Buffer.from(await pdf.save())
+  const page = await openPage({ locale: 'en' })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'lines.pdf', mimeType: 'application/pdf', buffer })
+  const layer = page.locator('.qrn-kit-pdf-page-canvas__text-layer')
+  const boxes = []
+  for (const line of lines) boxes.push((await layer.getByText(line).boundingBox())!)
+  const middle = ({ y, height }: { y: number; height: number }) => y + height / 2
+  const selected = () => page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ' '))
+
+  const x = boxes[0]!.x
+  await page.mouse.move(x + 1, middle(boxes[0]!))
+  await page.mouse.down()
+  const right = x + boxes[1]!.width - 1
+  await page.mouse.move(right, middle(boxes[1]!), { steps: 10 })
+  expect(await selected()).toBe('First line Second line')
+  const gap = (boxes[1]!.y + boxes[1]!.height + boxes[2]!.y) / 2
+  await page.mouse.move(right, gap, { steps: 10 })
+  await page.mouse.up()
+  expect(await selected()).toBe('First line Second line')
+})
+
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
   const pdf = await PDFDocument.create()
   const sheet = pdf.addPage([400, 500])
