@@ -58,24 +58,32 @@ test.for(editors)('one types on after every button of the Home tab: $kind', asyn
     if (ELSEWHERE.test(name) || !(await button.isVisible()) || !(await button.isEnabled())) continue
     const opens = (await button.getAttribute('aria-haspopup')) !== null
     await button.click()
-    const opened = page.locator('[data-ui-overlay] [data-state="open"]')
-    const isOpen = await opened
-      .first()
-      .waitFor({ timeout: opens ? 5000 : 250 })
-      .then(
-        () => true,
-        () => false,
-      )
-    if (isOpen) await page.keyboard.press('Escape')
-    await opened.first().waitFor({ state: 'hidden', timeout: 5000 })
+    const opened = page.locator('[data-ui-overlay] [data-state="open"]').first()
+    const isOpen = () => opened.isVisible()
+    if (opens) await opened.waitFor({ timeout: 5000 }).catch(() => {})
+    else await page.waitForTimeout(250)
+    const close = async () => {
+      if (await isOpen()) await page.keyboard.press('Escape')
+      await opened.waitFor({ state: 'hidden', timeout: 5000 })
+    }
+    await close()
     if (editor.leaving?.test(name)) {
       await editor.begin?.(page)
       continue
     }
-    const typed = `q${index}z`
-    await page.keyboard.type(typed)
-    const arrived = expect.poll(() => surface.textContent(), { timeout: 3000 }).toContain(typed)
-    await arrived.catch(() => dead.push(name))
+    const arrives = async (typed: string) => {
+      await page.keyboard.type(typed)
+      const arrived = expect.poll(() => surface.textContent(), { timeout: 3000 }).toContain(typed)
+      return arrived.then(
+        () => true,
+        () => false,
+      )
+    }
+    if (await arrives(`q${index}z`)) continue
+    // What loads with its first use can open late on a busy machine.
+    const cameLate = await isOpen()
+    if (cameLate) await close()
+    if (!cameLate || !(await arrives(`v${index}w`))) dead.push(name)
   }
   expect(dead).toEqual([])
 })
