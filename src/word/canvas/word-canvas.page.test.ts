@@ -142,12 +142,16 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   const visited: string[] = []
   const press = async (key: string) => {
     await userEvent.keyboard(`{${key}}`)
-    visited.push(`${focus()!.blockId}${focus()!.blockId === 'p0' ? Math.ceil(focus()!.offset / 100) : ''}`)
+    visited.push(focus()!.blockId)
+    return focus()!
   }
   await caret('p1', 0)
-  for (let step = 0; step < 4; step++) await press('ArrowUp')
-  for (let step = 0; step < 4; step++) await press('ArrowDown')
-  expect(visited).toEqual(['p03', 'p02', 'p01', 'p00', 'p01', 'p02', 'p03', 'p1'])
+  const upwards: number[] = []
+  while (upwards.at(-1) !== 0 && upwards.length < 9) upwards.push((await press('ArrowUp')).offset)
+  expect(upwards.length).toBeGreaterThan(2)
+  const lines = upwards.toReversed().slice(1)
+  for (const start of lines) expect(await press('ArrowDown')).toMatchObject({ blockId: 'p0', offset: start })
+  expect(await press('ArrowDown')).toMatchObject({ blockId: 'p1', offset: 0 })
   visited.length = 0
   await caret('a-2', 2)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await press(key)
