@@ -181,6 +181,8 @@ test('one types on after every kind of command', async ({ openPage }) => {
     await give()
     const typed = `q${index} z`
     await page.keyboard.type(typed)
-    await expect.poll(() => page.locator('.qrn-kit-docx-word-page').first().textContent(), { message: name }).toContain(typed)
+    await expect
+      .poll(() => page.locator('.qrn-kit-docx-word-page').first().textContent(), { message: name })
+      .toContain(typed)
   }
 })
