@@ -1,8 +1,13 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
-import type { PptxDocument, PptxSlide, PptxTransactionLog, SemanticIntentLog } from '@/presentation/model'
+import {
+  PPTX_STATE_CODEC,
+  type PptxDocument,
+  type PptxSlide,
+  type PptxTransactionLog,
+  type SemanticIntentLog,
+} from '@/presentation/model'
 
-export const STATE_CODEC = 'pptx-state-1'
 const ENTRY = 'state.json'
 
 export interface CollaborationState {
@@ -17,10 +22,10 @@ interface SourceSlide {
 }
 
 export function checkCodec(codec: unknown): void {
-  if (codec === STATE_CODEC) return
+  if (codec === PPTX_STATE_CODEC) return
   throw new KernelFailure(
     'UnsupportedCodec',
-    `The state format "${String(codec)}" is not supported. Use "${STATE_CODEC}".`,
+    `The state format "${String(codec)}" is not supported. Use "${PPTX_STATE_CODEC}".`,
   )
 }
 

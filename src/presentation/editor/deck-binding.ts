@@ -21,11 +21,16 @@ export type DeckSource = DocumentSource
 const LARGE = 2 ** 28
 
 /** For editing, or only for reading where a file is too large for that. */
-async function openFitting(source: Exclude<DeckSource, string>, id: string, choice: KernelChoice & OpeningWatch) {
+async function openFitting(
+  source: Exclude<DeckSource, string>,
+  id: string,
+  choice: KernelChoice & OpeningWatch,
+  state: Uint8Array | undefined,
+) {
   const isBlob = source instanceof Blob
   if (isBlob && source.size > LARGEST_HELD) return openGiantDeck(source, id, choice)
   try {
-    return await openPptxEditing(source, { ...choice, id })
+    return await openPptxEditing(source, { ...choice, id, ...(state && { state }) })
   } catch (error) {
     if (!isBlob || source.size < LARGE || choice.signal?.aborted) throw error
     return openGiantDeck(source, id, choice).catch(() => {
@@ -75,6 +80,8 @@ export interface DeckBindingOptions {
   readonly isReadOnly: () => boolean
   readonly fileName: () => string
   readonly kernelModuleUrl: () => string | undefined
+  /** Of a shared presentation, for the first one that is opened. */
+  readonly collaborationState: () => Uint8Array | undefined
   readonly actorId: () => string | undefined
   readonly describeFailure: (error: unknown) => string
   /** Before anything else is done with the deck: what is being typed belongs into it. */
@@ -156,7 +163,8 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     async load(source, watch) {
       const kernelModuleUrl = options.kernelModuleUrl()
       const choice = { ...watch, ...(kernelModuleUrl && { kernelModuleUrl }) }
-      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice)
+      const state = session.value ? undefined : options.collaborationState()
+      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice, state)
       if (source) sources.set(opened, source)
       return opened
     },

@@ -14,6 +14,8 @@ export type SlideViewMode = 'all' | 'single'
 export interface PptxEditorProps extends DocumentProps {
   /** A file or its address; nothing for a new presentation. */
   source?: DeckSource | null
+  /** What a shared presentation holds beyond its file, for somebody who joins late. */
+  collaborationState?: Uint8Array
   /** Keeps all editors in this browser that show the same document in step. */
   sync?: boolean
   /** Whether files can be saved in other formats, and under another name. */

@@ -56,6 +56,15 @@ test('an equation comes to the caret, and typing goes on behind it', async () =>
     .toEqual(['Harbour ', '[x2]', ' is full'])
 })
 
+test('who comes late to a shared presentation begins with what the others have', async () => {
+  const { wrapper } = await open()
+  wrapper.vm.run([{ type: 'createSlide' }])
+  const { slides } = wrapper.vm.getDocument()!
+  const late = (await open({ collaborationState: wrapper.vm.exportCollaborationState() })).wrapper
+  expect(late.vm.getDocument()!.slides.map(({ id }) => id)).toEqual(slides.map(({ id }) => id))
+  expect(late.vm.isDirty()).toBe(false)
+})
+
 test('a host that keeps versions gets them, and gives them back as unsaved changes', async () => {
   const kept: { version: DocumentVersion; blob: Blob }[] = []
   const versionAdapter: VersionAdapter = {

@@ -14,11 +14,13 @@ import { PptxKernelSession } from './session'
 export interface OpenPptxOptions extends KernelChoice, OpeningWatch {
   /** What the deck is called. */
   readonly id?: string
+  /** Of a shared presentation, as `exportCollaborationState` gives it. */
+  readonly state?: Uint8Array
 }
 
 export async function openPptxEditing(
   source: DocumentSource,
-  { id = 'presentation.pptx', onStage, onProgress, ...choice }: OpenPptxOptions = {},
+  { id = 'presentation.pptx', state, onStage, onProgress, ...choice }: OpenPptxOptions = {},
 ): Promise<PptxKernelSession> {
   const { signal } = choice
   const file = await resolveDocumentSource(source, {
@@ -29,7 +31,7 @@ export async function openPptxEditing(
   await announceStage('parsing', onStage)
   const bytes = await withEditorTaskAbort(readSourceBytes(file), signal)
   const { opened, mendedParts } = await openWithMending(bytes, async (readable) =>
-    PptxKernelSession.open(await openPptxKernel(choice), readable, id),
+    PptxKernelSession.open(await openPptxKernel(choice), readable, id, state),
   )
   opened.mendedParts = mendedParts
   await announceStage('preparing', onStage)

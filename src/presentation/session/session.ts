@@ -2,17 +2,18 @@ import { StateTrail } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
 import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
 import { decodeBase64, encodeBase64 } from '@/ooxml'
-import type {
-  EditorAction,
-  PptxChangeAnswer,
-  PptxChangeOrigin,
-  PptxChanges,
-  PptxDocument,
-  PptxHistoryState,
-  PptxPictureSource,
-  PptxPlan,
-  PptxResource,
-  PptxTransaction,
+import {
+  type EditorAction,
+  PPTX_STATE_CODEC,
+  type PptxChangeAnswer,
+  type PptxChangeOrigin,
+  type PptxChanges,
+  type PptxDocument,
+  type PptxHistoryState,
+  type PptxPictureSource,
+  type PptxPlan,
+  type PptxResource,
+  type PptxTransaction,
 } from '../model'
 import { measureActions, type TextMeasurer } from './measuring'
 import type { EditorSessionSnapshot } from './snapshot'
@@ -108,15 +109,27 @@ export class PptxKernelSession {
     this.state = state
   }
 
-  /** Opens a package. The session owns the kernel from now on; one that fails is closed. */
-  static open(kernel: OfficeKernelInstance, bytes: Uint8Array, id: string): PptxKernelSession {
+  /**
+   * Opens a package, with what a shared presentation holds beyond it if that is given. The session owns the kernel from
+   * now on; one that fails is closed.
+   */
+  static open(kernel: OfficeKernelInstance, bytes: Uint8Array, id: string, state?: Uint8Array): PptxKernelSession {
     try {
       kernel.request({ op: 'configure', id })
-      return new PptxKernelSession(kernel, kernel.open<OpenedDeck>(bytes))
+      const opened = kernel.open<OpenedDeck>(bytes)
+      if (!state) return new PptxKernelSession(kernel, opened)
+      kernel.request({ op: 'restoreCollaborationState', codec: PPTX_STATE_CODEC, byteLength: state.length })
+      return new PptxKernelSession(kernel, kernel.open<OpenedDeck>(state))
     } catch (error) {
       kernel.close()
       throw readable(error)
     }
+  }
+
+  /** What a shared presentation holds beyond its file, for those who open that file later. */
+  exportCollaborationState(): Uint8Array<ArrayBuffer> {
+    this.request({ op: 'exportCollaborationState', codec: PPTX_STATE_CODEC })
+    return this.live().save()
   }
 
   /** The current deck, read only. */

@@ -12,7 +12,7 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
   await page.viewport(1280, 1200)
   const source = new Blob([await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx()])
   const service = new TestService({ format: 'xlsx' })
-  const join = async (name: string) => {
+  const open = async (name: string, collaborationState?: Uint8Array) => {
     const host = document.body.appendChild(document.createElement('div'))
     host.style.height = '600px'
     const editor = mount(XlsxEditor, {
@@ -20,6 +20,7 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
       props: {
         source,
         fileName: 'prices.xlsx',
+        ...(collaborationState && { collaborationState }),
         onCollaborationSelectionChange: (selection) => service.present(name, { selection }),
       },
     })
@@ -28,9 +29,13 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
       () => host.remove(),
     )
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
     const cell = (address: string) => editor.vm.getWorkbook()!.worksheets[0]!.cells[address]?.value
     return { editor, host, cell, place: page.elementLocator(host) }
+  }
+  const join = async (name: string) => {
+    const opened = await open(name)
+    await opened.editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
+    return opened
   }
   const ann = await join('Ann')
   const bob = await join('Bob')
@@ -44,6 +49,8 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
   await bob.place.getByRole('gridcell', { name: 'Rice' }).click()
   await userEvent.keyboard('Corn{Enter}')
   await expect.poll(() => ann.cell('A2')).toBe('Corn')
+  const late = await open('Cas', ann.editor.vm.exportCollaborationState())
+  expect([late.cell('A2'), late.cell('B1'), late.editor.vm.isDirty()]).toEqual(['Corn', 5, false])
 
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())

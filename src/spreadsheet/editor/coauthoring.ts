@@ -28,6 +28,8 @@ export interface WorkbookCoauthoring {
 interface CoauthoringPorts {
   readonly workbook: WorkbookBinding
   readonly source: () => OpenableWorkbook | null | undefined
+  /** What others have made of that source. */
+  readonly state: () => Uint8Array | undefined
   readonly kernelModuleUrl: () => string | undefined
   readonly isDirty: () => boolean
   readonly onRefused: (error: Error) => void
@@ -52,7 +54,7 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
   async function join(adapter: CollaborationAdapter<WorkbookTransaction>, options: JoinOptions = {}) {
     if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
     await until(() => !workbook.loading.value)
-    const { source: given = ports.source(), state, ...rest } = options
+    const { source: given = ports.source(), state = options.source ? undefined : ports.state(), ...rest } = options
     const source = await resolveDocumentSource(given)
     if (!isFile(source)) throw new Error('Only a saved workbook can be shared')
     if (ports.isDirty()) throw new Error('Save the changes of the workbook before it is shared')

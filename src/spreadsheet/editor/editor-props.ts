@@ -9,6 +9,8 @@ import type { GridParticipant } from './grid/presence'
 export interface XlsxEditorProps extends DocumentProps {
   /** A file, its address, a workbook record or an open session; nothing for a new workbook. */
   source?: OpenableWorkbook | null
+  /** What a shared workbook holds beyond its file, for somebody who joins late. It can be changed once it is joined. */
+  collaborationState?: Uint8Array
   /** Entries that the host adds to context menus. */
   contextMenuItems?: ContextMenuSource
   /** False leaves the commands for files to the host. */

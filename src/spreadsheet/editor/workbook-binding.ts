@@ -70,6 +70,8 @@ export interface WorkbookBindingOptions {
   readonly isReadOnly: () => boolean
   readonly actor: () => { readonly id: string; readonly name?: string } | undefined
   readonly openOptions: () => Pick<OpenWorkbookOptions, 'kernelModuleUrl' | 'textAnchorAttributes'>
+  /** Of a shared workbook, for the first one that is opened. */
+  readonly collaborationState: () => Uint8Array | undefined
   readonly describeConflict: () => string
   /** What a refused change says to the person. */
   readonly describeFailure: (reason: unknown) => string
@@ -159,7 +161,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     ...options,
     isOpen: () => session.value !== undefined,
     async load(source = options.createWorkbook(), { signal }) {
-      const opened = await openWorkbookSource(source, { ...options.openOptions(), signal })
+      const state = session.value ? undefined : options.collaborationState()
+      const opened = await openWorkbookSource(source, {
+        ...options.openOptions(),
+        ...(state && { collaboration: true, collaborationState: state }),
+        signal,
+      })
       return { session: opened, isGiven: opened === source }
     },
     discard: (opened) => opened.isGiven || opened.session.dispose(),
