@@ -107,7 +107,7 @@ export class EpubRenderer {
     this.#input = {
       isPaged: () => this.#isPaged,
       isFixed: this.isFixed,
-      isRightToLeft: book.direction === 'rtl',
+      isRightToLeft: this.isRightToLeft,
       hostWidth: () => host.clientWidth,
       toHost: (view, box) => this.#toHost(view, box),
       link: (view, anchor) => this.#follow(view, anchor),
@@ -132,6 +132,15 @@ export class EpubRenderer {
 
   get settings(): EpubRendererSettings {
     return this.#settings
+  }
+
+  /**
+   * Whether the next page lies to the left. East Asian books that are set vertically turn that way, but their flowing
+   * text runs horizontally here, and so do its pages.
+   */
+  get isRightToLeft(): boolean {
+    const { direction, metadata } = this.book
+    return direction === 'rtl' && (this.isFixed || !/^(?:ja|zh|ko)\b/i.test(metadata.language))
   }
 
   get isFixed(): boolean {
