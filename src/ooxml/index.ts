@@ -104,6 +104,7 @@ export { applySourceXmlMutationSequence } from './transaction/xml-mutation'
 export { EMU_PER_PIXEL, EMU_PER_POINT } from './units'
 export {
   assertValidXml10String,
+  attributeText,
   decodeXmlEntities,
   escapeXml10Attribute,
   escapeXml10Text,

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, XmlParser } from '@/ooxml'
+import { attributeText, XmlParser } from '@/ooxml'
 
 /** Points are whole numbers in the geometry's own coordinates. */
 export type CustomGeometryCommand =
@@ -86,7 +86,7 @@ export function drawingmlCustomGeometryXml(geometry: DrawingmlCustomGeometry): s
     const content = commands.length <= MOST_COMMANDS ? commands.map(commandXml) : []
     if (content.length === 0 || content.includes(undefined)) return undefined
     list += `<a:path w="${width}" h="${height}"`
-    if (fill) list += ` fill="${escapeXml10Attribute(fill)}"`
+    if (fill) list += ` fill="${attributeText(fill)}"`
     if (stroke === false) list += ' stroke="0"'
     if (extrusionOk === false) list += ' extrusionOk="0"'
     list += `>${content.join('')}</a:path>`

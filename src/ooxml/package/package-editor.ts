@@ -1,5 +1,5 @@
 import { RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
-import { decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
+import { attributeText, decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import { type DeflatedPiece, deflatePiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
@@ -145,7 +145,7 @@ export class PackageEditor {
     const type = kind.includes(':') ? kind : `${this.relationshipBase}/${kind}`
     const written = isExternal ? target : relationshipTargetForPart(source, target)
     const relationship =
-      `<Relationship Id="rId${number}" Type="${type}" Target="${escapeXml10Attribute(written)}"` +
+      `<Relationship Id="rId${number}" Type="${type}" Target="${attributeText(written)}"` +
       `${isExternal ? ' TargetMode="External"' : ''}/>`
     this.write(path, insertBeforeEnd(text, relationship))
     return `rId${number}`

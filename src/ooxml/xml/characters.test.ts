@@ -1,5 +1,11 @@
 import { describe, expect, it, test } from 'vitest'
-import { decodeXmlEntities, escapeXml10Attribute, escapeXml10Text, isValidXml10String } from './characters'
+import {
+  attributeText,
+  decodeXmlEntities,
+  escapeXml10Attribute,
+  escapeXml10Text,
+  isValidXml10String,
+} from './characters'
 
 test.each([
   ['\0', false],
@@ -27,6 +33,7 @@ describe('escaping', () => {
 
   it('leaves out of texts what no document can hold', () => {
     expect(escapeXml10Text('two\u0001 <end>\u000C\ud83d 😀\uffff')).toBe('two &lt;end&gt; 😀')
+    expect(attributeText('two\u0001 "end"\ud83d 😀\uffff')).toBe('two &quot;end&quot; 😀')
   })
 
   it('is undone by decoding', () => {

@@ -51,6 +51,14 @@ export function escapeXml10Attribute(value: string, quote: '"' | "'" = '"'): str
   return value.replace(quote === '"' ? /[&<>\t\n\r"]/g : /[&<>\t\n\r']/g, (character) => attributeEscapes[character]!)
 }
 
+/**
+ * The value in double quotes, without characters that XML forbids: for names, descriptions and addresses that people
+ * give, as a single such character would keep the whole document from being saved.
+ */
+export function attributeText(value: string | number): string {
+  return escapeXml10Attribute(withoutForbiddenCharacters(String(value)))
+}
+
 const textEscapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '\r': '&#xD;' }
 
 /**

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from './characters'
+import { attributeText, escapeXml10Text } from './characters'
 import type { XmlElement } from './element-tree'
 import { officeNamespaceOf as namespaceOf, parseOfficeElement as parseElement } from './office-elements'
 import { SCHEMA_ORDER } from './schema-order'
@@ -168,7 +168,7 @@ const local = (name: string) => name.slice(name.indexOf(':') + 1)
 
 const writeAttributes = (attributes: Attributes) =>
   Object.entries(attributes)
-    .map(([name, value]) => ` ${name}="${escapeXml10Attribute(value)}"`)
+    .map(([name, value]) => ` ${name}="${attributeText(value)}"`)
     .join('')
 
 const OURS = /[<\s]([\w-]+):[\w-]+/g
@@ -187,13 +187,13 @@ function changedTag(tag: string, attributes: Attributes, ours: Set<string>): str
       const value = attributes[name] ?? (name.includes(':') ? sameLocal(attributes, name) : undefined)
       if (value === undefined) return ''
       seen.add(local(name))
-      return `${space}${name}${equals}"${escapeXml10Attribute(value)}"`
+      return `${space}${name}${equals}"${attributeText(value)}"`
     },
   )
   const added = Object.entries(attributes).filter(
     ([name]) => !seen.has(local(name)) && name !== 'xmlns' && !name.startsWith('xmlns:'),
   )
-  const text = added.map(([name, value]) => ` ${name}="${escapeXml10Attribute(value)}"`).join('')
+  const text = added.map(([name, value]) => ` ${name}="${attributeText(value)}"`).join('')
   notePrefixes(text, ours)
   changed = changed.replace(/\s*(\/?>)$/, (_, end: string) => `${text}${end}`)
   return changed

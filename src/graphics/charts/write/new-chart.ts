@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import { type ChartKind, chartKind, is3DChart } from '../kinds'
 import type { RenderAxis, RenderChart, RenderLine, RenderSeries, RenderTrendline } from '../model/render-chart'
 import { type CellRange, formulaOf } from './workbook'
@@ -26,7 +26,7 @@ export interface NewChart extends Omit<RenderChart, 'series'> {
 export const val = (name: string, value: string | number | boolean | undefined): string =>
   value === undefined
     ? ''
-    : `<c:${name} val="${typeof value === 'boolean' ? (value ? 1 : 0) : escapeXml10Attribute(String(value))}"/>`
+    : `<c:${name} val="${typeof value === 'boolean' ? (value ? 1 : 0) : attributeText(String(value))}"/>`
 
 const isStacked = ({ grouping }: NewChart) => grouping === 'stacked' || grouping === 'percentStacked'
 
@@ -263,7 +263,7 @@ function axisMarkup(
   isOnTicks = false,
 ): string {
   const { min, max, majorUnit, numberFormat, title, majorGridlines, visible } = axis
-  const format = escapeXml10Attribute(numberFormat ?? 'General')
+  const format = attributeText(numberFormat ?? 'General')
   return (
     `<c:${name}>${val('axId', id)}<c:scaling><c:orientation val="minMax"/>${val('max', max)}${val('min', min)}</c:scaling>` +
     `${val('delete', visible === false)}${val('axPos', position)}${majorGridlines ? GRIDLINES : ''}${title ? titleMarkup(title) : ''}` +

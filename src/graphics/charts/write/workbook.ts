@@ -1,6 +1,6 @@
 import {
   createOfficePackage,
-  escapeXml10Attribute,
+  attributeText,
   escapeXml10Text,
   OpenXmlPackage,
   PackageEditor,
@@ -179,7 +179,7 @@ export function createWorkbook(rows: readonly (readonly CellValue[])[], sheet = 
     )
     .join('')
   const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
-  const sheets = `<sheets><sheet name="${escapeXml10Attribute(sheet)}" sheetId="1" r:id="rId1"/></sheets>`
+  const sheets = `<sheets><sheet name="${attributeText(sheet)}" sheetId="1" r:id="rId1"/></sheets>`
   return createOfficePackage(
     {
       path: 'xl/workbook.xml',

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS } from '../model/diagram-xml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS } from './color-catalog'
 
@@ -82,7 +82,7 @@ export function drawingmlOfficeSmartArtColorsXml(id: string): string | undefined
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
     `<dgm:colorsDef xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" uniqueId="${definition.uniqueId}">` +
-    `<dgm:title val="${escapeXml10Attribute(definition.name)}"/><dgm:desc val=""/>` +
+    `<dgm:title val="${attributeText(definition.name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${definition.category}" pri="10000"/></dgm:catLst>` +
     labelsXml(NODES, fills, [line], text, method) +
     labelsXml(PICTURES, tinted(50), ['lt1'], 'lt1') +

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { definitionElementXml, definitionNamespaces } from '../definition/definition-element'
 import { builtInDefinition } from './definitions'
 import { withSingleNodes } from './definitions/merge'
@@ -23,7 +23,7 @@ export function drawingmlOfficeSmartArtLayoutXml(id: string | undefined): string
   const text =
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
     `<dgm:layoutDef ${definitionNamespaces} uniqueId="${entry.uniqueId}">` +
-    `<dgm:title val="${escapeXml10Attribute(entry.name)}"/><dgm:desc val=""/><dgm:catLst>${categories.join('')}</dgm:catLst>` +
+    `<dgm:title val="${attributeText(entry.name)}"/><dgm:desc val=""/><dgm:catLst>${categories.join('')}</dgm:catLst>` +
     `<dgm:sampData useDef="1">${SAMPLE}</dgm:sampData><dgm:styleData>${SAMPLE}</dgm:styleData><dgm:clrData>${SAMPLE}</dgm:clrData>` +
     `${withSingleNodes(definition).children.map(definitionElementXml).join('')}</dgm:layoutDef>`
   texts.set(entry.familyId, text)

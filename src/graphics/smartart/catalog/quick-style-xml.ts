@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS } from '../model/diagram-xml'
 import { DRAWINGML_SMARTART_QUICK_STYLES } from './color-catalog'
 import { DIAGRAM_STYLE_LABELS } from './color-xml'
@@ -50,7 +50,7 @@ export function drawingmlOfficeSmartArtQuickStyleXml(id: string): string | undef
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
     `<dgm:styleDef xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" uniqueId="${BUILT_IN_DIAGRAMS}${version}/quickstyle/${id}">` +
-    `<dgm:title val="${escapeXml10Attribute(name)}"/><dgm:desc val=""/>` +
+    `<dgm:title val="${attributeText(name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${isDeep ? '3D' : 'simple'}" pri="10000"/></dgm:catLst>${scene}${labels.join('')}</dgm:styleDef>`
   )
 }

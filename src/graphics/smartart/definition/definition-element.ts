@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, parseXmlString } from '@/ooxml'
+import { attributeText, parseXmlString } from '@/ooxml'
 import { childrenOf, DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS } from '../model/diagram-xml'
 
 /** One element of a layout definition. Names are those of the file format. */
@@ -39,7 +39,7 @@ export const definitionTextOf = (text: string): string =>
 export const definitionNamespaces = `xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}"`
 
 export function definitionElementXml({ name, attributes, children }: DefinitionElement): string {
-  const given = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml10Attribute(value)}"`)
+  const given = Object.entries(attributes).map(([key, value]) => ` ${key}="${attributeText(value)}"`)
   const content = children.map(definitionElementXml).join('')
   return content ? `<dgm:${name}${given.join('')}>${content}</dgm:${name}>` : `<dgm:${name}${given.join('')}/>`
 }

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, parseXmlString, serializeXmlString } from '@/ooxml'
+import { attributeText, parseXmlString, serializeXmlString } from '@/ooxml'
 import { BUILT_IN_DIAGRAMS } from '../catalog/layout-catalog'
 import { drawingmlOfficeSmartArtLayoutXml } from '../catalog/layout-xml'
 import { type DiagramSynchronization, synchronizeDrawingmlDiagramData } from '../model/data-writer'
@@ -70,8 +70,8 @@ export function drawingmlSmartArtLayoutXml({ layout }: Pick<DrawingmlSmartArt, '
   const kind = layout.hint && layout.hint !== 'unknown' ? layout.hint : 'list'
   const preset = ROUND.includes(kind) ? 'ellipse' : kind === 'segmented' ? 'chevron' : 'roundRect'
   return (
-    `${DECLARATION}<dgm:layoutDef ${NAMESPACES} uniqueId="${escapeXml10Attribute(layout.uniqueId ?? OWN_LAYOUT + kind)}" quarnel:editable="1">` +
-    `<dgm:title val="${escapeXml10Attribute(layout.title ?? kind)}"/><dgm:catLst><dgm:cat type="${kind}" pri="1000"/></dgm:catLst>` +
+    `${DECLARATION}<dgm:layoutDef ${NAMESPACES} uniqueId="${attributeText(layout.uniqueId ?? OWN_LAYOUT + kind)}" quarnel:editable="1">` +
+    `<dgm:title val="${attributeText(layout.title ?? kind)}"/><dgm:catLst><dgm:cat type="${kind}" pri="1000"/></dgm:catLst>` +
     `<dgm:layoutNode name="diagram"><dgm:alg type="${ALGORITHMS[kind] ?? 'lin'}"/><dgm:forEach axis="ch" ptType="node">` +
     `<dgm:layoutNode name="node"><dgm:alg type="tx"/><dgm:shape type="${preset}"><dgm:adjLst/></dgm:shape>` +
     '<dgm:presOf axis="desOrSelf" ptType="node"/></dgm:layoutNode></dgm:forEach></dgm:layoutNode></dgm:layoutDef>'

@@ -1,4 +1,4 @@
-import { decodeXmlEntities, escapeXml10Attribute, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { decodeXmlEntities, attributeText, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
 import {
   type AuthorIdentity,
   authorNameAt,
@@ -252,9 +252,7 @@ export function restoreAuthorIdentity(bytes: Uint8Array): RestoredAuthors {
     const next = text?.replace(/<[^<>]*\s(?:[\w.-]+:)?author="([^"]*)"[^<>]*>/g, (tag, name: string) => {
       const date = /\s(?:[\w.-]+:)?date="([^"]*)"/.exec(tag)?.[1]
       const actorId = authors[stampKey(decodeXmlEntities(name), date)]
-      return actorId === undefined
-        ? tag
-        : tag.replace(`author="${name}"`, () => `author="${escapeXml10Attribute(actorId)}"`)
+      return actorId === undefined ? tag : tag.replace(`author="${name}"`, () => `author="${attributeText(actorId)}"`)
     })
     if (next === undefined || next === text) continue
     editor.write(path, next)

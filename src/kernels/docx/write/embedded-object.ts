@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { EmbeddedObject, PictureNode } from '@/word/model'
 import type { PartWriter } from './part-writer'
 import { tag, writeAttributes } from './property-table'
@@ -66,7 +66,7 @@ export function writeEmbeddedObject(part: PartWriter, node: PictureNode, picture
   return (
     '<w:object xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office" ' +
     `xmlns:w10="urn:schemas-microsoft-com:office:word"${writeAttributes(size)}>` +
-    `<v:shape id="${id}" style="${escapeXml10Attribute(styleOf(node))}"${writeAttributes({ alt: node.altText })} o:ole="">` +
+    `<v:shape id="${id}" style="${attributeText(styleOf(node))}"${writeAttributes({ alt: node.altText })} o:ole="">` +
     `${tag('v:imagedata', { 'r:id': picture, 'o:title': object.fileName ?? '' })}` +
     `${wrap ? tag('w10:wrap', { type: wrap }) : ''}</v:shape><o:OLEObject${facts}/></w:object>`
   )

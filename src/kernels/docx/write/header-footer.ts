@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import {
   type FieldNode,
   type HeaderFooter,
@@ -114,7 +114,7 @@ function artIn(header: string, text: string): string | undefined {
   const find = (element: XmlElement): XmlElement | undefined => {
     if (element.name !== 'w:r') return element.children.map(find).find((one) => one !== undefined)
     const xml = header.slice(element.start, element.end)
-    return xml.includes('WaterMark') && xml.includes(escapeXml10Attribute(text)) ? element : undefined
+    return xml.includes('WaterMark') && xml.includes(attributeText(text)) ? element : undefined
   }
   const run = find(parseElement(header))
   return run && header.slice(run.start, run.end)
@@ -128,7 +128,7 @@ function textArt(text: string): string {
     '<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office">' +
     '<v:shapetype id="_x0000_t136" coordsize="21600,21600" o:spt="136" adj="10800" path="m@7,l@8,m@5,21600l@6,21600e"><v:path textpathok="t"/><v:textpath on="t" fitshape="t"/></v:shapetype>' +
     `<v:shape id="PowerPlusWaterMarkObject1" type="#_x0000_t136" style="${style}" fillcolor="silver" stroked="f"><v:fill opacity=".5"/>` +
-    `<v:textpath style="font-family:&quot;Calibri&quot;;font-size:1pt" string="${escapeXml10Attribute(text)}"/></v:shape></w:pict></w:r>`
+    `<v:textpath style="font-family:&quot;Calibri&quot;;font-size:1pt" string="${attributeText(text)}"/></v:shape></w:pict></w:r>`
   )
 }
 

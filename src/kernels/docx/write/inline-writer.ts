@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import { exportMathAstOmml } from '@/text/equations'
 import type {
   CommentAnchorNode,
@@ -355,6 +355,6 @@ function writeFormField({ name, enabled, checkBox }: NonNullable<FieldNode['form
     ? `<w:checkBox>${checkBox.sizeHalfPoints === undefined ? '<w:sizeAuto/>' : tag('w:size', { 'w:val': checkBox.sizeHalfPoints })}` +
       `${tag('w:default', { 'w:val': checkBox.defaultChecked ?? false })}${tag('w:checked', { 'w:val': checkBox.checked ?? false })}</w:checkBox>`
     : ''
-  const title = `<w:name w:val="${escapeXml10Attribute(name ?? '')}"/>`
+  const title = `<w:name w:val="${attributeText(name ?? '')}"/>`
   return `<w:ffData>${title}${enabled === false ? '<w:enabled w:val="0"/>' : '<w:enabled/>'}<w:calcOnExit w:val="0"/>${box}</w:ffData>`
 }

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { stableStringify } from '@/word/model'
 import type { XmlElement } from '../xml/element'
 
@@ -100,7 +100,7 @@ export function writeAttributes(attributes: Readonly<Record<string, AttributeVal
   for (const [name, value] of Object.entries(attributes)) {
     if (value === undefined) continue
     const written = typeof value === 'boolean' ? (value ? '1' : '0') : String(value)
-    text += ` ${name}="${escapeXml10Attribute(written)}"`
+    text += ` ${name}="${attributeText(written)}"`
   }
   return text
 }

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { FontProgram } from '@/text/glyphs'
 import { actionsByRegion, type OfdAction } from './actions'
 import type { Colours } from './colours'
@@ -304,7 +304,7 @@ export class Painter {
     if (markup) {
       const weight = (numberOf(attribute(element, 'Weight')) ?? 400) >= 600 || font.isBold ? ' font-weight="bold"' : ''
       const style = booleanOf(attribute(element, 'Italic'), false) || font.isItalic ? ' font-style="italic"' : ''
-      const family = escapeXml10Attribute(font.family.replaceAll("'", '').replaceAll('"', "'"))
+      const family = attributeText(font.family.replaceAll("'", '').replaceAll('"', "'"))
       const look = this.look(element, frame, fills, strokes)
       markup = `<g font-family="${family}" font-size="${short(size)}"${weight}${style}${look}>${markup}</g>`
     }

@@ -1,4 +1,4 @@
-import { createOfficePackage, escapeXml10Attribute, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { createOfficePackage, attributeText, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { cleaned } from '../cleaned'
 import { writeSummary } from '../summary'
 
@@ -104,5 +104,5 @@ export class DocxPackage {
 export const MAIN = 'word/document.xml'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 
-export const attribute = (text: string): string => escapeXml10Attribute(cleaned(text))
+export const attribute = (text: string): string => attributeText(cleaned(text))
 export const content = (text: string): string => escapeXml10Text(cleaned(text))

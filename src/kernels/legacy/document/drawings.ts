@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { Picture } from './docx-package'
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'
@@ -24,7 +24,7 @@ export function pictureElement(placed: Placed, relationship: string, { crop }: P
   )
   return (
     `<a:graphicData uri="${DRAWING}/picture"><pic:pic><pic:nvPicPr>` +
-    `<pic:cNvPr id="${placed.id}" name="${escapeXml10Attribute(placed.name)}"/><pic:cNvPicPr/></pic:nvPicPr>` +
+    `<pic:cNvPr id="${placed.id}" name="${attributeText(placed.name)}"/><pic:cNvPicPr/></pic:nvPicPr>` +
     `<pic:blipFill><a:blip r:embed="${relationship}"/>${cut.length ? `<a:srcRect${cut.join('')}/>` : ''}` +
     `<a:stretch><a:fillRect/></a:stretch></pic:blipFill>` +
     `<pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${extentOf(placed)}/></a:xfrm>` +
@@ -33,7 +33,7 @@ export function pictureElement(placed: Placed, relationship: string, { crop }: P
 }
 
 const frameElement = (placed: Placed, content: string) =>
-  `<wp:docPr id="${placed.id}" name="${escapeXml10Attribute(placed.name)}"/><wp:cNvGraphicFramePr/><a:graphic>${content}</a:graphic>`
+  `<wp:docPr id="${placed.id}" name="${attributeText(placed.name)}"/><wp:cNvGraphicFramePr/><a:graphic>${content}</a:graphic>`
 
 /** A drawing in the line of text. */
 export const inlineDrawing = (placed: Placed, content: string): string =>

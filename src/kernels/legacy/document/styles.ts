@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { cleaned } from '../cleaned'
 import type { Colors, Fonts } from './look'
 import {
@@ -102,7 +102,7 @@ export class StyleSheet {
       : ''
     return (
       `<w:style w:type="${kind}"${id === 's0' ? ' w:default="1"' : ''} w:styleId="${id}">` +
-      `<w:name w:val="${escapeXml10Attribute(builtInName(cleaned(name)))}"/>${base ? `<w:basedOn w:val="${base.id}"/>` : ''}` +
+      `<w:name w:val="${attributeText(builtInName(cleaned(name)))}"/>${base ? `<w:basedOn w:val="${base.id}"/>` : ''}` +
       `${follower ? `<w:next w:val="${follower.id}"/>` : ''}` +
       `${layout ? `<w:pPr>${layout}</w:pPr>` : ''}${look ? `<w:rPr>${look}</w:rPr>` : ''}</w:style>`
     )

@@ -1,4 +1,4 @@
-import { codePageDecoder, escapeXml10Attribute } from '@/ooxml'
+import { codePageDecoder, attributeText } from '@/ooxml'
 import { cleaned } from '../cleaned'
 import type { Colors, Fonts } from '../document/look'
 import { purposeOf, type RtfGroup, type RtfNode } from './syntax'
@@ -60,7 +60,7 @@ export class RtfFonts implements Fonts {
   /** As the value of an attribute. */
   nameOf(number: number | undefined): string | undefined {
     const name = number === undefined ? undefined : this.fonts.get(number)?.name
-    return name ? escapeXml10Attribute(name) : undefined
+    return name ? attributeText(name) : undefined
   }
 
   /** Letters of such a font are pictures with numbers. */

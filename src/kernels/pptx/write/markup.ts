@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type {
   PptxEffects,
   PptxFill,
@@ -22,7 +22,7 @@ export function tag(name: string, attributes: Attributes, content = ''): string 
   let text = `<${name}`
   for (const [attribute, value] of Object.entries(attributes)) {
     if (value === undefined) continue
-    text += ` ${attribute}="${escapeXml10Attribute(value === true ? '1' : value === false ? '0' : String(value))}"`
+    text += ` ${attribute}="${attributeText(value === true ? '1' : value === false ? '0' : String(value))}"`
   }
   return content ? `${text}>${content}</${name}>` : `${text}/>`
 }

@@ -1,5 +1,6 @@
 import type { VsdxComment, VsdxPage } from '@/diagram/model'
-import { elementText, tag, XmlPiece } from './xml-piece'
+import { escapeXml10Text } from '@/ooxml'
+import { tag, XmlPiece } from './xml-piece'
 
 export interface CommentPlace {
   readonly pageId: number
@@ -63,7 +64,7 @@ export function writeComments(text: string | undefined, comments: readonly Writt
     if (known && !used.has(known) && Number(known.attribute('PageID')) === pageId) {
       used.add(known)
       const old = known.toString()
-      const inner = elementText(comment.text)
+      const inner = escapeXml10Text(comment.text)
       const isSameText = old.replace(/^<[^>]*>|<\/[^>]*>$/g, '') === inner
       const next = isSameText ? known : XmlPiece.read(`${/^<[^>]*?(?=\/?>)/.exec(old)![0]}>${inner}</CommentEntry>`)
       const isDone = next.attribute('Done') === '1'
@@ -82,7 +83,7 @@ export function writeComments(text: string | undefined, comments: readonly Writt
       CommentID,
       AutoCommentType: 0,
     }
-    return XmlPiece.read(tag('CommentEntry', attributes, elementText(comment.text)))
+    return XmlPiece.read(tag('CommentEntry', attributes, escapeXml10Text(comment.text)))
   })
   list.setChildren(written)
   const numberOf = (index: number) => written[index]!.attribute('CommentID') ?? ''

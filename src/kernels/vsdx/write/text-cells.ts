@@ -5,10 +5,11 @@ import {
   type VsdxTextContent,
   type VsdxTextFormat,
 } from '@/diagram/model'
+import { escapeXml10Text } from '@/ooxml'
 import { BULLETS } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
-import { elementText, tag, XmlPiece } from './xml-piece'
+import { tag, XmlPiece } from './xml-piece'
 
 /** The cells of a row that says how characters look. */
 function characterCells(format: VsdxTextFormat): [name: string, value: string | number][] {
@@ -72,7 +73,7 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
       placeIn(characters, run.format),
       placeIn(paragraphs, { paragraph: run.paragraph, alignment: run.alignment }),
     ]
-    text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${elementText(run.text)}`
+    text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${escapeXml10Text(run.text)}`
   }
   editor.removeSections('Character')
   editor.removeSections('Paragraph')

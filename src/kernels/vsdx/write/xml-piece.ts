@@ -1,17 +1,10 @@
-import { decodeXmlEntities, escapeXml10Attribute, escapeXml10Text, isValidXml10String } from '@/ooxml'
+import { attributeText, decodeXmlEntities } from '@/ooxml'
 import { openVisioXml } from '../sheet/sheet'
 
 /** So many tokens are read at a time. */
 const STRETCH = 2000
 
 type Attributes = Readonly<Record<string, string | number | undefined>>
-
-/** Characters that XML can't hold are left out. */
-const sound = (text: string): string =>
-  isValidXml10String(text) ? text : Array.from(text, (one) => (isValidXml10String(one) ? one : '')).join('')
-
-export const attributeText = (value: string | number): string => escapeXml10Attribute(sound(String(value)))
-export const elementText = (value: string): string => escapeXml10Text(sound(value))
 
 /**
  * An element of a drawing that is being edited. What isn't touched keeps its text exactly, down to the quotes; children

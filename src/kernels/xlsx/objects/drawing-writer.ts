@@ -1,5 +1,5 @@
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import { EMU_PER_PIXEL, EMU_PER_POINT, escapeXml10Attribute, escapeXml10Text, parseDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, attributeText, escapeXml10Text, parseDataUrl } from '@/ooxml'
 import type {
   ChartData,
   ChartRecord,
@@ -184,9 +184,9 @@ class DrawingWriter {
     return (
       '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
       '<mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">' +
-      `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="${escapeXml10Attribute(name)}"/>` +
+      `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="${attributeText(name)}"/>` +
       '<xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>' +
-      `<a:graphic><a:graphicData uri="${SLICER}"><sle:slicer xmlns:sle="${SLICER}" name="${escapeXml10Attribute(name)}"/>` +
+      `<a:graphic><a:graphicData uri="${SLICER}"><sle:slicer xmlns:sle="${SLICER}" name="${attributeText(name)}"/>` +
       '</a:graphicData></a:graphic></xdr:graphicFrame></mc:Choice>' +
       '<mc:Fallback><xdr:sp macro="" textlink=""><xdr:nvSpPr><xdr:cNvPr id="0" name=""/><xdr:cNvSpPr/></xdr:nvSpPr>' +
       `<xdr:spPr>${frame}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr><xdr:txBody><a:bodyPr/><a:lstStyle/>` +
@@ -347,7 +347,7 @@ class DrawingWriter {
     const kept = this.members.get(object.id)
     if (kept) return kept
     const id = ++this.highest
-    const name = escapeXml10Attribute(object.name)
+    const name = attributeText(object.name)
     if (isChart(object)) {
       const origin = this.sources.origin(object)
       if (origin?.text.includes(NEWER_CHART)) return this.newerChart(object, id, origin.text)
@@ -371,7 +371,7 @@ class DrawingWriter {
         '</a:graphicData></a:graphic></xdr:graphicFrame>'
       )
     }
-    const alt = object.altText ? ` descr="${escapeXml10Attribute(object.altText)}"` : ''
+    const alt = object.altText ? ` descr="${attributeText(object.altText)}"` : ''
     const named = `<xdr:cNvPr id="${id}" name="${name}"${alt}/>`
     const { style } = object
     if (object.type === 'image') {
@@ -394,7 +394,7 @@ class DrawingWriter {
     this.editor.add({ path: part, contentType: 'application/vnd.ms-office.chartex+xml', content: withoutParts(text) })
     const kind = 'http://schemas.microsoft.com/office/2014/relationships/chartEx'
     const reference = this.editor.relate(this.part, kind, part)
-    const named = `name="${escapeXml10Attribute(name)}"`
+    const named = `name="${attributeText(name)}"`
     const version = text.includes('"funnel"') ? '2015/10/21' : text.includes('"regionMap"') ? '2016/5/10' : '2015/9/8'
     const frame = this.transform({ id: '', type: 'shape', name, anchor })
     return (
@@ -541,7 +541,7 @@ const contentStartOf = (text: string, start: number) => text.indexOf('>', start)
 
 function withAttribute(tag: string, name: string, value: string | undefined): string {
   const rest = tag.replace(new RegExp(`\\s${name}="[^"]*"`), '').trimEnd()
-  return value ? `${rest} ${name}="${escapeXml10Attribute(value)}"` : rest
+  return value ? `${rest} ${name}="${attributeText(value)}"` : rest
 }
 
 function renamed(text: string, name: string, before: string): string {
@@ -550,7 +550,7 @@ function renamed(text: string, name: string, before: string): string {
 
 function geometryXml({ customGeometry, shapeType }: DrawingRecord): string {
   const custom = customGeometry && drawingmlCustomGeometryXml(customGeometry)
-  return custom ?? `<a:prstGeom prst="${escapeXml10Attribute(presetOf(shapeType))}"><a:avLst/></a:prstGeom>`
+  return custom ?? `<a:prstGeom prst="${attributeText(presetOf(shapeType))}"><a:avLst/></a:prstGeom>`
 }
 
 function fillXml({ fill = '#E2F0D9', fillEnabled = true, fillGradient, opacity }: DrawingStyle = {}): string {

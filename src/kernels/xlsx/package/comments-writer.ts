@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../store'
 import { textElement } from './cell-text'
@@ -203,8 +203,8 @@ function personIds(
     ids.set(author.id, guid())
     taken.add(guid())
     added +=
-      `<person displayName="${escapeXml10Attribute(author.name)}" id="${guid()}" ` +
-      `userId="${escapeXml10Attribute(author.id)}" providerId="${OWN_PROVIDER}"/>`
+      `<person displayName="${attributeText(author.name)}" id="${guid()}" ` +
+      `userId="${attributeText(author.id)}" providerId="${OWN_PROVIDER}"/>`
   }
   if (!added) return ids
   const end = source.lastIndexOf('</')

@@ -1,5 +1,5 @@
 import type { ComparisonOperator, DataValidation } from '@/spreadsheet/session/model'
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import { areaName, parseAreas } from './references'
 import { childOf, childrenOf, descendantsOf, isOn, type XmlNode } from './xml-tree'
 
@@ -94,7 +94,7 @@ export function writeDataValidation(rule: DataValidation, prefix: string): strin
   }
   const written = Object.entries(attributes)
     .filter(([, value]) => value !== undefined)
-    .map(([key, value]) => ` ${key}="${escapeXml10Attribute(value!)}"`)
+    .map(([key, value]) => ` ${key}="${attributeText(value!)}"`)
     .join('')
   const formula = (key: 'formula1' | 'formula2') => {
     const source = rule[key]

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { AutoFilter, CellStyle, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
 import { CellError, formatScalar, PAGE_ROWS, type Sheet, type Workbook } from '../store'
 import { parseArea } from './references'
@@ -44,19 +44,19 @@ function writeCriteria(
     const items = conditions.map((condition) => {
       const [operator, value] = fileCondition(condition)
       const attribute = operator === 'equal' ? '' : ` operator="${operator}"`
-      return `<${tag}customFilter${attribute} val="${escapeXml10Attribute(value)}"/>`
+      return `<${tag}customFilter${attribute} val="${attributeText(value)}"/>`
     })
     const both = conjunction === 'and' && conditions.length > 1 ? ' and="1"' : ''
     return `<${tag}customFilters${both}>${items.join('')}</${tag}customFilters>`
   }
   if (foreign?.element) {
     const { name, attributes } = foreign.element
-    const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml10Attribute(value)}"`)
+    const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${attributeText(value)}"`)
     return `<${tag}${name}${written.join('')}/>`
   }
   if (!values) return ''
   const items = shownTexts(workbook, sheet, filter, offset, values).map(
-    (text) => `<${tag}filter val="${escapeXml10Attribute(text)}"/>`,
+    (text) => `<${tag}filter val="${attributeText(text)}"/>`,
   )
   return `<${tag}filters${includeBlanks ? ' blank="1"' : ''}>${items.join('')}</${tag}filters>`
 }

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
 import { SPARKLINES_EXTENSION, writeSparklines } from '../objects/sparklines'
 import { writeColor } from '../styles/color'
@@ -54,7 +54,7 @@ function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefi
 function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex): string {
   const attribute = (name: string, value: string | number | boolean | undefined) => {
     if (value === undefined || value === false) return ''
-    return ` ${name}="${value === true ? 1 : escapeXml10Attribute(String(value))}"`
+    return ` ${name}="${value === true ? 1 : attributeText(String(value))}"`
   }
   const attributes =
     attribute('type', rule.type) +
@@ -85,9 +85,9 @@ const TEXT_OPERATORS: Readonly<Record<string, string>> = {
 
 function writeScale(rule: ConditionalFormat, tag: string): string {
   const point = ({ type, value, gte }: ScalePoint) => {
-    const val = value === undefined ? '' : ` val="${escapeXml10Attribute(String(value))}"`
+    const val = value === undefined ? '' : ` val="${attributeText(String(value))}"`
     const kind = type === 'autoMin' ? 'min' : type === 'autoMax' ? 'max' : type
-    return `<${tag}cfvo type="${escapeXml10Attribute(kind)}"${val}${gte === false ? ' gte="0"' : ''}/>`
+    return `<${tag}cfvo type="${attributeText(kind)}"${val}${gte === false ? ' gte="0"' : ''}/>`
   }
   const color = (value = '#FFFFFF') => writeColor(`${tag}color`, value, undefined)
   const hidden = rule.showValue === false ? ' showValue="0"' : ''
@@ -100,7 +100,7 @@ function writeScale(rule: ConditionalFormat, tag: string): string {
     return `<${tag}dataBar${hidden}>${point(min)}${point(max)}${color(rule.color ?? '#638EC6')}</${tag}dataBar>`
   }
   if (rule.type !== 'iconSet') return ''
-  const set = rule.name ? ` iconSet="${escapeXml10Attribute(rule.name)}"` : ''
+  const set = rule.name ? ` iconSet="${attributeText(rule.name)}"` : ''
   return `<${tag}iconSet${set}${hidden}${rule.reverse ? ' reverse="1"' : ''}>${(rule.thresholds ?? []).map(point).join('')}</${tag}iconSet>`
 }
 
@@ -196,12 +196,12 @@ function extensionFormats(text: string, node: XmlNode | undefined, rules: readon
 function newExtensionRule({ id, priority, ranges, name = '', thresholds = [], reverse, showValue }: ConditionalFormat) {
   const points = thresholds.map(
     ({ type, value = 0, gte }) =>
-      `<x14:cfvo type="${escapeXml10Attribute(type)}"${gte === false ? ' gte="0"' : ''}><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`,
+      `<x14:cfvo type="${attributeText(type)}"${gte === false ? ' gte="0"' : ''}><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`,
   )
   const look = `${showValue === false ? ' showValue="0"' : ''}${reverse ? ' reverse="1"' : ''}`
   return (
-    `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="iconSet" priority="${priority}" id="${escapeXml10Attribute(id)}">` +
-    `<x14:iconSet iconSet="${escapeXml10Attribute(name)}"${look}>${points.join('')}</x14:iconSet></x14:cfRule>` +
+    `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="iconSet" priority="${priority}" id="${attributeText(id)}">` +
+    `<x14:iconSet iconSet="${attributeText(name)}"${look}>${points.join('')}</x14:iconSet></x14:cfRule>` +
     `<xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
   )
 }

@@ -1,5 +1,5 @@
 import type { CellHyperlink, HeaderFooter, PageMargins, PrintOptions } from '@/spreadsheet/session/model'
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { Sheet, SheetSettings } from '../store'
 import { toFileWidth } from '../styles/digit-width'
 import type { FileIndices } from './file-indices'
@@ -168,10 +168,10 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     const items = list.map(({ name, values, comment }) => {
       const cells = Object.entries(values).map(
         ([address, value]) =>
-          `<${prefix}inputCells r="${escapeXml10Attribute(address)}" val="${escapeXml10Attribute(String(value ?? ''))}"/>`,
+          `<${prefix}inputCells r="${attributeText(address)}" val="${attributeText(String(value ?? ''))}"/>`,
       )
-      const note = comment ? ` comment="${escapeXml10Attribute(comment)}"` : ''
-      return `<${prefix}scenario name="${escapeXml10Attribute(name)}" count="${cells.length}"${note}>${cells.join('')}</${prefix}scenario>`
+      const note = comment ? ` comment="${attributeText(comment)}"` : ''
+      return `<${prefix}scenario name="${attributeText(name)}" count="${cells.length}"${note}>${cells.join('')}</${prefix}scenario>`
     })
     return `<${prefix}scenarios>${items.join('')}</${prefix}scenarios>`
   },

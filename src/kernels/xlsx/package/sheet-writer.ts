@@ -1,5 +1,5 @@
 import type { CellHyperlink } from '@/spreadsheet/session/model'
-import { type DeflatedPiece, deflatePiece, escapeXml10Attribute } from '@/ooxml'
+import { type DeflatedPiece, deflatePiece, attributeText } from '@/ooxml'
 import type { Sheet } from '../store'
 import type { FileIndices } from './file-indices'
 import type { PackageEditor } from './package-editor'
@@ -118,8 +118,7 @@ function writeHyperlinks(
         items.push(source.replace(/(\sref\s*=\s*["'])[^"']*/, (_, start) => start + ref))
         continue
       }
-      const attribute = (name: string, value: string | undefined) =>
-        value ? ` ${name}="${escapeXml10Attribute(value)}"` : ''
+      const attribute = (name: string, value: string | undefined) => (value ? ` ${name}="${attributeText(value)}"` : '')
       items.push(
         `<${tag}hyperlink ref="${ref}"` +
           (id ? ` xmlns:r="${editor.relationshipBase}" r:id="${id}"` : '') +

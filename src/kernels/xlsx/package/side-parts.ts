@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text, type OpenXmlPackage, sourcePartPathForRelationshipPart } from '@/ooxml'
+import { attributeText, escapeXml10Text, type OpenXmlPackage, sourcePartPathForRelationshipPart } from '@/ooxml'
 import { type ExternalLink, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
 import { THEME_COLOR_ELEMENTS } from '../styles/theme'
 import { attempt, sideText } from './damaged-part'
@@ -205,7 +205,7 @@ export function writeExternalLinks(
 }
 
 function externalLinkText({ sheetNames, cachedValues }: ExternalLink, target: string, base: string): string {
-  const names = sheetNames.map((name) => `<sheetName val="${escapeXml10Attribute(name)}"/>`)
+  const names = sheetNames.map((name) => `<sheetName val="${attributeText(name)}"/>`)
   const data = sheetNames.flatMap((name, index) => {
     const rows = new Map<number, { column: number; xml: string }[]>()
     for (const [address, value] of Object.entries(cachedValues[name] ?? {})) {

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { XmlNode } from './xml-tree'
 
 /**
@@ -30,7 +30,7 @@ export class SourceElement {
   set(name: string, value: string | number | boolean | undefined): this {
     const written = value === undefined ? '' : typeof value === 'boolean' ? (value ? '1' : '0') : String(value)
     const attribute = new RegExp(`\\s${name.replace(/[.\\-]/g, '\\$&')}\\s*=\\s*(?:"[^"]*"|'[^']*')`)
-    const next = value === undefined ? '' : ` ${name}="${escapeXml10Attribute(written)}"`
+    const next = value === undefined ? '' : ` ${name}="${attributeText(written)}"`
     this.tag = attribute.test(this.tag) ? this.tag.replace(attribute, () => next) : this.tag + next
     return this
   }

@@ -1,5 +1,6 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { Sheet, SheetTable } from '../store'
+import { encodeColumnName } from './cell-text'
 import type { PackageEditor } from './package-editor'
 import { areaName } from './references'
 import { SourceElement } from './source-element'
@@ -80,7 +81,7 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
   const old = childrenOf(childOf(root, 'tableColumns'), 'tableColumn')
   let highest = Math.max(0, ...old.map(({ attributes }) => Number(attributes.id)))
   const items = columns.map((column, index) => {
-    const escaped = column.name.replace(/[\n\r\t]/g, (mark) => `_x${mark.charCodeAt(0).toString(16).padStart(4, '0')}_`)
+    const escaped = encodeColumnName(column.name)
     const source_ =
       old.find(({ attributes }) => attributes.name === escaped) ??
       (old.length === columns.length ? old[index] : undefined)
@@ -104,7 +105,7 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
   const flag = (key: string, value: boolean | undefined) => ` ${key}="${value ? 1 : 0}"`
   element.setChild(
     'tableStyleInfo',
-    `<${tag}tableStyleInfo${style.name ? ` name="${escapeXml10Attribute(style.name)}"` : ''}` +
+    `<${tag}tableStyleInfo${style.name ? ` name="${attributeText(style.name)}"` : ''}` +
       flag('showFirstColumn', style.showFirstColumn) +
       flag('showLastColumn', style.showLastColumn) +
       flag('showRowStripes', style.showRowStripes) +

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { NameRecord, Sheet, WorkbookContent } from '../store'
 import { isBuiltInName } from './defined-names'
 import { OWN_EXTENSION, OWN_NAMESPACE, type OwnSettings } from './own-settings'
@@ -214,7 +214,7 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
   if (!names.length) return ''
   const items = names.map(({ name, source, sheet, hidden }) => {
     const scope = sheet === undefined ? '' : ` localSheetId="${positions.get(sheet)}"`
-    return `<${tag}definedName name="${escapeXml10Attribute(name)}"${scope}${hidden ? ' hidden="1"' : ''}>${escapeXml10Text(source)}</${tag}definedName>`
+    return `<${tag}definedName name="${attributeText(name)}"${scope}${hidden ? ' hidden="1"' : ''}>${escapeXml10Text(source)}</${tag}definedName>`
   })
   return `<${tag}definedNames>${items.join('')}</${tag}definedNames>`
 }

@@ -1,6 +1,7 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { CellValue, PivotFieldSettings, PivotGroup, PivotTableRecord } from '@/spreadsheet/session/model'
 import { dateFromSerial, type DateSystem, tokenizeNumberFormatSection } from '@/text/numbers'
+import { encodeCellText, encodeColumnName } from '../package/cell-text'
 import { areaName } from '../package/references'
 import { MAIN_NAMESPACE } from '../package/xml-tree'
 import { CellError, type Scalar, type WorkbookContent } from '../store'
@@ -116,8 +117,8 @@ export class PivotCacheWriter {
     const area = sourceArea(content, origin)
     const sheet = content.sheets.find(({ key }) => key === area?.sheet)
     const place = origin.name
-      ? ` name="${escapeXml10Attribute(origin.name)}"`
-      : ` ref="${area ? areaName(area) : (origin.range ?? 'A1')}" sheet="${escapeXml10Attribute(sheet?.name ?? '')}"`
+      ? ` name="${attributeText(origin.name)}"`
+      : ` ref="${area ? areaName(area) : (origin.range ?? 'A1')}" sheet="${attributeText(sheet?.name ?? '')}"`
     const fields = this.fields.map((field, index) => this.fieldXml(field, index))
     return (
       `${HEAD}<pivotCacheDefinition xmlns="${MAIN_NAMESPACE}" xmlns:r="${relationshipBase}" r:id="${records}" ` +
@@ -146,7 +147,7 @@ export class PivotCacheWriter {
 
   private fieldXml(field: WrittenField, index: number): string {
     const { source } = this.writing
-    const name = escapeXml10Attribute(field.name.replace(/[\n\r\t]/g, (mark) => `_x${hex(mark)}_`))
+    const name = attributeText(encodeColumnName(field.name))
     const isColumn = index < source.headers.length
     const own = isColumn ? this.groupOf(index) : this.groups[index - source.headers.length]!.group
     const format = isColumn ? source.format(index) : undefined
@@ -201,7 +202,7 @@ export class PivotCacheWriter {
     if (value === null) return '<m/>'
     if (value instanceof CellError) return `<e v="${value.text}"/>`
     if (typeof value === 'boolean') return `<b v="${value ? 1 : 0}"/>`
-    if (typeof value === 'string') return `<s v="${escapeXml10Attribute(value)}"/>`
+    if (typeof value === 'string') return `<s v="${attributeText(encodeCellText(value))}"/>`
     return format !== undefined && isDateFormat(format) ? `<d v="${this.date(value)}"/>` : `<n v="${value}"/>`
   }
 
@@ -253,7 +254,5 @@ function numbered(list: readonly CellValue[]): Pick<WrittenField, 'items' | 'val
   }
   return { items, values }
 }
-
-const hex = (mark: string) => mark.charCodeAt(0).toString(16).padStart(4, '0')
 
 const isDateFormat = (code: string) => tokenizeNumberFormatSection(code.split(';')[0]!).isDate

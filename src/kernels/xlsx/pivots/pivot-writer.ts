@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type {
   CellValue,
   PivotAggregation,
@@ -182,7 +182,7 @@ export function writePivotTable(
       ? `<extLst><ext uri="{E15A36E0-9728-4e99-A89B-3F7291B0FE68}" xmlns:x14="${X14}"><x14:dataField pivotShowAs="${share}"/></ext></extLst>`
       : ''
     return (
-      `<dataField name="${escapeXml10Attribute(name)}" fld="${cache.position(value.column)}"` +
+      `<dataField name="${attributeText(name)}" fld="${cache.position(value.column)}"` +
       (subtotal ? ` subtotal="${subtotal}"` : '') +
       (share === 'normal' || isRank ? '' : ` showDataAs="${share}"`) +
       ` baseField="${Math.max(base, 0)}" baseItem="0"${number === undefined ? '' : ` numFmtId="${number}"`}` +
@@ -199,7 +199,7 @@ export function writePivotTable(
   if (table.style && !isPlain) {
     element.setChild(
       'pivotTableStyleInfo',
-      `<pivotTableStyleInfo name="${escapeXml10Attribute(table.style)}" showRowHeaders="1" showColHeaders="1" ` +
+      `<pivotTableStyleInfo name="${attributeText(table.style)}" showRowHeaders="1" showColHeaders="1" ` +
         'showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
       ORDER,
     )
@@ -246,7 +246,7 @@ function fieldXml({ axis, isValue, settings, table, cacheItems, listed, shown, p
     const key = itemKey(item)
     const name = settings.captions?.find((one) => itemKey(one.item) === key)?.caption
     return (
-      `<item${name === undefined ? '' : ` n="${escapeXml10Attribute(name)}"`}` +
+      `<item${name === undefined ? '' : ` n="${attributeText(name)}"`}` +
       `${isShown && !isShown.has(key) ? ' h="1"' : ''}${isCollapsed.has(key) ? ' sd="0"' : ''} x="${cacheItems!.get(key)}"/>`
     )
   })
@@ -265,7 +265,7 @@ function fieldXml({ axis, isValue, settings, table, cacheItems, listed, shown, p
     ? `<extLst><ext uri="{2946ED86-A175-432a-8AC1-64E0C546D7DE}" xmlns:x14="${X14}"><x14:pivotField fillDownLabels="1"/></ext></extLst>`
     : ''
   const attributes =
-    (caption ? ` name="${escapeXml10Attribute(caption)}"` : '') +
+    (caption ? ` name="${attributeText(caption)}"` : '') +
     (axis ? ` axis="${axis}"` : '') +
     (isValue ? ' dataField="1"' : '') +
     (format === undefined ? '' : ` numFmtId="${format}"`) +

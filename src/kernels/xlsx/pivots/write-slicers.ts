@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { SlicerRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
@@ -144,8 +144,8 @@ export function writeSlicerCaches(
     })
     const cacheName = (known && nameOf(sideText(editor, known.cachePart))) ?? slicerCacheName(slicer)
     const text =
-      `${HEAD}<slicerCacheDefinition xmlns="${X14}" name="${escapeXml10Attribute(cacheName)}" sourceName="${escapeXml10Attribute(name)}">` +
-      `<pivotTables><pivotTable tabId="${owner.key}" name="${escapeXml10Attribute(table.name)}"/></pivotTables>` +
+      `${HEAD}<slicerCacheDefinition xmlns="${X14}" name="${attributeText(cacheName)}" sourceName="${attributeText(name)}">` +
+      `<pivotTables><pivotTable tabId="${owner.key}" name="${attributeText(table.name)}"/></pivotTables>` +
       `<data><tabular pivotCacheId="${pivot.cacheNumber}"><items count="${entries.length}">${entries.join('')}</items></tabular></data>` +
       '</slicerCacheDefinition>'
     if (known) editor.write(known.cachePart, text)
@@ -205,7 +205,7 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
   const isSlicerName = ({ attributes, text: value }: (typeof present)[number]) =>
     (attributes.name ?? '').startsWith('Slicer_') && value === '#N/A'
   const kept = present.filter((node) => !isSlicerName(node)).map((node) => text.slice(node.start, node.end))
-  const added = names.map((name) => `<${tag}definedName name="${escapeXml10Attribute(name)}">#N/A</${tag}definedName>`)
+  const added = names.map((name) => `<${tag}definedName name="${attributeText(name)}">#N/A</${tag}definedName>`)
   const all = [...kept, ...added].join('')
   workbook.setChild('definedNames', all && `<${tag}definedNames>${all}</${tag}definedNames>`, [...order, ...later])
   return text.slice(0, root.start) + String(workbook) + text.slice(root.end)

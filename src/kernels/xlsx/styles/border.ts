@@ -1,5 +1,5 @@
 import type { CellBorder, CellBorders } from '@/spreadsheet/session/model'
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { childOf, isOn, type XmlNode } from '../package/xml-tree'
 import { type Palette, readColor, writeColor } from './color'
 
@@ -34,7 +34,7 @@ export function writeBorders(borders: CellBorders): string {
   const side = (name: 'left' | 'right' | 'top' | 'bottom' | 'diagonal') => {
     const border = borders[name]
     if (!border?.style) return `<${name}/>`
-    return `<${name} style="${escapeXml10Attribute(border.style)}">${writeColor('color', border.color, border.colorSource) || '<color auto="1"/>'}</${name}>`
+    return `<${name} style="${attributeText(border.style)}">${writeColor('color', border.color, border.colorSource) || '<color auto="1"/>'}</${name}>`
   }
   const { diagonal } = borders
   const directions = (diagonal?.up ? ' diagonalUp="1"' : '') + (diagonal?.down ? ' diagonalDown="1"' : '')

@@ -1,5 +1,5 @@
 import type { CellStyle, FillGradient } from '@/spreadsheet/session/model'
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { childOf, childrenOf, numberOf, type XmlNode } from '../package/xml-tree'
 import { type Palette, readColor, writeColor } from './color'
 
@@ -64,7 +64,7 @@ export function writeFill(style: CellStyle, isPatch = false): string {
   if (gradient && gradient.stops[0]?.color === fill) return `<fill>${writeGradient(gradient)}</fill>`
   if (pattern && pattern.foreground === fill) {
     return (
-      `<fill><patternFill patternType="${escapeXml10Attribute(pattern.type)}">` +
+      `<fill><patternFill patternType="${attributeText(pattern.type)}">` +
       writeColor('fgColor', pattern.foreground, pattern.foregroundSource) +
       writeColor('bgColor', pattern.background, pattern.backgroundSource) +
       '</patternFill></fill>'

@@ -1,5 +1,5 @@
 import type { CellFont } from '@/spreadsheet/session/model'
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import { childOf, hasSwitch, numberOf, valueOf, type XmlNode } from '../package/xml-tree'
 import { type Palette, readColor, writeColor } from './color'
 
@@ -41,7 +41,7 @@ export function readFont(node: XmlNode, palette: Palette): CellFont {
 export function writeFontContent(font: CellFont, nameElement: 'name' | 'rFont' = 'name', isPatch = false): string {
   const onOff = (name: string, value: boolean | undefined) =>
     value ? `<${name}/>` : isPatch && value === false ? `<${name} val="0"/>` : ''
-  const name = font.family ? `<${nameElement} val="${escapeXml10Attribute(font.family)}"/>` : ''
+  const name = font.family ? `<${nameElement} val="${attributeText(font.family)}"/>` : ''
   const { underline } = font
   return (
     (nameElement === 'rFont' ? name : '') +

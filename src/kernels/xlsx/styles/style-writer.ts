@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from '@/ooxml'
+import { attributeText } from '@/ooxml'
 import type { CellStyle, NamedCellStyle } from '@/spreadsheet/session/model'
 import type { FileIndices } from '../package/file-indices'
 import { withPrefix } from '../package/shared-string-writer'
@@ -107,7 +107,7 @@ export function appendStyles(
     if (number === undefined) {
       number = nextCode++
       codeNumbers.set(code, number)
-      codes.add(`<numFmt numFmtId="${number}" formatCode="${escapeXml10Attribute(code)}"/>`)
+      codes.add(`<numFmt numFmtId="${number}" formatCode="${attributeText(code)}"/>`)
     }
     return number
   }
@@ -148,7 +148,7 @@ export function appendStyles(
     places.set(named.name, place)
     if (!old) {
       const builtin = named.builtinId === undefined ? '' : ` builtinId="${named.builtinId}"`
-      names.add(`<cellStyle name="${escapeXml10Attribute(named.name)}" xfId="${place}"${builtin}/>`)
+      names.add(`<cellStyle name="${attributeText(named.name)}" xfId="${place}"${builtin}/>`)
     }
   }
 
@@ -226,7 +226,7 @@ function writePatch(style: CellStyle, codeNumber: (code: string) => number): str
   return (
     '<dxf>' +
     (font && `<font>${font}</font>`) +
-    (code ? `<numFmt numFmtId="${codeNumber(code)}" formatCode="${escapeXml10Attribute(code)}"/>` : '') +
+    (code ? `<numFmt numFmtId="${codeNumber(code)}" formatCode="${attributeText(code)}"/>` : '') +
     writeFill(style, true) +
     writeAlignment(style) +
     (style.borders ? writeBorders(style.borders) : '') +
