@@ -8,6 +8,7 @@ import {
   type WordDocument,
 } from '@/word/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
+import { assertStrictXml, changedParts, EVERY_CHARACTER } from '../../../tools/documents/saved-package'
 import { textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { repairImport } from './package/import-repair'
 import { WordKernel } from './word-kernel'
@@ -20,14 +21,6 @@ interface Opened {
 
 const LETTER = 'Ж'
 const UNDO = { undo: true, count: 1, projection: true, projectionDelta: true } as const
-
-function changedParts(before: Uint8Array, after: Uint8Array): string[] {
-  const [old, next] = [readZip(before), readZip(after)]
-  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
-    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
-    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
-  })
-}
 
 const SOURCE = new Set([
   'id',
@@ -171,6 +164,26 @@ export const documents: DocumentKind<Opened> = {
         if (found) throw new Error(`block ${index} ${block.sourcePath} ${found}`)
       }
       if (kernel.document !== model) kernel.operations.navigate!(UNDO)
+    },
+    'a strict parser reads what is saved after every character was put in': ({ kernel, bytes, model }) => {
+      const paragraph = paragraphsOf(model)[0]
+      if (!paragraph) return
+      const text = EVERY_CHARACTER
+      const at = { blockId: paragraph.id, offset: 0 }
+      const range = { anchor: at, focus: { ...at, offset: 9 } }
+      const commands: DocxCommand[] = [
+        { type: 'text.insert', at, text },
+        { type: 'link.add', range, url: `https://example.org/${text}` },
+        { type: 'comment.add', range, text },
+        { type: 'style.set', style: { id: 'Every', name: text } },
+      ]
+      const { receipt } = kernel.execute({
+        commands,
+        intents: commands.map(() => ({ tracked: false })),
+        ignoreContentLocks: true,
+      })
+      if (receipt.error) throw new Error(receipt.error.message)
+      assertStrictXml(bytes, kernel.save())
     },
   },
 }

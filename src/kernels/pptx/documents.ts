@@ -9,6 +9,7 @@ import {
   paragraphText,
 } from '@/presentation/model'
 import type { DocumentKind } from '../../../tools/documents/kind'
+import { assertStrictXml, changedParts, EVERY_CHARACTER } from '../../../tools/documents/saved-package'
 import { convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { createKernel } from './index'
 
@@ -38,14 +39,6 @@ function apply(kernel: OfficeKernelInstance, ...actions: EditorAction[]): void {
 const deckOf = (kernel: OfficeKernelInstance): PptxDocument => {
   const { changes } = kernel.request<{ changes: { set: object; slides: PptxSlide[] } }>({ op: 'state' })
   return { ...changes.set, slides: changes.slides } as unknown as PptxDocument
-}
-
-function changedParts(before: Uint8Array, after: Uint8Array): string[] {
-  const [old, next] = [readZip(before), readZip(after)]
-  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
-    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
-    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
-  })
 }
 
 const textsOf = ({ slides }: PptxDocument): (PptxTextElement & { readonly slideId: string })[] =>
@@ -136,6 +129,24 @@ export const documents: DocumentKind<Opened> = {
       apply(kernel, ...actions)
       const found = difference(deckOf(kernel), open(kernel.save().slice()).model)
       if (found) throw new Error(found)
+    },
+    'a strict parser reads what is saved after every character was put in': ({ kernel, bytes, model }) => {
+      const slideId = model.slides[0]?.id
+      if (slideId === undefined) return
+      const text = EVERY_CHARACTER
+      const elementIds = ['every']
+      apply(
+        kernel,
+        { type: 'addTextBox', slideId, id: 'every', text },
+        { type: 'updateElementMetadata', slideId, elementIds, name: text, title: text, description: text },
+        { type: 'updateElementHyperlink', slideId, elementIds, hyperlink: `https://example.org/${text}` },
+        { type: 'updateSlideMetadata', slideId, name: text },
+        { type: 'updateSpeakerNotes', slideId, text },
+        { type: 'addSlideComment', slideId, text },
+        { type: 'createSection', name: text, slideIds: [slideId] },
+        { type: 'updateDocumentProperties', title: text, keywords: text },
+      )
+      assertStrictXml(bytes, kernel.save())
     },
   },
 }

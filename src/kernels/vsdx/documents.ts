@@ -1,4 +1,3 @@
-import { SaxesParser } from 'saxes'
 import { OfficeKernelInstance } from '@/core/kernels'
 import {
   applyVsdxChanges,
@@ -11,8 +10,9 @@ import {
   type VsdxPage,
   type VsdxStencil,
 } from '@/diagram/model'
-import { assertOfficePackageIntegrity, decodeXmlBytes, readZip } from '@/ooxml'
+import { assertOfficePackageIntegrity } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
+import { assertStrictXml, changedParts, EVERY_CHARACTER } from '../../../tools/documents/saved-package'
 import { convertByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import { createKernel } from './index'
 
@@ -38,14 +38,6 @@ function roundTrip({ bytes }: Opened, actionsOf: (page: VsdxPage) => readonly ob
   return { expected: changes ? applyVsdxChanges(pages, changes) : pages, found: open(saved).pages, saved, page }
 }
 
-const changedParts = (before: Uint8Array, after: Uint8Array) => {
-  const [old, next] = [readZip(before), readZip(after)]
-  return [...new Set([...old.keys(), ...next.keys()])].filter((name) => {
-    const [one, other] = [old.get(name)?.bytes(), next.get(name)?.bytes()]
-    return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
-  })
-}
-
 /** The first place where two records say something else. */
 function differenceOf(a: unknown, b: unknown, place = ''): string | undefined {
   if (vsdxLooksEqual(a, b)) return undefined
@@ -56,19 +48,6 @@ function differenceOf(a: unknown, b: unknown, place = ''): string | undefined {
   for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
     const found = differenceOf(one[key], other[key], `${place}/${key}`)
     if (found) return found
-  }
-  return undefined
-}
-
-/** What a strict parser finds to say against the package's parts. */
-function illFormedPart(bytes: Uint8Array): string | undefined {
-  for (const [name, entry] of readZip(bytes)) {
-    if (!/\.(?:xml|rels)$/i.test(name)) continue
-    const parser = new SaxesParser({ xmlns: true })
-    let fault: string | undefined
-    parser.on('error', (error) => (fault ??= `${name}: ${error.message}`))
-    parser.write(decodeXmlBytes(entry.bytes())).close()
-    if (fault) return fault
   }
   return undefined
 }
@@ -125,8 +104,7 @@ const drawings: DocumentKind<Opened> = {
         ]
       })
       if (!trip) return
-      const fault = illFormedPart(trip.saved)
-      if (fault && !illFormedPart(opened.bytes)) throw new Error(fault)
+      assertStrictXml(opened.bytes, trip.saved)
       for (const page of trip.expected) {
         const found = trip.found.find(({ id }) => id === page.id)
         const known = page.elements.filter(({ id }) => id !== added.id).length
@@ -137,6 +115,21 @@ const drawings: DocumentKind<Opened> = {
         const difference = differenceOf(content(page), content(found), page.name)
         if (difference) throw new Error(difference)
       }
+    },
+    'a strict parser reads what is saved after every character was put in': (opened) => {
+      const text = EVERY_CHARACTER
+      const comments = [{ id: 'new', author: text, createdAt: '2026-01-01T00:00:00Z', text }]
+      const shapeData = { Note: { name: 'Note', label: text, type: 'string', value: text, prompt: text } }
+      const hyperlink = { address: `https://example.org/${text}`, description: text }
+      const trip = roundTrip(opened, ({ id, elements }) => {
+        const shape = elements.find(({ kind }) => kind === 'shape')
+        const changes = { text, name: text, altText: text, comments, hyperlink, shapeData }
+        return [
+          { type: 'page.update', pageId: id, changes: { name: text, description: text } },
+          ...(shape ? [{ type: 'element.update', pageId: id, elementId: shape.id, changes }] : []),
+        ]
+      })
+      if (trip) assertStrictXml(opened.bytes, trip.saved)
     },
     'resized shapes come back as they are': (opened) => {
       const trip = roundTrip(opened, ({ id, elements }) =>

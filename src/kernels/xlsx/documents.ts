@@ -1,6 +1,6 @@
 import { OfficeKernelInstance } from '@/core/kernels'
-import { readZip } from '@/ooxml'
 import { cellAt, cellsIn, formatCellAddress, type WorkbookState } from '@/spreadsheet/session/model'
+import { assertStrictXml, changedParts, EVERY_CHARACTER } from '../../../tools/documents/saved-package'
 import { convertByLibreOffice, textByLibreOffice } from '../../../tools/documents/second-opinion.mjs'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { createKernel } from './index'
@@ -82,12 +82,7 @@ export const documents: DocumentKind<Opened> = {
       const edit = editText(opened)
       if (!edit) return
       const saved = new Uint8Array(opened.kernel.save())
-      const before = readZip(opened.bytes)
-      const after = readZip(saved)
-      const changed = [...new Set([...before.keys(), ...after.keys()])].filter((name) => {
-        const [one, other] = [before.get(name)?.bytes(), after.get(name)?.bytes()]
-        return !one || !other || one.length !== other.length || one.some((byte, index) => byte !== other[index])
-      })
+      const changed = changedParts(opened.bytes, saved)
       const others = changed.filter((name) => !MAY_CHANGE.test(name) && !/worksheets\/[^/]*\.xml$/.test(name))
       const sheets = changed.filter((name) => /worksheets\/[^/]*\.xml$/.test(name))
       if (others.length || sheets.length !== 1) throw new Error(`changed too: ${changed.join(', ')}`)
@@ -104,6 +99,21 @@ export const documents: DocumentKind<Opened> = {
           `LibreOffice reads ${different.length} other lines: ${different.slice(0, 3).join(' | ').slice(0, 300)}`,
         )
       }
+    },
+    'a strict parser reads what is saved after every character was put in': ({ kernel, bytes, model }) => {
+      const sheet = model.worksheets[0]?.id
+      if (sheet === undefined) return
+      const text = EVERY_CHARACTER
+      const actions = [
+        // A cell holds half of it.
+        { type: 'cell.set', sheet, address: 'A1', cell: { value: text.slice(0, 0x7fff) } },
+        { type: 'cell.set', sheet, address: 'A2', cell: { value: text.slice(-0x7fff) } },
+        { type: 'comment.add', sheet, address: 'A1', text, author: { id: text, name: text } },
+        { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', text, name: text, altText: text } },
+      ]
+      kernel.request({ op: 'apply', actions })
+      assertStrictXml(bytes, new Uint8Array(kernel.save()))
+      kernel.request({ op: 'undo' })
     },
     // The last one: calculating everything anew marks sheets as changed.
     'LibreOffice calculates the same figures': async ({ kernel }, file) => {
