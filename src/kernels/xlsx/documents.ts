@@ -108,6 +108,18 @@ export const documents: DocumentKind<Opened> = {
         // A cell holds half of it.
         { type: 'cell.set', sheet, address: 'A1', cell: { value: text.slice(0, 0x7fff) } },
         { type: 'cell.set', sheet, address: 'A2', cell: { value: text.slice(-0x7fff) } },
+        {
+          type: 'hyperlink.set',
+          sheet,
+          address: 'A1',
+          hyperlink: { target: `https://example.org/${text}`, tooltip: text, display: text },
+        },
+        {
+          type: 'dataValidation.set',
+          sheet,
+          ranges: ['A1:A2'],
+          validation: { type: 'any', promptTitle: text, prompt: text, errorTitle: text, error: text },
+        },
         { type: 'comment.add', sheet, address: 'A1', text, author: { id: text, name: text } },
         { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', text, name: text, altText: text } },
       ]

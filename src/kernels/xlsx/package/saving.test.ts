@@ -32,6 +32,13 @@ test.each<[string, SpreadsheetAction[]]>([
   ['cells of all kinds', []],
   ['texts that need care', [{ type: 'cell.set', sheet, address: 'A9', cell: { value: ' <a> & "b"\n_x0041_\u0007 ' } }]],
   [
+    'a table whose heading needs care',
+    [
+      { type: 'cell.set', sheet, address: 'B1', cell: { value: 'Co\u0007unt\nof "all" _x0041_' } },
+      { type: 'table.create', sheet, range: 'A1:B3', options: { name: 'People' } },
+    ],
+  ],
+  [
     'formatted texts',
     [
       {
