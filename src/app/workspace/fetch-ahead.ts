@@ -1,4 +1,5 @@
 import { type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
+import { loadIcons } from '@/ui/base'
 import { type LoaderKey, loaderKeyOf } from './format-loaders'
 import type { AppFormat } from './format-table'
 import { HOME, type Workspace } from './workspace'
@@ -33,7 +34,7 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
   for (const key of keys) {
     await idle()
     if (state.opening || state.activeId !== HOME) return
-    await Promise.allSettled([loaders[key]?.(), kernels[key]?.()])
+    await Promise.allSettled([loaders[key]?.(), kernels[key]?.(), import('./editor-services'), loadIcons()])
   }
 }
 
