@@ -1,4 +1,5 @@
 import type { VsdxPage, VsdxShape } from '@/diagram/model'
+import { createVsdx, exportVsdxSession, openVsdxEditing } from '@/diagram/session'
 import { metafileRasterSize, renderMetafileSession, setMetafileTexts, type MetafileSession } from './session'
 import type { MetafileTextRun } from './text-runs'
 
@@ -46,7 +47,6 @@ export function metafileTextRunToShape({ text, frame }: MetafileTextRun, index: 
 
 /** A drawing of one page: the picture without its texts, and each text as a shape that can be edited. */
 export async function metafileToVsdx(session: MetafileSession, pageName = ''): Promise<Blob> {
-  const { createVsdx, exportVsdxSession, openVsdxEditing } = await import('@/diagram/session')
   const { sourceSize, textRuns } = session
   const name = pageName.trim() || 'Page-1'
   const size = { widthInches: sourceSize.width / 96, heightInches: sourceSize.height / 96 }
