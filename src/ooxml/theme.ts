@@ -1,4 +1,4 @@
-import { escapeXml10Attribute } from './xml/characters'
+import { attributeText } from './xml/characters'
 import type { XmlParser } from './xml/dom'
 
 /** The fonts of a theme for headings or for body text. */
@@ -127,9 +127,9 @@ export function parseFormatScheme(element: Element, xml: XmlParser): ThemeFormat
 
 /** A whole theme part: colours, fonts, and the plain styles of shapes that the format demands. */
 export function writeTheme(colors: ThemeColorScheme, { majorFont, minorFont }: ThemeFontScheme): string {
-  const name = escapeXml10Attribute(colors.name ?? 'Office')
+  const name = attributeText(colors.name ?? 'Office')
   const slots = Object.entries(colors.colors).map(
-    ([slot, color]) => `<a:${slot}><a:srgbClr val="${escapeXml10Attribute(color)}"/></a:${slot}>`,
+    ([slot, color]) => `<a:${slot}><a:srgbClr val="${attributeText(color)}"/></a:${slot}>`,
   )
   const fill = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>'
   const line = (width: number) => `<a:ln w="${width}">${fill}<a:prstDash val="solid"/></a:ln>`
@@ -145,10 +145,9 @@ export function writeTheme(colors: ThemeColorScheme, { majorFont, minorFont }: T
 }
 
 function writeFontInfo(element: string, font: ThemeFontInfo = {}): string {
-  const face = (name: string, typeface = '') => `<a:${name} typeface="${escapeXml10Attribute(typeface)}"/>`
+  const face = (name: string, typeface = '') => `<a:${name} typeface="${attributeText(typeface)}"/>`
   const others = Object.entries(font.supplementalFonts ?? {}).map(
-    ([script, typeface]) =>
-      `<a:font script="${escapeXml10Attribute(script)}" typeface="${escapeXml10Attribute(typeface)}"/>`,
+    ([script, typeface]) => `<a:font script="${attributeText(script)}" typeface="${attributeText(typeface)}"/>`,
   )
   const faces = face('latin', font.latinTypeface) + face('ea', font.eaTypeface) + face('cs', font.csTypeface)
   return `<a:${element}>${faces}${others.join('')}</a:${element}>`

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import { formatPathData, type Matrix, parsePathData, roundLength, transformPath, type VsdxShadow } from '../model'
 import { decorationLines } from './canvas-surface'
 import type {
@@ -16,7 +16,7 @@ import { shadowLook } from './surface'
 type Attributes = Readonly<Record<string, string | number | undefined>>
 
 const written = (value: string | number) =>
-  typeof value === 'number' ? String(roundLength(value)) : escapeXml10Attribute(value)
+  typeof value === 'number' ? String(roundLength(value)) : attributeText(value)
 
 export function svgTag(name: string, attributes: Attributes, content?: string): string {
   const list = Object.entries(attributes).map(([key, value]) =>

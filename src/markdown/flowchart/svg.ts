@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import {
   groupTitleBand,
   layoutFlowchart,
@@ -49,7 +49,7 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
   const title = describe(nodes)
   const [widthPx, heightPx] = [Math.round(width), Math.round(height)]
   const svg = [
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" role="img" aria-label="${escapeXml10Attribute(title)}" font-family="system-ui, sans-serif">`,
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" role="img" aria-label="${attributeText(title)}" font-family="system-ui, sans-serif">`,
     `<title>${escapeXml10Text(title)}</title>`,
     definitions,
     ...groups.map((group) => drawGroup(group, fontSizePx)),

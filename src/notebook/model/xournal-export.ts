@@ -1,5 +1,5 @@
 import { gzipSync } from 'fflate'
-import { escapeXml10Attribute, escapeXml10Text, isXml10CodePoint } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import type { FindBrush } from './brushes/brush'
 import { getBrushPlugin, pointWidth } from './brushes/registry'
 import { NotebookFailure } from './failure'
@@ -60,10 +60,8 @@ function refuseLosses(pages: readonly NotebookPage[], findBrush: FindBrush): voi
 /** At most four decimals, never an exponent. */
 const written = (value: number) => String(Number(value.toFixed(4)))
 
-const allowed = (text: string) => [...text].filter((character) => isXml10CodePoint(character.codePointAt(0)!)).join('')
-
 const tag = (name: string, attributes: Readonly<Record<string, string>>, content = '') => {
-  const list = Object.entries(attributes).map(([key, value]) => ` ${key}="${escapeXml10Attribute(allowed(value))}"`)
+  const list = Object.entries(attributes).map(([key, value]) => ` ${key}="${attributeText(value)}"`)
   return `<${name}${list.join('')}>${content}</${name}>`
 }
 
@@ -88,7 +86,7 @@ function writeElement(element: NotebookElement, findBrush: FindBrush): string {
   if (element.kind === 'image') return ''
   const { font = 'sans-serif', size, x, y, color, text } = element
   const attributes = { font, size: written(size), x: written(x), y: written(y), color: `${color}ff` }
-  return tag('text', attributes, escapeXml10Text(allowed(text)))
+  return tag('text', attributes, escapeXml10Text(text))
 }
 
 const paperStyles = { plain: 'plain', ruled: 'ruled', grid: 'graph', dotted: 'dotted' }
@@ -110,7 +108,7 @@ export function exportXournal(
   const root = tag(
     'xournal',
     { version: '0.4.8', fileversion: '4', creator: 'Vornhall' },
-    `<title>${escapeXml10Text(allowed(notebook.title))}</title>${pages.join('')}`,
+    `<title>${escapeXml10Text(notebook.title)}</title>${pages.join('')}`,
   )
   const xml = `<?xml version="1.0" encoding="UTF-8"?>${root}`
   return gzipSync(new TextEncoder().encode(xml), { mtime: 0 })

@@ -1,4 +1,4 @@
-import { escapeXml10Attribute, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text } from '@/ooxml'
 import {
   type Box,
   boxCenter,
@@ -26,9 +26,7 @@ const number = (value: number) => String(Number(value.toFixed(3)))
 function tag(name: string, attributes: Attributes, content = ''): string {
   const list = Object.entries(attributes)
     .filter(([, value]) => value !== undefined)
-    .map(
-      ([key, value]) => ` ${key}="${typeof value === 'number' ? number(value) : escapeXml10Attribute(String(value))}"`,
-    )
+    .map(([key, value]) => ` ${key}="${typeof value === 'number' ? number(value) : attributeText(value!)}"`)
   return content ? `<${name}${list.join('')}>${content}</${name}>` : `<${name}${list.join('')}/>`
 }
 
