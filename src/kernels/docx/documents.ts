@@ -147,7 +147,7 @@ export const documents: DocumentKind<Opened> = {
         if (found) throw new Error(`${ending}: ${found}`)
       }
     },
-    'every paragraph edited is read again as it was': ({ kernel, model }) => {
+    'every paragraph edited is read again as it was': ({ kernel, bytes, model }) => {
       const commands = paragraphsOf(model).map(({ id }): DocxCommand => {
         return { type: 'text.insert', at: { blockId: id, offset: 0 }, text: LETTER }
       })
@@ -157,8 +157,10 @@ export const documents: DocumentKind<Opened> = {
         ignoreContentLocks: true,
       })
       if (receipt.error) throw new Error(receipt.error.message)
+      const saved = kernel.save()
+      assertStrictXml(bytes, saved)
       const again = new WordKernel()
-      again.open(kernel.save())
+      again.open(saved)
       for (const [index, block] of kernel.document.blocks.entries()) {
         const found = difference(block, again.document.blocks[index])
         if (found) throw new Error(`block ${index} ${block.sourcePath} ${found}`)
@@ -174,6 +176,7 @@ export const documents: DocumentKind<Opened> = {
       const commands: DocxCommand[] = [
         { type: 'text.insert', at, text },
         { type: 'link.add', range, url: `https://example.org/${text}` },
+        { type: 'bookmark.add', range, name: 'every\u0001\ud800\uffff' },
         { type: 'comment.add', range, text },
         { type: 'style.set', style: { id: 'Every', name: text } },
       ]

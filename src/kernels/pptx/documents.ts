@@ -127,7 +127,9 @@ export const documents: DocumentKind<Opened> = {
       ])
       if (actions.length === 0) return
       apply(kernel, ...actions)
-      const found = difference(deckOf(kernel), open(kernel.save().slice()).model)
+      const saved = kernel.save()
+      assertStrictXml(bytes, saved)
+      const found = difference(deckOf(kernel), open(saved.slice()).model)
       if (found) throw new Error(found)
     },
     'a strict parser reads what is saved after every character was put in': ({ kernel, bytes, model }) => {
