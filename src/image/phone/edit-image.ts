@@ -1,4 +1,5 @@
 import { openImageArtifactSession } from '../artifact-plugin'
+import { importedPicture } from '../import'
 import { importFailure } from '../import/decode-to-png'
 import { fileExtension, type ImageCrop, type ImageWriteCommand } from '../model'
 import { budgetedCanvas, encodeCanvas, prepareMobileImage } from './prepare-image'
@@ -19,14 +20,14 @@ export function cropOfSelection({ x, y, width, height }: CropSelection): ImageCr
   return { left: x / 100, top: y / 100, right: (100 - x - width) / 100, bottom: (100 - y - height) / 100 }
 }
 
-/** The picture after the commands, as a PNG. */
+/** A picture of any kind after the commands, as a PNG. */
 export async function applyMobileImageCommands(
   picture: Blob,
   commands: readonly ImageWriteCommand[],
   signal?: AbortSignal,
 ): Promise<Blob> {
   const session = await openImageArtifactSession(
-    { source: picture, fileName: 'Image.png', access: 'readWrite' },
+    { source: (await importedPicture(picture)) ?? picture, fileName: 'Image.png', access: 'readWrite' },
     signal ? { signal } : {},
   )
   try {
