@@ -54,7 +54,8 @@ test('a new notebook is written, erased, saved and opened again', async ({ openP
     again.locator('.vorn-notes__paper-canvas').evaluate((canvas: HTMLCanvasElement) => {
       const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
       let count = 0
-      for (let index = 0; index < data.length; index += 4) if (data[index]! < 120) count++
+      // Before it is drawn, the canvas is see-through.
+      for (let index = 0; index < data.length; index += 4) if (data[index + 3]! > 0 && data[index]! < 120) count++
       return count
     })
   await expect.poll(darkPixels).toBeGreaterThan(500)

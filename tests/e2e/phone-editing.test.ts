@@ -20,6 +20,7 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
 
   await tools.getByRole('button', { name: 'Find' }).click()
   expect(await ribbon.isVisible()).toBe(false)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
   await page.keyboard.type('harbour')
   await expect.poll(() => page.locator('[data-find-result]').count()).toBe(2)
 
