@@ -1,16 +1,17 @@
-import type {
-  CellBorders,
-  CellStyle,
-  ComparisonOperator,
-  ConditionalFormat,
-  DataValidation,
-  ScalePoint,
-  WorksheetState,
+import {
+  type CellBorders,
+  type CellStyle,
+  type ComparisonOperator,
+  type ConditionalFormat,
+  type DataValidation,
+  ICON_SETS,
+  type ScalePoint,
+  type WorksheetState,
 } from '@/spreadsheet/session/model'
 import { formulaText } from './formula'
 import { type BiffRecord, R, RecordReader } from './record'
 import { type Area, rangeOf, readArea, type XlsGlobals } from './sheet'
-import { FILL_PATTERNS, hexColor } from './styles'
+import { PATTERNS, hexColor } from './styles'
 
 const KINDS: readonly DataValidation['type'][] = [
   'any',
@@ -31,25 +32,6 @@ const OPERATORS: readonly ComparisonOperator[] = [
   'lessThan',
   'greaterThanOrEqual',
   'lessThanOrEqual',
-]
-const ICON_SETS = [
-  '3Arrows',
-  '3ArrowsGray',
-  '3Flags',
-  '3TrafficLights1',
-  '3TrafficLights2',
-  '3Signs',
-  '3Symbols',
-  '3Symbols2',
-  '4Arrows',
-  '4ArrowsGray',
-  '4RedToBlack',
-  '4Rating',
-  '4TrafficLights',
-  '5Arrows',
-  '5ArrowsGray',
-  '5Rating',
-  '5Quarters',
 ]
 const POINTS = ['', 'num', 'min', 'max', 'percent', 'percentile', '', 'formula']
 
@@ -334,7 +316,7 @@ export class XlsRules {
       if (pattern <= 1) {
         if (solid) style = { ...style, fill: solid }
       } else if (front) {
-        const type = FILL_PATTERNS[pattern] ?? 'solid'
+        const type = PATTERNS[pattern] ?? 'solid'
         const fillPattern = { type, foreground: front, ...(back ? { background: back } : {}) }
         style = { ...style, fill: front, fillPattern }
       }

@@ -1,13 +1,15 @@
 import { builtInFormat, colorOf, DEFAULT_INDEXED_COLORS, type Palette } from '@/kernels/xlsx'
-import type {
-  CellBorder,
-  CellBorders,
-  CellFont,
-  CellStyle,
-  ColorSource,
-  HorizontalAlignment,
-  NamedCellStyle,
-  VerticalAlignment,
+import {
+  type CellBorder,
+  type CellBorders,
+  type CellFont,
+  type CellStyle,
+  type ColorSource,
+  FILL_PATTERNS,
+  type HorizontalAlignment,
+  LINE_STYLES,
+  type NamedCellStyle,
+  type VerticalAlignment,
 } from '@/spreadsheet/session/model'
 import { RecordReader, type TextCoding } from './record'
 
@@ -23,44 +25,9 @@ const HORIZONTAL: readonly (HorizontalAlignment | undefined)[] = [
 ]
 const VERTICAL: readonly (VerticalAlignment | undefined)[] = ['top', 'center', undefined, 'justify', 'distributed']
 
-const LINES = [
-  '',
-  'thin',
-  'medium',
-  'dashed',
-  'dotted',
-  'thick',
-  'double',
-  'hair',
-  'mediumDashed',
-  'dashDot',
-  'mediumDashDot',
-  'dashDotDot',
-  'mediumDashDotDot',
-  'slantDashDot',
-]
+const LINES = ['', ...LINE_STYLES]
 
-export const FILL_PATTERNS = [
-  '',
-  'solid',
-  'mediumGray',
-  'darkGray',
-  'lightGray',
-  'darkHorizontal',
-  'darkVertical',
-  'darkDown',
-  'darkUp',
-  'darkGrid',
-  'darkTrellis',
-  'lightHorizontal',
-  'lightVertical',
-  'lightDown',
-  'lightUp',
-  'lightGrid',
-  'lightTrellis',
-  'gray125',
-  'gray0625',
-]
+export const PATTERNS = ['', ...FILL_PATTERNS]
 
 /** Numbers of automatic colours: for lines and texts, and for the ground. */
 const AUTOMATIC = [64, 65, 77, 78, 79, 81, 0x7fff]
@@ -303,7 +270,7 @@ export class XlsStyles {
     newerFront: Colored | undefined,
     newerBack: Colored | undefined,
   ): CellStyle {
-    const type = FILL_PATTERNS[pattern]
+    const type = PATTERNS[pattern]
     if (!type) return {}
     const color = newerFront?.color ?? this.color(front) ?? (pattern === 1 ? '#FFFFFF' : '#000000')
     const source = sourceOf('fillSource', newerFront)

@@ -1,4 +1,4 @@
-import type { ConditionalFormat, DataValidation } from '@/spreadsheet/session/model'
+import { type ConditionalFormat, type DataValidation, NEWER_ICON_SETS } from '@/spreadsheet/session/model'
 import { areaName, cellName, parseArea } from '../package/references'
 import { type Area, type Sheet, withoutArea } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
@@ -23,7 +23,6 @@ export function cutRanges(context: ActionContext, { key }: Sheet, areas: readonl
 }
 
 /** They stand in the newer extension of a file, where rules go by GUIDs. */
-const NEWER_ICON_SETS: ReadonlySet<string> = new Set(['3Stars', '3Triangles', '5Boxes'])
 
 function extensionId({ workbook }: ActionContext): string {
   const taken = new Set(
@@ -68,7 +67,7 @@ export const ruleHandlers: ActionHandlers = {
     const areas = ranges.map(areaOf)
     const base = { sheet: sheet.key, row: areas[0]!.top, column: areas[0]!.left }
     const implied = impliedFormula(rule, cellName(base.row, base.column))
-    const isNewer = rule.type === 'iconSet' && NEWER_ICON_SETS.has(rule.name ?? '')
+    const isNewer = rule.type === 'iconSet' && NEWER_ICON_SETS.some((name) => name === rule.name)
     const { x14: _, ...given } = rule
     const added: ConditionalFormat = {
       ...given,

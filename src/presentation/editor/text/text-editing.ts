@@ -69,7 +69,7 @@ export interface TextEditing {
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
   /** Gives the keyboard back to the text, as it was selected. */
   focus(): void
-  /** Typed text that others keep out of the presentation for now. It gets there as soon as they let it. */
+  /** While others hold the slide, typed text is kept here and written to the presentation when they pause. */
   readonly isWaiting: ComputedRef<boolean>
   /** A change that was in the deck has been taken out again, because others were at work there: text is kept. */
   takeBack(transactionId: string): void

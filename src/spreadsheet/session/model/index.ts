@@ -21,6 +21,7 @@ export {
   functionCatalog,
   functionSignature,
 } from './function-catalog'
+export * from './format-values'
 export { nextModelId } from './model-id'
 export {
   BLOCK_ROWS,

@@ -1,3 +1,4 @@
+import type { FILTER_OPERATORS, PIVOT_AGGREGATIONS } from './format-values'
 import type { RenderChart } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
@@ -135,17 +136,7 @@ export interface ThreadedComment {
 }
 
 export interface FilterCondition {
-  readonly operator:
-    | 'equal'
-    | 'notEqual'
-    | 'greaterThan'
-    | 'greaterThanOrEqual'
-    | 'lessThan'
-    | 'lessThanOrEqual'
-    | 'contains'
-    | 'notContains'
-    | 'beginsWith'
-    | 'endsWith'
+  readonly operator: (typeof FILTER_OPERATORS)[number]
   readonly value: string | number | boolean | null
 }
 
@@ -327,18 +318,7 @@ export interface SparklineGroup {
 /** A column of a pivot table's source: its header, or its position. */
 export type PivotColumn = string | number
 
-export type PivotAggregation =
-  | 'sum'
-  | 'count'
-  | 'countNumbers'
-  | 'average'
-  | 'min'
-  | 'max'
-  | 'product'
-  | 'standardDeviation'
-  | 'standardDeviationPopulation'
-  | 'variance'
-  | 'variancePopulation'
+export type PivotAggregation = (typeof PIVOT_AGGREGATIONS)[number]
 
 export interface PivotValueField {
   readonly sourceColumn: PivotColumn

@@ -9,20 +9,6 @@ import {
   type WorksheetState,
 } from '../../../session'
 
-export const AGGREGATIONS: readonly PivotValueField['aggregation'][] = [
-  'sum',
-  'count',
-  'countNumbers',
-  'average',
-  'min',
-  'max',
-  'product',
-  'standardDeviation',
-  'standardDeviationPopulation',
-  'variance',
-  'variancePopulation',
-]
-
 export const SHOW_VALUES_AS: readonly NonNullable<PivotValueField['showValuesAs']>[] = [
   'normal',
   'percentOfGrandTotal',

@@ -27,6 +27,14 @@ import type {
   FillGradient,
   FillPattern,
 } from '../cell-style'
+import {
+  FILL_PATTERNS,
+  FILTER_OPERATORS,
+  ICON_SETS,
+  LINE_STYLES,
+  NEWER_ICON_SETS,
+  PIVOT_AGGREGATIONS,
+} from '../format-values'
 import type {
   ChartErrorBars,
   ChartRecord,
@@ -103,22 +111,7 @@ const font = recordOf<CellFont>()(
   },
 )
 
-export const lineStyles = [
-  'none',
-  'thin',
-  'medium',
-  'dashed',
-  'dotted',
-  'thick',
-  'double',
-  'hair',
-  'mediumDashed',
-  'dashDot',
-  'mediumDashDot',
-  'dashDotDot',
-  'mediumDashDotDot',
-  'slantDashDot',
-] as const
+export const lineStyles = ['none', ...LINE_STYLES] as const
 
 const line = {
   style: named('Line; without one the border is removed.', lineStyles),
@@ -138,27 +131,7 @@ const borders = recordOf<CellBorders>()(
   },
 )
 
-const PATTERNS = [
-  'none',
-  'solid',
-  'mediumGray',
-  'darkGray',
-  'lightGray',
-  'darkHorizontal',
-  'darkVertical',
-  'darkDown',
-  'darkUp',
-  'darkGrid',
-  'darkTrellis',
-  'lightHorizontal',
-  'lightVertical',
-  'lightDown',
-  'lightUp',
-  'lightGrid',
-  'lightTrellis',
-  'gray125',
-  'gray0625',
-]
+const PATTERNS = ['none', ...FILL_PATTERNS]
 
 const fillPattern = recordOf<FillPattern>()(
   '',
@@ -343,28 +316,7 @@ export const conditionalRule = anyOf(
   rule(
     ['iconSet'],
     {
-      name: choice('', [
-        '3Arrows',
-        '3ArrowsGray',
-        '3Flags',
-        '3TrafficLights1',
-        '3TrafficLights2',
-        '3Signs',
-        '3Symbols',
-        '3Symbols2',
-        '3Stars',
-        '3Triangles',
-        '4Arrows',
-        '4ArrowsGray',
-        '4RedToBlack',
-        '4Rating',
-        '4TrafficLights',
-        '5Arrows',
-        '5ArrowsGray',
-        '5Rating',
-        '5Quarters',
-        '5Boxes',
-      ]),
+      name: choice('', [...ICON_SETS, ...NEWER_ICON_SETS]),
       thresholds: list('', scalePoint, { minItems: 3, maxItems: 5 }),
     },
     { reverse: flag(), showValue: flag() },
@@ -390,18 +342,7 @@ export const theme = recordOf<Partial<WorkbookTheme>>()(
 const condition = recordOf<FilterCondition>()(
   '',
   {
-    operator: choice('', [
-      'equal',
-      'notEqual',
-      'greaterThan',
-      'greaterThanOrEqual',
-      'lessThan',
-      'lessThanOrEqual',
-      'contains',
-      'notContains',
-      'beginsWith',
-      'endsWith',
-    ]),
+    operator: choice('', FILTER_OPERATORS),
     value: scalar,
   },
   {},
@@ -561,23 +502,9 @@ export type PivotInput = Partial<Omit<PivotTableRecord, 'id' | 'rowFields' | 'co
   readonly valueFields?: readonly (PivotColumn | PivotValueField)[]
 }
 
-const AGGREGATIONS = [
-  'sum',
-  'count',
-  'countNumbers',
-  'average',
-  'min',
-  'max',
-  'product',
-  'standardDeviation',
-  'standardDeviationPopulation',
-  'variance',
-  'variancePopulation',
-] as const
-
 const pivotValue = recordOf<PivotValueField>()(
   '',
-  { sourceColumn: pivotColumn, aggregation: choice('', AGGREGATIONS) },
+  { sourceColumn: pivotColumn, aggregation: choice('', PIVOT_AGGREGATIONS) },
   {
     showValuesAs: choice('', [
       'normal',
@@ -637,7 +564,7 @@ export const pivotFields = recordOf<PivotInput>()(
           shownItems: items,
           collapsedItems: items,
           captions: list('', record('', { item: scalar, caption: text() })),
-          subtotals: list('', choice('', AGGREGATIONS)),
+          subtotals: list('', choice('', PIVOT_AGGREGATIONS)),
           subtotalsBelow: flag(),
           layout,
           repeatsLabels: flag(),
