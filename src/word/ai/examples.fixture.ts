@@ -11,6 +11,20 @@ const scannedPage = {
   ],
 }
 const formatted = [{ runs: [{ text: 'This ' }, { text: 'one', format: { bold: true } }] }]
+const form = {
+  type: 'table',
+  clientKey: 'form',
+  rows: [
+    { isHeader: true, cells: [{ text: 'Form', columnSpan: 2, shading: 'CCCCCC' }] },
+    {
+      cells: [
+        { text: 'Name', rowSpan: 2 },
+        { text: '…', semanticField: 'name' },
+      ],
+    },
+    { cells: [{ body: formatted }] },
+  ],
+}
 const house = { items: [{ sourceId: 'doe' }] }
 
 /** What the paragraphs say that the examples speak of. */
@@ -75,6 +89,7 @@ export async function examplesOf(
       { type: 'reference.insert', at: at(p(5), 4), targetType: 'heading', targetId: p(1), insertAs: 'text' },
       { type: 'checkBox.insert', at: at(p(5), 0), kind: 'contentControl', title: 'Tick' },
       { type: 'index.insert', afterBlockId: p(5), title: 'Index' },
+      { type: 'table.setModel', model: form },
       { type: 'tracking.set', enabled: true },
       { type: 'text.insert', at: at(p(4), 1), text: 'new ' },
       { type: 'tracking.set', enabled: false },
@@ -159,8 +174,23 @@ export async function examplesOf(
     { type: 'table.cells.merge', ...table, cellIds: cells },
     { type: 'table.cells.merge', ...table, from: { row: 0, column: 0 }, to: { row: 1, column: 1 } },
     { type: 'table.cell.split', ...table, cellId: cells[0], columns: 2 },
+    { type: 'table.reconcileGrid', ...table },
     { type: 'table.format', ...table, format: { alignment: 'center', borderPreset: 'outside', repeatHeaderRow: true } },
     { type: 'table.cell.format', ...table, cellIds: cells, format: { shading: 'CCCCCC', verticalAlign: 'center' } },
+    { type: 'table.setModel', target: 'tab', model: form },
+    { type: 'table.setModel', at: at(p(3), 0), model: form },
+    { type: 'form.applyValues', tableKey: 'form', values: { name: 'Ann' } },
+    {
+      type: 'page.setModel',
+      clientKey: 'cover',
+      model: { blocks: formatted.map((one) => ({ type: 'paragraph', ...one })) },
+    },
+    {
+      type: 'template.instantiate',
+      clientKey: 'letter',
+      model: { blocks: [{ type: 'paragraph', runs: [{ text: 'Dear {{name}}' }] }, form] },
+      bindings: { name: 'Ann' },
+    },
     { type: 'table.delete', ...table },
     { type: 'picture.replace', pictureId: 'picture', assetId, altText: 'A dot' },
     {

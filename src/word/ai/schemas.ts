@@ -97,33 +97,103 @@ const MOST_POINTS = 1584
 const points = (description: string, minimum = -MOST_POINTS) =>
   number(`${description}, in points.`, minimum, MOST_POINTS)
 
+const paragraphFields = {
+  runs: listOf(
+    record(
+      {
+        text: text('Text.'),
+        format: textFormat,
+        hyperlink: record({ url: address }, ['url'], 'Makes the text a link.'),
+      },
+      ['text'],
+    ),
+    'Stretches of text.',
+    0,
+  ),
+  format: paragraphFormat,
+  styleId: name('Paragraph style.'),
+}
+
+export const pageSize = record(
+  {
+    width: number('Pixels, 96 to the inch.', 96, 2112),
+    height: number('Pixels.', 96, 2112),
+    orientation: oneOf('Orientation.', 'portrait', 'landscape'),
+  },
+  ['width', 'height'],
+  'Size of the pages.',
+)
+const side = { type: 'number', minimum: 0, maximum: 2112 } as const
+const margins = { top: side, right: side, bottom: side, left: side }
+
+export const shading = text('Background as six hexadecimal digits.', { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
+export const cellAlignment = oneOf('Place of the text.', 'top', 'center', 'bottom')
+export const tableAlignment = oneOf('Place on the page.', 'left', 'center', 'right')
+export const borderPreset = oneOf('Border.', 'all', 'outside', 'inside', 'none')
+export const semanticField = name('Name of the value that it shows: form.applyValues fills it by that.')
+
+const tableModel = record(
+  {
+    type: { const: 'table' },
+    clientKey: name('A key of your own, by which form.applyValues finds the table.'),
+    styleId: name('Table style.'),
+    alignment: tableAlignment,
+    borderPreset,
+    columnWidthsPt: listOf({ type: 'number', minimum: 1, maximum: MOST_POINTS }, 'Widths of all columns in points.'),
+    rows: listOf(
+      record(
+        {
+          isHeader: flag('Repeated at the top of each page.'),
+          cells: listOf(
+            record({
+              text: text('What it says.'),
+              body: shared('richText', 'The same with formats and links, in the place of text.'),
+              columnSpan: whole('Columns that it covers.', 1, 63),
+              rowSpan: whole('Rows that it covers; those below have no cell there.', 1, 1000),
+              shading,
+              verticalAlign: cellAlignment,
+              semanticField,
+            }),
+            'Cells from the left.',
+          ),
+        },
+        ['cells'],
+      ),
+      'Rows.',
+    ),
+  },
+  ['type', 'rows'],
+)
+
 export const definitions: AiSchemaDefinitions = {
   position: record({ blockId: name('Paragraph.'), offset: whole('UTF-16 units before the place.') }, [
     'blockId',
     'offset',
   ]),
   range: record({ anchor: position(), focus: position() }, ['anchor', 'focus']),
-  richText: listOf(
-    record(
-      {
-        runs: listOf(
-          record(
-            {
-              text: text('Text.'),
-              format: textFormat,
-              hyperlink: record({ url: address }, ['url'], 'Makes the text a link.'),
-            },
-            ['text'],
-          ),
-          'Stretches of text.',
-          0,
-        ),
-        format: paragraphFormat,
-        styleId: name('Paragraph style.'),
-      },
-      ['runs'],
-    ),
-    'Paragraphs.',
+  richText: listOf(record(paragraphFields, ['runs']), 'Paragraphs.'),
+  table: tableModel,
+  page: record(
+    {
+      blocks: listOf(
+        {
+          anyOf: [
+            record(
+              { type: { const: 'paragraph' }, ...paragraphFields, condition: name('A condition that it depends on.') },
+              ['type', 'runs'],
+            ),
+            tableModel,
+          ],
+        },
+        'Paragraphs and tables.',
+      ),
+      section: record(
+        { pageSize, pageMargins: record(margins, Object.keys(margins), 'Margins in pixels.') },
+        [],
+        'The pages; like those before them without it.',
+      ),
+    },
+    ['blocks'],
   ),
   section: record(
     {

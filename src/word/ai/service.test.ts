@@ -56,6 +56,48 @@ test.each<[string, any[], string[]]>([
   expect(texts()).toEqual(before)
 })
 
+test('pages are written from templates and forms filled by the names of their values', async () => {
+  const { write, texts, controller } = await openForAi(['One'])
+  const form = {
+    type: 'table',
+    clientKey: 'form',
+    rows: [
+      {
+        cells: [
+          { text: 'Name', rowSpan: 9 },
+          { text: '…', semanticField: 'name' },
+        ],
+      },
+      { cells: [{ text: '…', semanticField: 'city' }] },
+    ],
+  }
+  const paragraph = (text: string, more: object = {}) => ({ type: 'paragraph', runs: [{ text }], ...more })
+  await write({
+    type: 'template.instantiate',
+    clientKey: 'letter',
+    model: {
+      section: { pageSize: { width: 800, height: 600 } },
+      blocks: [paragraph('Dear {{id}}'), paragraph('Paid', { condition: 'paid' }), form],
+    },
+    bindings: { id: 'p1' },
+    conditions: { paid: false },
+  })
+  await write({ type: 'form.applyValues', tableKey: 'form', values: { name: 'Ann', city: 'Rome' } })
+  expect(texts()).toEqual(['One', 'Dear p1', 'Name', 'Ann', 'Rome', ''])
+  expect(controller.getDocument().sections[1]!.pageSize).toEqual({ width: 800, height: 600 })
+})
+
+test.each([
+  { type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Gone' } },
+  { type: 'text.insertRich', at: at('p1', 0), paragraphs: [{ runs: [{ text: 'x' }], styleId: 'Gone' }] },
+  { type: 'table.insert', rows: 1, columns: 1, headerStyleId: 'Gone' },
+  { type: 'table.setModel', model: { type: 'table', styleId: 'Heading1', rows: [{ cells: [{}] }] } },
+  { type: 'style.set', style: { id: 'A', name: 'A', basedOn: 'Gone' } },
+])('$type refuses styles that the document lacks', async (command) => {
+  const { write } = await openForAi(['One'])
+  await expect(write(command)).rejects.toMatchObject({ code: 'NotFound', message: expect.stringContaining('Style') })
+})
+
 test('an answer tells apart what was made, changed and deleted', async () => {
   const { write, read } = await openForAi(['One', 'Two words'])
   const commented = await write({ type: 'comment.add', find: { blockId: 'p2', text: 'words' }, text: 'Which?' })

@@ -55,7 +55,8 @@ function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[
 export function adoptProperties(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
   const { format, styleId, listId, listLevel, outlineLevel, lineHeightRule } = from
   const { listId: _, listLevel: __, outlineLevel: ___, lineHeightRule: ____, numbering: _____, ...kept } = target
-  if (Object.keys(format).length === 0 && styleId === undefined && listId === undefined) return
+  const own = [styleId, listId, outlineLevel, lineHeightRule]
+  if (Object.keys(format).length === 0 && own.every((one) => one === undefined)) return
   edit.replace({
     ...kept,
     format,

@@ -20,6 +20,8 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { ImportedContent } from '../edit/imported-content'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import type { CommandFamily } from './family'
+import { withWrittenFormats } from './paragraphs'
+import { completeTable } from './tables'
 
 /** The content of pages that a caller keeps under a key of its own: blocks, with what they need beside this document. */
 type PageModel = Partial<WordDocument> & { readonly section?: Partial<WordSection> }
@@ -36,7 +38,7 @@ function checkModel(value: unknown): PageModel {
 function contentOf(edit: DocumentEdit, model: PageModel): readonly WordBlock[] {
   const nothing = { footnotes: [], endnotes: [], comments: [], revisions: [], contentControls: [] }
   const source: WordDocument = { ...edit.document, ...nothing, numberingDefinitions: [], ...model }
-  const { blocks } = new ImportedContent(edit, source, false)
+  const blocks = withWrittenFormats(edit, new ImportedContent(edit, source, false).blocks)
   return blocks.at(-1)?.type === 'paragraph' ? blocks : [...blocks, createParagraph(edit.ids.paragraph())]
 }
 
@@ -45,6 +47,11 @@ function setPage(edit: DocumentEdit, clientKey: string, value: unknown): void {
   edit.isTracked = false
   const model = checkModel(value)
   const blocks = contentOf(edit, model)
+  placePage(edit, clientKey, model, blocks)
+  for (const block of blocks) if (block.type === 'table') completeTable(edit, block.id)
+}
+
+function placePage(edit: DocumentEdit, clientKey: string, model: PageModel, blocks: readonly WordBlock[]): void {
   const { id: _, ...setup } = (model.section ?? model.sections?.[0] ?? {}) as WordSection
   const sections = edit.get('sections')
   const index = sections.findIndex((section) => section.clientKey === clientKey)

@@ -92,12 +92,20 @@ function listBefore(edit: DocumentEdit, blockId: string, fits: (definition: List
   return undefined
 }
 
-/** Binds to the list of that type just before, else to a new one. */
-export function joinListOfType(edit: DocumentEdit, paragraph: ParagraphBlock, listType: ListType): ParagraphBlock {
+export function blockAbove(edit: DocumentEdit, blockId: string): WordBlock | undefined {
+  const list = edit.listOf(blockId)
+  return list[list.findIndex((block) => block.id === blockId) - 1]
+}
+
+/** Binds to the list of the block above if that has the type, else to a new one. */
+export function joinListOfType(
+  edit: DocumentEdit,
+  paragraph: ParagraphBlock,
+  listType: ListType,
+  above: WordBlock | undefined,
+): ParagraphBlock {
   const kind = kinds[listType]
-  const list = edit.listOf(paragraph.id)
-  const previous = list[list.findIndex((block) => block.id === paragraph.id) - 1]
-  const before = previous?.type === 'paragraph' ? bindingOf(edit, previous) : undefined
+  const before = above?.type === 'paragraph' ? bindingOf(edit, above) : undefined
   if (before?.definition.kind === kind) return bindToList(edit, paragraph, before.definition.id, before.level.level)
   return bindToList(edit, paragraph, newListOfKind(edit, kind), paragraph.listLevel ?? 0)
 }

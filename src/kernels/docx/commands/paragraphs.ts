@@ -7,7 +7,7 @@ import { moveTracked } from '../track/moves'
 import { changeProperties } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
-import { bindToList, joinListOfType, leaveList } from './lists'
+import { bindToList, blockAbove, joinListOfType, leaveList } from './lists'
 
 /** A new paragraph that looks like its neighbour. */
 function like(edit: DocumentEdit, neighbour: ParagraphBlock | undefined, named: string | undefined, text: string) {
@@ -43,6 +43,59 @@ export function placeAfter(
   }
   edit.block(afterBlockId)
   edit.insertBlocks(afterBlockId, 'after', blocks)
+}
+
+type WrittenFormat = ParagraphFormat & Pick<ParagraphBlock, 'outlineLevel' | 'lineHeightRule'>
+
+/** A paragraph with what a patch says of it, be it kept in its format or beside it. A list goes on with the block above. */
+export function withFormat(
+  edit: DocumentEdit,
+  paragraph: ParagraphBlock,
+  patch: DocxCommand<'paragraph.format'>['format'],
+  above = () => blockAbove(edit, paragraph.id),
+): ParagraphBlock {
+  const { styleId, outlineLevel, lineHeightRule, listType, listLevel, ...rest } = patch
+  let next = paragraph
+  if (listType !== undefined)
+    next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
+  if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
+  if (styleId !== undefined) next = withStyle(edit, next, styleId)
+  let format = patchFormat<ParagraphFormat>(next.format, rest as ParagraphFormat)
+  if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
+  if (lineHeightRule) {
+    const { lineSpacing: _, ...others } = format
+    format = others
+  }
+  next = { ...next, format }
+  if (outlineLevel !== undefined) next = patchFormat<ParagraphBlock>(next, { outlineLevel })
+  if (lineHeightRule !== undefined) next = patchFormat<ParagraphBlock>(next, { lineHeightRule })
+  return rest.borderPreset === undefined ? next : without(next, '__paragraphBorders')
+}
+
+/** Paragraphs as callers write them: their formats also say what the document keeps beside them. */
+export function withWrittenFormats(edit: DocumentEdit, blocks: readonly WordBlock[]): WordBlock[] {
+  let last: WordBlock | undefined
+  return blocks.map((block) => {
+    let next = block
+    if (block.type === 'table') {
+      const rows = block.rows.map((row) => ({
+        ...row,
+        cells: row.cells.map((cell) => ({ ...cell, blocks: withWrittenFormats(edit, cell.blocks) })),
+      }))
+      next = { ...block, rows }
+    } else if (block.type === 'paragraph' && block.listId === undefined) {
+      const { listType, listLevel, outlineLevel, lineHeightRule, ...format } = block.format as WrittenFormat
+      const written = {
+        ...(listType && { listType }),
+        ...(listType && listLevel !== undefined && { listLevel }),
+        ...(outlineLevel !== undefined && { outlineLevel }),
+        ...(lineHeightRule && { lineHeightRule }),
+      }
+      if (Object.keys(written).length > 0) next = withFormat(edit, { ...block, format }, written, () => last)
+    }
+    last = next
+    return next
+  })
 }
 
 export const paragraphCommands = {
@@ -92,27 +145,9 @@ export const paragraphCommands = {
     if (near) edit.select(near.id, edit.blocks.at(position - 1) === near ? inlineLength(near.children) : 0)
   },
 
-  'paragraph.format'(edit, { blockIds, format: patch }) {
+  'paragraph.format'(edit, { blockIds, format }) {
     edit.checkBlocks(blockIds)
-    const { styleId, outlineLevel, lineHeightRule, listType, listLevel, ...rest } = patch
-    for (const blockId of blockIds) {
-      let next = edit.paragraph(blockId)
-      if (listType !== undefined)
-        next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType)
-      if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
-      if (styleId !== undefined) next = withStyle(edit, next, styleId)
-      let format = patchFormat<ParagraphFormat>(next.format, rest as ParagraphFormat)
-      if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
-      if (lineHeightRule) {
-        const { lineSpacing: _, ...others } = format
-        format = others
-      }
-      next = { ...next, format }
-      if (outlineLevel !== undefined) next = patchFormat<ParagraphBlock>(next, { outlineLevel })
-      if (lineHeightRule !== undefined) next = patchFormat<ParagraphBlock>(next, { lineHeightRule })
-      if (rest.borderPreset !== undefined) next = without(next, '__paragraphBorders')
-      changeProperties(edit, next)
-    }
+    for (const blockId of blockIds) changeProperties(edit, withFormat(edit, edit.paragraph(blockId), format))
   },
 
   'document.blocks.move'(edit, { blockIds, afterBlockId }) {

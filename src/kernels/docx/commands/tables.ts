@@ -19,6 +19,7 @@ import { type CellPlace, coversColumn, coversRow, pointsText, shareOut, TableDra
 import { textWidthAt } from '../edit/text-width'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
+import { withWrittenFormats } from './paragraphs'
 
 const refuse = (message: string): never => {
   throw new KernelFailure('InvalidArgument', message)
@@ -414,7 +415,8 @@ function adoptTable(edit: DocumentEdit, model: TableBlock, id: string | undefine
   if (copy?.type !== 'table' || copy.rows.length === 0 || copy.rows.some((row) => row.cells.length === 0)) {
     return refuse('The model holds no table with cells.')
   }
-  return id === undefined ? copy : { ...copy, id }
+  const [table] = withWrittenFormats(edit, [copy]) as [TableBlock]
+  return id === undefined ? table : { ...table, id }
 }
 
 /** Missing cells of a row take over the width of the one above that's as wide as the rest. */
@@ -437,6 +439,12 @@ function repairTable(edit: DocumentEdit, tableId: string): void {
     }
   })
   if (draft.places.length > length) close(edit, tableId, draft)
+}
+
+/** Widths and cells that a table written by somebody else lacks. */
+export function completeTable(edit: DocumentEdit, tableId: string): void {
+  if (!edit.table(tableId).columns?.length) close(edit, tableId, open(edit, tableId))
+  repairTable(edit, tableId)
 }
 
 /** All cells with the keys of a table, by the names that a form gives its values. */
@@ -557,11 +565,15 @@ export const tableCommands = {
       readonly id?: string
       readonly tableId?: string
     }
-    if (tableId === undefined) return placeTable(edit, adoptTable(edit, model, undefined), { ...(at && { at }) })
     edit.isTracked = false
-    edit.table(tableId)
-    edit.checkBlocks([tableId])
-    edit.replace(adoptTable(edit, model, tableId))
+    const table = adoptTable(edit, model, tableId)
+    if (tableId === undefined) placeTable(edit, table, { ...(at && { at }) })
+    else {
+      edit.table(tableId)
+      edit.checkBlocks([tableId])
+      edit.replace(table)
+    }
+    completeTable(edit, table.id)
   },
 
   'form.applyValues': applyValues,

@@ -21,8 +21,9 @@ import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
-import { type GivenList, withGivenLists, withPastedLists } from './lists'
+import { blockAbove, type GivenList, withGivenLists, withPastedLists } from './lists'
 import { keepLinkStyle } from './links'
+import { withFormat } from './paragraphs'
 
 /** Removes what a range covers, tables that it covers whole included. Its ends are joined where they can be. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
@@ -157,38 +158,45 @@ export function transformCase(text: string, transform: Transform, before = ''): 
   return result
 }
 
-/** Rich text as blocks of its own, ready to be put in. */
+/** Rich text as blocks of its own, ready to be put in below a block, whose list they may go on with. */
 export function richBlocks(
   edit: DocumentEdit,
   paragraphs: readonly RichInsertParagraph[],
   base: TextFormat,
+  above?: WordBlock,
 ): ParagraphBlock[] {
-  const blocks = paragraphs.map(({ runs, format, styleId }, index): ParagraphBlock => ({
-    id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
-    type: 'paragraph',
-    children: runs.flatMap((run): InlineNode[] => {
-      const nodes = edit.textNodes(run.text, { ...base, ...run.format })
-      if (run.field) {
-        const fieldType = run.field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
-        return [
-          {
-            id: edit.ids.next('insert'),
-            type: 'field',
-            fieldType,
-            instruction: run.field.instruction,
-            syntax: 'complex',
-            children: nodes,
-          },
-        ]
-      }
-      if (!run.hyperlink) return nodes
-      const { url } = run.hyperlink
-      const target = url.startsWith('#') ? { anchor: url.slice(1) } : { url }
-      return [{ id: edit.ids.next('insert'), type: 'hyperlink', ...target, children: nodes }]
-    }),
-    format: format ?? {},
-    ...(styleId !== undefined && { styleId }),
-  }))
+  let last = above
+  const blocks = paragraphs.map(({ runs, format = {}, styleId }, index) => {
+    const block: ParagraphBlock = {
+      id: index === 0 && paragraphs.length === 1 ? '' : edit.ids.paragraph(),
+      type: 'paragraph',
+      children: runs.flatMap((run): InlineNode[] => {
+        const nodes = edit.textNodes(run.text, { ...base, ...run.format })
+        if (run.field) {
+          const fieldType = run.field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
+          return [
+            {
+              id: edit.ids.next('insert'),
+              type: 'field',
+              fieldType,
+              instruction: run.field.instruction,
+              syntax: 'complex',
+              children: nodes,
+            },
+          ]
+        }
+        if (!run.hyperlink) return nodes
+        const { url } = run.hyperlink
+        const target = url.startsWith('#') ? { anchor: url.slice(1) } : { url }
+        return [{ id: edit.ids.next('insert'), type: 'hyperlink', ...target, children: nodes }]
+      }),
+      format: {},
+      ...(styleId !== undefined && { styleId }),
+    }
+    const made = withFormat(edit, block, format, () => last)
+    last = made
+    return made
+  })
   if (!paragraphs.some((one) => one.list)) return blocks
   return withGivenLists(
     edit,
@@ -204,7 +212,8 @@ export const textCommands = {
   'text.insertRich'(edit, { at, paragraphs }) {
     const target = edit.paragraph(at.blockId)
     const { characterStyleId: _, ...base } = typingFormat(target, at.offset)
-    const blocks = richBlocks(edit, paragraphs, base)
+    const above = at.offset > 0 ? target : blockAbove(edit, target.id)
+    const blocks = richBlocks(edit, paragraphs, base, above)
     keepLinkStyle(edit, blocks)
     insertContent(edit, at, blocks)
   },

@@ -7,12 +7,14 @@ import {
   names,
   number,
   oneOf,
+  pageSize,
   paragraphFormat,
   position,
   range,
   record,
   scanDraft,
   section,
+  shared,
   text,
   textFormat,
   whole,
@@ -31,6 +33,7 @@ const controlFields = {
   placeholder: text('Shown while it is empty.'),
   lock: oneOf('What people may change.', 'unlocked', 'sdtLocked', 'contentLocked', 'sdtContentLocked'),
 }
+const clientKey = name('Your key for the page: the same key replaces it.')
 const property = { name: name('Name.') }
 
 export const layoutCommands = [
@@ -40,15 +43,7 @@ export const layoutCommands = [
     sectionId,
     format: record(
       {
-        pageSize: record(
-          {
-            width: number('Pixels, 96 to the inch.', 96, 2112),
-            height: number('Pixels.', 96, 2112),
-            orientation: oneOf('Orientation.', 'portrait', 'landscape'),
-          },
-          ['width', 'height'],
-          'Size of the pages.',
-        ),
+        pageSize,
         marginTop: number('Pixels.', 0, 2112),
         marginRight: number('Pixels.', 0, 2112),
         marginBottom: number('Pixels.', 0, 2112),
@@ -139,9 +134,31 @@ export const layoutCommands = [
     },
   ),
   write('layout', 'scan.applyReconstruction', 'Add a scanned page as a section, once scan.check finds it ready.', {
-    clientKey: name('Your key for the page: the same key replaces it.'),
+    clientKey,
     draft: scanDraft,
   }),
+  write('layout', 'page.setModel', 'Write whole pages under a key of your own, as a section.', {
+    clientKey,
+    model: shared('page', 'What they hold.'),
+  }),
+  write(
+    'layout',
+    'template.instantiate',
+    'Write whole pages from a template: {{name}} in its texts stands for a value.',
+    { clientKey, model: shared('page', 'The template.') },
+    {
+      bindings: {
+        type: 'object',
+        additionalProperties: { type: ['string', 'number', 'boolean', 'null'] },
+        description: 'Values by name.',
+      },
+      conditions: {
+        type: 'object',
+        additionalProperties: { type: 'boolean' },
+        description: 'Blocks whose condition is false here are left out.',
+      },
+    },
+  ),
   write('layout', 'document.title.set', 'Set the title of the document.', { title: text('Title.') }),
   write('layout', 'document.language.set', 'Set the language of the document.', { language: languageTag }),
   write('layout', 'document.property.set', 'Set a custom property of the document.', {

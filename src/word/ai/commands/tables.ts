@@ -1,10 +1,25 @@
-import { flag, listOf, name, names, number, oneOf, position, record, text, whole } from '../schemas'
+import {
+  borderPreset,
+  cellAlignment,
+  flag,
+  listOf,
+  name,
+  names,
+  number,
+  oneOf,
+  position,
+  record,
+  semanticField,
+  shading,
+  shared,
+  tableAlignment,
+  whole,
+} from '../schemas'
 import { columnDefinition, stepList } from '../tables/steps'
 import { newId, write } from './row'
 
 const table = { tableId: name('Table.') }
 const values = listOf(listOf({ type: 'string' }, 'Cells.', 0), 'Texts by row and column.')
-const shading = text('Background as six hexadecimal digits.', { pattern: '^(?:[0-9a-fA-F]{6}|auto|none)$' })
 
 /** How a table is read as typed data. */
 export const bindingFields = {
@@ -36,6 +51,21 @@ export const tableCommands = [
       bodyStyleId: name('Paragraph style of the other rows.'),
     },
   ),
+  write(
+    'tables',
+    'table.setModel',
+    'Write a whole table: in the place of another, or as a new one.',
+    { model: shared('table', 'The table.') },
+    { target: name('Table that it replaces.'), at: position('Paragraph after which a new one goes.') },
+  ),
+  write('tables', 'form.applyValues', 'Fill the cells of a form by the names of their values.', {
+    tableKey: name('The clientKey of the table.'),
+    values: {
+      type: 'object',
+      additionalProperties: { type: ['string', 'number', 'boolean', 'null'] },
+      description: 'Values by the names that cells have as semanticField.',
+    },
+  }),
   write('tables', 'table.delete', 'Delete a table.', table),
   write(
     'tables',
@@ -88,14 +118,17 @@ export const tableCommands = [
     { columns: whole('Parts.', 2, 63) },
   ),
   write('tables', 'table.repair', 'Fill in the cells that short rows of a table lack.', table),
+  write('tables', 'table.reconcileGrid', 'Make cells as wide as the columns that they cover.', table, {
+    borders: flag('Draws all lines of the grid.'),
+  }),
   write('tables', 'table.format', 'Format a table.', {
     ...table,
     format: record(
       {
         styleId: name('Table style.'),
-        alignment: oneOf('Place on the page.', 'left', 'center', 'right'),
+        alignment: tableAlignment,
         autoFit: oneOf('How columns find their widths.', 'content', 'window', 'fixed'),
-        borderPreset: oneOf('Border.', 'all', 'outside', 'inside', 'none'),
+        borderPreset,
         shading,
         repeatHeaderRow: flag('Repeats the first row on each page.'),
       },
@@ -106,11 +139,7 @@ export const tableCommands = [
   write('tables', 'table.cell.format', 'Format cells.', {
     ...table,
     cellIds: names('Cells.'),
-    format: record(
-      { shading, verticalAlign: oneOf('Place of the text.', 'top', 'center', 'bottom') },
-      [],
-      'Only what is named changes.',
-    ),
+    format: record({ shading, verticalAlign: cellAlignment, semanticField }, [], 'Only what is named changes.'),
   }),
   write(
     'tables',

@@ -15,6 +15,8 @@ const UNTOUCHED: ReadonlySet<string> = new Set([
   'source',
   'cluster',
   'works',
+  'bindings',
+  'conditions',
   'resourceEffects',
 ])
 

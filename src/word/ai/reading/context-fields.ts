@@ -327,10 +327,12 @@ export const contextFields: Readonly<Record<string, (source: ContextSource) => u
   pictures,
   equations,
   drawings,
-  styles: ({ document }) =>
-    document.styles.map(({ id, name, basedOn, ...style }) =>
+  styles: ({ document }) => [
+    ...document.styles.map(({ id, name, basedOn, ...style }) =>
       defined({ id, name, type: styleKind({ id, name, ...style }), basedOn }),
     ),
+    ...document.tableStyles.map(({ id, name, basedOn }) => defined({ id, name, type: 'table', basedOn })),
+  ],
   references: (source) => Object.fromEntries(Object.entries(references).map(([key, list]) => [key, list(source)])),
   'references.sources': references.sources,
   'references.fields': references.fields,

@@ -20,6 +20,7 @@ import {
 } from '@/word/model'
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
+import { pageOf, tableOf, type WrittenTable } from './content-model'
 import { expandHeaderFooterReplacement } from './header-footer-text'
 import { withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
@@ -426,6 +427,13 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       throw invalid('apply needs a listId. To make a list, use paragraph.format with a listType.', { path: 'listId' })
     case 'caption.insert':
       return [captionInsertStep(expansion.document, command)]
+    case 'table.setModel':
+      return [
+        { ...command, model: tableOf(withoutNullFormats(command['model']) as WrittenTable) } as unknown as DocxCommand,
+      ]
+    case 'page.setModel':
+    case 'template.instantiate':
+      return [{ ...command, model: pageOf(command['model']) } as unknown as DocxCommand]
     case 'drawing.canvas.fit':
       return [{ padding: 1, ...command } as unknown as DocxCommand]
     case 'headerFooter.text.replace':

@@ -1,5 +1,6 @@
 import { presetGeometry } from '@/graphics/shapes'
-import { type DocxCommand, HIGHLIGHTS } from '@/word/model'
+import type { AiCommandInput } from '@/core/ai'
+import { type DocxCommand, HIGHLIGHTS, type WordDocument } from '@/word/model'
 import type { WordEditorController } from '../../session'
 import { placeError, refusal } from '../errors'
 
@@ -8,6 +9,39 @@ function* textsUnder(field: string, value: unknown): Generator<string> {
   for (const [name, inner] of Object.entries(value)) {
     if (name === field && typeof inner === 'string') yield inner
     else yield* textsUnder(field, inner)
+  }
+}
+
+/** Fields that name styles of letters and paragraphs; those of tables have a `styleId` too. */
+const STYLES = /^(?:styleId|(?:character|header|body|firstColumn|text|next|linked)StyleId|basedOn)$/
+
+/** Their styles are those of citations, or say themselves when they aren't there. */
+const OWN_STYLES: ReadonlySet<string> = new Set(['citation.style.set', 'style.delete', 'style.roles.bind'])
+
+/** Text in a style that the document doesn't have would look like any other. */
+export function assertStylesAreKnown({ styles, tableStyles }: WordDocument, commands: readonly AiCommandInput[]): void {
+  const made = commands.flatMap(({ type, style }) => (type === 'style.set' ? [(style as { id: string }).id] : []))
+  const known = new Set([...styles.map(({ id }) => id), ...made])
+  const knownToTables = new Set(tableStyles.map(({ id }) => id))
+  const check = (value: unknown, path: string, isTable: boolean): void => {
+    if (Array.isArray(value)) return value.forEach((entry, index) => check(entry, `${path}[${index}]`, isTable))
+    if (typeof value !== 'object' || value === null || value instanceof Blob) return
+    const isOwn = isTable || (value as Fields)['type'] === 'table'
+    for (const [name, inner] of Object.entries(value)) {
+      const place = path === '' ? name : `${path}.${name}`
+      if (typeof inner !== 'string') check(inner, place, isTable && name === 'format')
+      else if (STYLES.test(name) && !(isOwn && name === 'styleId' ? knownToTables : known).has(inner)) {
+        throw refusal('NotFound', `Style ${inner} not found. context.get lists those that there are.`, { path: place })
+      }
+    }
+  }
+  for (const [index, command] of commands.entries()) {
+    if (OWN_STYLES.has(command.type)) continue
+    try {
+      check(command, '', command.type === 'table.format')
+    } catch (error) {
+      throw placeError(error, index)
+    }
   }
 }
 
@@ -30,6 +64,8 @@ export function assertNamesAreKnown(
     }
   }
 }
+
+type Fields = Readonly<Record<string, unknown>>
 
 const digits = /^[\da-f]{6}$/i
 

@@ -1,5 +1,13 @@
 import type { AiCommandInput, AiExecuteOptions, AiWriteReceipt } from '@/core/ai'
-import { type DocxCommand, findInlineNode, type WordDocument, WordEditorError } from '@/word/model'
+import {
+  type DocxCommand,
+  findInlineNode,
+  paragraphsOf,
+  paragraphText,
+  type WordBlock,
+  type WordDocument,
+  WordEditorError,
+} from '@/word/model'
 import type { TransactionOptions, WordEditorController, WordTransaction } from '../../session'
 import { invalid, placeError, refusal } from '../errors'
 import type { IdHandleCodec } from '../handles/id-handles'
@@ -11,7 +19,7 @@ import { validateEquationInput } from './equation-input'
 import { expandSemanticWrites, type PlanDocument } from './expand-commands'
 import { guardGeneratedListsAndDrawings, guardLockedControls } from './guards'
 import { guardHiddenText, guardHistoryStep, maskHiddenText, withoutHiddenText } from './hidden-text'
-import { assertNamesAreKnown, withDocumentColors } from './known-names'
+import { assertNamesAreKnown, assertStylesAreKnown, withDocumentColors } from './known-names'
 import { receiptOf } from './receipt'
 
 export interface WritePorts {
@@ -43,8 +51,15 @@ export function executionActorId({ executionIdentity, actorId }: AiExecuteOption
   return own
 }
 
+const lengthOf = (blocks: readonly WordBlock[]) =>
+  paragraphsOf({ blocks }).reduce((sum, paragraph) => sum + paragraphText(paragraph).length, 0)
+
 function insertedLength(command: DocxCommand): number {
   if (command.type === 'text.insert' || command.type === 'comment.replaceAnchoredContent') return command.text.length
+  if (command.type === 'table.setModel') return lengthOf([command.model])
+  if (command.type === 'page.setModel' || command.type === 'template.instantiate') {
+    return lengthOf((command.model as Pick<WordDocument, 'blocks'>).blocks)
+  }
   if (command.type !== 'text.insertRich') return 0
   return command.paragraphs.flatMap(({ runs }) => runs).reduce((sum, { text }) => sum + text.length, 0)
 }
@@ -106,6 +121,7 @@ export async function executeWrites(
   if (commands.length > 1 && commands.some(({ type }) => type === 'history.undo' || type === 'history.redo')) {
     throw invalid('Undo and redo must be executed as single-action transactions.')
   }
+  assertStylesAreKnown(before, commands)
   const planner = planners[first.type]
   const prepare = async (document: WordDocument, planOn: PlanDocument) => {
     const plan: SemanticPlan | undefined = planner && (await planner(document, first))
