@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { blockPlainText, type DocxCommand, formatRuns, paragraphsOf } from '@/word/model'
+import { blockPlainText, contentControlText, type DocxCommand, formatRuns, paragraphsOf } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -102,6 +102,28 @@ describe('a command', () => {
   })
 })
 
+test.each<[name: string, properties: string, tracked: boolean, expected: string]>([
+  ['goes on at its end', '<w:text/>', false, 'Ann, Bo'],
+  ['stays in it when changes are tracked', '', true, 'Ann, Bo'],
+  ['stays outside of a check box', '<w14:checkbox/>', false, 'Ann'],
+  ['stays outside of locked contents', '<w:lock w:val="contentLocked"/>', false, 'Ann'],
+])('typing behind the text of a content control %s', (_name, properties, tracked, expected) => {
+  const control = `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent><w:r><w:t>Ann</w:t></w:r></w:sdtContent></w:sdt>`
+  const kernel = openDocument(body(`<w:p><w:r><w:t xml:space="preserve">To </w:t></w:r>${control}<w:r><w:t>!</w:t></w:r></w:p>`))
+  const type = (offset: number, text: string) =>
+    run(kernel, { type: 'text.insert', at: at(kernel, 0, offset), text }, { intents: [{ tracked }] })
+  const held = () => contentControlText(kernel.document, kernel.document.contentControls[0]!)
+  type(6, ', ')
+  type(8, 'Bo')
+  expect(held()).toBe(expected)
+  expect(texts(kernel)).toEqual(['To Ann, Bo!'])
+  if (expected === 'Ann') return
+  run(kernel, { type: 'text.delete', range: range(kernel, 0, 3, 0, 10) }, { intents: [{ tracked }] })
+  type(3, 'Zo')
+  type(5, 'e')
+  expect(held()).toBe('Zoe')
+})
+
 test('formats apply to the range only and leave pieces together when they are taken back', () => {
   const kernel = openDocument(body('abcdef'))
   const before = kernel.document.blocks[0]
@@ -167,6 +189,25 @@ test('pasted lists bring their markers', () => {
   })
   const markers = paragraphsOf(kernel.document).map((paragraph) => paragraph.numbering?.marker)
   expect(markers).toEqual([undefined, '•', 'c.', '•', 'I)', undefined, undefined])
+})
+
+test('formats of inserted paragraphs make lists, levels and heights of lines', () => {
+  const kernel = openDocument(body('Start', ''))
+  const item = (text: string, format: object) => ({ runs: [{ text }], format })
+  const rule = { rule: 'exact', pt: 12 }
+  run(kernel, {
+    type: 'text.insertRich',
+    at: at(kernel, 1, 0),
+    paragraphs: [
+      item('a', { listType: 'bullet' }),
+      item('b', { listType: 'bullet', listLevel: 1 }),
+      item('c', { listType: 'decimal' }),
+      item('d', { outlineLevel: 2, lineHeightRule: rule }),
+    ],
+  })
+  const paragraphs = paragraphsOf(kernel.document)
+  expect(paragraphs.map(({ numbering }) => numbering?.marker)).toEqual([undefined, '•', '◦', '1.', undefined])
+  expect(paragraphs[4]).toMatchObject({ outlineLevel: 2, lineHeightRule: rule })
 })
 
 test('where a pasted list can’t be one list here, its numbers still go on', () => {

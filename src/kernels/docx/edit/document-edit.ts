@@ -9,7 +9,10 @@ import {
   formatAtOffset,
   hasLockedContents,
   type InlineNode,
+  type GroupNode,
   inlineLength,
+  inlineNodeLength,
+  isDeletion,
   isEmptyInlines,
   lockedSpans,
   mapNodes,
@@ -45,6 +48,9 @@ import {
   stretchBetweenBreaks,
   typeText,
 } from './inline-edit'
+
+/** Kinds of content controls that hold text of one's own. */
+const TYPED_IN: ReadonlySet<string | undefined> = new Set([undefined, 'text', 'richText', 'comboBox', 'date'])
 
 export type EmbeddedContent =
   | { readonly kind: 'html' | 'text'; readonly text: string }
@@ -251,6 +257,24 @@ export class DocumentEdit {
     if (text === '') return this.select(at.blockId, at.offset)
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
+    const control = stretchBetweenBreaks(paragraph.children, at) ? undefined : this.controlEndingAt(paragraph, offset)
+    if (control) {
+      const { children } = control
+      const like = collectTextSpans(children).at(-1)?.format ?? typingFormat(paragraph, offset)
+      const typed = this.textNodes(text, format ?? like)
+      const end = inlineLength(children)
+      const next = this.isTracked
+        ? insertTracked(children, end, typed, this.changeAuthor)
+        : ((format ? undefined : typeText(children, end, text)) ?? insertNodes(children, end, typed))
+      this.affected.add(control.id)
+      const holds = (node: InlineNode): InlineNode => {
+        if (node === control) return { ...control, children: next }
+        const inner = childrenOf(node)
+        return inner ? ({ ...node, children: inner.map(holds) } as InlineNode) : node
+      }
+      this.setContent(paragraph, paragraph.children.map(holds))
+      return this.selectBehind({ ...at, offset }, text.length)
+    }
     if (!this.isTracked && format === undefined && !text.includes('\t')) {
       const children = changeBetweenBreaks(paragraph.children, { ...at, offset }, (stretch, place) =>
         typeText(stretch, place, text),
@@ -263,6 +287,31 @@ export class DocumentEdit {
       }
     }
     this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? typingFormat(paragraph, offset)))
+  }
+
+  /** The innermost control within the text that ends there and takes text, an emptied one too: typing goes on in it. */
+  private controlEndingAt(paragraph: ParagraphBlock, offset: number): GroupNode | undefined {
+    const open = new Set(
+      this.units.contentControls.flatMap((control) => {
+        const { blockIds, inlineNodeId, type } = control
+        const isOpen = blockIds?.includes(paragraph.id) && TYPED_IN.has(type) && !hasLockedContents(control)
+        return isOpen && inlineNodeId !== undefined ? [inlineNodeId] : []
+      }),
+    )
+    if (open.size === 0) return undefined
+    const visit = (nodes: readonly InlineNode[], from: number): GroupNode | undefined => {
+      let start = from
+      for (const node of nodes) {
+        const end = start + inlineNodeLength(node)
+        const inner = start <= offset && offset <= end && !isDeletion(node) ? childrenOf(node) : undefined
+        const found = inner && visit(inner, start)
+        if (found) return found
+        if (node.type === 'inlineGroup' && end === offset && open.has(node.id)) return node
+        start = end
+      }
+      return undefined
+    }
+    return visit(paragraph.children, 0)
   }
 
   /** Text as nodes: a tab character is a node of its own. */
@@ -709,7 +758,6 @@ export class DocumentEdit {
 const withoutEmptyTexts = (nodes: readonly InlineNode[]) =>
   nodes.length < 2 ? nodes : nodes.filter((node) => node.type !== 'text' || node.text !== '')
 
-/** The format that text takes in a paragraph: that of the letters beside it, in an empty one that of its mark. */
 /** Changes what stands on one side of a page's end, and leaves the other as it is. */
 function changeBetweenBreaks<Result extends readonly InlineNode[] | undefined>(
   nodes: readonly InlineNode[],
@@ -723,6 +771,7 @@ function changeBetweenBreaks<Result extends readonly InlineNode[] | undefined>(
   return changed && [...nodes.slice(0, from), ...changed, ...nodes.slice(to)]
 }
 
+/** The format that text takes in a paragraph: that of the letters beside it, in an empty one that of its mark. */
 export function typingFormat(paragraph: ParagraphBlock, offset: number): TextFormat {
   if (isEmptyInlines(paragraph.children)) {
     const only = paragraph.children[0]
