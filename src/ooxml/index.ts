@@ -33,6 +33,7 @@ export { mendAfter, type MendedPackage, mendPackage, openWithMending } from './p
 export { createOfficePackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
 export { openPackageArchive, OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
+export { scanOfficePartXml } from './package/part-inspection'
 export { isSoundPart } from './package/readable-part'
 export {
   contentTypeOverridePartName,
@@ -137,7 +138,7 @@ export { parseOfficeElement } from './xml/office-elements'
 export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
-export { createZipEntry, type ZipEntry } from './zip/entry'
+export { changedEntries, createZipEntry, type ZipEntry } from './zip/entry'
 export { ZipError, type ZipErrorCode } from './zip/error'
 export { readDirectory, type ZipRecord, type ZipSource } from './zip/directory'
 export { readZip, type ZipLimits, type ZipReadOptions } from './zip/reader'

@@ -1,11 +1,14 @@
 import {
   decodeBase64,
+  decodeXmlBytes,
   normalizePackagePartPath,
   OpenXmlPackage,
   PackageEditor,
+  scanOfficePartXml,
   sourcePartPathForRelationshipPart,
 } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
+import type { PptxFileMutation } from '@/presentation/model'
 import { answeredBytes } from './answer-bytes'
 
 const MAIN = 'application/vnd.openxmlformats-officedocument.presentationml'
@@ -31,25 +34,11 @@ export function presentationMime(bytes: Uint8Array): string | undefined {
   }
 }
 
-export type PackageMutation =
-  | {
-      readonly kind: 'upsert'
-      readonly path: string
-      readonly operation?: 'add' | 'write'
-      readonly bytes?: Uint8Array | readonly number[]
-      readonly base64?: string
-    }
-  | {
-      readonly kind: 'delete'
-      readonly path: string
-      readonly referencePolicy?: 'require-unreferenced' | 'orphan-cleanup' | 'none'
-    }
-
 export interface WorkspaceRequest {
   readonly operation: 'packageFiles' | 'packageOverlay'
   readonly action?: 'list' | 'read'
   readonly path?: string
-  readonly mutations?: readonly PackageMutation[]
+  readonly mutations?: readonly PptxFileMutation[]
   readonly acceptBase64?: boolean
 }
 
@@ -67,7 +56,7 @@ const missing = (path: string) => new KernelFailure('NotFound', `The package has
 export function runPackageOperation(bytes: Uint8Array, request: WorkspaceRequest): unknown {
   const file = new OpenXmlPackage(bytes)
   if (request.operation === 'packageOverlay') {
-    return answeredBytes(applyMutations(file, request.mutations ?? []), request.acceptBase64)
+    return answeredBytes(changeFiles(file, request.mutations ?? []), request.acceptBase64)
   }
   if (request.action === 'read') {
     const path = checkedPath(request.path)
@@ -91,7 +80,22 @@ const XML_TYPES: Readonly<Record<string, string>> = {
   vml: 'application/vnd.openxmlformats-officedocument.vmlDrawing',
 }
 
-function applyMutations(file: OpenXmlPackage, mutations: readonly PackageMutation[]): Uint8Array {
+/** Other programs refuse a file with a single part that isn't well-formed. */
+function checkMarkup(path: string, content: Uint8Array): void {
+  if (!/\.(?:xml|rels)$/i.test(path)) return
+  const refuse = (message: string, cause?: unknown): never => {
+    throw new KernelFailure('InvalidRequest', `The file is no sound XML. ${message}`, undefined, { cause })
+  }
+  try {
+    scanOfficePartXml(decodeXmlBytes(content), path, refuse)
+  } catch (error) {
+    if (error instanceof KernelFailure) throw error
+    refuse(error instanceof Error ? error.message : String(error), error)
+  }
+}
+
+/** The package with its files changed in this order. It fails whole. */
+export function changeFiles(file: OpenXmlPackage, mutations: readonly PptxFileMutation[]): Uint8Array {
   const editor = new PackageEditor(file, undefined)
   for (const mutation of mutations) {
     const path = checkedPath(mutation.path)
@@ -106,6 +110,7 @@ function applyMutations(file: OpenXmlPackage, mutations: readonly PackageMutatio
     if (mutation.operation === 'write' && !exists) throw missing(path)
     const content =
       mutation.base64 === undefined ? Uint8Array.from(mutation.bytes ?? []) : decodeBase64(mutation.base64)
+    checkMarkup(path, content)
     const extension = /[^./]*$/.exec(path)![0].toLowerCase()
     if (!exists && path !== '[Content_Types].xml') {
       editor.ensureDefaultType(extension, XML_TYPES[extension] ?? 'application/octet-stream')

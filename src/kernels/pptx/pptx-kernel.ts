@@ -7,6 +7,8 @@ import {
   type PptxAdjustment,
   type PptxChangeAnswer,
   type PptxDocument,
+  type PptxFileMutation,
+  type PptxPackageFiles,
   type PptxTransaction,
   type PptxTransactionLog,
   type SemanticIntentLog,
@@ -21,17 +23,13 @@ import { type GeneratedProperties } from './generate/blank-package'
 import { generateDeck } from './generate/generate-deck'
 import { highestIds } from './highest-ids'
 import { openFile, type OpenedPackage, openPresentation } from './open-package'
-import {
-  type PackageMutation,
-  presentationMime,
-  runPackageOperation,
-  type WorkspaceRequest,
-} from './package-operations'
+import { presentationMime, runPackageOperation, type WorkspaceRequest } from './package-operations'
 import { rangesIn, readResource, type ResourceRequest } from './resources'
 import { renderAnswer } from './snapshot'
 import { stagedAssets } from './write/media'
 import type { SaveDiagnostic } from './write/part-writer'
 import { replacedParts, type SavedDeck, saveDeck, type SaveOptions } from './write/save-deck'
+import { planFiles, withFiles } from './written-files'
 
 interface Configuration {
   readonly id?: string
@@ -69,7 +67,24 @@ export class PptxKernel {
   /** Whether the next save answers the state of a shared deck. */
   private exportsState = false
   private readonly detached = new DetachedDecks()
-  private readonly loadPart = (path: string) => this.file?.load(path)
+  /** The package with files that were written in it, and the record in the deck that says so. */
+  private written: { readonly files: PptxPackageFiles; readonly opened: OpenedPackage } | undefined
+  private readonly loadPart = (path: string) => this.package.file?.load(path)
+
+  /** Over which the deck is saved. */
+  private get current(): OpenedPackage | undefined {
+    const { opened, session } = this
+    const files = session?.deck.packageFiles
+    if (!opened || !files) return opened
+    if (this.written?.files !== files) this.written = { files, opened: withFiles(opened, files) }
+    return this.written.opened
+  }
+
+  /** In which parts are looked up. */
+  private get package(): { readonly file: OpenXmlPackage | undefined; readonly bytes: Uint8Array | undefined } {
+    const { file, source, opened } = this
+    return (file === opened?.file && this.current) || { file, bytes: source }
+  }
 
   open(bytes: Uint8Array): unknown {
     const mode = this.mode ?? ((source) => this.openDeck(source, {}))
@@ -122,10 +137,10 @@ export class PptxKernel {
   }
 
   private saveDeck(): Uint8Array {
-    const { opened, assets, modified } = this
-    const { deck } = this.editing
+    const { current: opened, assets, modified } = this
+    const { packageFiles: _, ...deck } = this.editing.deck
     this.diagnostics = []
-    if (opened && (deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })))
+    if (opened && (this.editing.deck === opened.deck || isEqual({ ...deck, id: '' }, { ...opened.deck, id: '' })))
       return opened.bytes
     const options = { assets, ...(modified !== undefined && { modified }) }
     const saved = opened ? this.saveOpened(opened, deck, options) : generateDeck(deck, this.properties, options)
@@ -148,7 +163,7 @@ export class PptxKernel {
     configure: (configuration: Configuration) => {
       this.mode = (bytes) => this.openDeck(bytes, configuration)
     },
-    configurePackageWorkspace: (request: WorkspaceRequest & { readonly mutations?: readonly PackageMutation[] }) => {
+    configurePackageWorkspace: (request: WorkspaceRequest & { readonly mutations?: readonly PptxFileMutation[] }) => {
       this.mode = (bytes) => runPackageOperation(bytes, request)
     },
     configurePackageMime: ({ fallback }: { readonly fallback?: string }) => {
@@ -186,6 +201,14 @@ export class PptxKernel {
         this.loadPart,
       ),
     }),
+    planPackageFiles: (request: {
+      readonly mutations: readonly PptxFileMutation[]
+      readonly options?: PlanOptions
+    }) => {
+      if (!this.opened) throw new KernelFailure('NotOpen', 'The presentation has no package yet. Save it first.')
+      const { mutations, options } = request
+      return { transaction: planFiles(this.opened, this.editing.deck, this.saveDeck(), mutations, options) }
+    },
     evaluateTransaction: (request: DeckRequest & { readonly transaction: PptxTransaction; readonly keep?: boolean }) =>
       this.detached.evaluate(
         this.detached.deckOf(request, this.session?.deck),
@@ -231,8 +254,9 @@ export class PptxKernel {
     presetGeometry: ({ shapeType, width, height, adjustments }: GeometryRequest) =>
       presetGeometry(shapeType, width, height, adjustments) ?? null,
     readResource: (request: ResourceRequest) => {
-      if (!this.file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
-      return readResource(this.file, request, this.source ? rangesIn(this.source) : () => undefined)
+      const { file, bytes } = this.package
+      if (!file) throw new KernelFailure('NotOpen', 'No package is open. Open one first.')
+      return readResource(file, request, bytes ? rangesIn(bytes) : () => undefined)
     },
   }
 }

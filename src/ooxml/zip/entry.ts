@@ -115,6 +115,17 @@ export class ZipEntry {
   }
 }
 
+/** Names of the entries that came, went or have other content. Nothing is unpacked for that. */
+export function changedEntries(
+  before: ReadonlyMap<string, ZipEntry>,
+  after: ReadonlyMap<string, ZipEntry>,
+): readonly string[] {
+  return [...new Set([...after.keys(), ...before.keys()])].filter((name) => {
+    const [old, next] = [before.get(name), after.get(name)]
+    return !old || !next || old.size !== next.size || old.pack().crc32 !== next.pack().crc32
+  })
+}
+
 function joinedOnce(chunks: readonly Uint8Array[]): Uint8Array {
   return chunks.length === 1 ? chunks[0]! : joinChunks(chunks)
 }

@@ -69,6 +69,11 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   const cell = { rowIndex: 1, columnIndex: 0 }
   const range = { startRow: 1, startColumn: 0, endRow: 1, endColumn: 1 }
   const words = [{ paragraphIndex: 0, startOffset: 0, endOffset: 3 }]
+  const file = (verb: string, content?: string) => ({
+    type: `package.file.${verb}`,
+    path: 'customXml/harbour.xml',
+    ...(content && { content }),
+  })
   return [
     { type: 'createSlide' },
     at('duplicateSlide'),
@@ -168,6 +173,9 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('removeSlideComment', { commentId: 'c1' }),
     at('picture.insertFromPath', { path: picturePath() }),
     on('picture', 'picture.replaceFromPath', { path: picturePath(OTHER_DOT) }),
+    file('add', '<a/>'),
+    [file('add', '<a/>'), file('write', '<b/>')],
+    [file('add', '<a/>'), file('delete')],
   ]
 }
 

@@ -4,11 +4,12 @@ import {
   aiError,
   type AiReadCall,
   aiReadCommand,
+  aiWriteCommand,
   type AiSchemaRecord,
   deliverAiOutputResource,
 } from '@/core/ai'
 import { decodeXmlBytes, parseDataUrl, readZip, type ZipEntry } from '@/ooxml'
-import type { PptxDocument, PptxPictureSource } from '../model'
+import type { PptxDocument, PptxFileMutation, PptxPictureSource } from '../model'
 import type { PresentationAiContext } from './service'
 
 type Call = AiReadCall<PresentationAiContext>
@@ -39,6 +40,86 @@ const TYPES: Readonly<Record<string, string>> = {
 const extensionOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'bin'
 const blobOf = (bytes: Uint8Array, path: string) =>
   new Blob([Uint8Array.from(bytes)], { type: TYPES[extensionOf(path)] ?? 'application/octet-stream' })
+
+const path: AiSchemaRecord = { ...name, description: 'Path of the file in the package, such as "customXml/item1.xml".' }
+const content = {
+  content: { type: 'string', description: 'The whole file: its text, or its bytes as base64.' },
+  encoding: { enum: ['utf8', 'base64'], description: 'How the content is given; utf8 by default.' },
+} satisfies Readonly<Record<string, AiSchemaRecord>>
+const KEPT =
+  'Edits of slides are kept: the file is laid over the presentation as it would be saved now, and the slides are read from there.'
+
+/** The commands by which connected applications write files inside a presentation. Each is a step of its own. */
+export function presentationFileWrites(changeFile: unknown): AiCommand[] {
+  const shared = {
+    group: 'package',
+    batchable: false,
+    unavailable: () => (changeFile ? undefined : 'PPTX package files cannot be written in this Host.'),
+  }
+  return [
+    aiWriteCommand('package.file.add', {
+      ...shared,
+      title: 'Add part',
+      description: `Add a file to the package. ${KEPT}`,
+      required: { path, content: content.content },
+      optional: { encoding: content.encoding },
+    }),
+    aiWriteCommand('package.file.write', {
+      ...shared,
+      title: 'Write part',
+      description: `Replace a file of the package, such as the markup of a slide. ${KEPT}`,
+      required: { path, content: content.content },
+      optional: { encoding: content.encoding },
+    }),
+    aiWriteCommand('package.file.delete', {
+      ...shared,
+      title: 'Delete part',
+      description: 'Delete a file of the package. One that others refer to stays, unless the policy says otherwise.',
+      required: { path },
+      optional: {
+        referencePolicy: {
+          enum: ['require-unreferenced', 'orphan-cleanup', 'none'],
+          description:
+            'require-unreferenced by default; orphan-cleanup also removes references to the file and what only it used; none leaves them.',
+        },
+        unsafeReason: { type: 'string', description: 'Why a file is deleted with the policy none.' },
+      },
+    }),
+  ]
+}
+
+/** What a write of a file does; nothing for other commands. */
+export function fileMutationOf(command: AiCommandInput): PptxFileMutation | undefined {
+  const refuse = (message: string) => aiError('InvalidArgument', message, { commandIndex: 0 })
+  const {
+    type,
+    path: at,
+    content: given,
+    encoding,
+    referencePolicy,
+    unsafeReason,
+  } = command as AiCommandInput & {
+    readonly path: string
+    readonly content: string
+    readonly encoding?: string
+    readonly referencePolicy?: 'require-unreferenced' | 'orphan-cleanup' | 'none'
+    readonly unsafeReason?: string
+  }
+  if (type === 'package.file.delete') {
+    if (referencePolicy === 'none' && !unsafeReason?.trim()) {
+      throw refuse('Forced PPTX package deletion requires a non-empty unsafeReason')
+    }
+    return { kind: 'delete', path: at, ...(referencePolicy && { referencePolicy }) }
+  }
+  if (type !== 'package.file.add' && type !== 'package.file.write') return undefined
+  const operation = type === 'package.file.add' ? 'add' : 'write'
+  if (encoding !== 'base64') return { kind: 'upsert', operation, path: at, bytes: new TextEncoder().encode(given) }
+  const base64 = given.replaceAll(/\s/g, '')
+  if (base64.length % 4 || !/^[\w+/]*={0,2}$/.test(base64) || base64.includes('_')) {
+    throw refuse('PPTX package base64 content is invalid')
+  }
+  return { kind: 'upsert', operation, path: at, base64 }
+}
 
 /** The commands by which connected applications read the files inside a presentation. */
 export function presentationFileCommands(

@@ -136,6 +136,35 @@ test('assistants read records, places and the files inside', async () => {
   })
 })
 
+test('files of the package are written with all edits kept, and the screen shows what they say', async () => {
+  const { session, read, write, slideId } = open()
+  await write({ type: 'addTextBox', slideId, id: 'a', text: 'Typed before', x: 1, y: 2 })
+  await write({ type: 'createSlide', id: 'second' })
+  const { slides } = session.peekDocument()
+  const textsOf = () => JSON.stringify(session.peekDocument().slides.map(({ elements }) => elements))
+  const { files } = await read<{ files: { path: string }[] }>('package.files.list')
+  const path = files.find((file) => file.path.startsWith('ppt/slides/slide'))!.path
+  const { content } = await read<{ content: string }>('package.file.read', { path })
+  await write({ type: 'package.file.write', path, content: content.replace('Typed before', 'Written') })
+  await write({ type: 'package.file.add', path: 'customXml/item9.xml', content: '<note>1</note>' })
+  expect(textsOf()).toContain('Written')
+  expect(session.peekDocument().slides).toHaveLength(2)
+  await write({ type: 'updateSlideBackground', slideId, background: '#EEEEEE' })
+
+  const saved = () => PptxKernelSession.open(OfficeKernelInstance.from(createKernel), session.saveBytes().bytes, 'deck')
+  expect(saved().readResource({ path: 'customXml/item9.xml' })).toBeTruthy()
+  expect(saved().peekDocument().slides[0]).toMatchObject({ background: '#EEEEEE' })
+  expect(JSON.stringify(saved().peekDocument().slides)).toContain('Written')
+  for (let steps = 0; steps < 3; steps++) session.undo()
+  expect(session.peekDocument().slides).toEqual(slides)
+  expect(JSON.stringify(saved().peekDocument().slides)).toContain('Typed before')
+  expect(saved().readResource({ path: 'customXml/item9.xml' })).toBeNull()
+
+  await expect(write({ type: 'package.file.write', path, content: '<p:sld/>' })).rejects.toThrow('no sound XML')
+  await expect(write({ type: 'package.file.delete', path })).rejects.toThrow('refers to it')
+  await expect(write({ type: 'package.file.add', path, content: '' })).rejects.toThrow('already has a file')
+})
+
 test('texts are measured without a page, and spills are told with the write that made them', async () => {
   const { ai, read, session, slideId } = open()
   const long = 'word '.repeat(60).trim()

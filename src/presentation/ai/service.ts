@@ -18,11 +18,12 @@ import {
   followingLayout,
   type PptxDeckSelection,
   type PptxDocument,
+  type PptxFileMutation,
   type PptxSlide,
 } from '../model'
 import { ACTION_TEXTS, type OfferedAction } from './action-texts'
 import { FIELD_TEXTS } from './field-texts'
-import { type FileReader, presentationFileCommands } from './file-commands'
+import { fileMutationOf, type FileReader, presentationFileCommands, presentationFileWrites } from './file-commands'
 import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
 import { type DeckReader, presentationReadCommands } from './read-commands'
@@ -55,6 +56,8 @@ export interface AiDeck {
   readonly getHistory?: DeckReader['getHistory']
   readonly getBytes?: FileReader['getBytes']
   readonly readPart?: FileReader['readPart']
+  /** Writes or deletes a file of the package, with all edits kept. */
+  readonly changeFile?: (mutation: PptxFileMutation, options: { readonly actorId?: string }) => void
 }
 
 export interface PresentationAiOptions extends Partial<Pick<DeckReader, 'measure' | 'select' | 'capture'>> {
@@ -157,6 +160,7 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       ...presentationReadCommands({ getDeck, getManifestHash, getHistory, measure, select, capture }),
       ...presentationFileCommands(getDeck, getRevision, { getBytes, readPart }),
       ...writeCommands(),
+      ...presentationFileWrites(deck.changeFile),
       ...pictureCommands(resolver),
     ],
     limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
@@ -228,10 +232,10 @@ function write(
   const before = deck.getDocument()
   const { actorId } = options.executionIdentity ?? {}
   try {
-    deck.apply(
-      withLayouts(before, commands) as unknown as readonly EditorAction[],
-      actorId === undefined ? {} : { actorId },
-    )
+    const facts = actorId === undefined ? {} : { actorId }
+    const mutation = fileMutationOf(commands[0]!)
+    if (mutation) deck.changeFile!(mutation, facts)
+    else deck.apply(withLayouts(before, commands) as unknown as readonly EditorAction[], facts)
   } catch (error) {
     throw refusalOf(error)
   }

@@ -47,6 +47,7 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
         const options = { scale: 2, elementIds: selection.elementIds.value }
         return (await capture(selection.slide.value!.id, options)).blob
       }
+      const sources = aiSourcesOf(session)
       const api = createPresentationAi(
         {
           getDocument: () => session.peekDocument(),
@@ -55,7 +56,11 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
             finishTyping()
             applyEditorActions(session, actions, { ...facts, origin: 'ai' })
           },
-          ...aiSourcesOf(session),
+          ...sources,
+          changeFile(mutation, facts) {
+            finishTyping()
+            sources.changeFile(mutation, facts)
+          },
         },
         {
           isReadOnly: () => !deck.isEditable.value,

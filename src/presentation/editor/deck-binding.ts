@@ -139,9 +139,9 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
     giantFile.value = undefined
     const source = createPartSource((request) => readReplaced(next, request))
     const unsubscribe = next.subscribe((change) => {
-      const { pictureMediaReplacements: before } = document.value ?? {}
-      document.value = change.document
-      if (change.document.pictureMediaReplacements !== before) showMedia()
+      const { pictureMediaReplacements, packageFiles } = document.value ?? {}
+      const deck = (document.value = change.document)
+      if (deck.pictureMediaReplacements !== pictureMediaReplacements || deck.packageFiles !== packageFiles) showMedia()
       revision.value = next.getRevision()
       options.onChange(change)
     })

@@ -91,6 +91,26 @@ export interface PptxProperties {
   readonly presentation?: PptxPresentationSettings
 }
 
+/** Files in Base64 by their path in the package; null stands for one that is gone. */
+export type PptxPackageFiles = Readonly<Record<string, string | null>>
+
+/** One file of the package to write or to delete. */
+export type PptxFileMutation =
+  | {
+      readonly kind: 'upsert'
+      readonly path: string
+      /** Fails where the file is there already, or is missing. */
+      readonly operation?: 'add' | 'write'
+      readonly bytes?: Uint8Array | readonly number[]
+      readonly base64?: string
+    }
+  | {
+      readonly kind: 'delete'
+      readonly path: string
+      /** By default a file that others refer to stays. */
+      readonly referencePolicy?: 'require-unreferenced' | 'orphan-cleanup' | 'none'
+    }
+
 /** A presentation. */
 export interface PptxDocument {
   readonly id: string
@@ -113,5 +133,7 @@ export interface PptxDocument {
   /** New bytes for media parts, for everybody who uses them. */
   readonly pictureMediaReplacements?: readonly { readonly mediaPath: string; readonly src: string }[]
   readonly properties?: PptxProperties
+  /** What the package has otherwise than the opened one, since files were written in it. The slides stand over that. */
+  readonly packageFiles?: PptxPackageFiles
   readonly metadata?: Readonly<Record<string, unknown>>
 }

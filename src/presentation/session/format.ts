@@ -9,7 +9,7 @@ import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { decodeBase64, encodeBase64, officePackageBytesMimeType } from '@/ooxml'
 import { createPresentationAi } from '../ai'
-import { normalizeDeckSelection, type PptxDeckSelection, type PptxPictureSource } from '../model'
+import { normalizeDeckSelection, type PptxDeckSelection, type PptxFileMutation, type PptxPictureSource } from '../model'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
 import { applyEditorActions, type PptxKernelSession } from './session'
@@ -75,6 +75,8 @@ export const aiSourcesOf = (session: PptxKernelSession) => ({
   getHistory: () => ({ canUndo: session.canUndo, canRedo: session.canRedo }),
   getBytes: () => session.saveBytes().bytes,
   readPart: (source: PptxPictureSource) => session.readPart(source),
+  changeFile: (mutation: PptxFileMutation, options: { readonly actorId?: string }) =>
+    session.changeFiles([mutation], { ...options, origin: 'ai' }),
 })
 
 /** An open presentation without a screen. It owns the session. */

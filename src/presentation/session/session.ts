@@ -9,6 +9,7 @@ import {
   type PptxChangeOrigin,
   type PptxChanges,
   type PptxDocument,
+  type PptxFileMutation,
   type PptxHistoryState,
   type PptxPictureSource,
   type PptxPlan,
@@ -210,6 +211,27 @@ export class PptxKernelSession {
     return this.adopt(answer, origin, trackUndo ? 'changed' : 'replaced')!
   }
 
+  /**
+   * Writes files into the package as one step that can be undone. The edits so far are kept: the files are laid over
+   * what would be saved now, and the deck is read from there.
+   */
+  changeFiles(mutations: readonly PptxFileMutation[], { actorId, ...options }: PlanOptions & ApplyOptions = {}): void {
+    if (this.collaboration) {
+      throw Object.assign(new Error('Writing package files is not available while co-authoring.'), {
+        code: 'NotSupported',
+        reason: 'coauthoring',
+      })
+    }
+    const { transaction } = this.withAssets(() =>
+      this.request<{ transaction: PptxTransaction }>({
+        op: 'planPackageFiles',
+        mutations,
+        options: { timestamp: Date.now(), ...(actorId !== undefined && { actorId }) },
+      }),
+    )
+    this.apply(transaction, options)
+  }
+
   /** Nothing when there was nothing to undo. */
   undo(actorId?: string): PptxSessionChange | undefined {
     if (this.collaboration) return undefined
@@ -322,15 +344,22 @@ export class PptxKernelSession {
 
   /** The presentation as a file. What couldn't be written stands in the diagnostics. */
   saveBytes(): { readonly bytes: Uint8Array<ArrayBuffer>; readonly diagnostics: readonly SaveDiagnostic[] } {
+    return this.withAssets(() => {
+      const bytes = this.live().save()
+      const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
+      return { bytes, diagnostics }
+    })
+  }
+
+  /** The kernel has the bytes of all media at hand while it makes a file. */
+  private withAssets<Result>(save: () => Result): Result {
     this.request({ op: 'setSaveTime', modified: new Date().toISOString() })
     if (this.assets.size > 0) {
       const held = [...this.assets.keys()].map((id) => [id, sharedAssets.held(id)])
       this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
     }
     try {
-      const bytes = this.live().save()
-      const { diagnostics = [] } = this.request<{ diagnostics?: readonly SaveDiagnostic[] }>({ op: 'saveDiagnostics' })
-      return { bytes, diagnostics }
+      return save()
     } catch (error) {
       throw readable(error)
     } finally {

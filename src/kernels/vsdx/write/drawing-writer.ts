@@ -1,5 +1,5 @@
 import { type VsdxPage, vsdxDeepEqual } from '@/diagram/model'
-import { PackageEditor, readZip } from '@/ooxml'
+import { changedEntries, PackageEditor, readZip } from '@/ooxml'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
@@ -305,15 +305,9 @@ export class DrawingWriter {
   private mutationsOf(bytes: Uint8Array): PackageMutation[] {
     const before = this.drawing.file.entries
     const after = readZip(bytes)
-    const found: PackageMutation[] = []
-    for (const [path, entry] of after) {
-      const old = before.get(path)
-      if (!old) found.push({ path, kind: 'add', bytes: entry.size })
-      else if (old.size !== entry.size || old.pack().crc32 !== entry.pack().crc32) {
-        found.push({ path, kind: 'replace', bytes: entry.size })
-      }
-    }
-    for (const path of before.keys()) if (!after.has(path)) found.push({ path, kind: 'remove', bytes: 0 })
-    return found
+    return changedEntries(before, after).map((path) => {
+      const entry = after.get(path)
+      return { path, kind: !entry ? 'remove' : before.has(path) ? 'replace' : 'add', bytes: entry?.size ?? 0 }
+    })
   }
 }
