@@ -1,18 +1,24 @@
 import type { AiManifest, AiManifestCommand, AiManifestRequest } from '@/core/ai'
 
-/** A command in a line: what holds for nearly all of them is said once for all. */
-const inShort = ({ type, description, group, effect, batchable, paged, prerequisite }: AiManifestCommand) => ({
-  type,
-  group,
-  effect,
-  description,
-  ...(paged && { paged }),
-  ...(!batchable && { batchable }),
-  ...(prerequisite && { prerequisite }),
-})
+/** A command in a line: its title, what its description says beyond that, and where it isn't like nearly all others. */
+function inShort(command: AiManifestCommand) {
+  const { type, title, description, group, effect, batchable, requiresRevision, paged, prerequisite } = command
+  const more = description.startsWith(title) ? description.slice(title.length).replace(/^[.:;]?\s*/, '') : description
+  return {
+    type,
+    title,
+    ...(more && { description: more }),
+    group,
+    effect,
+    ...(requiresRevision !== (effect === 'write') && { requiresRevision }),
+    ...(paged && { paged }),
+    ...(!batchable && { batchable }),
+    ...(prerequisite && { prerequisite }),
+  }
+}
 
 const notes =
-  'Ask for types to get their fields. Commands of one effect can share a call unless batchable is false. Writes need baseRevision, the revision that was read; those of one call run in order, and each counts offsets in the text as the ones before have left it.'
+  'Ask for types to get their fields. Commands of one effect can share a call unless batchable is false. Writes have requiresRevision: they need baseRevision, the revision that was read. Those of one call run in order, and each counts offsets in the text as the ones before have left it.'
 
 /** What there is. All commands together would fill an answer, so they are listed in short until some are asked for. */
 export function manifestFor(
