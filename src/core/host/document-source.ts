@@ -13,7 +13,8 @@ export interface DownloadProgress {
 }
 
 export interface OpeningWatch {
-  readonly onStage?: (stage: OpeningStage) => void
+  /** With the part of it that is done in percent, where that is known. */
+  readonly onStage?: (stage: OpeningStage, percent?: number) => void
   readonly onProgress?: (progress: DownloadProgress) => void
 }
 

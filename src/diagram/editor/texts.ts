@@ -99,7 +99,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     'Supported picture formats are PNG, JPEG, GIF, and SVG.',
     '支持的图片格式为 PNG、JPEG、GIF 和 SVG。',
   ],
-  'vsdx.shell.ribbon': ['Drawing commands', '绘图命令'],
   'vsdx.shell.workspace': ['Visio drawing editor', 'Visio 绘图编辑器'],
   'vsdx.stage.comments': ['{count} comments', '{count} 条批注'],
   'vsdx.stage.empty': ['Open a VSDX file to edit it.', '打开 VSDX 文件以进行编辑。'],

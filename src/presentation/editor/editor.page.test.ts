@@ -78,7 +78,7 @@ test('a host that keeps versions gets them, and gives them back as unsaved chang
   }
   const { wrapper, text, runs } = await open({ versionAdapter })
   await page.getByRole('tab', { name: 'Review' }).click()
-  await page.getByRole('tabpanel', { name: 'Commands' }).getByRole('button', { name: 'Version history' }).click()
+  await page.getByRole('tabpanel', { name: 'Ribbon' }).getByRole('button', { name: 'Version history' }).click()
   await page.getByRole('textbox', { name: 'Name of the new version' }).fill('Before')
   await button('Save version').click()
   await expect.poll(() => kept.map(({ version }) => version.label)).toEqual(['Before'])

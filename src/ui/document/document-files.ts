@@ -17,11 +17,18 @@ export interface DocumentState {
   readonly stateId: number
 }
 
+/** A session that knows by itself whether its document is saved. */
+export interface SavingSession {
+  isDirty(): boolean
+  /** As `DocumentFiles.saveFile`. */
+  save(options: SaveOptions): Promise<Blob>
+}
+
 export interface DocumentFilesPorts<Format extends string, Options extends ExportOptions> {
   /** The document's own format; others are copies, after which it is as unsaved as before. */
   readonly nativeFormat: Format
   /** Nothing while no document is open. What it reads makes `isDirty` follow. */
-  readonly state: () => DocumentState | undefined
+  readonly state: SavingSession | (() => DocumentState | undefined)
   /** Something is typed that isn't in the document yet. */
   readonly isTyping?: () => boolean
   readonly fileName: () => string
@@ -33,7 +40,10 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   readonly endingOf?: (file: Blob, format: Format) => string | undefined
   /** What is still being typed belongs into the file. A copy is also made while somebody types, who mustn't notice. */
   readonly finishTyping: (isCopy: boolean) => void
-  readonly onSaved: () => void
+  /** Not called for sessions that save by themselves. */
+  readonly onSaved?: () => void
+  /** The browser has taken a file of that name. */
+  readonly onDownload?: (fileName: string) => void
   /** The person is told of a failure. */
   readonly onFailure: (error: Error) => void
 }
@@ -58,7 +68,9 @@ export interface DocumentFiles<Format extends string, Options extends ExportOpti
 export function useDocumentFiles<Format extends string, Options extends ExportOptions = ExportOptions>(
   ports: DocumentFilesPorts<Format, Options>,
 ): DocumentFiles<Format, Options> {
-  const { nativeFormat, state, finishTyping } = ports
+  const { nativeFormat, finishTyping } = ports
+  const session = typeof ports.state === 'function' ? undefined : ports.state
+  const state = typeof ports.state === 'function' ? ports.state : () => undefined
   const saved = shallowRef<DocumentState>()
   const isExporting = ref<boolean>(false)
   const isSame = (one: DocumentState | undefined, other: DocumentState | undefined) =>
@@ -76,13 +88,14 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   /** Changes made meanwhile keep the document unsaved. */
   async function saveBy(deliver: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
     finishTyping(false)
+    if (session) return session.save({ ...(deliver && { deliver }), ...(signal && { signal }) })
     const before = state()
     const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
     const isKept = (await deliver?.(file)) !== false
     throwIfEditorTaskAborted(signal)
     if (isKept && before && before.session === state()?.session) {
       saved.value = before
-      if (isSame(before, state())) ports.onSaved()
+      if (isSame(before, state())) ports.onSaved?.()
     }
     return file
   }
@@ -90,7 +103,9 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string) {
     const send = async (blob: Blob) => {
       const ending = ports.endingOf?.(blob, format)?.replace(/^\./, '') ?? format
-      const isDownload = await requestFileDelivery({ blob, fileName: `${baseName(fileName)}.${ending}`, intent })
+      const name = `${baseName(fileName)}.${ending}`
+      const isDownload = await requestFileDelivery({ blob, fileName: name, intent })
+      if (isDownload) ports.onDownload?.(name)
       // A browser doesn't tell whether a download was kept.
       return !isDownload
     }
@@ -100,6 +115,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
 
   return {
     isDirty: computed(() => {
+      if (session) return session.isDirty()
       const now = state()
       return now !== undefined && (ports.isTyping?.() === true || !isSame(now, saved.value))
     }),

@@ -16,7 +16,7 @@ import type { DocumentFiles, ExportOptions } from './document-files'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
-import { asError, type OpenDocument } from './open-document'
+import { asError, type OpenDocument, type OpenOptions } from './open-document'
 import { documentTexts } from './texts'
 
 /** What one editor's document is like, for the frame around it. */
@@ -43,9 +43,19 @@ export interface DocumentFramePorts {
   readonly snapshots?: Pick<KeptDocumentPorts, 'isDirty' | 'exportSnapshot'>
   readonly findSource: () => EditorFindSource | undefined
   /** The panel of earlier versions. */
-  readonly versions: { isOpen(): boolean; toggle(): void }
+  readonly versions: {
+    isOpen(): boolean
+    toggle(): void
+    /** What the editor can do with a newer version that saving has met. */
+    readonly compareNewer?: () => Promise<void>
+    readonly mergeNewer?: () => Promise<void>
+  }
+  /** What hosts' commands are told of it beside the document. */
+  readonly selection?: () => unknown
   readonly focusDocument: () => void
 }
+
+export type NoticeTone = 'success' | 'warning'
 
 /** What all editors have around their document. `DocumentFrame` draws it. */
 export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads {
@@ -54,13 +64,16 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   loaded(tell: () => void): void
   /** It was changed. */
   changed(tell: () => void): void
-  /** It was saved to a file. */
-  saved(): void
+  /** It was saved to a file; to this one, where the host may want it. */
+  saved(file?: Blob): void
   /** The service by which people share it has all that it holds. */
   stored(): void
   readonly isPhone: ComputedRef<boolean>
   /** A short notice for the person; empty when there is nothing to say. */
   readonly notice: Ref<string>
+  readonly noticeTone: Readonly<Ref<NoticeTone>>
+  /** Shows a notice; as a warning unless told otherwise. */
+  tell(text: string, tone?: NoticeTone): void
   readonly history: HistoryTarget
   readonly historyMenu: ReturnType<typeof useHistoryMenu>
   readonly finder: ReturnType<typeof useFindReplace>
@@ -83,7 +96,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const { props, emit, i18n, document, format } = ports
   const own = useEditorI18n(documentTexts)
   const t = (key: string) => own.value.t(`document.${key}`)
-  const notice = ref('')
+  const shown = ref<{ readonly text: string; readonly tone: NoticeTone }>({ text: '', tone: 'warning' })
+  const tell = (text: string, tone: NoticeTone = 'warning') => void (shown.value = { text, tone })
+  const notice = computed({ get: () => shown.value.text, set: (text) => tell(text) })
   const isPaletteOpen = ref(false)
   const listeners = new Set<() => void>()
   const notifyHost = () => {
@@ -132,9 +147,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       tell()
       notifyHost()
     },
-    saved() {
+    saved(file) {
       kept.saved()
-      emit('saved')
+      emit('saved', file)
       notifyHost()
     },
     stored() {
@@ -144,6 +159,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     },
     isPhone: computed(() => props.ribbonMode === 'mobile'),
     notice,
+    noticeTone: computed(() => shown.value.tone),
+    tell,
     historyMenu: useHistoryMenu(shallowRef(ports.history), { readonly: isReadOnly, revision: ports.revision }),
     finder: useFindReplace(computed(ports.findSource), { readonly: isReadOnly }),
     isPaletteOpen,
@@ -151,6 +168,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       format,
       documentId: props.documentId?.trim() || props.fileName || '',
       revision: ports.revision(),
+      readonly: isReadOnly(),
+      ...(ports.selection && { selection: ports.selection() }),
     })),
     titleItems: computed(() => [
       ...(props.versionAdapter
@@ -182,7 +201,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
 }
 
 /** What every editor offers its host; a format adds its own members. */
-export function exposeDocument<Source, Options extends ExportOptions>(
+export function exposeDocument<Source, Options extends ExportOptions, Opening extends OpenOptions>(
   frame: DocumentFrameState,
   {
     document,
@@ -190,7 +209,7 @@ export function exposeDocument<Source, Options extends ExportOptions>(
     settings,
     ...rest
   }: {
-    readonly document: Pick<OpenDocument<Source>, 'open' | 'reload' | 'destroy'>
+    readonly document: Pick<OpenDocument<Source, Opening>, 'open' | 'reload' | 'destroy'>
     readonly files: Pick<DocumentFiles<string, Options>, 'exportFile' | 'saveFile' | 'deliver'>
     readonly settings: HostSettings
     readonly print: () => unknown

@@ -74,7 +74,8 @@ export interface DocumentEvents {
   error: [error: Error]
   /** How much of an address has come. */
   progress: [progress: DownloadProgress]
-  saved: []
+  /** The file, where the editor gives it to its host. */
+  saved: [file?: Blob]
   /** Somebody wants a new document; of that name, if one is given. */
   newFile: [fileName?: string]
   recoveryRestored: []

@@ -13,21 +13,28 @@ export interface OpenOptions {
   readonly signal?: AbortSignal
   /** Opened beside the document, which stays as it is when that fails. The caller then hears of the failure. */
   readonly isBeside?: boolean
+  /** What was opened last is opened once more. */
+  readonly isAgain?: boolean
+}
+
+/** What is done while a document loads, and how much of that, in percent. */
+interface Opening {
+  readonly stage: OpeningStage
+  readonly percent?: number
 }
 
 /** How the document of an editor opens, and what becomes of the changes that people make. */
-export interface OpenDocument<Source> {
+export interface OpenDocument<Source, Options extends OpenOptions = OpenOptions> {
   isOpen(): boolean
   readonly loading: Readonly<Ref<boolean>>
-  /** What is done while it loads, and how much of a download has come, in percent. */
-  readonly opening: Readonly<ShallowRef<{ readonly stage: OpeningStage; readonly percent?: number } | undefined>>
+  readonly opening: Readonly<ShallowRef<Opening | undefined>>
   readonly openError: Readonly<ShallowRef<unknown>>
   /** Why the last change was refused; empty when there is nothing to say. */
   readonly message: Ref<string>
   /** False for readers and while nothing is open. */
   readonly isEditable: ComputedRef<boolean>
   /** Fails with the reason when the signal aborts; other failures are shown in the editor. Nothing opens a new document. */
-  open(source: Source | undefined, options?: OpenOptions): Promise<void>
+  open(source: Source | undefined, options?: Options): Promise<void>
   retryOpen(): Promise<void>
   /** What was opened last, once more as it is in its file. */
   reload(): Promise<void>
@@ -39,13 +46,15 @@ export interface OpenDocument<Source> {
   signal(): AbortSignal | undefined
 }
 
-export interface OpenDocumentPorts<Source, Opened> {
+export interface OpenDocumentPorts<Source, Opened, Options extends OpenOptions = OpenOptions> {
   readonly isOpen: () => boolean
   readonly isReadOnly: () => boolean
+  /** A document is wanted in place of what is open. */
+  readonly onOpening?: (options: OpenOptions) => void
   /** Reads the file, or makes a new document. */
   readonly load: (
     source: Exclude<Source, string> | Blob | undefined,
-    watch: OpeningWatch & { readonly signal: AbortSignal },
+    options: Options & OpeningWatch & { readonly signal: AbortSignal },
   ) => Promise<Opened>
   /** Nobody wants it any more. */
   readonly discard: (opened: Opened) => void
@@ -53,7 +62,7 @@ export interface OpenDocumentPorts<Source, Opened> {
   readonly close: () => void
   /** Takes the place of what was open. */
   readonly show: (opened: Opened) => void
-  readonly onLoaded: () => void
+  readonly onLoaded: (options: OpenOptions) => void
   readonly describeFailure: (error: unknown) => string
   /** Before anything else is done with the document: what is being typed belongs into it. */
   readonly beforeChange?: () => void
@@ -63,33 +72,39 @@ export interface OpenDocumentPorts<Source, Opened> {
 
 export const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
-export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source, Opened>): OpenDocument<Source> {
+export function useOpenDocument<Source, Opened, Options extends OpenOptions = OpenOptions>(
+  ports: OpenDocumentPorts<Source, Opened, Options>,
+): OpenDocument<Source, Options> {
   const loading = ref(false)
-  const opening = shallowRef<{ readonly stage: OpeningStage; readonly percent?: number }>()
+  const opening = shallowRef<Opening>()
   const openError = shallowRef<unknown>()
   const message = ref('')
   const tasks = createEditorTaskScope()
-  let last: { readonly source: Source | undefined } | undefined
+  let last: { readonly source: Source | undefined; readonly options: Options } | undefined
 
-  async function open(source: Source | undefined, { signal, isBeside = false }: OpenOptions = {}) {
+  async function open(source: Source | undefined, options = {} as Options) {
+    const { signal, isBeside = false } = options
     throwIfEditorTaskAborted(signal)
     const task = tasks.begin()
     const keepsOpen = isBeside && ports.isOpen()
-    if (!keepsOpen) last = { source }
+    if (!keepsOpen) last = { source, options }
+    ports.onOpening?.(options)
     loading.value = true
     message.value = ''
     if (!keepsOpen) openError.value = undefined
     const either = signal ? AbortSignal.any([task, signal]) : task
-    const onStage = (stage: OpeningStage) => void (task.aborted || (opening.value = { stage }))
+    const show = (now: Opening) => void (task.aborted || (opening.value = now))
+    const onStage: OpeningWatch['onStage'] = (stage, percent) =>
+      show({ stage, ...(percent !== undefined && { percent: Math.round(percent) }) })
     const onProgress = (progress: DownloadProgress) => {
       if (task.aborted) return
       const { loaded, total } = progress
       const percent = total ? Math.min(100, Math.round((100 * loaded) / total)) : undefined
-      opening.value = { stage: 'downloading', ...(percent !== undefined && { percent }) }
+      show({ stage: 'downloading', ...(percent !== undefined && { percent }) })
       ports.onProgress?.(progress)
     }
     try {
-      const watch = { signal: either, onStage, onProgress }
+      const watch = { ...options, signal: either, onStage, onProgress }
       const file = source === undefined ? undefined : await resolveDocumentSource(source, watch)
       const opened = await ports.load(file as Exclude<Source, string> | Blob | undefined, watch)
       if (!either.aborted && opening.value) await announceStage('rendering', onStage)
@@ -99,7 +114,7 @@ export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source,
       }
       openError.value = undefined
       ports.show(opened)
-      ports.onLoaded()
+      ports.onLoaded(options)
     } catch (error) {
       if (signal?.aborted) throw error
       // A newer document is on its way.
@@ -122,7 +137,11 @@ export function useOpenDocument<Source, Opened>(ports: OpenDocumentPorts<Source,
   }
   onScopeDispose(destroy)
 
-  const again = async () => last && open(last.source)
+  const again = async () => {
+    if (!last) return
+    const { signal: _, isBeside: __, ...options } = last.options
+    await open(last.source, { ...(options as Options), isAgain: true })
+  }
   return {
     isOpen: ports.isOpen,
     loading,

@@ -1,9 +1,9 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { useEditorDialogs } from '@/ui/controls'
-import type { FindController, StatusBarItem } from '@/ui/shell'
+import type { StatusBarItem } from '@/ui/shell'
 import type { HistoryTarget } from '@/ui/tools'
-import type { ApplicationReads } from '@/ui/document'
+import type { DocumentFrameState, NoticeTone } from '@/ui/document'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { DocxFonts } from '@/word/fonts'
 import type { WordDocument } from '@/word/model'
@@ -26,7 +26,7 @@ import type { DocxEmbeddedObjects } from './insert/embedded-objects'
 import type { InsertText } from './insert/insert-text'
 import type { DocxIssues } from './issues/issues'
 import type { DocxLists } from './lists/lists'
-import type { SourceLoading } from './loading/source-loading'
+import type { DocumentOpening } from './loading/document-opening'
 import type { DocxFind } from './navigation/find'
 import type { DocxLocators } from './navigation/locators'
 import type { DocxNavigation } from './navigation/outline'
@@ -84,10 +84,9 @@ export interface DocxEditorCore {
   /** Current page and number of pages; 0 until they are laid out. */
   readonly pageStatus: ShallowRef<{ readonly current: number; readonly total: number }>
   readonly historyTarget: HistoryTarget
-  readonly finder: FindController
+  /** What all editors have around their document. */
+  readonly frame: DocumentFrameState
   readonly persistence: PersistenceWorkspace
-  /** What people see of applications that read. */
-  readonly reads: ApplicationReads
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   readonly pictureUrl: ShallowRef<WordEditorController['pictureUrl']>
   /** Line heights of the document's fonts. Another function once more of them have arrived. */
@@ -105,9 +104,8 @@ export interface DocxEditorCore {
   focusDocument(): void
   /** The same once a dialog has closed, unless another one stays open. */
   returnFocus(): void
-  /** What the notice at the edge of the pages says; empty when there is none. */
-  readonly notice: ShallowRef<{ readonly message: string; readonly tone: 'success' | 'warning' }>
-  showClipboardStatus(message: string, tone?: 'success' | 'warning'): void
+  /** Says something at the edge of the pages. */
+  showClipboardStatus(message: string, tone?: NoticeTone): void
   /** Tells the person and the host; aborts are no failures. */
   reportFailure(reason: unknown): void
   /** Answers a test that stays true while this document is open. */
@@ -121,7 +119,7 @@ export interface DocxEditorController
   extends
     DocxEditorCore,
     WriteDispatch,
-    SourceLoading,
+    DocumentOpening,
     DocumentOutput,
     SelectionActions,
     ParagraphFormatting,

@@ -1,14 +1,13 @@
-import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { readSourceBytes } from '@/core/host'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failureText, personInitials, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
-import { type HistoryTarget, useFindReplace } from '@/ui/tools'
-import { type DocumentEmit, useApplicationReads, useKeptDocument } from '@/ui/document'
+import type { HistoryTarget } from '@/ui/tools'
+import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
 import { type DocxCommand, paragraphsOf } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
-import { type LoadOptions, WordEditorController, type WordEditorEvent } from '@/word/session'
+import { WordEditorController, type WordEditorEvent } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
-import type { DocxEditorEmit, DocxEditorProps, DocxSource } from './editor-props'
+import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
 import { useDocxCitations } from './citations/citations'
 import { useDocxContentControls } from './controls/content-controls'
 import { useDocxControlPresentation } from './controls/control-presentation'
@@ -27,7 +26,7 @@ import { useDocxInsertText } from './insert/insert-text'
 import { useDocxIssues } from './issues/issues'
 import { useDocxLists } from './lists/lists'
 import { useDocxDocumentState } from './loading/document-events'
-import { useDocxSourceLoading } from './loading/source-loading'
+import { useDocxOpening } from './loading/document-opening'
 import { useDocxFind } from './navigation/find'
 import { useDocxLocators } from './navigation/locators'
 import { useDocxNavigation } from './navigation/outline'
@@ -93,7 +92,6 @@ export function createDocxEditorController(
   const editorRoot = shallowRef<HTMLElement>()
   const editorFileName = computed(() => props.fileName || DEFAULT_NAME)
   const pageStatus = shallowRef({ current: 0, total: 0 })
-  const notice = shallowRef({ message: '', tone: 'success' as 'success' | 'warning' })
   let isDisposed = false
 
   const controller = new WordEditorController({
@@ -110,9 +108,11 @@ export function createDocxEditorController(
     onEvent: (event) => followEvent(event),
   })
   const { snapshot } = state
-  const readonlySurface = computed(() => props.readonly === true || snapshot.value.mode === 'readonly')
+  const readonlySurface = computed(
+    () => props.readonly === true || snapshot.value.mode === 'readonly' || documentOpening.isClosed.value,
+  )
   const reportError = (error: Error) => emit('error', error)
-  const say = (message: string, tone: 'success' | 'warning' = 'success') => (notice.value = { message, tone })
+  const say = (message: string, tone: 'success' | 'warning' = 'success') => frame.tell(message, tone)
 
   const selectionFormat = computed((): SelectionFormat => {
     const region = editor.textRegion.value
@@ -173,15 +173,18 @@ export function createDocxEditorController(
     onLockedEdit: reportLockedEdit,
   })
 
-  const load = async (source: Exclude<DocxSource, string> | null, options: LoadOptions) => {
-    if (source !== null) return controller.loadView(await readSourceBytes(source), options)
-    await controller.ready()
-    return controller.getSnapshot()
-  }
-  const loading = useDocxSourceLoading({
-    loadView: load,
-    beforeLoad: () => (pageStatus.value = { current: 0, total: 0 }),
-    commitLoaded({ document }) {
+  const documentOpening = useDocxOpening({
+    controller,
+    isReadOnly: () => readonlySurface.value,
+    preservesView: () => props.preserveViewOnReload === true,
+    loadOptions: () => ({
+      documentName: editorFileName.value,
+      ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
+      ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
+    }),
+    onOpening: () => (pageStatus.value = { current: 0, total: 0 }),
+    onLoaded(loaded, { isBeside, isAgain }) {
+      const { document } = loaded
       editor.refreshStatistics()
       if (!editor.retainingView.value) {
         editor.viewportBlockId.value = undefined
@@ -196,28 +199,15 @@ export function createDocxEditorController(
       if (props.trackChanges && !document.trackChanges && !readonlySurface.value) {
         editor.applyChange({ type: 'tracking.set', enabled: true }, { source: 'system' })
       }
+      frame.loaded(() => emit('loaded', loaded))
+      // Hidden text stays as visible as it was in the same document.
+      if (!isBeside && !isAgain) editor.considerHiddenText()
     },
-    finishLoaded(loaded) {
-      kept.opened()
-      emit('loaded', loaded)
-      editor.considerHiddenText()
-      if (loaded.repairsApplied?.some(({ code }) => code === 'damagedPart')) {
-        say(editorI18n.value.t('failure.damagedParts'), 'warning')
-      }
-      void nextTick(() => {
-        const { activeElement } = document
-        if (!activeElement || activeElement === document.body) editor.focusDocument()
-      })
-    },
-    preservesView: () => props.preserveViewOnReload === true,
-    loadOptions: () => ({
-      documentName: editorFileName.value,
-      ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
-      ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
-    }),
+    describeFailure: (error) => failureText(editorI18n.value, error, 'docx'),
     onError: reportError,
     onProgress: (progress) => emit('progress', progress),
   })
+  const { opening } = documentOpening
 
   function followEvent(event: WordEditorEvent) {
     const { type, transaction } = event
@@ -229,13 +219,15 @@ export function createDocxEditorController(
     if (type === 'transaction' && transaction) {
       editor.updateStatistics(transaction)
       if (transaction.commands.some(makesReference)) void editor.numberGeneratedLists([], transaction.revision)
-      emit('change', transaction)
-      emit('transaction', transaction)
     }
     if (type === 'transaction' || type === 'history' || type === 'embeddedObject') {
-      kept.changed()
+      frame.changed(() => {
+        if (type !== 'transaction' || !transaction) return
+        emit('change', transaction)
+        emit('transaction', transaction)
+      })
       if (props.autoSave) autoSave.scheduleAutoSave()
-    }
+    } else frame.notifyHost()
   }
 
   const history = (type: 'history.undo' | 'history.redo') => {
@@ -268,7 +260,6 @@ export function createDocxEditorController(
     readonlySurface,
     pageStatus,
     historyTarget,
-    notice,
     pictureUrl,
     fontLineMetrics: fonts.fontLineMetrics,
     exportFontResolver: fonts.exportFontResolver,
@@ -291,8 +282,8 @@ export function createDocxEditorController(
       reportError(error)
     },
     captureDocumentOperation() {
-      const sequence = editor.loadSequence()
-      return () => !isDisposed && editor.loadSequence() === sequence
+      const signal = opening.signal()
+      return () => !isDisposed && opening.signal() === signal
     },
     async newFile() {
       if (snapshot.value.dirty && !(await dialogs.discardChanges())) return
@@ -304,10 +295,10 @@ export function createDocxEditorController(
   const autoSave = useDocxAutoSave({
     isDirty: () => snapshot.value.dirty,
     delay: () => props.autoSaveDelay ?? 1200,
-    save: () => editor.saveFile({ unattended: true }),
+    save: () => output.saveUnattended(),
   })
   const output = useDocxOutput({
-    controller: () => controller,
+    controller,
     isDirty: () => snapshot.value.dirty,
     fileName: () => editorFileName.value,
     emit,
@@ -326,8 +317,8 @@ export function createDocxEditorController(
       return goesOn
     },
     onDownload: (fileName) => say(tr('docx.output.downloadStarted', { fileName })),
-    onSaved() {
-      kept.saved()
+    onSaved(file) {
+      frame.saved(file)
       autoSave.resetAutoSaveAttempts()
     },
     onFailure: (error) => say(failureText(editorI18n.value, error, 'docx'), 'warning'),
@@ -335,7 +326,7 @@ export function createDocxEditorController(
 
   Object.assign(editor, {
     ...write,
-    ...loading,
+    ...documentOpening,
     ...output,
     ...useDocxDocumentStatistics(() => snapshot.value.document),
     ...useDocxMenuCatalogs(tr, () => selectionFormat.value),
@@ -413,32 +404,40 @@ export function createDocxEditorController(
   Object.assign(editor, useDocxTracking(editor))
   watch(reviewUser, (user) => controller.setDefaultActor(user), { immediate: true })
 
-  const kept = useKeptDocument({
+  const frame = useDocumentFrame({
     props,
     emit: emit as DocumentEmit,
+    i18n: editorI18n,
     format: 'docx',
-    nameless: DEFAULT_NAME,
-    revision: () => snapshot.value.revision,
-    isDirty: () => snapshot.value.dirty,
-    exportSnapshot(options) {
-      editor.handOverText()
-      return controller.preview(options)
+    theme: 'word',
+    document: {
+      ...opening,
+      open: (file, options) => opening.open(file, { ...options, restoreAsDraft: true }),
     },
-    open: (file, { signal }) =>
-      editor.loadSource(
-        file,
-        { restoreAsDraft: true, ...(signal ? { signal } : {}) },
-        { isBeside: true, preserveHiddenText: true },
-      ),
+    mendedParts: () =>
+      snapshot.value.repairsApplied?.flatMap(({ code, partPath }) => (code === 'damagedPart' ? [partPath ?? ''] : [])),
+    revision: () => snapshot.value.revision,
+    history: historyTarget,
+    files: output.files,
+    nameless: DEFAULT_NAME,
+    snapshots: {
+      isDirty: () => snapshot.value.dirty,
+      exportSnapshot(options) {
+        editor.handOverText()
+        return controller.preview(options)
+      },
+    },
+    findSource: () => (editor.loading.value ? undefined : editor.findSource),
+    versions: {
+      isOpen: () => editor.inspectorOpen.value && editor.activeDockTab.value === 'versions',
+      toggle: () => editor.toggleDock('versions'),
+      compareNewer: () => editor.compareWithNewer(),
+      mergeNewer: () => editor.mergeWithNewer(),
+    },
+    selection: () => snapshot.value.selection,
+    focusDocument: () => editor.focusDocument(),
   })
-  Object.assign(editor, {
-    finder: useFindReplace(
-      computed(() => (editor.loading.value ? undefined : editor.findSource)),
-      { readonly: () => readonlySurface.value },
-    ),
-    persistence: kept.workspace,
-    reads: useApplicationReads(props),
-  } satisfies Partial<DocxEditorController>)
+  Object.assign(editor, { frame, persistence: frame.kept.workspace } satisfies Partial<DocxEditorController>)
 
   watch(editorFileName, (name) => controller.setDocumentName(name))
   watch(
@@ -449,16 +448,14 @@ export function createDocxEditorController(
     () => [props.source, props.modelValue, props.src] as const,
     ([source, modelValue, src], before) => {
       const isOwn = before && source === before[0] && src === before[2] && editor.isOwnSavedFile(modelValue)
-      if (!isOwn) void editor.loadSource(source ?? modelValue ?? src ?? null)
+      if (!isOwn) void opening.open(source ?? modelValue ?? src ?? undefined)
     },
     { immediate: true },
   )
   onScopeDispose(() => {
     isDisposed = true
     autoSave.retireAutoSave()
-    editor.retireLoad()
     state.releaseDocumentState()
-    controller.dispose()
   })
   return editor
 }

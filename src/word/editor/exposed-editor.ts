@@ -1,5 +1,7 @@
 import { createWordAi, type DocxAiAdapter, type WordAiHostOptions } from '@/word/ai'
 import { findBlock } from '@/word/model'
+import { exposeDocument, type HostSettings } from '@/ui/document'
+import type { DocxCoauthoring } from './coauthoring/use-coauthoring'
 import type { DocxEditorController } from './editor-context'
 import { documentMembers, viewMembers } from './host/host-members'
 import { createTargetRevealer } from './host/reveal-target'
@@ -10,7 +12,13 @@ import { createHostZoneStore } from './zones/zone-store'
 const LONGEST_WAIT = 10_000
 
 /** What the workspace, hosts and connected applications call. */
-export function createExposedEditor(editor: DocxEditorController) {
+export function createExposedEditor(
+  editor: DocxEditorController,
+  {
+    settings,
+    coauthoring: { connectCollaboration },
+  }: { readonly settings: HostSettings; readonly coauthoring: Pick<DocxCoauthoring, 'connectCollaboration'> },
+) {
   const { controller, snapshot, props, emit } = editor
   const zones = createHostZoneStore({
     config: () => props.zones,
@@ -35,7 +43,7 @@ export function createExposedEditor(editor: DocxEditorController) {
       ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
       ...aiOptions,
     }
-    return (ai ??= editor.reads.showReads(
+    return (ai ??= editor.frame.showReads(
       createWordAi({
         controller,
         isReadOnly: () => editor.readonlySurface.value,
@@ -72,28 +80,19 @@ export function createExposedEditor(editor: DocxEditorController) {
   return {
     ...documentMembers(editor),
     ...viewMembers(editor),
-    ready: () => !editor.loading.value && editor.loadError.value === undefined,
-    getLoadError: () => editor.loadError.value,
-    getRevision: () => snapshot.value.revision,
-    isDirty: () => snapshot.value.dirty,
-    subscribe: (listener: () => void) => controller.subscribeView(listener),
+    ...exposeDocument(editor.frame, {
+      document: editor.opening,
+      files: editor.files,
+      settings,
+      print: () => editor.print(),
+    }),
+    connectCollaboration,
     getSnapshot: () => snapshot.value,
     getDocument: () => snapshot.value.document,
     getSelection: () => snapshot.value.selection,
-    open: editor.loadSource,
-    openFile: editor.loadSource,
-    reload: editor.reload,
-    newFile: editor.newFile,
-    exportFile: editor.exportFile,
     exportPdf: editor.exportPdf,
-    saveFile: editor.saveFile,
-    saveAs: editor.saveAs,
-    downloadFile: editor.downloadFile,
-    print: editor.print,
-    /** The document is closed on purpose, with its changes saved or given up. */
-    forgetUnsavedWork: () => editor.persistence.confirmSaved(),
-    undo: () => editor.historyTarget.undo(),
-    redo: () => editor.historyTarget.redo(),
+    /** Under another name. */
+    saveAs: (fileName?: string) => editor.files.deliver('docx', 'save-as', fileName),
     dispatch: editor.applyChange,
     dispatchMany: editor.applyChanges,
     applyTextFormat: editor.applyTextFormat,
@@ -110,7 +109,6 @@ export function createExposedEditor(editor: DocxEditorController) {
     closeRightPanel: editor.closeDock,
     openCommentsPanel: () => editor.showDock('comments'),
     closeCommentsPanel: () => editor.activeDockTab.value === 'comments' && editor.closeDock(),
-    openVersionHistory: () => editor.showDock('versions'),
     getZoom: () => editor.localZoom.value,
     setZoom: editor.setManualZoom,
     setView: editor.setView,

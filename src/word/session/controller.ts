@@ -180,7 +180,7 @@ export class WordEditorController {
       holdEvents: (run) => this.events.hold(run),
       transactions: this.transactions,
       media: this.media,
-      adopt: (loaded, options) => this.adoptLoadedDocument(loaded, options),
+      adopt: (loaded, options) => this.adopt(loaded, options),
     })
     this.objects = new DocumentObjects(this.state, this.media, {
       package: () => this.openSourcePackage(),
@@ -221,16 +221,17 @@ export class WordEditorController {
   /** Opens a package in place of the current document. */
   async loadView(source: Blob | Uint8Array, options: LoadOptions = {}): Promise<WordEditorSnapshot> {
     const loaded = await loadPackage(source, options)
-    if (this.state.isDisposed) {
-      loaded.kernel.close()
-      throw new WordEditorError('Aborted', 'DOCX loading was aborted.')
-    }
-    this.adoptLoadedDocument(loaded, options)
+    this.adopt(loaded, options)
     return this.getSnapshot()
   }
 
-  private adoptLoadedDocument(loaded: LoadedPackage, { documentName, restoreAsDraft }: LoadOptions): void {
+  /** Takes an opened package in place of the current document, and its kernel along. */
+  adopt(loaded: LoadedPackage, { documentName, restoreAsDraft }: LoadOptions = {}): void {
     const { state } = this
+    if (state.isDisposed) {
+      loaded.kernel.close()
+      throw new WordEditorError('Aborted', 'DOCX loading was aborted.')
+    }
     state.kernel?.close()
     this.pictures.clear()
     this.media.clear()

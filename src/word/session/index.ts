@@ -29,7 +29,7 @@ export {
   type BindingDiagnostic,
 } from './data-binding/apply-bindings'
 export type { ProcessingOptions, ProcessingProgress } from './kernel/processing-progress'
-export type { LoadOptions } from './load-package'
+export { type LoadedPackage, type LoadOptions, loadPackage, newPackage } from './load-package'
 export type { AuxiliarySource } from './insertion/auxiliary-document'
 export type { InsertDocumentOptions } from './insertion/document-insertion'
 export { type ConcordanceEntry, loadIndexConcordance } from './insertion/index-concordance'

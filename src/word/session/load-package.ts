@@ -4,6 +4,7 @@ import {
   applyHostAuthorNames,
   type AuthorIdentity,
   authorNameAt,
+  createBlankDocument,
   isAuthorId,
   throwIfAborted,
   type WordDocument,
@@ -41,11 +42,17 @@ export interface AuthorName {
 
 /** A package that was opened, with the kernel that holds it. */
 export interface LoadedPackage {
-  /** The bytes as they were read, after repairs. */
-  readonly bytes: Uint8Array
+  /** The bytes as they were read, after repairs; nothing for a new document. */
+  readonly bytes: Uint8Array | undefined
   readonly kernel: WordModelSession
   readonly document: WordDocument
   readonly repairs: readonly ImportRepair[]
+}
+
+/** A document that was never in a file. */
+export async function newPackage(documentName: string): Promise<LoadedPackage> {
+  const kernel = await WordModelSession.create(await compileCompactWordKernel(), createBlankDocument(documentName))
+  return { bytes: undefined, kernel, document: kernel.document, repairs: [] }
 }
 
 const OPERATION = 'DOCX loading'

@@ -340,7 +340,6 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.sheetTab.unhide': ['Show hidden sheet', '取消隐藏工作表'],
   'xlsx.shell.file': ['File', '文件'],
   'xlsx.find.label': ['Find in workbook', '在工作簿中查找'],
-  'xlsx.shell.ribbon': ['Ribbon tabs', '功能区选项卡'],
   'xlsx.status.average': ['Average: {value}', '平均值: {value}'],
   'xlsx.status.count': ['Count: {value}', '计数: {value}'],
   'xlsx.status.ready': ['Ready', '就绪'],

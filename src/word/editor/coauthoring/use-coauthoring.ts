@@ -40,7 +40,7 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'persistence' | 'tr' | 'emit' | 'props'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'frame' | 'tr' | 'emit' | 'props'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const client = shallowRef<DocxCollaboration>()
@@ -103,7 +103,7 @@ export function useDocxCoauthoring(
         options.onParticipants?.(participants)
       },
       onStored() {
-        editor.persistence.confirmSaved().catch(() => {})
+        editor.frame.stored()
         options.onStored?.()
       },
       onError(error, message) {

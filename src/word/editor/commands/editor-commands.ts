@@ -1,11 +1,6 @@
-import { computed, onScopeDispose, ref, watch, type ComputedRef, type Ref } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
 import type { IconName } from '@/ui/base'
-import {
-  type CommandAvailability,
-  type CommandRegistration,
-  type EditorCommandContext,
-  EditorCommandRegistry,
-} from '@/ui/tools'
+import { type CommandAvailability, type CommandRegistration, EditorCommandRegistry } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxCommandPorts {
@@ -38,8 +33,15 @@ export function createDocxEditorCommands(
   const always = () => true
   const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
   const rows: readonly Row[] = [
-    ['file.save', 'save', () => editor.saveFromUi(), editable, 'Ctrl+S', 'save, document'],
-    ['file.saveAs', 'save-as', () => editor.saveFromUi(true), editable, undefined, 'download, copy, save as'],
+    ['file.save', 'save', () => editor.files.deliverFromUi('docx', 'save'), editable, 'Ctrl+S', 'save, document'],
+    [
+      'file.saveAs',
+      'save-as',
+      () => editor.files.deliverFromUi('docx', 'save-as'),
+      editable,
+      undefined,
+      'download, copy, save as',
+    ],
     ['file.print', 'print', editor.print, always, 'Ctrl+P', 'paper, pdf'],
     [
       'file.versionHistory',
@@ -171,19 +173,14 @@ export function createDocxEditorCommands(
   })
 }
 
-export interface DocxCommands {
-  readonly commandPaletteOpen: Ref<boolean>
-  readonly commandRegistry: ComputedRef<EditorCommandRegistry>
-  readonly commandContext: ComputedRef<EditorCommandContext>
-  openCommandPalette(): void
-}
-
 /** Keeps the editor's commands in its registry, in the language of the moment. */
-export function useDocxCommands(editor: DocxEditorController, ports: DocxCommandPorts): DocxCommands {
+export function useDocxCommands(
+  editor: DocxEditorController,
+  ports: DocxCommandPorts,
+): ComputedRef<EditorCommandRegistry> {
   const { props } = editor
   const own = new EditorCommandRegistry()
   const commandRegistry = computed(() => props.commandRegistry ?? own)
-  const commandPaletteOpen = ref(false)
   let unregister: (() => void)[] = []
   const removeAll = () => {
     for (const remove of unregister) remove()
@@ -202,26 +199,6 @@ export function useDocxCommands(editor: DocxEditorController, ports: DocxCommand
     },
     { immediate: true },
   )
-  watch(
-    () => props.commands,
-    (offered) => offered || (commandPaletteOpen.value = false),
-  )
   onScopeDispose(removeAll)
-  return {
-    commandPaletteOpen,
-    commandRegistry,
-    commandContext: computed(() => {
-      const { revision, selection } = editor.snapshot.value
-      return {
-        documentId: props.documentId?.trim() || editor.editorFileName.value,
-        format: 'docx',
-        readonly: editor.readonlySurface.value,
-        revision,
-        selection,
-      }
-    }),
-    openCommandPalette() {
-      if (props.commands) commandPaletteOpen.value = true
-    },
-  }
+  return commandRegistry
 }

@@ -1,10 +1,9 @@
-import { handleCommandPaletteShortcut, handleFindShortcut, handleUndoRedoShortcut } from '@/ui/tools'
+import { handleFindShortcut, handleUndoRedoShortcut } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 import { writingOfKey } from './writing-keys'
 
 export interface KeyboardPorts {
   readonly focusDocumentSearch: () => void
-  readonly openCommandPalette: () => void
 }
 
 const PAGES = '.qrn-kit-docx-word-canvas__document'
@@ -50,7 +49,8 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
       if (!event.repeat) toggleFormat(letter)
     } else if (isCommand && letter === 's') {
       take()
-      if (!event.repeat && !isOff && !editor.loading.value) void editor.saveFromUi(event.shiftKey)
+      if (!event.repeat && !isOff && !editor.loading.value)
+        void editor.files.deliverFromUi('docx', event.shiftKey ? 'save-as' : 'save')
     } else if (isCommand && letter === 'p' && !event.shiftKey) {
       // The browser would print the whole application.
       take()
@@ -66,7 +66,7 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
       const isField = !isInPages && target?.closest('input, textarea, [contenteditable="true"]')
       if (!isField && handleUndoRedoShortcut(event, editor.historyTarget, isOff)) return
       if (props.search && handleFindShortcut(event, ports.focusDocumentSearch, { stopPropagation: true })) return
-      if (props.commands) handleCommandPaletteShortcut(event, ports.openCommandPalette, { stopPropagation: true })
+      editor.frame.takesKey(event)
     }
   }
 }

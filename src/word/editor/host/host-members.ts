@@ -1,14 +1,12 @@
 import { headerFooterZoneId, WordEditorError } from '@/word/model'
 import { prepareDocxClone } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
-import type { ExportFormat } from '../output/save'
+import { EXPORT_FORMATS } from '../output/save'
 import { asError } from '../writing/write-dispatch'
 import { type HostZone, resolvedZones } from '../zones/zone-config'
 
 type Controller = DocxEditorController['controller']
 type Exported = Parameters<Controller['exportZoneComponent']>
-
-export const EXPORT_FORMATS: readonly ExportFormat[] = ['docx', 'pdf', 'html', 'text']
 
 /** What hosts read of the open document, take out of it and bring into it. */
 export function documentMembers(editor: DocxEditorController) {

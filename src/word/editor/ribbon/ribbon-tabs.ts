@@ -5,10 +5,11 @@ import type { DocxEditorController } from '../editor-context'
 
 export interface DocxRibbonTabs {
   /** Tabs for what is selected come last. */
-  readonly ribbonTabs: ComputedRef<RibbonTabItem[]>
-  readonly activeTab: Ref<string>
+  readonly items: ComputedRef<RibbonTabItem[]>
+  readonly active: Ref<string>
+  readonly isCollapsed: Ref<boolean>
   /** The host's tab that is active. */
-  readonly customTab: ComputedRef<RibbonTabItem | undefined>
+  readonly custom: ComputedRef<RibbonTabItem | undefined>
 }
 
 const STANDARD = ['home', 'insert', 'layout', 'references', 'review', 'view'] as const
@@ -70,5 +71,5 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
   })
   const customTab = computed(() => hostTabs.value.find(({ id }) => id === activeTab.value))
-  return { ribbonTabs, activeTab, customTab }
+  return { items: ribbonTabs, active: activeTab, isCollapsed: ref(false), custom: customTab }
 }

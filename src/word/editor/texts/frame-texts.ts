@@ -151,7 +151,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.revisions.keepsTable': ['The table itself is the change.', '表格本身就是此修订。'],
   'docx.revisions.reject': ['Reject the change', '拒绝修订'],
   'docx.shell.file': ['File', '文件'],
-  'docx.shell.find': ['Find in the document', '在文档中查找'],
+  'docx.find.label': ['Find in the document', '在文档中查找'],
   'docx.shell.loading': ['Opening…', '正在打开…'],
   'docx.shell.saved': ['All changes saved', '所有更改已保存'],
   'docx.shell.unsavedChanges': ['Unsaved changes', '有未保存的更改'],
