@@ -12,6 +12,7 @@ import type { DocxEditorEmit, DocxEditorProps, DocxUser } from './editor-props'
 import type { DocxCitations } from './citations/citations'
 import type { DocxContentControls } from './controls/content-controls'
 import type { DocxControlPresentation } from './controls/control-presentation'
+import type { DocxEqualValues } from './controls/equal-values'
 import type { DocxDrawings } from './drawings/drawings'
 import type { DocxEquations } from './equations/equations'
 import type { MenuCatalogs } from './formatting/menu-catalogs'
@@ -139,6 +140,7 @@ export interface DocxEditorController
     DocxCitations,
     DocxContentControls,
     DocxControlPresentation,
+    DocxEqualValues,
     DocxGeneratedLists,
     DocxAuthorities,
     DocxNoteSettings,

@@ -11,6 +11,7 @@ import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
 import { useDocxCitations } from './citations/citations'
 import { useDocxContentControls } from './controls/content-controls'
 import { useDocxControlPresentation } from './controls/control-presentation'
+import { useDocxEqualValues } from './controls/equal-values'
 import { useDocxDrawings } from './drawings/drawings'
 import { useDocxEquations } from './equations/equations'
 import { useDocxMenuCatalogs } from './formatting/menu-catalogs'
@@ -376,6 +377,7 @@ export function createDocxEditorController(
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
     ...useDocxControlPresentation(editor),
+    ...useDocxEqualValues(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxAuthorities(editor),
     ...useDocxReadingMode(editor),

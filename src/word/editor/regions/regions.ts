@@ -14,14 +14,14 @@ export interface DocxRegions {
   readonly openNote: ShallowRef<OpenNote | undefined>
   /** The note or text box that is typed in now; formats go to it. */
   readonly textRegion: ShallowRef<TextRegion | undefined>
-  /** What is typed in a note or text box right now belongs into files, pages and kept work too. */
+  /** What is typed in a note, text box or bound control right now belongs into files, pages and kept work too. */
   handOverText(): void
   /** Of the section with the selection. */
   openHeaderFooter(kind: HeaderFooterRegion['kind']): void
 }
 
 export function useDocxRegions(
-  editor: Pick<DocxEditorController, 'activeSection' | 'canvasDocumentKey' | 'readonlySurface'>,
+  editor: Pick<DocxEditorController, 'activeSection' | 'alignBoundControls' | 'canvasDocumentKey' | 'readonlySurface'>,
 ): DocxRegions {
   const openRegion: DocxRegions['openRegion'] = shallowRef()
   const openNote = shallowRef<OpenNote>()
@@ -35,7 +35,10 @@ export function useDocxRegions(
     openRegion,
     openNote,
     textRegion,
-    handOverText: () => textRegion.value?.handOver(),
+    handOverText() {
+      textRegion.value?.handOver()
+      editor.alignBoundControls()
+    },
     openHeaderFooter: (kind) =>
       (openRegion.value = { kind, sectionId: editor.activeSection.value.id, variant: 'default' }),
   }
