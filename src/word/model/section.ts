@@ -1,4 +1,4 @@
-import type { TableBlock } from './block'
+import type { PropertyRevision, TableBlock } from './block'
 import type { LineHeightRule, ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
 
@@ -128,4 +128,16 @@ export interface WordSection {
   readonly clientKey?: string
   readonly header?: HeaderFooter
   readonly footer?: HeaderFooter
+  readonly propertyRevision?: SectionPropertyRevision
+}
+
+/** What of a section's set-up can be a tracked change; of the header only what is said of it with the page. */
+export type SectionSetup = Omit<
+  WordSection,
+  'id' | 'pageColor' | 'watermark' | 'clientKey' | 'footer' | 'propertyRevision'
+>
+
+/** A pending change of a section, with the set-up that it replaced. */
+export interface SectionPropertyRevision extends PropertyRevision {
+  readonly previous: SectionSetup
 }

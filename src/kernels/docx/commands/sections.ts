@@ -22,6 +22,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
+import { trackedSetup } from '../track/properties'
 import { changeRuns, finalText, pairLines } from '../track/runs'
 import type { CommandFamily } from './family'
 
@@ -98,7 +99,7 @@ function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'
   edit.checkBlocks([afterBlockId])
   const old = sectionAt(edit, afterBlockId)!
   const index = sectionIndex(edit, old.id)
-  const { header: _, footer: __, clientKey: ___, ...setup } = old
+  const { header: _, footer: __, clientKey: ___, propertyRevision: ____, ...setup } = old
   const section: WordSection = { ...setup, id: edit.ids.next('created'), type: sectionType, sectionType }
   const block: SectionBreakBlock = { id: edit.ids.block('insert'), type: 'sectionBreak', section }
   // In the file, a paragraph holds the break, behind a control one of its own.
@@ -439,10 +440,12 @@ function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'heade
 export const sectionCommands = {
   'section.insert': insertSection,
   'section.format'(edit, { sectionId, format }) {
-    edit.isTracked = false
     const index = sectionIndex(edit, sectionId)
+    // These two belong to the header and to the whole document, where the format has no mark for them.
+    if (format.watermark !== undefined || format.pageColor !== undefined) edit.isTracked = false
     if (format.watermark !== undefined) ownHeader(edit, index)
-    replaceSection(edit, index, formatSection(edit.get('sections')[index]!, format))
+    const section = edit.get('sections')[index]!
+    replaceSection(edit, index, trackedSetup(edit, section, formatSection(section, format)))
     if (format.watermark !== undefined) shareWatermark(edit, index)
     if (format.pageColor === undefined) return
     // The format knows one colour for all pages.

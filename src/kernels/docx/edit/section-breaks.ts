@@ -7,6 +7,8 @@ export function removeSectionBreak(edit: DocumentEdit, breakId: string): void {
   if (block.type !== 'sectionBreak') throw new KernelFailure('NotFound', `Section break ${breakId} not found.`)
   const sections = edit.get('sections')
   const index = sections.findIndex((section) => section.id === block.section.id)
+  const change = sections[index - 1]?.propertyRevision
+  if (change) edit.dropRevisions(new Set([change.id]))
   if (index > 0) edit.set('sections', sections.toSpliced(index - 1, 1))
   const position = edit.blocks.positionOf(breakId)!
   const carrier = edit.blocks.at(position - 1)

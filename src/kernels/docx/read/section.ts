@@ -7,6 +7,8 @@ import {
   type InlineNode,
   type NoteSettings,
   type ParagraphBlock,
+  type SectionPropertyRevision,
+  type SectionSetup,
   type SectionType,
   type TableBlock,
   type WordBlock,
@@ -26,6 +28,7 @@ import {
 import { BlockReader } from './blocks'
 import { nodeId, openPart, type ReadContext, type SourcePart } from './context'
 import { defined, readColor } from './formats'
+import type { WordTheme } from './theme'
 
 const px = (value: string | undefined) => {
   const points = pointsOf(value)
@@ -48,6 +51,68 @@ export interface SectionSource {
   readonly path: string
 }
 
+const readPageNumbers = (properties: XmlElement | undefined) => {
+  const numbers = childOf(properties, 'w:pgNumType')?.attributes
+  return defined({ pageNumberFormat: numbers?.['w:fmt'], pageNumberStart: numberOf(numbers?.['w:start']) })
+}
+
+function readSetup(theme: WordTheme, properties: XmlElement | undefined): SectionSetup {
+  const size = childOf(properties, 'w:pgSz')?.attributes ?? {}
+  const margin = childOf(properties, 'w:pgMar')?.attributes ?? {}
+  const columns = childOf(properties, 'w:cols')
+  const tracks = childrenNamed(columns, 'w:col').map(({ attributes }) => ({
+    width: px(attributes['w:w']) ?? 0,
+    ...(attributes['w:space'] !== undefined && { space: px(attributes['w:space']) ?? 0 }),
+  }))
+  const grid = childOf(properties, 'w:docGrid')?.attributes
+  const hasGrid = grid?.['w:type'] !== undefined && grid['w:type'] !== 'default'
+  const type = (valueOf(properties, 'w:type') ?? 'nextPage') as SectionType
+  const lines = childOf(properties, 'w:lnNumType')?.attributes
+  const borders = childOf(properties, 'w:pgBorders')
+  const border = borders?.children.find((one) => !/^(none|nil)$/.test(one.attributes['w:val'] ?? 'none'))
+  const width = px(size['w:w']) ?? 816
+  const height = px(size['w:h']) ?? 1056
+  return defined<SectionSetup>({
+    type,
+    sectionType: type,
+    pageSize: {
+      width,
+      height,
+      orientation: size['w:orient'] === 'landscape' || width > height ? 'landscape' : 'portrait',
+    },
+    pageMargins: {
+      top: px(margin['w:top']) ?? 96,
+      right: px(margin['w:right']) ?? 96,
+      bottom: px(margin['w:bottom']) ?? 96,
+      left: px(margin['w:left']) ?? 96,
+      header: px(margin['w:header']) ?? 48,
+      footer: px(margin['w:footer']) ?? 48,
+      gutter: px(margin['w:gutter']) ?? 0,
+    },
+    columnCount: Math.max(1, numberOf(columns?.attributes['w:num']) ?? 1, tracks.length),
+    columnGap: px(columns?.attributes['w:space']) ?? 48,
+    columnTracks: tracks.length > 0 ? tracks : undefined,
+    columnSeparator: isOn(columns?.attributes['w:sep'] ?? '0') || undefined,
+    docGridLinePitch: hasGrid ? px(grid['w:linePitch']) : undefined,
+    pageBorder: border && {
+      preset: 'box',
+      color: readColor(theme, border, ['w:color', 'w:themeColor']) ?? '000000',
+      sizePt: (numberOf(border.attributes['w:sz']) ?? 4) / 8,
+    },
+    footnoteSettings: readNoteSettings(childOf(properties, 'w:footnotePr')),
+    endnoteSettings: readNoteSettings(childOf(properties, 'w:endnotePr')),
+    suppressEndnotes: switchOf(properties, 'w:noEndnote') || undefined,
+    lineNumbers:
+      lines &&
+      defined({
+        countBy: numberOf(lines['w:countBy']),
+        start: numberOf(lines['w:start']),
+        restart: lines['w:restart'],
+        distance: px(lines['w:distance']),
+      }),
+  })
+}
+
 /** Reads sections in order; headers and footers that a section doesn't name come from the one before. */
 export class SectionReader {
   private readonly parts = new Map<string, PartContent | undefined>()
@@ -60,69 +125,27 @@ export class SectionReader {
   ) {}
 
   read({ properties, path }: SectionSource, index: number): WordSection {
-    const { theme } = this.context
-    const size = childOf(properties, 'w:pgSz')?.attributes ?? {}
-    const margin = childOf(properties, 'w:pgMar')?.attributes ?? {}
-    const columns = childOf(properties, 'w:cols')
-    const tracks = childrenNamed(columns, 'w:col').map(({ attributes }) => ({
-      width: px(attributes['w:w']) ?? 0,
-      ...(attributes['w:space'] !== undefined && { space: px(attributes['w:space']) ?? 0 }),
-    }))
-    const grid = childOf(properties, 'w:docGrid')?.attributes
-    const hasGrid = grid?.['w:type'] !== undefined && grid['w:type'] !== 'default'
-    const type = (valueOf(properties, 'w:type') ?? 'nextPage') as SectionType
-    const lines = childOf(properties, 'w:lnNumType')?.attributes
-    const borders = childOf(properties, 'w:pgBorders')
-    const border = borders?.children.find((one) => !/^(none|nil)$/.test(one.attributes['w:val'] ?? 'none'))
-    const width = px(size['w:w']) ?? 816
-    const height = px(size['w:h']) ?? 1056
     const id = path === '' ? 'word-section-last' : nodeId('section', path)
     const header = this.side(properties, index, 'header', id)
     const footer = this.side(properties, index, 'footer', id)
     return defined<WordSection>({
       id,
-      type,
-      sectionType: type,
-      pageSize: {
-        width,
-        height,
-        orientation: size['w:orient'] === 'landscape' || width > height ? 'landscape' : 'portrait',
-      },
-      pageMargins: {
-        top: px(margin['w:top']) ?? 96,
-        right: px(margin['w:right']) ?? 96,
-        bottom: px(margin['w:bottom']) ?? 96,
-        left: px(margin['w:left']) ?? 96,
-        header: px(margin['w:header']) ?? 48,
-        footer: px(margin['w:footer']) ?? 48,
-        gutter: px(margin['w:gutter']) ?? 0,
-      },
-      columnCount: Math.max(1, numberOf(columns?.attributes['w:num']) ?? 1, tracks.length),
-      columnGap: px(columns?.attributes['w:space']) ?? 48,
-      columnTracks: tracks.length > 0 ? tracks : undefined,
-      columnSeparator: isOn(columns?.attributes['w:sep'] ?? '0') || undefined,
-      docGridLinePitch: hasGrid ? px(grid['w:linePitch']) : undefined,
+      ...readSetup(this.context.theme, properties),
       pageColor: this.pageColor,
-      pageBorder: border && {
-        preset: 'box',
-        color: readColor(theme, border, ['w:color', 'w:themeColor']) ?? '000000',
-        sizePt: (numberOf(border.attributes['w:sz']) ?? 4) / 8,
-      },
       watermark: this.watermark,
-      footnoteSettings: readNoteSettings(childOf(properties, 'w:footnotePr')),
-      endnoteSettings: readNoteSettings(childOf(properties, 'w:endnotePr')),
-      suppressEndnotes: switchOf(properties, 'w:noEndnote') || undefined,
-      lineNumbers:
-        lines &&
-        defined({
-          countBy: numberOf(lines['w:countBy']),
-          start: numberOf(lines['w:start']),
-          restart: lines['w:restart'],
-          distance: px(lines['w:distance']),
-        }),
       header,
       footer,
+      propertyRevision: this.change(childOf(properties, 'w:sectPrChange'), id),
     })
+  }
+
+  private change(element: XmlElement | undefined, section: string): SectionPropertyRevision | undefined {
+    if (!element) return undefined
+    const { 'w:author': author, 'w:date': date } = element.attributes
+    const before = element.children[0]
+    const header = { differentFirstPage: switchOf(before, 'w:titlePg') ?? false, ...readPageNumbers(before) }
+    const id = this.context.revision(element, { type: 'format', section })
+    return defined({ id, author, date, previous: { ...readSetup(this.context.theme, before), header } })
   }
 
   /** The text across the pages of the section that is being read, or of the one whose header it shares. */
@@ -149,7 +172,6 @@ export class SectionReader {
     const differentFirstPage = switchOf(properties, 'w:titlePg') ?? false
     const differentOddEven = switchOf(this.settings, 'w:evenAndOddHeaders') ?? false
     const numbers = childOf(properties, 'w:pgNumType')?.attributes
-    const start = numberOf(numbers?.['w:start'])
     const isEmpty = !own && !first && !even && !numbers && !differentFirstPage && !differentOddEven
     if (isEmpty && index === 0) return undefined
     const linked = index > 0 ? true : undefined
@@ -167,8 +189,7 @@ export class SectionReader {
       differentFirstPage,
       differentOddEven,
       includePageNumber: all.some((one) => one.runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE')),
-      pageNumberFormat: numbers?.['w:fmt'],
-      pageNumberStart: start,
+      ...readPageNumbers(properties),
     })
   }
 

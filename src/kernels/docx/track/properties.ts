@@ -1,4 +1,10 @@
-import { type ParagraphBlock, type ParagraphPropertyRevision, stableStringify } from '@/word/model'
+import {
+  type ParagraphBlock,
+  type ParagraphPropertyRevision,
+  type SectionSetup,
+  stableStringify,
+  type WordSection,
+} from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 
 /** The state that a tracked change of a paragraph's properties keeps. */
@@ -28,4 +34,61 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
   const { actor: author, date } = edit.settings
   const id = edit.revisionId('format', { blockId: next.id, paragraphFormat: true })
   edit.replace({ ...plain, propertyRevision: { id, author, date, ...previousProperties(before) } })
+}
+
+const trackedHeader = ({ header }: Pick<WordSection, 'header'>): SectionSetup['header'] => ({
+  differentFirstPage: header?.differentFirstPage ?? false,
+  ...(header?.pageNumberFormat !== undefined && { pageNumberFormat: header.pageNumberFormat }),
+  ...(header?.pageNumberStart !== undefined && { pageNumberStart: header.pageNumberStart }),
+})
+
+/** The state that a tracked change of a section keeps. */
+export function previousSetup(section: WordSection): SectionSetup {
+  const {
+    id: _,
+    pageColor: __,
+    watermark: ___,
+    clientKey: ____,
+    footer: _____,
+    propertyRevision: ______,
+    ...setup
+  } = section
+  return { ...setup, header: trackedHeader(section) }
+}
+
+/** A section as it was before its pending change. */
+export function withPreviousSetup({ propertyRevision, ...section }: WordSection): WordSection {
+  if (!propertyRevision) return section
+  const { id, pageColor, watermark, clientKey, header, footer } = section
+  const { header: before, ...setup } = propertyRevision.previous
+  const side = (record: WordSection['header']) => {
+    const { pageNumberFormat: _, pageNumberStart: __, ...rest } = record ?? {}
+    return record && { ...rest, ...before }
+  }
+  return {
+    id,
+    ...setup,
+    ...(pageColor !== undefined && { pageColor }),
+    ...(watermark !== undefined && { watermark }),
+    ...(clientKey !== undefined && { clientKey }),
+    ...(header && { header: side(header) }),
+    ...(footer && { footer: side(footer) }),
+  }
+}
+
+/** The next set-up of a section, with a record of the earliest one while changes are tracked. */
+export function trackedSetup(edit: DocumentEdit, before: WordSection, next: WordSection): WordSection {
+  const known = before.propertyRevision
+  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
+  if (!tracks && !known) return next
+  const { propertyRevision: _, ...plain } = next
+  const previous = known?.previous ?? previousSetup(before)
+  if (stableStringify(previousSetup(plain)) === stableStringify(previous)) {
+    if (known) edit.dropRevisions(new Set([known.id]))
+    return plain
+  }
+  if (known) return next
+  const { actor: author, date } = edit.settings
+  const id = edit.revisionId('format', { section: before.id })
+  return { ...plain, propertyRevision: { id, author, date, previous } }
 }

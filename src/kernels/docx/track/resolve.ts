@@ -23,6 +23,7 @@ import { joinCuts } from '../edit/inline-edit'
 import type { MarkerNode } from '../read/inline'
 import { richTextOf } from '../read/rich-text'
 import { templateText } from '../read/section'
+import { withPreviousSetup } from './properties'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -297,7 +298,13 @@ function decideSections(sections: readonly WordSection[], decision: Decision): r
     }
     return next
   }
-  const out = sections.map((section) => {
+  const out = sections.map((known) => {
+    let section = known
+    if (known.propertyRevision && decision.isMeant(known.propertyRevision.id)) {
+      isChanged = true
+      const { propertyRevision: _, ...rest } = known
+      section = decision.accepts ? rest : withPreviousSetup(known)
+    }
     const [header, footer] = [side(section.header), side(section.footer)]
     if (header === section.header && footer === section.footer) return section
     isChanged = true

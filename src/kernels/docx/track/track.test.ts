@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readZip } from '@/ooxml'
 import type { DocxCommand } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -163,5 +164,39 @@ test.each(outsideOfBody)('edits of %s are marked beside those of others, saved, 
       [],
     ])
     expect(saved(kernel).document.revisions).toEqual([])
+  }
+})
+
+test('the set-up of a section is a change that can be taken back, and another program’s record of it stays as it is', () => {
+  const setup = '<w:pgSz w:w="12240" w:h="15840" w:code="1"/><w:cols w:space="720"/>'
+  const change = `<w:sectPrChange w:id="7" w:author="Bo" w:date="2026-01-02T03:04:00Z"><w:sectPr>${setup}</w:sectPr></w:sectPrChange>`
+  const first = `<w:p><w:pPr><w:sectPr><w:pgSz w:w="15840" w:h="12240" w:orient="landscape"/>${change}</w:sectPr></w:pPr></w:p>`
+  const kernel = openDocument(body(first, 'two'))
+  const widths = (one: WordKernel) => one.document.sections.map(({ pageSize }) => pageSize!.width)
+  const [, last] = kernel.document.sections
+  const format = { pageSize: { width: 500, height: 700 }, marginLeft: 40 }
+  run(kernel, { type: 'section.format', sectionId: last!.id, format }, { intents: [{ tracked: true }] })
+  const saved = () => {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    return again
+  }
+  const markup = new TextDecoder().decode(readZip(kernel.save()).get('word/document.xml')!.bytes())
+  expect(markup).toContain(change)
+  expect(saved().document.revisions).toMatchObject([
+    { author: 'Bo', type: 'format', section: expect.any(String) },
+    { author: 'Ann', type: 'format', section: 'word-section-last' },
+  ])
+  const [accepted, rejected] = [saved(), saved()]
+  run(accepted, { type: 'revision.accept' })
+  run(rejected, { type: 'revision.reject' })
+  expect(widths(accepted)).toEqual([1056, 500])
+  expect(widths(rejected)).toEqual([816, last!.pageSize!.width])
+  expect(rejected.document.sections[1]!.pageMargins).toEqual(last!.pageMargins)
+  for (const one of [accepted, rejected]) {
+    const again = new WordKernel()
+    again.open(one.save())
+    expect(again.document.revisions).toEqual([])
+    expect(widths(again)).toEqual(widths(one))
   }
 })

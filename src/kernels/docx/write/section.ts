@@ -1,5 +1,5 @@
 import type { NoteSettings, WordSection } from '@/word/model'
-import type { XmlElement } from '../xml/element'
+import { childOf, type XmlElement } from '../xml/element'
 import { writeReferences } from './header-footer'
 import type { PartWriter } from './part-writer'
 import { hex, type Property, type PropertyRules, tag, units, valueTag, writeProperties } from './property-table'
@@ -144,7 +144,11 @@ const properties: readonly Property<WordSection>[] = [
   },
 ]
 
-const rules: PropertyRules<WordSection> = { properties, order: ORDER, left: ['w:headerReference', 'w:footerReference'] }
+const rules: PropertyRules<WordSection> = {
+  properties,
+  order: ORDER,
+  left: ['w:headerReference', 'w:footerReference', 'w:sectPrChange'],
+}
 
 export interface SectionSourceRecord {
   readonly element: XmlElement
@@ -154,6 +158,14 @@ export interface SectionSourceRecord {
 
 /** A section's properties; `known` are those that it was read from. */
 export function writeSection(part: PartWriter, section: WordSection, known: SectionSourceRecord | undefined): string {
-  const references = writeReferences(part, section, known)
-  return `<w:sectPr>${writeProperties(rules, section, known, references)}</w:sectPr>`
+  const more = writeReferences(part, section, known) + writeChange(part, section, known)
+  return `<w:sectPr>${writeProperties(rules, section, known, more)}</w:sectPr>`
+}
+
+function writeChange(part: PartWriter, { propertyRevision: change }: WordSection, known?: SectionSourceRecord): string {
+  if (!change) return ''
+  const old = known && childOf(known.element, 'w:sectPrChange')
+  if (old && known.value.propertyRevision?.id === change.id) return known.source.slice(old.start, old.end)
+  const previous = writeProperties(rules, { id: '', ...change.previous }, undefined)
+  return `${part.change('w:sectPrChange', change)}><w:sectPr>${previous}</w:sectPr></w:sectPrChange>`
 }

@@ -97,8 +97,10 @@ function findPlaces(document: WordDocument): Places {
     return undefined
   }
   const begin = (section: WordSection | undefined, index: number) => {
-    const place = section && (section.header || section.footer) ? paragraphAfter(index) : undefined
-    if (place) addRunning(section!, { ...place, isRunning: true })
+    const place = section && paragraphAfter(index)
+    if (!place) return
+    add(section.propertyRevision, place)
+    addRunning(section, { ...place, isRunning: true })
   }
   begin(sections[0], 0)
   for (const [index, block] of blocks.entries()) {

@@ -50,7 +50,8 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
   })
 
   function formatSection(format: SectionPatch | undefined) {
-    if (format) editor.applyChange({ type: 'section.format', sectionId: activeSection.value.id, format })
+    const sectionId = activeSection.value.id
+    if (format) void editor.dispatchConfirmingUnmarked({ type: 'section.format', sectionId, format })
   }
   const anchor = () => editor.snapshot.value.selection?.anchor
 

@@ -30,7 +30,7 @@ export interface DocxStyles {
   applyStyle(style: WordStyle): void
   /** Without a style: for a new one that looks as the selected text. */
   openStyleDialog(style?: WordStyle): void
-  saveStyleDialog(): void
+  saveStyleDialog(): Promise<void>
   styleSummary(style: WordStyle): string
 }
 
@@ -61,6 +61,7 @@ export function useDocxStyles(
     | 'selectionFormat'
     | 'readonlySurface'
     | 'applyChange'
+    | 'dispatchConfirmingUnmarked'
     | 'applyParagraphFormat'
     | 'setEditorSelection'
     | 'tr'
@@ -106,14 +107,14 @@ export function useDocxStyles(
   function updateStyleFromSelection(style: WordStyle) {
     const { document } = editor.snapshot.value
     const next = styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, style)
-    if (next) editor.applyChange({ type: 'style.set', style: next })
+    if (next) void editor.dispatchConfirmingUnmarked({ type: 'style.set', style: next })
   }
 
-  function deleteStyle({ id, builtIn }: WordStyle) {
+  async function deleteStyle({ id, builtIn }: WordStyle) {
     if (builtIn) return
     const isSelected = selectedStyleId.value === id
-    editor.applyChange({ type: 'style.delete', styleId: id })
-    if (isSelected) editor.applyParagraphFormat({ styleId: 'Normal' })
+    const isGone = await editor.dispatchConfirmingUnmarked({ type: 'style.delete', styleId: id })
+    if (isGone && isSelected) editor.applyParagraphFormat({ styleId: 'Normal' })
   }
 
   function openStyleDialog(style?: WordStyle) {
@@ -168,11 +169,11 @@ export function useDocxStyles(
       if (action === 'select-all') selectAllWithStyle(style)
       else if (action === 'modify') openStyleDialog(style)
       else if (action === 'update') updateStyleFromSelection(style)
-      else if (action === 'delete') deleteStyle(style)
+      else if (action === 'delete') void deleteStyle(style)
     },
     applyStyle,
     openStyleDialog,
-    saveStyleDialog() {
+    async saveStyleDialog() {
       const { value: draft } = state.styleDraft
       const { value: target } = state.styleDialogTarget
       const name = draft.name.trim()
@@ -185,8 +186,11 @@ export function useDocxStyles(
           name,
         }) ?? { id: newStyleId(document.styles, name), name }
       const style = styleOfDraft(base, draft, openedDraft, !stored)
-      editor.applyChange({ type: 'style.set', style })
-      if (!stored) editor.applyParagraphFormat({ styleId: style.id })
+      // A new style changes no text; only its use does.
+      if (!stored) {
+        editor.applyChange({ type: 'style.set', style })
+        editor.applyParagraphFormat({ styleId: style.id })
+      } else if (!(await editor.dispatchConfirmingUnmarked({ type: 'style.set', style }))) return
       state.styleDialogOpen.value = false
     },
     styleSummary(style) {
