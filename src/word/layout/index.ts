@@ -38,7 +38,15 @@ export {
   withFontLineMetrics,
   withHiddenText,
 } from './rules/line-metrics'
-export { isInline, isPlacedByPage, isSkipped, isWrapped, objectExtents, turnedReach } from './rules/objects'
+export {
+  isInline,
+  isPlacedByPage,
+  isSkipped,
+  isWrapped,
+  objectExtents,
+  outlineReach,
+  turnedReach,
+} from './rules/objects'
 export * from './rules/paragraph-borders'
 export { pairSpacingSuppression } from './rules/spacing'
 export { type BulletGlyph, bulletMarkerGlyph, splitSymbolRuns } from './rules/symbols'

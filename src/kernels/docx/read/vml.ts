@@ -65,7 +65,17 @@ function color(value: string | undefined, absent: string): string {
 const SHAPES = new Set(['v:rect', 'v:roundrect', 'v:oval', 'v:shape', 'v:line', 'v:polyline', 'v:curve', 'v:arc'])
 const isShape = ({ name }: XmlElement): boolean => SHAPES.has(name) || name === 'v:group'
 
-function readPlacement(style: Declarations, wrap: XmlElement | undefined): ObjectPlacement {
+/** The outline that text follows, in the same units as that of newer drawings. */
+function readOutline(coordinates: string | undefined): ObjectPlacement['wrapPolygon'] {
+  const numbers = (coordinates ?? '')
+    .trim()
+    .split(/[\s,]+/)
+    .map(Number)
+  if (numbers.length < 6 || !numbers.every(Number.isFinite)) return undefined
+  return Array.from({ length: numbers.length >> 1 }, (_, at) => ({ x: numbers[2 * at]!, y: numbers[2 * at + 1]! }))
+}
+
+function readPlacement(style: Declarations, wrap: XmlElement | undefined, outline?: string): ObjectPlacement {
   if (style.position !== 'absolute') return { wrap: 'inline' }
   const isBehind = Number(style['z-index'] ?? 0) < 0
   const kinds: Readonly<Record<string, ObjectPlacement['wrap']>> = {
@@ -82,6 +92,8 @@ function readPlacement(style: Declarations, wrap: XmlElement | undefined): Objec
     const value = style[`mso-position-${name}`]
     return value && value !== 'absolute' ? { align: value } : undefined
   }
+  const distance = (side: string, absent: number) => pixels(style[`mso-wrap-distance-${side}`]) ?? absent
+  const wrapPolygon = readOutline(outline)
   return {
     wrap: kinds[wrap?.attributes.type ?? ''] ?? (isBehind ? 'behindText' : 'inFrontText'),
     horizontalPosition: {
@@ -92,8 +104,24 @@ function readPlacement(style: Declarations, wrap: XmlElement | undefined): Objec
       relativeTo: relative('vertical', 'paragraph'),
       ...(align('vertical') ?? { offsetPx: pixels(style['margin-top'] ?? style.top) ?? 0 }),
     },
+    // What isn't written is an eighth of an inch beside the text, and nothing above and below it.
+    distanceFromTextPx: {
+      top: distance('top', 0),
+      right: distance('right', 12),
+      bottom: distance('bottom', 0),
+      left: distance('left', 12),
+    },
+    ...(wrapPolygon && { wrapPolygon }),
+    ...(WRAP_SIDES[wrap?.attributes.side ?? ''] && { wrapText: WRAP_SIDES[wrap!.attributes.side!] }),
     ...(isBehind && { __docxBehindDocument: true }),
   }
+}
+
+const WRAP_SIDES: Readonly<Record<string, string>> = {
+  both: 'bothSides',
+  left: 'left',
+  right: 'right',
+  largest: 'largest',
 }
 
 export function readVml(
@@ -112,6 +140,7 @@ export function readVml(
     ...readPlacement(
       line ? { ...style, left: `${line.left}px`, top: `${line.top}px` } : style,
       childOf(shape, 'w10:wrap'),
+      shape?.attributes.wrapcoords,
     ),
     ...defined({
       widthPx: line?.width ?? pixels(style.width) ?? pixels(twips(element.attributes['w:dxaOrig'])),

@@ -23,11 +23,15 @@ function styleOf(node: PictureNode): string {
       : `${margin}:${points(position?.offsetPx)};mso-position-${name}:absolute`
   const relative = (name: string, position: typeof horizontalPosition) =>
     position?.relativeTo ? `;mso-position-${name}-relative:${position.relativeTo}` : ''
+  const distances = (['top', 'right', 'bottom', 'left'] as const).map(
+    (name) => `;mso-wrap-distance-${name}:${points(node.distanceFromTextPx?.[name] ?? 0)}`,
+  )
   return (
     `position:absolute;${side('horizontal', 'margin-left', horizontalPosition)}` +
     `;${side('vertical', 'margin-top', verticalPosition)};${size};z-index:${wrap === 'behindText' ? -1 : 1}` +
     relative('horizontal', horizontalPosition) +
-    relative('vertical', verticalPosition)
+    relative('vertical', verticalPosition) +
+    distances.join('')
   )
 }
 

@@ -5,9 +5,9 @@ import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
 import type { RevisionsView } from '../page'
 import type { LayoutPiece } from '../piece'
-import type { PunctuationFit } from '../lines/punctuation-fit'
+import { hangingLatinStops, type PunctuationFit } from '../lines/punctuation-fit'
 import { pointsToPx } from '../rules/lengths'
-import { inlineOffsetText } from '../rules/offset-text'
+import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { currentFontLineMetrics, isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
 import { isParagraphHidden } from './visibility'
@@ -96,7 +96,12 @@ export function punctuationFit(
   context: FlowContext,
   gridPitch?: number,
 ): PunctuationFit | undefined {
-  if (!EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, context.view))) return undefined
+  const { styles, view } = context
+  if (!EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, view))) {
+    const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, paragraph)
+    const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
+    if (hangingLatinStops(pieces, textFormat, paragraphFormat).size === 0) return undefined
+  }
   return paragraphBox(paragraph, width, context, gridPitch, paragraph.__layoutPageExclusions).punctuation
 }
 const EAST_ASIAN_MARK = /[\u3001-\u301f\uff08-\uff1b]/

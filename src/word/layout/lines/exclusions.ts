@@ -9,7 +9,7 @@ import {
   type ShapeNode,
 } from '@/word/model'
 import type { PageGeometry } from '../page'
-import { isPlacedByPage, isWrapped, turnedReach } from '../rules/objects'
+import { isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
 
 /** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
 export interface Exclusion {
@@ -65,15 +65,17 @@ export function floatExclusion(
   const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, wrapText } = node
   const start = floatStart(node, widthPx, column)
   const after = column - start - widthPx
-  const reach = turnedReach(node)
+  const reach = outlineReach(node)
   const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - room.left <= after - room.right)
   // Beside the column it takes nothing from it.
   if (start >= column || start + widthPx <= 0) return undefined
   return {
     side: isLeft ? 'left' : 'right',
     top: 0,
-    bottom: floatTop(node, room.above) + heightPx + reach.y + (distance.bottom ?? 0),
-    width: isLeft ? start + widthPx + reach.x + (distance.right ?? 0) : column - start + reach.x + (distance.left ?? 0),
+    bottom: floatTop(node, room.above) + heightPx + turnedReach(node).y + (distance.bottom ?? 0),
+    width: isLeft
+      ? start + widthPx + reach.right + (distance.right ?? 0)
+      : column - start + reach.left + (distance.left ?? 0),
   }
 }
 

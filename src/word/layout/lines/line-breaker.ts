@@ -12,9 +12,9 @@ export interface TextLine {
 /** Rounding must not push a word to the next line. */
 const TOLERANCE = 1 / 16
 
-/** A word may end its line behind a hyphen that joins two letters or digits, an address behind its question mark. */
-const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013?](?=[\p{L}\p{N}])/gu
-const MAY_BREAK_INSIDE = /[-\u2010\u2013?]/
+/** A word may end its line behind a hyphen that joins two letters or digits. */
+const INNER_BREAK = /(?<=[\p{L}\p{N}])[-\u2010\u2013](?=[\p{L}\p{N}])/gu
+const MAY_BREAK_INSIDE = /[-\u2010\u2013]/
 
 /** The offsets behind which a line may end. */
 export function breakOpportunities(text: string, keepsWords = false): number[] {

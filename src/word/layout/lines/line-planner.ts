@@ -18,7 +18,7 @@ import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
 import { firstLineTextStartPx } from './list-marker'
-import { type PunctuationFit, PunctuationRoom } from './punctuation-fit'
+import { hangingLatinStops, type PunctuationFit, PunctuationRoom } from './punctuation-fit'
 import { measureWithTabs } from './tab-measure'
 
 export interface PlannedLine {
@@ -84,7 +84,9 @@ export function planParagraph(
     layoutSettings().automaticHyphenation && around.length === 0
       ? hyphenatedEnds(paragraph, styles, resolved, width - left - right, firstIndent)
       : undefined
-  const marks = hyphenated ? undefined : PunctuationRoom.of(text, format, measure)
+  const marks = hyphenated
+    ? undefined
+    : PunctuationRoom.of(text, format, measure, hangingLatinStops(pieces, textFormat, format))
   const punctuation = new Map<number, number>()
   const trim = (end: number) => measurer?.trimBefore(end) ?? 0
   const roomIn = (start: number, end: number) => trim(end) + (marks?.between(start, end) ?? 0)

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
 import { withLayoutSettings } from '../settings'
 import { createRunMeasurer } from '../measure/run-measurer'
+import { floatExclusion } from './exclusions'
 import { planParagraph } from './line-planner'
 
 const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
@@ -85,6 +86,33 @@ test('marks make room for one more letter', () => {
     [11, 22, 25],
     [10, 14, 17],
   ])
+})
+
+test('stops of Latin words hang where text follows the rules of an East Asian language', () => {
+  const text = 'one two, three'
+  const width = createRunMeasurer([{ text, format: base }], base)!.width(0, 7) + 1
+  const ends = (__eastAsianLanguage: string, format: ParagraphFormat = {}) => {
+    const children = [run(text, { __eastAsianLanguage })]
+    return plan(paragraph(children, format), width).lines.map(({ end }) => end)
+  }
+  expect(ends('ja-JP')).toEqual([9, 14])
+  expect(ends('en-US')).toEqual([4, 9, 14])
+  expect(ends('ja-JP', { __overflowPunctuation: false })).toEqual([4, 9, 14])
+})
+
+test('text follows the outline of a tightly wrapped picture', () => {
+  const picture = {
+    id: 'p',
+    type: 'inlinePicture',
+    src: '',
+    widthPx: 100,
+    heightPx: 50,
+    wrap: 'tight',
+    horizontalPosition: { relativeTo: 'column', offsetPx: 300 },
+    distanceFromTextPx: { left: 10 },
+    wrapPolygon: [-216, 21_600].flatMap((x) => [0, 21_600].map((y) => ({ x, y }))),
+  } as const
+  expect(floatExclusion(picture, 380)).toEqual({ side: 'right', top: 0, bottom: 50, width: 91 })
 })
 
 test('line breaks, tabs and lists take their room', () => {

@@ -1,5 +1,7 @@
-import type { ParagraphFormat } from '@/word/model'
+import type { ParagraphFormat, TextFormat } from '@/word/model'
 import { compressesPunctuation } from '../rules/punctuation'
+import { isEastAsianLanguage } from '../rules/text-runs'
+import { layoutSettings } from '../settings'
 
 /** East Asian marks that may stand past the end of their line. */
 const HANGING = /[、。，．]/
@@ -7,11 +9,37 @@ const HANGING = /[、。，．]/
 const HALF_FILLED = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/
 const MARKS = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/gu
 
+/** Stops behind a word of Latin letters. */
+const LATIN_STOP = /(?<=[A-Za-z])[.,](?= |$)/g
+
+/**
+ * Where a text has Latin stops that may stand past the end of their line: those of runs that are set by the rules of an
+ * East Asian language. Formats are complete.
+ */
+export function hangingLatinStops(
+  pieces: readonly { readonly text: string; readonly format: TextFormat }[],
+  paragraph: TextFormat,
+  { rightToLeft, __overflowPunctuation }: ParagraphFormat,
+): ReadonlySet<number> {
+  const stops = new Set<number>()
+  if (pieces.length === 0 || rightToLeft || __overflowPunctuation === false) return stops
+  const standard = paragraph.__eastAsianLanguage ?? layoutSettings().defaultEastAsianLanguage
+  const hangs = pieces.map(({ format }) => isEastAsianLanguage(format.__eastAsianLanguage ?? standard))
+  if (!hangs.includes(true)) return stops
+  const text = pieces.map((piece) => piece.text).join('')
+  let [piece, end] = [0, pieces[0]!.text.length]
+  for (const { index } of text.matchAll(LATIN_STOP)) {
+    while (end <= index) end += pieces[++piece]!.text.length
+    if (hangs[piece]) stops.add(index)
+  }
+  return stops
+}
+
 /** The room that marks give up: pixels by the offset of the mark, in order. */
 export type PunctuationFit = ReadonlyMap<number, number>
 
 /**
- * Justified lines of East Asian text end later where their marks can make room: a stop hangs over the end of the line, and
+ * Lines end later where their marks can make room: a stop hangs over the end of the line, and in justified East Asian text
  * marks are squeezed where the document asks for it.
  */
 export class PunctuationRoom {
@@ -24,6 +52,7 @@ export class PunctuationRoom {
     private readonly measure: (start: number, end: number) => number,
     private readonly hangs: boolean,
     squeezes: boolean,
+    private readonly latinStops: ReadonlySet<number>,
   ) {
     let sum = 0
     for (const { index } of squeezes ? text.matchAll(MARKS) : []) {
@@ -40,15 +69,17 @@ export class PunctuationRoom {
     text: string,
     format: ParagraphFormat,
     measure: (start: number, end: number) => number,
+    latinStops: ReadonlySet<number>,
   ): PunctuationRoom | undefined {
-    if (format.rightToLeft || text.search(MARKS) < 0) return undefined
-    if (format.alignment !== 'justify') return undefined
-    const hangs = format.__overflowPunctuation !== false && HANGING.test(text)
-    const squeezes = compressesPunctuation()
-    return hangs || squeezes ? new PunctuationRoom(text, measure, hangs, squeezes) : undefined
+    const givesWay = !format.rightToLeft && format.alignment === 'justify' && text.search(MARKS) >= 0
+    const hangs = givesWay && format.__overflowPunctuation !== false && HANGING.test(text)
+    const squeezes = givesWay && compressesPunctuation()
+    if (!hangs && !squeezes && latinStops.size === 0) return undefined
+    return new PunctuationRoom(text, measure, hangs, squeezes, latinStops)
   }
 
   private hangingAt(end: number): number {
+    if (this.latinStops.has(end - 1)) return this.measure(end - 1, end)
     const mark = this.text[end - 1] ?? ''
     const isAlone = !HALF_FILLED.test(this.text[end - 2] ?? '')
     return this.hangs && isAlone && HANGING.test(mark) ? this.measure(end - 1, end) : 0

@@ -63,6 +63,15 @@ export function turnedReach(node: InlineNode): { readonly x: number; readonly y:
   return { x: (width * along + height * across - width) / 2, y: (width * across + height * along - height) / 2 }
 }
 
+/** How far the outline that text follows reaches beyond an object's own box at its sides. */
+export function outlineReach(node: InlineNode & ObjectPlacement): { readonly left: number; readonly right: number } {
+  const { x } = turnedReach(node)
+  const { wrap, wrapPolygon = [], widthPx = 240 } = node as PictureNode
+  if (x || wrapPolygon.length === 0 || (wrap !== 'tight' && wrap !== 'through')) return { left: x, right: x }
+  const places = wrapPolygon.map((point) => (point.x / 21_600) * widthPx)
+  return { left: -Math.min(...places), right: Math.max(...places) - widthPx }
+}
+
 export interface HeightContext {
   readonly spaceBeforePx?: number
   /** What the line has reached already. */

@@ -14,13 +14,13 @@ export function resolveFontSlots(run: TextFormat, paragraph: TextFormat): Requir
   return Object.fromEntries(SLOTS.map((slot) => [slot, family(slot)])) as unknown as Required<FontSlots>
 }
 
-const EAST_ASIAN = /^(?:ja|ko|zh)(?:-|$)/i
+export const isEastAsianLanguage = (language = ''): boolean => /^(?:ja|ko|zh)(?:-|$)/i.test(language)
 const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
 
 /** The language by which ideographs are read: that of the text, else the document's. */
 function eastAsianLanguage(text: string, run: TextFormat, paragraph: TextFormat, standard: string | undefined): string {
   const named = [run.__eastAsianLanguage, run.language, paragraph.__eastAsianLanguage, paragraph.language, standard]
-  return named.find((language) => language && EAST_ASIAN.test(language)) ?? (KANA.test(text) ? 'ja' : '')
+  return named.find(isEastAsianLanguage) ?? (KANA.test(text) ? 'ja' : '')
 }
 
 /**

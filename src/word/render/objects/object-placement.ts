@@ -1,5 +1,5 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
-import { floatStart, floatTop, isInline, isPlacedByPage, isSkipped, turnedReach } from '../../layout'
+import { floatStart, floatTop, isInline, isPlacedByPage, isSkipped, outlineReach, turnedReach } from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
@@ -69,13 +69,13 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const after = column.widthPx - start - width
   const hasMoreAfter = start - column.indentPx <= after - column.endIndentPx
   const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && hasMoreAfter)
-  const reach = turnedReach(node)
+  const reach = outlineReach(node)
   return {
     float: isLeft ? 'left' : 'right',
     'margin-top': px(below),
-    'margin-bottom': px(bottom + reach.y),
-    'margin-left': px(isLeft ? start - column.indentPx : left + reach.x),
-    'margin-right': px(isLeft ? right + reach.x : Math.max(0, after)),
+    'margin-bottom': px(bottom + turnedReach(node).y),
+    'margin-left': px(isLeft ? start - column.indentPx : left + reach.left),
+    'margin-right': px(isLeft ? right + reach.right : after),
   }
 }
 

@@ -16,6 +16,16 @@ const MARKS: Readonly<Record<string, readonly [name: string, setting: keyof NonP
 
 const MARKED = /[ \u3000\u00a0\u00ad\u200b\u200c\u2028\u2029]/
 
+const INNER_QUESTION_MARK = /(\?[\p{L}\p{N}])/u
+
+/** Browsers end lines behind the question mark of an address; documents don't. */
+function withoutInnerBreaks(text: string): string | (string | VNode)[] {
+  if (!text.includes('?')) return text
+  const parts = text.split(INNER_QUESTION_MARK)
+  if (parts.length === 1) return text
+  return parts.map((part, index) => (index % 2 ? h('span', { key: index, style: 'white-space:nowrap' }, part) : part))
+}
+
 /** The text itself while none of its characters is marked; otherwise spans that keep their places in the paragraph. */
 export function formattingMarkSpans(
   text: string,
@@ -23,7 +33,7 @@ export function formattingMarkSpans(
   offset: number,
 ): string | (string | VNode)[] {
   const shows = settings.spaces || settings.optionalHyphens || settings.optionalBreaks || settings.paragraphMarks
-  if (!shows || !MARKED.test(text)) return text
+  if (!shows || !MARKED.test(text)) return withoutInnerBreaks(text)
   const spans: VNode[] = []
   let plain = 0
   const place = (start: number, end: number) => ({
@@ -32,7 +42,7 @@ export function formattingMarkSpans(
     [marks.inlineOffsetEnd]: offset + end,
   })
   const endPlain = (end: number) => {
-    if (end > plain) spans.push(h('span', place(plain, end), text.slice(plain, end)))
+    if (end > plain) spans.push(h('span', place(plain, end), withoutInnerBreaks(text.slice(plain, end))))
   }
   for (let index = 0; index < text.length; index++) {
     const mark = MARKS[text[index]!]
@@ -46,7 +56,7 @@ export function formattingMarkSpans(
     spans.push(h('span', props, text[index]))
     plain = index + 1
   }
-  if (spans.length === 0) return text
+  if (spans.length === 0) return withoutInnerBreaks(text)
   endPlain(text.length)
   return spans
 }
