@@ -1,9 +1,20 @@
-import type { CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
+import type { AutoFilter, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
 import type { Steps } from '../package/steps'
 import { areaName, parseArea } from '../package/references'
 import { cellColors } from '../query/column-contents'
-import { type Area, bandsOf, CellError, formatScalar, LAST_ROW, type Scalar, type Sheet, WHOLE_SHEET } from '../store'
+import {
+  type Area,
+  bandsOf,
+  CellError,
+  formatScalar,
+  LAST_ROW,
+  PAGE_ROWS,
+  type Scalar,
+  type Sheet,
+  WHOLE_SHEET,
+} from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { applyFileCriterion } from './file-criteria'
 import { formatRows } from './row-column-formats'
 
 export const filterHandlers: ActionHandlers = {
@@ -16,7 +27,7 @@ export const filterHandlers: ActionHandlers = {
     const columns = { ...(isSame ? sheet.settings.autoFilter?.columns : {}) }
     if (Object.keys(criteria).length) columns[column] = criteria
     else delete columns[column]
-    context.set(sheet, { autoFilter: { range: name, columns, ...(hasHeader ? {} : { hasHeader }) } })
+    yield* applyAnew(context, sheet, { range: name, columns, ...(hasHeader ? {} : { hasHeader }) })
     return yield* filterRows(context, sheet)
   },
 
@@ -26,7 +37,8 @@ export const filterHandlers: ActionHandlers = {
     if (!filter) return 0
     const columns = column === undefined ? {} : { ...filter.columns }
     if (column !== undefined) delete columns[column]
-    context.set(sheet, { autoFilter: { ...filter, columns } })
+    yield* context.calculateInSteps()
+    yield* applyAnew(context, sheet, { ...filter, columns })
     yield* filterRows(context, sheet)
     return 1
   },
@@ -40,23 +52,38 @@ export const filterHandlers: ActionHandlers = {
   },
 }
 
+/** The cells below the header, as far as the sheet is used. */
+function bodyOf({ range, hasHeader }: AutoFilter, { cells }: Sheet): Area | undefined {
+  const area = parseArea(range)
+  const last = cells.blocks.length * PAGE_ROWS - 1
+  return area && { ...area, top: area.top + (hasHeader === false ? 0 : 1), bottom: Math.min(area.bottom, last) }
+}
+
+/** Gives the sheet a filter whose criteria from files look at the cells as they are now. */
+function* applyAnew(context: ActionContext, sheet: Sheet, filter: AutoFilter): Steps<void> {
+  const columns = { ...filter.columns }
+  const body = bodyOf(filter, sheet)
+  for (const [offset, { foreign }] of Object.entries(columns)) {
+    if (!foreign || !body) continue
+    const column = body.left + Number(offset)
+    const area = { ...body, left: column, right: column }
+    columns[offset] = { foreign: yield* applyFileCriterion(context, sheet, area, foreign) }
+  }
+  context.set(sheet, { autoFilter: { ...filter, columns } })
+}
+
 const ROWS_AT_ONCE = 65_536
 
 /** Hides the rows that the sheet's filter doesn't let through, and shows those that it hid before. */
 export function* filterRows(context: ActionContext, { key }: Sheet): Steps<number> {
   const sheet = context.workbook.edit(key)
   const filter = sheet.settings.autoFilter
-  const area = filter && parseArea(filter.range)
-  const last = sheet.cells.blocks.length * 256 - 1
+  const body = filter && bodyOf(filter, sheet)
+  const last = sheet.cells.blocks.length * PAGE_ROWS - 1
   const hidden = new Uint8Array(last + 1)
-  if (area && filter) {
-    const body: Area = {
-      ...area,
-      top: area.top + (filter.hasHeader === false ? 0 : 1),
-      bottom: Math.min(area.bottom, last),
-    }
+  if (body && filter) {
     for (const [offset, criteria] of Object.entries(filter.columns)) {
-      const column = area.left + Number(offset)
+      const column = body.left + Number(offset)
       const accepts = rowTest(context, sheet, { ...body, left: column, right: column }, criteria)
       for (const [{ top, bottom }, done] of bandsOf(body)) {
         yield done
@@ -85,7 +112,7 @@ export function* filterRows(context: ActionContext, { key }: Sheet): Steps<numbe
     end = row
   }
   // Subtotals leave out rows that a filter hides.
-  if (count) dirty.addArea(key, area ?? { ...WHOLE_SHEET, top: first, bottom: end })
+  if (count) dirty.addArea(key, parseArea(filter?.range ?? '') ?? { ...WHOLE_SHEET, top: first, bottom: end })
   return Math.max(count, 1)
 }
 

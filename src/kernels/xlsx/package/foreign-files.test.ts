@@ -1,4 +1,5 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
+import type { CellValue } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { OpenWorkbook } from '../open-workbook'
 import { query } from '../query'
@@ -77,6 +78,31 @@ test('a filter by average hides its rows until it is cleared, and is kept', () =
   workbook.undo()
   change(workbook, { type: 'filter.clear', sheet, column: 0 })
   expect(subtotal()).toBe(10)
+})
+
+test.each([
+  ['<dynamicFilter type="aboveAverage" val="1"/>', 'val="5"', [2, 3]],
+  ['<dynamicFilter type="thisMonth" val="1" maxVal="2"/>', 'val="46023" maxVal="46054"', [2, 4]],
+  ['<dynamicFilter type="Q2"/>', 'type="Q2"', [2, 3, 4]],
+  ['<iconFilter iconSet="3Arrows" iconId="0"/>', 'iconId="0"', [4]],
+])('%s looks at the cells again when the filter is applied', (criterion, written, hidden) => {
+  const days: readonly CellValue[] = criterion.includes('type="a') ? [1, 2, 12] : [46_022, 46_023, 46_054]
+  const rule = {
+    type: 'iconSet',
+    name: '3Arrows',
+    thresholds: [0, 33, 67].map((value) => ({ type: 'percent', value })),
+  }
+  const made = workbookOf({ A1: 'Day', A2: days[0]!, A3: days[1]!, A4: days[2]!, B1: 'Kind' })
+  change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['A2:A4'], rule })
+  const column = `<autoFilter ref="A1:B4"><filterColumn colId="0">${criterion}</filterColumn></autoFilter>`
+  const bytes = fileOf(made, { [SHEET]: (text) => text.replace('</sheetData>', `</sheetData>${column}`) })
+  const workbook = OpenWorkbook.open(bytes, CLOCK)
+  const filtered = () => query(workbook, { type: 'sheet.filteredRows', sheet })
+  expect(filtered()).toEqual([])
+  const criteria = { values: [], includeBlanks: true }
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:B4', column: 1, criteria })
+  expect(filtered()).toEqual(hidden.map((row) => row - 1))
+  expect(partOf(readZip(workbook.save()), SHEET)).toContain(written)
 })
 
 test('a new colour takes the place of one from the theme', () => {

@@ -4,7 +4,6 @@ import {
   mergeCellStyle,
   type ScalePoint,
 } from '@/spreadsheet/session/model'
-import { dateFromSerial } from '@/text/numbers'
 import type { CellPlace, FormulaResult } from '../calculation'
 import { parseArea } from '../package/references'
 import {
@@ -19,6 +18,7 @@ import {
 } from '../store'
 import { plainText } from './plain-text'
 import { iconSymbol } from './icon-sets'
+import { daysOfPeriod } from './periods'
 import type { WorkbookView } from './workbook-view'
 
 /** What a rule adds to a cell; undefined where it doesn't apply. */
@@ -208,8 +208,13 @@ function testOf(view: Calculated, sheet: Sheet, rule: ConditionalFormat, areas: 
         return (rule.below ? value < limit : value > limit) || (rule.equalAverage === true && value === limit)
       })
     }
-    case 'timePeriod':
-      return when((value) => typeof value === 'number' && isInPeriod(view, value, rule.period ?? 'today'))
+    case 'timePeriod': {
+      const days = once(() => daysOfPeriod(view.workbook, rule.period ?? 'today'))
+      return when((value) => {
+        const [start, end] = days() ?? []
+        return typeof value === 'number' && value >= start! && value < end!
+      })
+    }
     case 'colorScale': {
       const stops = once(() => {
         const sorted = numbers().toSorted((one, other) => one - other)
@@ -384,40 +389,4 @@ function colorAt(stops: readonly { readonly at: number; readonly color: string }
     return Math.round(level).toString(16).toUpperCase().padStart(2, '0')
   })
   return `#${mixed.join('')}`
-}
-
-/** Periods count from the workbook's present day; weeks begin on Sunday. */
-function isInPeriod({ workbook }: Calculated, serial: number, period: string): boolean {
-  const { dateSystem } = workbook.content.locale
-  const today = Math.floor(workbook.clock.localNow / 86_400_000) + (dateSystem === 1904 ? 24107 : 25569)
-  const days = Math.floor(serial) - today
-  const now = dateFromSerial(today, dateSystem)
-  const date = dateFromSerial(serial, dateSystem)
-  if (!now || !date) return false
-  const months = (date.year - now.year) * 12 + date.month - now.month
-  const week = Math.floor((days + now.weekday) / 7)
-  switch (period) {
-    case 'today':
-      return days === 0
-    case 'yesterday':
-      return days === -1
-    case 'tomorrow':
-      return days === 1
-    case 'last7Days':
-      return days <= 0 && days > -7
-    case 'lastWeek':
-      return week === -1
-    case 'thisWeek':
-      return week === 0
-    case 'nextWeek':
-      return week === 1
-    case 'lastMonth':
-      return months === -1
-    case 'thisMonth':
-      return months === 0
-    case 'nextMonth':
-      return months === 1
-    default:
-      return false
-  }
 }

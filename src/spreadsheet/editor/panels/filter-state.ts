@@ -33,6 +33,8 @@ export interface FilterState {
   /** What the header cell says. */
   readonly title: ComputedRef<string>
   readonly isFiltered: ComputedRef<boolean>
+  /** A rule of the file that the column is filtered by, such as "thisMonth"; applied again unless values are chosen. */
+  readonly fileRule: ComputedRef<string | undefined>
   readonly mode: Ref<FilterMode>
   readonly options: ShallowRef<readonly FilterOption[]>
   readonly search: Ref<string>
@@ -213,7 +215,7 @@ export function useFilterState(
     // What a search leaves out is left out of the sheet, too.
     const shown = search.value.trim() && !keepsOthers.value ? matching.value : options.value
     const kept = shown.filter(isChosen)
-    if (kept.length === options.value.length) return undefined
+    if (kept.length === options.value.length) return criteria.value?.foreign && criteria.value
     const values = kept.flatMap(({ value }) => (value === null ? [] : [value]))
     return { values, includeBlanks: values.length < kept.length }
   }
@@ -229,6 +231,10 @@ export function useFilterState(
       return String(plainCellValue(cellAt(sheet.value.cells, data.value.header, data.value.column)) ?? '')
     }),
     isFiltered: computed(() => criteria.value !== undefined),
+    fileRule: computed(() => {
+      const { foreign } = criteria.value ?? {}
+      return foreign && (foreign.element?.attributes.type ?? foreign.element?.name ?? 'unknown')
+    }),
     mode,
     options,
     search,
