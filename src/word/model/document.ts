@@ -42,6 +42,13 @@ export interface WordSettings {
   readonly useWord97LineBreakRules?: boolean
   readonly doNotTrackMoves?: boolean
   readonly doNotTrackFormatting?: boolean
+  /** What whoever saved the document wants to be seen of its changes and comments; each is shown unless false. */
+  readonly revisionView?: {
+    readonly markup?: boolean
+    readonly comments?: boolean
+    readonly insDel?: boolean
+    readonly formatting?: boolean
+  }
   readonly eastAsianLanguage?: string
   readonly footnoteSettings?: NoteSettings
   readonly endnoteSettings?: NoteSettings

@@ -22,6 +22,7 @@ export function readSettings(
     useWord97LineBreakRules: switchOf(compat, 'w:useWord97LineBreakRules'),
     doNotTrackMoves: switchOf(root, 'w:doNotTrackMoves'),
     doNotTrackFormatting: switchOf(root, 'w:doNotTrackFormatting'),
+    revisionView: readView(childOf(root, 'w:revisionView')),
     eastAsianLanguage: childOf(root, 'w:themeFontLang')?.attributes['w:eastAsia'],
     footnoteSettings: readNoteSettings(childOf(root, 'w:footnotePr')),
     endnoteSettings: readNoteSettings(childOf(root, 'w:endnotePr')),
@@ -29,6 +30,22 @@ export function readSettings(
     endnoteSeparators: separators.endnotes,
     __autoHyphenation: switchOf(root, 'w:autoHyphenation'),
   })
+}
+
+function readView(element: XmlElement | undefined): WordSettings['revisionView'] {
+  const shown = (name: string) => {
+    const value = element?.attributes[name]
+    return value === undefined ? undefined : isOn(value)
+  }
+  return (
+    element &&
+    defined({
+      markup: shown('w:markup'),
+      comments: shown('w:comments'),
+      insDel: shown('w:insDel'),
+      formatting: shown('w:formatting'),
+    })
+  )
 }
 
 const MODES: Readonly<Record<string, DocumentProtection['mode']>> = {

@@ -266,6 +266,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           ...gone.map((commentId) => ({ type: 'comment.delete', commentId }) as const),
           ...(hasChanges ? [{ type: 'revision.accept' } as const] : []),
           ...(document.trackChanges ? [{ type: 'tracking.set', enabled: false } as const] : []),
+          ...withoutRecord(document),
         ]
         if (commands.length > 0) copy.transact(commands)
         const expected = copy.getSnapshot().document
@@ -304,27 +305,40 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       const document = current()
       const { value: workflow } = reviewWorkflow
       const isProtected = document.documentProtection?.enforcement === true
-      if (!workflow?.rounds.length || isProtected) return commands
+      if (!workflow || isProtected) return commands
+      const isRunning = workflow.rounds.length > 0
+      // The record belongs to the whole document, which others couldn't edit meanwhile.
+      if (!isRunning && editor.controller.collaboration.isShared) return commands
       const named = new Set(
         decisions.flatMap((command) => {
           const { commentId, revisionIds = [] } = command as { commentId?: string; revisionIds?: readonly string[] }
           return commentId === undefined ? revisionIds : [commentId]
         }),
       )
-      const texts = describeRevisions(document, editor.tr)
+      const texts = isRunning ? describeRevisions(document, editor.tr) : new Map<string, string>()
+      // Without a review nobody expects that the file keeps what they have deleted.
+      const quoted = (text: string) => (isRunning ? { text } : {})
       const details = {
-        commands: decisions,
+        commands: isRunning ? decisions : decisions.map(({ type }) => ({ type })),
         comments: document.comments
           .filter(({ id, replies = [] }) => named.has(id) || replies.some((reply) => named.has(reply.id)))
-          .map((comment) => ({ key: commentKey(comment), text: comment.text, author: comment.author })),
+          .map((comment) => ({ key: commentKey(comment), author: comment.author, ...quoted(comment.text) })),
         revisions: document.revisions
           .filter(({ id }) => named.has(id))
-          .map(({ id, type, author }) => ({ id, type, author, text: texts.get(id) ?? '' })),
+          .map(({ id, type, author }) => ({ id, type, author, ...quoted(texts.get(id) ?? '') })),
       }
       const action = decisions.map(({ type }) => type).join(', ')
       return [...commands, writeOf({ ...workflow, events: [...workflow.events, newEvent(action, details)] })]
     },
   }
+}
+
+/** The record of decisions quotes comments and changes, which the copy is to be clean of. */
+function withoutRecord(document: WordDocument): readonly DocxCommand[] {
+  if (!document.documentProperties?.[WORKFLOW_PROPERTY]) return []
+  const workflow = readReviewWorkflow(document)
+  if (workflow.rounds.length > 0) return [writeOf({ ...workflow, events: [] })]
+  return [{ type: 'document.property.delete', name: WORKFLOW_PROPERTY }]
 }
 
 const goneComments = ({ comments }: WordDocument, retention: CommentRetention): string[] =>

@@ -1,4 +1,5 @@
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from '@/word/render'
+import { describeSetup } from '../sections/page-presets'
 import {
   blockPlainText,
   childrenOf,
@@ -86,6 +87,24 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     }
   }
   return texts
+}
+
+/** What became of paragraph ends and of pages, which have no text of their own. */
+export function describeStructure(
+  document: WordDocument,
+  { type, paragraphMark, section, structure }: WordRevision,
+  tr: Translate,
+): string | undefined {
+  if (paragraphMark) {
+    const isMerge = structure?.kind === 'paragraphMerge' || type === 'delete'
+    const [one, two] = [tr('docx.revisions.oneParagraph'), tr('docx.revisions.twoParagraphs')]
+    return isMerge ? `${two} → ${one}` : `${one} → ${two}`
+  }
+  const changed = document.sections.find(({ id }) => id === section)
+  if (!changed?.propertyRevision) return undefined
+  const [before, after] = [changed.propertyRevision.previous, changed].map((setup) => describeSetup(setup, tr))
+  const parts = after!.flatMap((part, index) => (part === before![index] ? [] : [`${before![index]} → ${part}`]))
+  return parts.join(', ') || tr('docx.layout.pageSetup')
 }
 
 type Described = Pick<ParagraphBlock, 'format' | 'styleId'>

@@ -1,9 +1,10 @@
-import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, type WritableComputedRef } from 'vue'
+import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
 import { authorNameAt, findParagraph, inlineOffsetOf, type WordPosition, type WordRevision } from '@/word/model'
 import {
   isRevisionAuthorShown,
   type ReviewDisplayMode,
   type RevisionMarkupOptions,
+  type ShownChanges,
   useRevisionMarkupOptions,
 } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
@@ -46,6 +47,7 @@ export function useDocxRevisions(
     DocxEditorController,
     | 'tr'
     | 'snapshot'
+    | 'canvasDocumentKey'
     | 'readonlySurface'
     | 'setEditorSelection'
     | 'revealBlock'
@@ -59,7 +61,16 @@ export function useDocxRevisions(
   >,
 ): DocxRevisions {
   const revisionDisplayMode = ref<ReviewDisplayMode>('all')
-  const revisionMarkup = useRevisionMarkupOptions(ref(undefined))
+  const ownChoice = shallowRef<ShownChanges>()
+  const revisionMarkup = useRevisionMarkupOptions(ownChoice)
+  watch([editor.canvasDocumentKey, () => editor.snapshot.value.document.settings.revisionView], ([, view]) => {
+    revisionDisplayMode.value = view?.markup === false ? 'none' : 'all'
+    ownChoice.value = view && {
+      showComments: view.comments !== false,
+      showInsertionsDeletions: view.insDel !== false,
+      showFormatting: view.formatting !== false,
+    }
+  })
   const activeRevisionId = ref('')
 
   // The list stays the same record while somebody types, and with it all that is made of it.

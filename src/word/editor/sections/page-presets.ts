@@ -1,4 +1,4 @@
-import type { DocxCommand, WordSection } from '@/word/model'
+import type { DocxCommand, SectionSetup, WordSection } from '@/word/model'
 
 export type SectionPatch = DocxCommand<'section.format'>['format']
 
@@ -59,7 +59,7 @@ export function marginPatch(id: string): SectionPatch | undefined {
   return { marginTop: marginTop!, marginRight: marginRight!, marginBottom: marginBottom!, marginLeft: marginLeft! }
 }
 
-export const orientationOf = ({ pageSize }: WordSection): 'portrait' | 'landscape' =>
+export const orientationOf = ({ pageSize }: SectionSetup): 'portrait' | 'landscape' =>
   pageSize?.orientation ?? ((pageSize?.width ?? 0) > (pageSize?.height ?? 1) ? 'landscape' : 'portrait')
 
 const turned = (size: { readonly width: number; readonly height: number }, orientation: 'portrait' | 'landscape') => {
@@ -81,11 +81,29 @@ export function paperSizePatch(section: WordSection, id: string): SectionPatch |
 }
 
 /** The paper that a section has, within a pixel. */
-export function paperSizeOf({ pageSize = DEFAULT_PAGE }: WordSection): PaperSize | undefined {
+export function paperSizeOf({ pageSize = DEFAULT_PAGE }: SectionSetup): PaperSize | undefined {
   const upright = turned(pageSize, 'portrait')
   return PAPER_SIZES.find(
     ({ width, height }) => Math.abs(width - upright.width) < 1.5 && Math.abs(height - upright.height) < 1.5,
   )
+}
+
+/** Paper, how it lies, its margins and columns in words. */
+export function describeSetup(
+  setup: SectionSetup,
+  tr: (key: string, values?: Readonly<Record<string, unknown>>) => string,
+) {
+  const { pageSize = DEFAULT_PAGE, pageMargins, columnCount = 1 } = setup
+  const centimetres = (pixels: number) => (pixels / CENTIMETRE).toFixed(1).replace(/\.0$/, '')
+  const size = `${centimetres(pageSize.width)} × ${centimetres(pageSize.height)} cm`
+  const { top, right, bottom, left } = pageMargins ?? { top: INCH, right: INCH, bottom: INCH, left: INCH }
+  const margins = [top, right, bottom, left].map(centimetres).join(' / ')
+  return [
+    paperSizeOf(setup)?.label ?? size,
+    tr(`docx.layout.${orientationOf(setup)}`),
+    `${tr('docx.layout.margins')} ${margins} cm`,
+    columnCount === 1 ? tr('docx.layout.oneColumn') : tr('docx.layout.columns', { count: columnCount }),
+  ]
 }
 
 export function marginPresetOf({ pageMargins }: WordSection): string | undefined {

@@ -88,6 +88,8 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.revisions.moves': ['Moves', '移动'],
   'docx.revisions.noMatches': ['No change like this', '没有符合条件的修订'],
   'docx.revisions.none': ['No tracked changes', '没有修订'],
+  'docx.revisions.oneParagraph': ['One paragraph', '一个段落'],
+  'docx.revisions.twoParagraphs': ['Two paragraphs', '两个段落'],
   'docx.revisions.older': ['Older', '更早'],
   'docx.revisions.paragraphFormatting': ['Paragraph format', '段落格式'],
   'docx.revisions.paragraphMarks': ['Paragraph ends', '段落标记'],

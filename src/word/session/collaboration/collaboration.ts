@@ -84,6 +84,11 @@ export class WordCollaboration {
     this.state.writeGuard = guard
   }
 
+  /** Whether others edit the document too. */
+  get isShared(): boolean {
+    return this.state.writeGuard !== undefined
+  }
+
   /** Whether the undo history no longer matches what the service has recorded. */
   get isHistoryUnreconciled(): boolean {
     return this.state.isHistoryUnreconciled
