@@ -23,7 +23,7 @@ import {
 } from '../model'
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
 import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
-import { GivenNumbers, type IdSpace, SharedNames, type TakeId } from './shared-names'
+import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
 import { changedDetails, computeVsdxWriteScopes } from './write-scopes'
 
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
@@ -42,6 +42,8 @@ export type DrawingStatus =
       /** Edits that were in the drawing and were taken out again. */
       readonly droppedIds?: readonly string[]
     }
+  /** An edit was made; its new elements and pages are called as `remap` says. */
+  | { readonly type: 'remapped'; readonly remap: Renamed }
   | { readonly type: 'presence' }
   | { readonly type: 'assets-resolved'; readonly assetIds: readonly string[] }
   | { readonly type: 'asset-error'; readonly reason: string; readonly assetIds: readonly string[] }
@@ -74,6 +76,7 @@ function sharedDrawing(
   session: VsdxKernelEditorSession,
   given: GivenNumbers,
   settled: WeakSet<readonly VsdxAction[]>,
+  onNamed: (renamed: Renamed) => void,
 ): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
   return {
     format: 'vsdx',
@@ -89,6 +92,7 @@ function sharedDrawing(
       }
       for (const action of actions.map((one) => names.identified(one))) done.push(...names.referring(action, pageNow))
       names.settle()
+      onNamed(names.renamed)
       return referToAssets(done.map(withUnsetFields))
     },
     plan(transaction) {
@@ -135,6 +139,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   private readonly settled: WeakSet<readonly VsdxAction[]>
   private readonly listeners: Set<(status: DrawingStatus) => void>
   private readonly tell: (status: DrawingStatus) => void
+  /** By the edit that is being made. */
+  private renamed: Renamed | undefined
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
 
   constructor(
@@ -160,35 +166,39 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
         }
       }
     }
-    super(sharedDrawing(drawing, given, settled), adapter, {
-      leaseIdleMs: LEASE_IDLE_MS,
-      ...events,
-      onRollback(transactionId, outcome) {
-        tell({ ...refusedStatus(outcome), droppedIds: [transactionId] })
-        events.onRollback?.(transactionId, outcome)
+    super(
+      sharedDrawing(drawing, given, settled, (renamed) => (this.renamed = renamed)),
+      adapter,
+      {
+        leaseIdleMs: LEASE_IDLE_MS,
+        ...events,
+        onRollback(transactionId, outcome) {
+          tell({ ...refusedStatus(outcome), droppedIds: [transactionId] })
+          events.onRollback?.(transactionId, outcome)
+        },
+        onParticipants(participants) {
+          tell({ type: 'presence' })
+          events.onParticipants?.(participants)
+        },
+        onAssetsResolved(assetIds) {
+          tell({ type: 'assets-resolved', assetIds: [...assetIds] })
+          events.onAssetsResolved?.(assetIds)
+        },
+        onAssetError(error, assetId) {
+          tell({ type: 'asset-error', reason: textOf(error), assetIds: [assetId] })
+          events.onAssetError?.(error, assetId)
+        },
+        onError(error, message) {
+          tell({ type: 'error', reason: textOf(error) })
+          events.onError?.(error, message)
+        },
+        onEnded(reason) {
+          detach()
+          tell({ type: 'ended', reason })
+          events.onEnded?.(reason)
+        },
       },
-      onParticipants(participants) {
-        tell({ type: 'presence' })
-        events.onParticipants?.(participants)
-      },
-      onAssetsResolved(assetIds) {
-        tell({ type: 'assets-resolved', assetIds: [...assetIds] })
-        events.onAssetsResolved?.(assetIds)
-      },
-      onAssetError(error, assetId) {
-        tell({ type: 'asset-error', reason: textOf(error), assetIds: [assetId] })
-        events.onAssetError?.(error, assetId)
-      },
-      onError(error, message) {
-        tell({ type: 'error', reason: textOf(error) })
-        events.onError?.(error, message)
-      },
-      onEnded(reason) {
-        detach()
-        tell({ type: 'ended', reason })
-        events.onEnded?.(reason)
-      },
-    })
+    )
     this.settled = settled
     this.listeners = listeners
     this.tell = tell
@@ -224,6 +234,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     const before = this.drawing.peekPages()
     const by = source === 'ai' || source === 'system' ? source : 'user'
     const edit = this.edit(actions, { source: by, ...(actorId !== undefined && { actorId }) })
+    if (edit.applied && this.renamed) this.tell({ type: 'remapped', remap: this.renamed })
     if (edit.applied && history) {
       const entry = createVsdxUndoRedoIntents(before, this.drawing.peekPages())
       if (entry) this.history.undo.push(entry)

@@ -13,6 +13,11 @@ export type TakeId = (space: IdSpace) => number
 type ActionOf<T extends VsdxAction['type']> = VsdxActionOf<T>
 type Identity = Pick<VsdxElement, 'id' | 'sourceShapeId'>
 
+export interface Renamed {
+  readonly elements: Readonly<Record<string, string>>
+  readonly pages: Readonly<Record<number, number>>
+}
+
 const membersOf = (element: VsdxElement) => (element.kind === 'shape' ? element.children : undefined)
 
 /** The numbers that this participant has given to new things, until they are in the drawing. */
@@ -120,6 +125,12 @@ export class SharedNames {
       default:
         return [next]
     }
+  }
+
+  /** What everything new is called now, by the names that it came with. */
+  get renamed(): Renamed {
+    const elements = Object.fromEntries(Array.from(this.elements, ([key, id]) => [key.slice(key.indexOf(' ') + 1), id]))
+    return { elements, pages: Object.fromEntries(this.pages) }
   }
 
   /** The names are in use now. */
