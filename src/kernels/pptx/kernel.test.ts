@@ -258,6 +258,11 @@ test.each<[action: object, message: string]>([
     { type: 'updateChartFormat', slideId: '256', elementId: 'a', dataLabels: { shown: true } },
     'dataLabels.shown is not a known field',
   ],
+  [
+    { type: 'pasteElements', slideId: '256', elements: [{ type: 'shape', id: 'a', x: 0, y: 0, width: 9 }] },
+    'elements[0].height is required',
+  ],
+  [{ type: 'pasteSlides', slides: [{ id: '1', elements: [], look: 1 }] }, 'slides[0].look is not a known field'],
 ])('%j is refused with what is allowed', (action, message) => {
   const deck = Deck.create()
   expect(() => deck.plan(action as EditorAction)).toThrow(`Editor action.${message}`)

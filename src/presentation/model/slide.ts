@@ -89,6 +89,12 @@ export interface PptxSlide extends PptxBackground {
   readonly animations?: readonly PptxAnimation[]
 }
 
+/** A slide on its way into another presentation, which looks for a layout like the one that it had. */
+export interface PptxForeignSlide extends PptxSlide {
+  readonly layoutName?: string
+  readonly layoutType?: string
+}
+
 /** A placeholder of a layout, as menus and dialogs list it. */
 export interface PptxLayoutPlaceholder {
   readonly phType: string

@@ -57,6 +57,7 @@ export {
   type MathSlotKind,
   walkMathAst,
 } from './math-ast'
+export { MATH_DEFINITIONS, mathNode, mathTree } from './tree-fields'
 export {
   escapeMathXml,
   MATHML_NAMESPACE,

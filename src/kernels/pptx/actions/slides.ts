@@ -5,6 +5,7 @@ import {
   type PptxElement,
   type PptxFill,
   type PptxLayout,
+  type PptxForeignSlide,
   type PptxSlide,
   type PptxTextElement,
   themeOfLayout,
@@ -350,14 +351,15 @@ export const slideActions: ActionTable = {
         inheritedBackground: ___,
         inheritedBackgroundFill: ____,
         copyOf,
+        layoutName,
+        layoutType,
         ...rest
-      } = copy
+      } = copy as PptxForeignSlide
       const layouts = edit.deck.layouts ?? []
-      const named = slide as PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
       const layout =
-        layouts.find((one) => one.id === layoutId && !named.layoutName) ??
-        layouts.find((one) => one.name === named.layoutName && one.type === named.layoutType) ??
-        layouts.find((one) => one.type === named.layoutType) ??
+        layouts.find((one) => one.id === layoutId && !layoutName) ??
+        layouts.find((one) => one.name === layoutName && one.type === layoutType) ??
+        layouts.find((one) => one.type === layoutType) ??
         layouts.find(({ type }) => type === 'titleOnly') ??
         layouts[0]
       const bound = layout ? layoutFields(edit.deck, layout, rest) : undefined

@@ -1,12 +1,10 @@
-import { type EditorAction, type PptxDocument, type PptxElement, type PptxLayout, type PptxSlide } from '../../model'
+import type { EditorAction, PptxDocument, PptxElement, PptxForeignSlide, PptxLayout, PptxSlide } from '../../model'
 import type { PptxKernelSession } from '../../session'
 
 /** Slides on their way into another presentation, with what they need to look the same there. */
 export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
-  readonly slides: readonly ForeignSlide[]
+  readonly slides: readonly PptxForeignSlide[]
 }
-
-type ForeignSlide = PptxSlide & { readonly layoutName?: string; readonly layoutType?: string }
 
 /** The look that foreign slides get: their own, or that of the presentation that they come into. */
 export type SlideLook = 'source' | 'destination'
@@ -34,7 +32,7 @@ function withoutTheme<T>(value: T): T {
 }
 
 /** The slide with everything that it has from its layout as its own. */
-function selfContained(slide: ForeignSlide): ForeignSlide {
+function selfContained(slide: PptxForeignSlide): PptxForeignSlide {
   const { background, backgroundFill, inheritedBackground, inheritedBackgroundFill } = slide
   const [color, fill] = [background ?? inheritedBackground, backgroundFill ?? inheritedBackgroundFill]
   return withoutTheme({
@@ -51,7 +49,7 @@ function selfContained(slide: ForeignSlide): ForeignSlide {
 
 /** The layout that does the same here as the slide's did, else the one that most slides have. */
 function layoutFor(
-  { layoutName, layoutType }: ForeignSlide,
+  { layoutName, layoutType }: PptxForeignSlide,
   { layouts = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
 ): PptxLayout | undefined {
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length

@@ -1,5 +1,6 @@
 import { findViolation } from '@/schema'
-import { ACTION_SCHEMA_DEFINITIONS } from './definitions'
+import { DEFINITIONS } from './definitions'
+import { RECORD_DEFINITIONS } from './records'
 import { type Members, oneOf, record, type SchemaRecord } from './schema'
 import { ATTRIBUTION_FIELDS, EDITOR_ACTIONS } from './table'
 
@@ -32,6 +33,12 @@ export function editorActionFields(type: EditorActionType): {
 } {
   const { required, optional } = EDITOR_ACTIONS[type]
   return { required: Object.keys(required), optional: [...Object.keys(optional), ...Object.keys(ATTRIBUTION_FIELDS)] }
+}
+
+/** The schemas to which others refer as "#/$defs/NAME". */
+export const ACTION_SCHEMA_DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
+  ...DEFINITIONS,
+  ...RECORD_DEFINITIONS,
 }
 
 /** The schema of the whole action; references lead to `ACTION_SCHEMA_DEFINITIONS`. */

@@ -1,5 +1,6 @@
 import { COLOR_NAMES } from '@/graphics/colour'
 import { internal, map, patchOf, recordOf, shared } from '@/schema'
+import { MATH_DEFINITIONS, mathTree } from '@/text/equations'
 import type { PptxSlideShow, PptxView } from '../deck'
 import type {
   PptxFill,
@@ -33,7 +34,6 @@ import { TRANSITION_TYPES } from '../transition-types'
 import {
   clearable,
   count,
-  deckRecord,
   either,
   type Field,
   type Fields,
@@ -81,7 +81,7 @@ const dash = nameAmong(
 )
 
 /** What a value inherits, and which of its colours and fonts follow the theme. */
-const inheriting = { own: internal(list(name)), themeRefs: internal(map('', text)) }
+export const inheriting = { own: internal(list(name)), themeRefs: internal(map('', text)) }
 
 export const shadow = recordOf<PptxShadow>()('', { color, blur: length, offsetX: number, offsetY: number }, {})
 export const glow = recordOf<PptxGlow>()('', { color, radius: length }, {})
@@ -100,7 +100,7 @@ const lineEnd = record(
 export const lineEndType = oneOf('none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow')
 const flip = oneOf('none', 'x', 'y', 'xy')
 
-const gradient = recordOf<PptxGradient>()(
+export const gradient = recordOf<PptxGradient>()(
   '',
   {
     type: oneOf('linear', 'path'),
@@ -119,7 +119,7 @@ const gradient = recordOf<PptxGradient>()(
 
 const pictureSource = { relId: name, sourcePath: name, src: name, mediaPath: name, sourceMode: oneOf('embed', 'link') }
 
-const pictureEffects = recordOf<PptxPictureEffects>()(
+export const pictureEffects = recordOf<PptxPictureEffects>()(
   '',
   {},
   {
@@ -134,7 +134,7 @@ const pictureEffects = recordOf<PptxPictureEffects>()(
   },
 )
 
-const fillImage = recordOf<PptxFillImage>()(
+export const fillImage = recordOf<PptxFillImage>()(
   '',
   {},
   {
@@ -221,7 +221,7 @@ const keptRunFields = {
 const math = recordOf<PptxMath>()(
   '',
   { plainText: text },
-  { mathMl: text, display: flag, justification: text, tree: deckRecord(), omml: internal(text) },
+  { mathMl: text, display: flag, justification: text, tree: mathTree, omml: internal(text) },
 )
 
 /** Members that may be cleared in a change, in a record that is written whole. */
@@ -275,7 +275,7 @@ const keptParagraphFields = {
   bulletImage: internal(record({}, pictureSource)),
 } as const satisfies Fields
 
-const autoFit = recordOf<PptxAutoFit>()(
+export const autoFit = recordOf<PptxAutoFit>()(
   '',
   { type: oneOf('none', 'normal', 'shape') },
   { fontScale: within(1, 100), lineSpacingReduction: length },
@@ -306,7 +306,8 @@ export const bodyFields = {
 
 export const runStyle = shared<PptxRunStyle>('TextRunStyle')
 export const paragraphStyle = shared<PptxParagraphStyle>('TextParagraphStyle')
-export const paragraphs = list(shared<PptxParagraph>('TextParagraph'), { minItems: 1 })
+export const paragraph = shared<PptxParagraph>('TextParagraph')
+export const paragraphs = list(paragraph, { minItems: 1 })
 export const fill = shared<PptxFill>('Fill')
 export const line = shared<PptxLine>('Line')
 const border: Field<PptxCellBorder> = record({}, { color, width: length, dash })
@@ -319,29 +320,27 @@ const borders = record({}, {
   diagonalUp: border,
 } satisfies Record<PptxCellEdge, Field<PptxCellBorder>>)
 
-export const cell = recordOf<Partial<PptxTableCell>>()(
-  '',
-  {},
-  {
-    ...inheriting,
-    text: paragraphs,
-    rowSpan: count,
-    colSpan: count,
-    merged: flag,
-    hMerge: flag,
-    vMerge: flag,
-    padding,
-    fill: color,
-    fillGradient: gradient,
-    verticalAlign,
-    anchorCenter: flag,
-    textDirection,
-    horizontalOverflow: oneOf('overflow', 'clip'),
-    verticalOverflow: text,
-    rtl: flag,
-    borders,
-  },
-)
+const cellFields = {
+  ...inheriting,
+  rowSpan: count,
+  colSpan: count,
+  merged: flag,
+  hMerge: flag,
+  vMerge: flag,
+  padding,
+  fill: color,
+  fillGradient: gradient,
+  verticalAlign,
+  anchorCenter: flag,
+  textDirection,
+  horizontalOverflow: oneOf('overflow', 'clip'),
+  verticalOverflow: text,
+  rtl: flag,
+  borders,
+}
+
+export const cell = recordOf<Partial<PptxTableCell>>()('', {}, { text: paragraphs, ...cellFields })
+export const tableCell = recordOf<PptxTableCell>()('', { text: list(paragraph) }, cellFields)
 
 const timingNode = shared<PptxTimingNode>('TimingNode')
 
@@ -398,8 +397,8 @@ const conditions = list(
 const attributes = map('', text)
 const place = either(text, record({}, { x: number, y: number }))
 
-/** What may change in an animation that is there. Its id and its place in the file stay. */
-export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', {
+/** Of an animation, its id left out. */
+export const animationFields = {
   presetClass: oneOf('entr', 'exit', 'emph', 'path', 'verb', 'mediacall'),
   presetId: index,
   presetSubtype: index,
@@ -474,7 +473,10 @@ export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', {
   pointsType: internal(text),
   colorSpace: internal(name),
   colorDirection: internal(name),
-})
+} as const satisfies Fields
+
+/** What may change in an animation that is there. Its id and its place in the file stay. */
+export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', animationFields)
 
 export const slideShow = recordOf<PptxSlideShow>()(
   '',
@@ -573,8 +575,9 @@ export const layoutPlaceholder = recordOf<Partial<PptxLayoutPlaceholder> & Pick<
   },
 )
 
-/** The schemas to which others refer as "#/$defs/NAME". */
-export const ACTION_SCHEMA_DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
+/** What the fields above refer to. */
+export const DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
+  ...MATH_DEFINITIONS,
   Color: COLOR,
   TextRunStyle: recordOf<Written<PptxRunStyle>>()('', {}, { ...runFields, ...keptRunFields }),
   TextParagraphStyle: recordOf<Written<PptxParagraphStyle>>()('', {}, {

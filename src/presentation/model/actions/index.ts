@@ -1,2 +1,1 @@
 export * from './action'
-export { ACTION_SCHEMA_DEFINITIONS } from './definitions'

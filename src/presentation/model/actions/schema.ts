@@ -43,6 +43,3 @@ export const clearable = nullable
 
 export const record = <const R extends Fields, const O extends Fields>(required: R, optional: O) =>
   recordField('', required, optional)
-
-/** A whole record of a deck, which only parts of this program hand over as they had it from the deck. */
-export const deckRecord = <T>(): Field<T> => ({ type: 'object' })

@@ -1,20 +1,6 @@
 import type { DrawingmlSmartArtAppearance, SmartArtOperation } from '@/graphics/smartart'
 import { internal, map } from '@/schema'
-import {
-  deckRecord,
-  either,
-  type Field,
-  type Fields,
-  flag,
-  length,
-  list,
-  name,
-  number,
-  oneOf,
-  record,
-  share,
-  text,
-} from './schema'
+import { either, type Field, type Fields, flag, length, list, name, number, oneOf, record, share, text } from './schema'
 
 const digits = { type: 'string', pattern: '^#?[\\da-fA-F]{6}$' } as Field<string>
 const styleColors = internal(map('', list(digits)))
@@ -44,9 +30,20 @@ export const smartArtAppearance = record(
     rangeLabels: internal(list(text)),
     lineStyleIndex: internal(number),
     fillStyleIndex: internal(number),
-    bevel: internal(deckRecord()),
-    shape3d: internal(deckRecord()),
-    scene3d: internal(deckRecord()),
+    bevel: internal(record({ preset: text, widthPx: number, heightPx: number }, {})),
+    shape3d: internal(record({}, { material: text, extrusionPx: number, contourPx: number, contourColor: text })),
+    scene3d: internal(
+      record(
+        { camera: text },
+        {
+          zoom: number,
+          lightRig: text,
+          lightDirection: text,
+          lightRotation: number,
+          rotation: record({ latitude: number, longitude: number, revolution: number }, {}),
+        },
+      ),
+    ),
   },
 ) as Field<DrawingmlSmartArtAppearance>
 

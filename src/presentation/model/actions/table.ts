@@ -1,9 +1,7 @@
 import { CHART_KINDS, MIXED_CHART_ELEMENTS } from '@/graphics/charts'
 import { internal, map } from '@/schema'
 import { ANIMATION_PRESETS } from '../animation-effects'
-import type { PptxElement } from '../element'
 import { PPTX_SHAPE_NAMES } from '../preset-names'
-import type { PptxSlide } from '../slide'
 import {
   anchor,
   animationPatch,
@@ -43,7 +41,6 @@ import {
 import {
   clearable,
   count,
-  deckRecord,
   type Fields,
   flag,
   index,
@@ -59,6 +56,7 @@ import {
   text,
   within,
 } from './schema'
+import { element, slideRecord } from './records'
 import { smartArtAppearance, smartArtOperation } from './smart-art'
 
 /** The members that an action must and may have, `type` left out. */
@@ -166,7 +164,7 @@ export const EDITOR_ACTIONS = {
     newCommentIds: given,
   }),
   pasteSlides: action(
-    { slides: list(deckRecord<PptxSlide>(), { minItems: 1 }) },
+    { slides: list(slideRecord, { minItems: 1 }) },
     { index, fromThisDeck, newSlideIds: given, newElementIds: given, newGroupIds: given, newCommentIds: given },
   ),
   deleteSlide: action(slide, {}),
@@ -274,10 +272,7 @@ export const EDITOR_ACTIONS = {
     { matchCase: flag, regex: flag, slideIds: given, elementIds: given },
   ),
 
-  applyElementFormat: action(
-    { ...slide, targetElementIds: ids },
-    { sourceElementId: name, sourceElement: deckRecord<PptxElement>() },
-  ),
+  applyElementFormat: action({ ...slide, targetElementIds: ids }, { sourceElementId: name, sourceElement: element }),
   updateElementStyle: action(many, {
     fill: clearable(color),
     border: clearable(color),
@@ -440,7 +435,7 @@ export const EDITOR_ACTIONS = {
 
   duplicateElements: action(many, { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
-    { ...slide, elements: list(deckRecord<PptxElement>(), { minItems: 1 }) },
+    { ...slide, elements: list(element, { minItems: 1 }) },
     { offsetX: number, offsetY: number, fromThisDeck, newElementIds: given, newGroupIds: given },
   ),
   reorderElement: action({ ...one, index }, {}),
