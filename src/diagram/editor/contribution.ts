@@ -10,10 +10,11 @@ export const VSDX_ARTIFACT_PLUGIN = createVsdxFormatProvider()
 export const vsdxContribution: FormatContribution = {
   plugin: VSDX_ARTIFACT_PLUGIN,
   converters: VSDX_ARTIFACT_CONVERTERS,
-  createBinding({ source, fileName, fontResolver, ribbonMode, role, readonly, services }) {
+  createBinding({ source, fileName, fontResolver, headerMode, ribbonMode, role, readonly, services }) {
     const props: VsdxEditorProps & Readonly<Record<string, unknown>> = {
       source: source ?? null,
       fileName,
+      headerMode,
       ribbonMode,
       readonly: readonly || role === 'viewer',
       // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.

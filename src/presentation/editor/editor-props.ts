@@ -23,8 +23,6 @@ export interface PptxEditorProps extends DocumentProps {
   fileSaveAs?: boolean
   /** The tab that the ribbon begins with. */
   defaultRibbonTab?: string
-  /** Groups of the ribbon by tab and name, such as "home.clipboard"; false takes one out. */
-  ribbonSections?: Readonly<Record<string, boolean>>
   /** False takes the tab "View" out of the ribbon. */
   viewMenu?: boolean
   /** The list of slides at the left. */

@@ -36,7 +36,10 @@ export interface DocumentFramePorts {
   /** Rises with every change. */
   readonly revision: () => number
   readonly history: HistoryTarget
-  readonly files: Pick<DocumentFiles<string, ExportOptions>, 'isDirty' | 'isExporting' | 'markSaved' | 'exportFile'>
+  readonly files: Pick<
+    DocumentFiles<string, ExportOptions>,
+    'isDirty' | 'isExporting' | 'markSaved' | 'exportFile' | 'baseName'
+  >
   /** The name of a document that has none, with its ending. */
   readonly nameless: string
   /** What is kept while somebody works, where that isn't just the file. */
@@ -69,6 +72,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   /** The service by which people share it has all that it holds. */
   stored(): void
   readonly isPhone: ComputedRef<boolean>
+  /** Whether the document is saved, in words. */
+  readonly saving: ComputedRef<{ readonly label: string; readonly tone?: NoticeTone }>
   /** A short notice for the person; empty when there is nothing to say. */
   readonly notice: Ref<string>
   readonly noticeTone: Readonly<Ref<NoticeTone>>
@@ -158,6 +163,13 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       notifyHost()
     },
     isPhone: computed(() => props.ribbonMode === 'mobile'),
+    saving: computed(() => {
+      if (document.loading.value) return { label: t('state.loading') }
+      if (isReadOnly()) return { label: t('state.readonly') }
+      return files.isDirty.value
+        ? { label: t('state.unsaved'), tone: 'warning' }
+        : { label: t('state.saved'), tone: 'success' }
+    }),
     notice,
     noticeTone: computed(() => shown.value.tone),
     tell,

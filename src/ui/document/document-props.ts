@@ -3,11 +3,11 @@ import type { DownloadProgress } from '@/core/host'
 import type { DocumentVersion, RecoveryStore, VersionAdapter } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
-import type { RibbonTabItem } from '@/ui/ribbon'
+import type { HostRibbon } from '@/ui/ribbon'
 import type { EditorCommandRegistry } from '@/ui/tools'
 
 /** What every editor takes from its host; `documentDefaults` stand in for what isn't given. */
-export interface DocumentProps extends EditorLocaleProps {
+export interface DocumentProps extends EditorLocaleProps, HostRibbon {
   /** Title, and name of saved files. */
   fileName?: string
   /** Names the document for recovery and versions; the file name unless given. */
@@ -25,13 +25,15 @@ export interface DocumentProps extends EditorLocaleProps {
   recoveryMaxAgeMs?: number
   recoveryMaxBytes?: number
 
-  /** "compact" without a title bar of its own. */
+  /** "compact" without a title bar of its own: undoing and what else stands there moves beside the tabs. */
   headerMode?: string
+  /** Stands for the format in the title bar, such as "W". */
+  appMark?: string
+  /** False leaves right clicks in the document to the host, and takes away the title bar. */
+  menus?: boolean
   ribbon?: boolean
   /** "mobile" for commands in a column, in reach of a thumb. */
   ribbonMode?: RibbonMode
-  /** Ribbon tabs of the host's own; their commands stand in the slot `ribbon-tab`. */
-  customRibbonTabs?: readonly RibbonTabItem[]
   /** False leaves only the document, without title bar actions and status bar. */
   chrome?: boolean
   statusBar?: boolean
@@ -61,6 +63,7 @@ export const documentDefaults = {
   recoveryStore: undefined,
   recoveryEnabled: true,
   ribbon: true,
+  menus: true,
   chrome: true,
   statusBar: true,
   search: true,

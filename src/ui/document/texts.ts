@@ -4,6 +4,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.ai.complete': ['AI has read the document', 'AI 已读取文档'],
   'document.ai.error': ['AI could not read the document', 'AI 无法读取文档'],
   'document.ai.reading': ['AI is reading the document…', 'AI 正在读取文档…'],
+  'document.app.docx': ['Word document', 'Word 文档'],
+  'document.app.pptx': ['Presentation', '演示文稿'],
+  'document.app.vsdx': ['Visio drawing', 'Visio 绘图'],
+  'document.app.xlsx': ['Workbook', '工作簿'],
   'document.commands': ['Commands', '命令'],
   'document.exporting': ['Exporting…', '正在导出…'],
   'document.notSaved': [
@@ -14,5 +18,9 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.opening.parsing': ['Parsing {name}…', '正在解析 {name}…'],
   'document.opening.preparing': ['Preparing {name}…', '正在准备 {name}…'],
   'document.opening.rendering': ['Rendering {name}…', '正在绘制 {name}…'],
+  'document.state.loading': ['Opening…', '正在打开…'],
+  'document.state.readonly': ['Read-only', '只读'],
+  'document.state.saved': ['All changes saved', '所有更改已保存'],
+  'document.state.unsaved': ['Unsaved changes', '有未保存的更改'],
   'document.versions': ['Version history', '版本历史'],
 })

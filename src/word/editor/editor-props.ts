@@ -57,8 +57,6 @@ export interface DocxEditorProps
 
   /** Ids of the ribbon tabs to offer; all unless given. */
   ribbonTabs?: readonly string[]
-  /** Ids of the ribbon sections to offer, such as "layout.paragraph"; all unless given. */
-  ribbonSections?: readonly string[]
   /** Entries that the host adds to context menus. */
   contextMenuItems?: HostMenu<HostMenuItem>
   /** What the host offers to do with a selection, beside it. */

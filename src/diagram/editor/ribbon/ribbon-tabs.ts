@@ -1,5 +1,5 @@
-import { type Component, computed, type ComputedRef, ref, type Ref, watch } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
+import { type Component, computed, type ComputedRef } from 'vue'
+import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import { useDrawingTexts } from '../commands/texts'
 import type { DiagramEditor } from '../editor-context'
 import ArrangeTab from './ArrangeTab.vue'
@@ -54,45 +54,25 @@ const RIBBON_TABS: readonly RibbonTab[] = [
   },
 ]
 
-export interface RibbonTabs {
-  readonly items: ComputedRef<readonly RibbonTabItem[]>
-  readonly active: Ref<string>
-  readonly isCollapsed: Ref<boolean>
+export interface RibbonTabs extends EditorTabs {
   readonly component: ComputedRef<Component>
-  /** The host's tab that is active. */
-  readonly custom: ComputedRef<RibbonTabItem | undefined>
 }
 
-export function useRibbonTabs(editor: DiagramEditor, hostTabs: () => readonly RibbonTabItem[] | undefined): RibbonTabs {
+export function useRibbonTabs(editor: DiagramEditor, host: Readonly<HostRibbon>): RibbonTabs {
   const { t } = useDrawingTexts()
-  const active = ref('home')
   const shown = computed(() => RIBBON_TABS.filter((tab) => tab.isShown?.(editor) ?? true))
-  const added = computed(() =>
-    hostRibbonTabs(
-      hostTabs(),
-      RIBBON_TABS.map(({ id }) => id),
-    ),
-  )
-  watch([shown, added], (tabs) => {
-    if (!tabs.flat().some(({ id }) => id === active.value)) active.value = 'home'
-  })
-  return {
-    items: computed(() => {
-      const items = shown.value.map(({ id, isShown, mobileHidden }): RibbonTabItem => ({
+  const tabs = useEditorTabs(host, {
+    ids: RIBBON_TABS.map(({ id }) => id),
+    tabs: () =>
+      shown.value.map(({ id, isShown, mobileHidden }) => ({
         id,
         label: t(`tab.${id}`),
         ...(isShown && { context: id }),
         ...(mobileHidden && { mobileHidden }),
-      }))
-      return [
-        ...items.filter(({ context }) => !context),
-        ...added.value,
-        ...items.filter(({ context }) => context !== undefined),
-      ]
-    }),
-    active,
-    isCollapsed: ref(false),
-    component: computed(() => shown.value.find(({ id }) => id === active.value)?.component ?? HomeTab),
-    custom: computed(() => added.value.find(({ id }) => id === active.value)),
+      })),
+  })
+  return {
+    ...tabs,
+    component: computed(() => shown.value.find(({ id }) => id === tabs.active.value)?.component ?? HomeTab),
   }
 }

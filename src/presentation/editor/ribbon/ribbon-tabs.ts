@@ -1,5 +1,5 @@
-import { type Component, computed, type ComputedRef, defineAsyncComponent, ref, type Ref, watch } from 'vue'
-import { hostRibbonTabs, provideHiddenRibbonGroups, type RibbonTabItem } from '@/ui/ribbon'
+import { type Component, computed, type ComputedRef, defineAsyncComponent, watch } from 'vue'
+import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
 import AnimationsTab from './AnimationsTab.vue'
@@ -54,70 +54,39 @@ export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'object', component: ObjectTab, isShown: has('object', 'contentPart') },
 ]
 
-export interface RibbonTabs {
-  readonly items: ComputedRef<readonly RibbonTabItem[]>
-  readonly active: Ref<string>
-  readonly isCollapsed: Ref<boolean>
+export interface RibbonTabs extends EditorTabs {
   readonly component: ComputedRef<Component>
-  /** The active one, if it is the host's. */
-  readonly custom: ComputedRef<string | undefined>
 }
 
 /** What the host says about the ribbon. */
-export interface RibbonWishes {
-  readonly hostTabs: () => readonly RibbonTabItem[] | undefined
-  readonly hasView: () => boolean
-  /** By tab and group, such as "home.clipboard"; false takes one out. */
-  readonly sections: () => Readonly<Record<string, boolean>> | undefined
-  readonly first: string | undefined
+export interface RibbonWishes extends HostRibbon {
+  readonly viewMenu?: boolean
+  readonly defaultRibbonTab?: string
 }
 
-export function useRibbonTabs(
-  editor: PresentationEditor,
-  { hostTabs, hasView, sections, first = 'home' }: RibbonWishes,
-): RibbonTabs {
-  const added = computed(() =>
-    hostRibbonTabs(
-      hostTabs(),
-      RIBBON_TABS.map(({ id }) => id),
-    ),
-  )
-  const isKnown = RIBBON_TABS.some(({ id, isShown }) => id === first && !isShown)
-  const active = ref(isKnown || added.value.some(({ id }) => id === first) ? first : 'home')
+export function useRibbonTabs(editor: PresentationEditor, host: Readonly<RibbonWishes>): RibbonTabs {
   const shown = computed(() =>
-    RIBBON_TABS.filter((tab) => (tab.id !== 'view' || hasView()) && (tab.isShown?.(editor) ?? true)),
+    RIBBON_TABS.filter((tab) => (tab.id !== 'view' || host.viewMenu !== false) && (tab.isShown?.(editor) ?? true)),
   )
-  const ofTab = ({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }: RibbonTab): RibbonTabItem => ({
-    id,
-    label: editor.i18n.value.t(label),
-    ...(isShown && { context: id }),
-    ...(mobileHidden && { mobileHidden }),
+  const tabs = useEditorTabs(host, {
+    ids: RIBBON_TABS.map(({ id }) => id),
+    tabs: () =>
+      shown.value.map(({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }) => ({
+        id,
+        label: editor.i18n.value.t(label),
+        ...(isShown && { context: id }),
+        ...(mobileHidden && { mobileHidden }),
+      })),
+    ...(host.defaultRibbonTab !== undefined && { first: host.defaultRibbonTab }),
   })
-  const items = computed(() => [
-    ...shown.value.filter(({ isShown }) => !isShown).map(ofTab),
-    ...added.value,
-    ...shown.value.filter(({ isShown }) => isShown).map(ofTab),
-  ])
-  provideHiddenRibbonGroups(
-    computed(() => {
-      const start = `${active.value}.`
-      const hidden = Object.entries(sections() ?? {}).filter(([id, isWanted]) => !isWanted && id.startsWith(start))
-      return new Set(hidden.map(([id]) => editor.i18n.value.t(`pptx.group.${id.slice(start.length)}`)))
-    }),
-  )
-  watch(items, (tabs) => {
-    if (!tabs.some(({ id }) => id === active.value)) active.value = 'home'
-  })
+  const { active } = tabs
   // Most of what is done with a diagram stands in its own tab.
   watch(
     () => editor.selection.elements.value.length === 1 && editor.selection.elements.value[0]!.type === 'diagram',
     (isDiagram) => isDiagram && (active.value = 'smartArt'),
   )
   return {
-    items,
-    active,
-    isCollapsed: ref(false),
-    custom: computed(() => added.value.find(({ id }) => id === active.value)?.id),
+    ...tabs,
     component: computed(() => shown.value.find(({ id }) => id === active.value)?.component ?? HomeTab),
   }
 }

@@ -76,6 +76,12 @@ export class EditorI18n {
     return text
   }
 
+  /** The keys whose text in the active locale reads like this. */
+  keysOf(text: string): readonly string[] {
+    const texts = this.#texts.get(this.#locale) ?? this.#texts.get(this.fallbackLocale) ?? []
+    return [...texts].flatMap(([key, own]) => (own === text ? [key] : []))
+  }
+
   /** The text with its placeholders filled; the key itself when there is no text. */
   t(key: string, parameters: MessageParameters = {}): string {
     return fill(this.resolve(key) ?? key, parameters)

@@ -1,23 +1,13 @@
-import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
-import { hostRibbonTabs, type RibbonTabItem } from '@/ui/ribbon'
+import { computed, watch } from 'vue'
+import { type EditorTabs, type RibbonTabItem, useEditorTabs } from '@/ui/ribbon'
 import { findInlineNode } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-
-export interface DocxRibbonTabs {
-  /** Tabs for what is selected come last. */
-  readonly items: ComputedRef<RibbonTabItem[]>
-  readonly active: Ref<string>
-  readonly isCollapsed: Ref<boolean>
-  /** The host's tab that is active. */
-  readonly custom: ComputedRef<RibbonTabItem | undefined>
-}
 
 const STANDARD = ['home', 'insert', 'layout', 'references', 'review', 'view'] as const
 const CONTEXTUAL = ['table', 'picture-format', 'drawing', 'smartart-format', 'equation']
 
-export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs {
+export function useDocxRibbonTabs(editor: DocxEditorController): EditorTabs {
   const { tr, props } = editor
-  const activeTab = ref('home')
   const isOffered = (id: string) => !props.ribbonTabs || props.ribbonTabs.includes(id)
 
   const selectedKind = computed(() => {
@@ -36,14 +26,12 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
   /** The caret stands in a table. */
   const isInTable = computed(() => editor.selectedTable.value !== undefined)
 
-  const hostTabs = computed(() => hostRibbonTabs(props.customRibbonTabs, [...STANDARD, ...CONTEXTUAL]))
-  const ribbonTabs = computed((): RibbonTabItem[] => [
+  const ownTabs = (): RibbonTabItem[] => [
     ...STANDARD.filter((id) => isOffered(id) && (id !== 'references' || props.references !== false)).map((id) => ({
       id,
       label: tr(`docx.tabs.${id}`),
       ...(id === 'view' ? { mobileHidden: true } : {}),
     })),
-    ...hostTabs.value,
     ...(isInTable.value && isOffered('table') ? [{ id: 'table', label: tr('docx.tabs.table'), context: 'table' }] : []),
     ...(selectedKind.value === 'picture' && isOffered('picture-format')
       ? [{ id: 'picture-format', label: tr('docx.tabs.picture'), context: 'picture' }]
@@ -57,7 +45,9 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     ...(selectedKind.value === 'equation' && isOffered('equation')
       ? [{ id: 'equation', label: tr('docx.tabs.equation'), context: 'equation' }]
       : []),
-  ])
+  ]
+  const tabs = useEditorTabs(props, { ids: [...STANDARD, ...CONTEXTUAL], tabs: ownTabs })
+  const { active: activeTab } = tabs
   watch(selectedKind, (kind) => {
     if ((kind === 'equation' || kind === 'drawing') && isOffered(kind)) activeTab.value = kind
     if (kind === 'picture' && isOffered('picture-format')) activeTab.value = 'picture-format'
@@ -67,9 +57,5 @@ export function useDocxRibbonTabs(editor: DocxEditorController): DocxRibbonTabs 
     if (region && activeTab.value === 'drawing' && isOffered('home')) activeTab.value = 'home'
   })
   watch(editor.nonPrintingOpen, (isOpen) => isOpen && isOffered('view') && (activeTab.value = 'view'))
-  watch(ribbonTabs, (tabs) => {
-    if (!tabs.some(({ id }) => id === activeTab.value)) activeTab.value = tabs[0]?.id ?? ''
-  })
-  const customTab = computed(() => hostTabs.value.find(({ id }) => id === activeTab.value))
-  return { items: ribbonTabs, active: activeTab, isCollapsed: ref(false), custom: customTab }
+  return tabs
 }

@@ -11,7 +11,7 @@ export function useDocxStatusItems(
     | 'snapshot'
     | 'pageStatus'
     | 'statistics'
-    | 'loading'
+    | 'frame'
     | 'readonlySurface'
     | 'writeRefusalStatus'
     | 'trackingEnabled'
@@ -36,7 +36,6 @@ export function useDocxStatusItems(
   }
 
   return computed(() => {
-    const { dirty } = editor.snapshot.value
     const { current, total } = editor.pageStatus.value
     const { words, characters, blocks } = editor.statistics.value
     const { value: refusal } = editor.writeRefusalStatus
@@ -53,12 +52,7 @@ export function useDocxStatusItems(
       if (editor.trackingEnabled.value)
         items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
       const given = editor.props.saveStatus
-      const own: StatusBarItem = editor.loading.value
-        ? { id: 'save', label: tr('docx.shell.loading') }
-        : dirty
-          ? { id: 'save', label: tr('docx.shell.unsavedChanges'), tone: 'warning' }
-          : { id: 'save', label: tr('docx.shell.saved'), tone: 'success' }
-      if (given !== null) items.push({ ...own, ...given })
+      if (given !== null) items.push({ id: 'save', ...editor.frame.saving.value, ...given })
     }
     if (refusal) items.push(refusal)
     return items
