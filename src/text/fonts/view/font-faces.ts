@@ -1,5 +1,6 @@
 import type { FontResolver } from '../resolution'
 import { splitFamilyList } from '../stacks'
+import { faceWeightOf } from './font-slices'
 import { createOpenFontResolver } from './open-fonts'
 
 interface FontKey {
@@ -18,7 +19,7 @@ export function fontKeys(root: HTMLElement): readonly FontKey[] {
     const { parentElement: parent, data } = text as Text
     if (!parent || data === '') continue
     const { fontFamily, fontWeight, fontStyle } = getComputedStyle(parent)
-    const weight = Number(fontWeight) >= 600 ? 700 : 400
+    const weight = faceWeightOf(Number(fontWeight))
     const style = fontStyle === 'italic' ? 'italic' : 'normal'
     const name = `${fontFamily}\0${weight}\0${style}`
     let key = keys.get(name)

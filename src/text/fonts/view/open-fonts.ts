@@ -12,26 +12,28 @@ import {
   throwIfFontResolutionAborted,
   woffToSfnt,
 } from '@/text/fonts'
-import type { OpenFontSlice } from './font-slices'
+import { faceWeightOf, type OpenFontSlice } from './font-slices'
 
 type FontFiles = () => Promise<{ readonly openFontSlices: readonly OpenFontSlice[] }>
 
-/** Lists of files are long: those of further East Asian fonts load with the first document that asks for one. */
+/** Lists of files are long: those of further scripts load with the first document that asks for one. */
 const commonFiles: FontFiles = () => import('./open-font-files')
 const FURTHER_FILES: Readonly<Record<string, FontFiles>> = {
+  arabic: () => import('./arabic-font-files'),
   jp: () => import('./japanese-font-files'),
   kr: () => import('./korean-font-files'),
   tc: () => import('./traditional-chinese-font-files'),
 }
 const filesOf = (family: string): FontFiles =>
-  FURTHER_FILES[/^noto (?:sans|serif) (jp|kr|tc)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
+  FURTHER_FILES[/^noto (?:sans|serif) (\w+)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
 
 const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
 
 /**
  * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and others, which are as wide as the common
  * office fonts, and the Noto fonts for everything else, Chinese, symbols and equations among it. The browser loads each
- * file when a text first needs one of its characters. Japanese, Korean and Traditional Chinese come with the resolver.
+ * file when a text first needs one of its characters. Arabic, Japanese, Korean and Traditional Chinese come with the
+ * resolver.
  */
 export const installOpenFonts = (fontSet: FontFaceSet = document.fonts): Promise<void> =>
   installFiles(fontSet, commonFiles)
@@ -108,14 +110,16 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
 }
 
 const faceNameOf = ({ weight, style }: OpenFontSlice) =>
-  style === 'italic' ? (weight === 700 ? 'boldItalic' : 'italic') : weight === 700 ? 'bold' : 'regular'
+  style === 'italic' ? (weight > 400 ? 'boldItalic' : 'italic') : weight > 400 ? 'bold' : 'regular'
 
 /** All slices of the family's face that comes nearest: some families have no italics or only one weight. */
 function slicesFor(slices: readonly OpenFontSlice[], request: FontResolveRequest): readonly OpenFontSlice[] {
   const family = normalizeFontFamilyKey(request.family)
-  const weight = (request.weight ?? 400) >= 600 ? 700 : 400
   const all = slices.filter((slice) => slice.family.toLowerCase() === family)
-  const weighted = all.filter((slice) => slice.weight === weight)
+  const heaviest = Math.max(
+    ...all.map(({ weight }) => weight).filter((weight) => weight <= faceWeightOf(request.weight)),
+  )
+  const weighted = all.filter(({ weight }) => weight === heaviest)
   const own = weighted.length > 0 ? weighted : all
   const styled = own.filter((slice) => slice.style === (request.style ?? 'normal'))
   return styled.length > 0 ? styled : own

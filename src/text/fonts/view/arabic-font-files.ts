@@ -1,0 +1,9 @@
+import ranges from '@fontsource/noto-sans-arabic/unicode.json'
+import { fontSlices } from './font-slices'
+
+const urls = import.meta.glob<string>(
+  '/node_modules/@fontsource/noto-sans-arabic/files/noto-sans-arabic-arabic-{400,700}-normal.woff',
+  { eager: true, query: '?url&no-inline', import: 'default' },
+)
+
+export const openFontSlices = fontSlices([['Noto Sans Arabic', 'noto-sans-arabic', { arabic: ranges.arabic }]], urls)
