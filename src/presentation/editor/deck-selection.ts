@@ -4,6 +4,7 @@ import {
   isInheritedProjection,
   normalizeDeckSelection,
   type PptxDeckSelection,
+  type PptxDiagramElement,
   type PptxElement,
   type PptxSlide,
   type PptxTableElement,
@@ -28,6 +29,10 @@ export interface DeckSelection {
   readonly unlocked: ComputedRef<readonly PptxElement[]>
   /** The selected table, when it is alone. */
   readonly table: ComputedRef<PptxTableElement | undefined>
+  /** The selected diagram, when it is alone. */
+  readonly diagram: ComputedRef<PptxDiagramElement | undefined>
+  /** The chosen one of its nodes. */
+  readonly diagramNodeId: ComputedRef<string | undefined>
   /** All of a merged cell when it is selected alone. */
   readonly cells: ComputedRef<CellRange | undefined>
   /** As connected applications and the host read it. */
@@ -41,6 +46,8 @@ export interface DeckSelection {
   toggle(id: string): void
   /** Hidden elements too. */
   selectAll(): void
+  /** Of the selected diagram; nothing gives up the choice. */
+  selectDiagramNode(id: string | undefined): void
   selectCells(elementId: string, row: number, column: number, options?: { readonly extends?: boolean }): void
   clear(): void
 }
@@ -54,6 +61,7 @@ export const isSelectable = (element: PptxElement): boolean =>
 export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDeckSelection) => void): DeckSelection {
   const record = shallowRef<PptxDeckSelection>({ elementIds: [] })
   const chosenSlides = shallowRef<readonly string[]>([])
+  const chosenNode = shallowRef<{ readonly elementId: string; readonly nodeId: string }>()
   let rangeAnchor: string | undefined
   let lastIndex = 0
 
@@ -64,6 +72,7 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
   function set(next: Partial<PptxDeckSelection>) {
     const { value: document } = deck.document
     record.value = document ? normalizeDeckSelection(document, next) : { elementIds: [] }
+    chosenNode.value = undefined
     if (slideIndex.value >= 0) lastIndex = slideIndex.value
     onChange(record.value)
   }
@@ -93,6 +102,11 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
   const table = computed(() => {
     const [only, another] = elements.value
     return only?.type === 'table' && !another ? only : undefined
+  })
+
+  const diagram = computed(() => {
+    const [only, another] = elements.value
+    return only?.type === 'diagram' && !another ? only : undefined
   })
 
   function withGroups(ids: readonly string[]): string[] {
@@ -126,6 +140,12 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
         endRow: Math.max(anchorRow, focusRow),
         endColumn: Math.max(anchorColumn, focusColumn),
       }
+    }),
+    diagram,
+    diagramNodeId: computed(() => {
+      const { elementId, nodeId } = chosenNode.value ?? {}
+      const isThere = diagram.value?.id === elementId && diagram.value?.diagram?.nodes?.some(({ id }) => id === nodeId)
+      return isThere ? nodeId : undefined
     }),
     record,
     selectSlide(id, mode = 'only') {
@@ -177,6 +197,10 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
         own.map(({ id }) => id),
         { single: true },
       )
+    },
+    selectDiagramNode(nodeId) {
+      const { value: element } = diagram
+      chosenNode.value = element && nodeId !== undefined ? { elementId: element.id, nodeId } : undefined
     },
     selectCells(elementId, row, column, { extends: isExtended = false } = {}) {
       const { tableCellSelection: before, slideId } = record.value

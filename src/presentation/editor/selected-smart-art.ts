@@ -13,7 +13,8 @@ export interface SelectedSmartArt {
   readonly element: ComputedRef<PptxDiagramElement | undefined>
   readonly smartArt: ComputedRef<DrawingmlSmartArt | undefined>
   readonly theme: ComputedRef<DrawingmlColorOptions>
-  change(operation: SmartArtOperation): void
+  /** One step to undo. */
+  change(...operations: readonly SmartArtOperation[]): void
   /** Its shapes as shapes of the slide, or its texts as a list, in its place. */
   convert(target: 'shapes' | 'text'): void
 }
@@ -34,8 +35,8 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
       if (!data) return undefined
       return { data, layout, appearance: completeSmartArtAppearance(appearance ?? {}, theme.value) }
     }),
-    change(operation) {
-      if (element.value) run([{ type: 'updateSmartArt', ...target(), operation }])
+    change(...operations) {
+      if (element.value) run(operations.map((operation) => ({ type: 'updateSmartArt', ...target(), operation })))
     },
     convert(to) {
       const { value: diagram } = element

@@ -231,6 +231,18 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
     return true
   }
 
+  function removeDiagramNode(): boolean {
+    const [{ value: element }, { value: nodeId }, { value: slide }] = [
+      selection.diagram,
+      selection.diagramNodeId,
+      selection.slide,
+    ]
+    if (!element || nodeId === undefined || !slide) return false
+    const operation = { type: 'node.delete', nodeId } as const
+    deck.run([{ type: 'updateSmartArt', slideId: slide.id, elementId: element.id, operation }])
+    return true
+  }
+
   function onStage(event: KeyboardEvent): boolean {
     const hasElements = selection.elementIds.value.length > 0
     const arrow = ARROWS[event.key]
@@ -245,6 +257,7 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
       case 'Escape':
         if (gestures.tool.value) gestures.cancel()
         else if (editor.cropping.value !== undefined) editor.cropping.value = undefined
+        else if (selection.diagramNodeId.value !== undefined) selection.selectDiagramNode(undefined)
         else {
           gestures.cancel()
           selection.clear()
@@ -253,6 +266,7 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
       case 'Delete':
       case 'Backspace':
         if (selection.cells.value) return clearCells()
+        if (selection.diagramNodeId.value !== undefined) return removeDiagramNode()
         if (hasElements) arrange.remove()
         return hasElements
       case 'F2':

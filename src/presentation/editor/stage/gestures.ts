@@ -4,6 +4,7 @@ import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapRes
 import {
   followingConnectors,
   isConnector,
+  type PptxDiagramElement,
   type PptxElement,
   type PptxRect,
   type PptxShapeElement,
@@ -15,8 +16,10 @@ import { type DeckSelection, groupOf, isSelectable } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
 import { cropped } from './crop'
+import { diagramLineAt } from './diagram-lines'
 import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
 import { hitAt, isBlank, isForText, type StageHit } from './hit'
+import { followLink, isToSlide, linkAt } from './stage-links'
 import type { Point, StageView } from './stage-view'
 import type { ViewGuides } from './view-guides'
 
@@ -468,6 +471,11 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     text.begin({ slideId: slideId(), elementId: element.id, ...(cell && { cell }) }, at)
   }
 
+  function chooseNode({ id, diagram }: PptxDiagramElement, at: PointerEvent) {
+    const drawn = view.rendered.value?.elementNode(id)
+    selection.selectDiagramNode(drawn && diagram && diagramLineAt(diagram, drawn, at)?.node.id)
+  }
+
   /** Close to the frame of something selected: there it is moved, even while its text has the caret. */
   function isOnEdge(point: Point): boolean {
     const reach = 6 / (view.zoom.value / 100)
@@ -523,22 +531,29 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     const wasAlone = wasSelected && selection.elementIds.value.length === 1
     // Shapes without text are typed into after a double click.
     const takesSecondClick = wasAlone && (event.pointerType === 'touch' || !isBlank(element) || isForText(element))
-    if (event.shiftKey || event.ctrlKey || event.metaKey) {
+    const hasControl = event.ctrlKey || event.metaKey
+    const link = linkAt(view.sheet.value, event)
+    // Who is at work on a text means its words, not where they lead.
+    const isFollowed = link && (hasControl || !deck.isEditable.value || (isToSlide(link) && !wasSelected))
+    const follow = isFollowed && (() => followLink(link, deck, selection))
+    if (event.shiftKey || hasControl) {
       if (!wasSelected) selection.toggle(element.id)
-      return move(event, () => wasSelected && selection.toggle(element.id))
+      return move(event, follow || (() => wasSelected && selection.toggle(element.id)))
     }
     if (event.pointerType === 'touch' && !wasSelected) {
       // The finger may scroll; only a tap selects.
-      begin(event, { move() {}, end() {}, click: () => selection.select([element.id]) })
+      begin(event, { move() {}, end() {}, click: follow || (() => selection.select([element.id])) })
       return
     }
     if (hit.cell && wasAlone) return choose(event, hit)
     if (!wasSelected) selection.select([element.id])
     move(event, (last) => {
+      if (follow) return follow()
       const isMember = groupOf(element) !== undefined && selection.elementIds.value.length > 1
       if (isMember) {
         if (wasSelected) selection.select([element.id], { single: true })
       } else if (wasSelected && !wasAlone) selection.select([element.id])
+      else if (wasAlone && element.type === 'diagram') chooseNode(element, last)
       else if (hit.cell || (element.type === 'text' && (hit.isText || editedId === element.id || takesSecondClick))) {
         typeInto(element, last, hit.cell)
       }

@@ -1,0 +1,46 @@
+import { type DrawingmlDiagramData, type DrawingmlDiagramNode, nodesOfShape } from '@/graphics/smartart'
+
+/** A line of words on a drawn diagram, with the node whose words they are. */
+export interface DiagramLine {
+  readonly node: DrawingmlDiagramNode & { readonly id: string }
+  /** The drawn shape. */
+  readonly shape: HTMLElement
+  /** Absent where the node has no words. */
+  readonly line?: HTMLParagraphElement
+}
+
+const SHAPE = '.qrn-kit-pptx-part'
+
+/** All lines of a diagram, in the order in which they are drawn. `drawn` is the element's node on the slide. */
+export function diagramLines(diagram: DrawingmlDiagramData, drawn: HTMLElement): readonly DiagramLine[] {
+  const { nodes: all = [] } = diagram
+  const said = (line: HTMLElement) => line.innerText.replace(/^• /, '').trim()
+  /** Drawings that were made here don't name their nodes, but say their texts in the same order. */
+  const taken = new Set<DrawingmlDiagramNode>()
+  const byWords = (line: HTMLElement) => {
+    const node = all.find((one) => !taken.has(one) && one.text?.trim() && one.text.trim() === said(line))
+    if (node) taken.add(node)
+    return node
+  }
+  return Array.from(drawn.querySelectorAll<HTMLElement>(SHAPE)).flatMap((shape) => {
+    const nodes = nodesOfShape(diagram, shape.dataset.diagramShapeId)
+    const lines = Array.from(shape.querySelectorAll('p'))
+    const pairs = lines.length
+      ? lines.map((line, index) => ({ line, node: nodes[Math.min(index, nodes.length - 1)] ?? byWords(line) }))
+      : nodes.slice(0, 1).map((node) => ({ node }))
+    return pairs.flatMap(({ node, ...rest }) => (node?.id ? [{ node: { ...node, id: node.id }, shape, ...rest }] : []))
+  })
+}
+
+/** The line under the pointer, or the first one of the shape there. */
+export function diagramLineAt(
+  diagram: DrawingmlDiagramData,
+  drawn: HTMLElement,
+  { clientX, clientY }: { readonly clientX: number; readonly clientY: number },
+): DiagramLine | undefined {
+  const under = document.elementsFromPoint(clientX, clientY).filter((node) => drawn.contains(node))
+  const shape = under.map((node) => node.closest(SHAPE)).find(Boolean)
+  const line = under.map((node) => node.closest('p')).find(Boolean)
+  const own = diagramLines(diagram, drawn).filter((one) => one.shape === shape)
+  return own.find((one) => one.line === line) ?? own[0]
+}
