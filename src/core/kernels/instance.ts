@@ -1,3 +1,4 @@
+import { carryOn, type CarryOnOptions } from './carry-on'
 import { officeKernelErrorFrom } from './error'
 import { evaluateKernelModule, evaluatedKernel } from './evaluate'
 import type { KernelModule, KernelModuleFactory, KernelModuleImports } from './module'
@@ -39,7 +40,7 @@ const officeHost = { office_host_pow: (base: number, exponent: number) => base *
 const encoder = new TextEncoder()
 const decoder = new TextDecoder()
 
-/** One live kernel: a document, its requests and its saved bytes. All calls answer at once. */
+/** One live kernel: a document, its requests and its saved bytes. All calls answer at once, but for `inSteps`. */
 export class OfficeKernelInstance {
   private exports: OfficeKernelExports | undefined
 
@@ -98,6 +99,11 @@ export class OfficeKernelInstance {
     const kernel = this.live()
     if (kernel.office_request_value) return this.take(kernel.office_request_value(request)) as Answer
     return this.call(kernel.office_request, encoder.encode(JSON.stringify(request))) as Answer
+  }
+
+  /** Makes a call in parts, between which the page lives on. Close the kernel when that fails. */
+  inSteps<Answer = unknown>(call: () => unknown, options?: CarryOnOptions): Promise<Answer> {
+    return carryOn<Answer>((request) => this.request(request), call, options)
   }
 
   /** A further export that takes bytes, such as an upload. */

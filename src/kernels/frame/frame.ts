@@ -1,8 +1,20 @@
-import { kernelErrorRecord } from './failure'
+import { KernelFailure, kernelErrorRecord } from './failure'
 import { KernelMemory } from './memory'
+import { finish, goOn, isSteps, type Steps } from './steps'
 
 /** Functions that the host offers, by module and name. */
 export type KernelImports = Readonly<Record<string, Readonly<Record<string, (...values: never[]) => unknown>>>>
+
+/** The answer once all is done, before that at times which share is. */
+export interface CarriedOn {
+  readonly answer?: unknown
+  readonly progress?: number
+}
+
+// oxlint-disable-next-line require-yield -- it has no steps
+function* answered(answer: unknown): Steps<unknown> {
+  return answer
+}
 
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const encoder = new TextEncoder()
@@ -18,17 +30,25 @@ export class KernelFrame {
   private answer: unknown
   private failure: unknown
   private output: { offset: number; length: number } | undefined
+  /** A call that the host carries on, and whether the next one will be. */
+  private begun: Steps<unknown> | undefined
+  private isNextBegun = false
 
   constructor(readonly imports: KernelImports) {}
 
   /**
    * Runs one call and keeps its answer as the output. The status is 0, or 1 when the output is an
-   * error record (or the text that `describe` makes of the error).
+   * error record (or the text that `describe` makes of the error). Work that has steps is done at once, unless the host
+   * asked to carry it on.
    */
   call(work: () => unknown, describe: (error: unknown) => unknown = kernelErrorRecord): number {
     this.clearOutput()
+    const isBegun = this.isNextBegun
+    this.isNextBegun = false
     try {
-      const answer = work()
+      const given = work()
+      if (isBegun) this.begun = isSteps(given) ? given : answered(given)
+      const answer = isBegun ? undefined : isSteps(given) ? finish(given) : given
       this.answer = answer === undefined ? {} : answer
       return 0
     } catch (error) {
@@ -36,6 +56,24 @@ export class KernelFrame {
       this.answer = describe(error)
       return 1
     }
+  }
+
+  /** How hosts carry on long calls, in any kernel. */
+  readonly stepRequests = {
+    /** The next call only begins; its answer comes by `carryOn`. */
+    beginNext: () => {
+      this.isNextBegun = true
+    },
+    /** Goes on for some milliseconds. */
+    carryOn: ({ milliseconds }: { readonly milliseconds: number }): CarriedOn => {
+      const { begun } = this
+      if (!begun) throw new KernelFailure('NotReady', 'Nothing was begun')
+      this.begun = undefined
+      const { done, value } = goOn(begun, milliseconds)
+      if (done) return { answer: value ?? {} }
+      this.begun = begun
+      return typeof value === 'number' ? { progress: value } : {}
+    },
   }
 
   /** An export that takes a block of bytes, valid only during the call. */

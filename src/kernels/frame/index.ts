@@ -1,5 +1,5 @@
 export { KernelFailure, kernelErrorRecord, type KernelErrorRecord } from './failure'
-export { KernelFrame, type KernelImports } from './frame'
+export { type CarriedOn, KernelFrame, type KernelImports } from './frame'
 export {
   defineKernel,
   officeExportNames,
@@ -10,3 +10,4 @@ export {
   type KernelRequest,
 } from './kernel'
 export type { KernelMemory } from './memory'
+export { finish, goOn, isSteps, type Steps } from './steps'

@@ -12,7 +12,7 @@ export interface KernelRequest {
  * a kernel never changes an answer afterwards and hands out unchanged parts as the same objects.
  */
 export interface KernelOperations {
-  /** The kernel may keep the bytes. */
+  /** The kernel may keep the bytes. This and every request may answer with `Steps`. */
   open?(bytes: Uint8Array<ArrayBuffer>): unknown
   /** Opens a source of that many bytes that the kernel reads through its imports. */
   openBlob?(length: number): unknown
@@ -72,7 +72,7 @@ export function defineKernel(
   return (imports = {}) => {
     const frame = new KernelFrame(imports)
     const operations = make(frame)
-    const answer = (request: unknown) => answerRequest(operations, request)
+    const answer = (request: unknown) => answerRequest(operations, frame.stepRequests, request)
     const exports: Record<string, unknown> = {
       memory: frame.memory,
       [names.version]: () => version,
@@ -97,10 +97,11 @@ export function defineKernel(
   }
 }
 
-function answerRequest(operations: KernelOperations, request: unknown): unknown {
+function answerRequest(operations: KernelOperations, shared: KernelOperations['requests'], request: unknown): unknown {
   const op = (request as Partial<KernelRequest> | null)?.op
   if (typeof op !== 'string') throw new KernelFailure('InvalidRequest', 'A kernel request names no operation.')
   const { requests } = operations
   if (Object.hasOwn(requests, op)) return requests[op]!(request)
+  if (Object.hasOwn(shared, op)) return shared[op]!(request)
   throw operations.unknownRequest?.(op) ?? new KernelFailure('NotSupported', `Unknown kernel request: ${op}.`)
 }

@@ -1,4 +1,4 @@
-import type { Steps } from './package/steps'
+import type { Steps } from '@/kernels/frame'
 import type { Area, Scalar, SheetArea, Workbook } from './store'
 
 /** One cell of the workbook. */

@@ -1,11 +1,10 @@
 import { decodeBase64 } from '@/ooxml'
 import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
-import { defineKernel, KernelFailure, type KernelRequest } from '@/kernels/frame'
+import { defineKernel, goOn, KernelFailure, type KernelRequest, type Steps } from '@/kernels/frame'
 import type { ActionContext } from './actions/context'
 import { Checkpoints } from './checkpoints'
 import { type ApplyReply, type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
 import { type DelimitedOptions, fillFromDelimited } from './package/delimited-text'
-import type { Steps } from './package/steps'
 import { checkProtection } from './protection/check-action'
 import { protectedRecord, protectedWorkbook } from './protection/protected-workbook'
 import { circularReferences, query } from './query'
@@ -68,9 +67,6 @@ export const createKernel = defineKernel(() => {
   let anchorAttributes: readonly string[] = []
   let name: string | undefined
   let maxCells: number | undefined
-  /** A workbook whose opening the caller carries on by `continueOpening`. */
-  let opening: Steps<OpenWorkbook> | undefined
-  let isInSteps = false
   /** A batch that the caller carries on by `continueApplying`, and the workbook before it, which answers reads. */
   let batch: { readonly steps: Steps<ApplyReply>; readonly before: OpenWorkbook } | undefined
   /** Given by the next save in place of the package. */
@@ -96,6 +92,10 @@ export const createKernel = defineKernel(() => {
     return workbook.introduce()
   }
 
+  function* beginInSteps(steps: Steps<OpenWorkbook>): Steps<unknown> {
+    return begin(yield* steps)
+  }
+
   /** Adopts the time of a request. */
   const setClock = (request: ClockRequest): Clock => {
     clock = clockOf(request, clock)
@@ -113,9 +113,7 @@ export const createKernel = defineKernel(() => {
   return {
     open(bytes) {
       const options = { ...(name ? { name } : {}), ...(maxCells === undefined ? {} : { maxCells }), anchorAttributes }
-      if (!isInSteps) return begin(OpenWorkbook.open(bytes, clock, options))
-      opening = OpenWorkbook.openInSteps(bytes, clock, options)
-      return undefined
+      return beginInSteps(OpenWorkbook.openInSteps(bytes, clock, options))
     },
     save() {
       const state = exported
@@ -123,29 +121,10 @@ export const createKernel = defineKernel(() => {
       return state ?? readable().save({ isDeterministic })
     },
     requests: {
-      importOptions(request: {
-        textAnchorAttributes?: readonly string[]
-        sourceName?: string
-        isInSteps?: boolean
-        maxCells?: number
-      }) {
+      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string; maxCells?: number }) {
         ;({ maxCells } = request)
-        isInSteps = request.isInSteps ?? false
         anchorAttributes = request.textAnchorAttributes ?? []
         name = request.sourceName?.replace(/(?<=.)\.[^.]*$/, '')
-      },
-      /** Goes on for some milliseconds; the answer to opening comes with the last step. */
-      continueOpening({ milliseconds }: { milliseconds: number }) {
-        if (!opening) throw new KernelFailure('Error', 'No workbook is being opened')
-        const end = Date.now() + milliseconds
-        for (;;) {
-          const step = opening.next()
-          if (step.done) {
-            opening = undefined
-            return { opened: begin(step.value) }
-          }
-          if (Date.now() >= end) return {}
-        }
       },
       clock(request: ClockRequest) {
         isDeterministic = request.deterministicSave ?? false
@@ -164,9 +143,7 @@ export const createKernel = defineKernel(() => {
         ...request
       }: ClockRequest & { workbook: WorkbookState; text: string; options?: DelimitedOptions }) {
         const making = { fill: (context: ActionContext) => fillFromDelimited(context, text, options) }
-        if (!isInSteps) return begin(OpenWorkbook.create(workbook, setClock(request), making))
-        opening = OpenWorkbook.createInSteps(workbook, setClock(request), making)
-        return undefined
+        return beginInSteps(OpenWorkbook.createInSteps(workbook, setClock(request), making))
       },
 
       restoreCollaborationState({
@@ -206,16 +183,11 @@ export const createKernel = defineKernel(() => {
       /** Goes on for some milliseconds; the answer to `apply` comes with the last step. */
       continueApplying({ milliseconds }: { milliseconds: number }) {
         if (!batch) throw new KernelFailure('Error', 'No change is on its way')
-        const end = Date.now() + milliseconds
         try {
-          for (;;) {
-            const step = batch.steps.next()
-            if (step.done) {
-              batch = undefined
-              return { applied: step.value }
-            }
-            if (Date.now() >= end) return typeof step.value === 'number' ? { progress: step.value } : {}
-          }
+          const step = goOn(batch.steps, milliseconds)
+          if (!step.done) return typeof step.value === 'number' ? { progress: step.value } : {}
+          batch = undefined
+          return { applied: step.value }
         } catch (error) {
           batch = undefined
           throw error

@@ -6,7 +6,7 @@ import type {
   WorkbookSelection,
   WorkbookState,
 } from '@/spreadsheet/session/model'
-import { KernelFailure } from '@/kernels/frame'
+import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
@@ -14,7 +14,6 @@ import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
 import { createPackage } from './package/new-package'
 import { parseArea } from './package/references'
-import { finish, type Steps } from './package/steps'
 import {
   type ReadingOptions,
   readWorkbook,

@@ -4,7 +4,7 @@ import {
   type SpreadsheetActionType,
   validateSpreadsheetAction,
 } from '@/spreadsheet/session/model'
-import { KernelFailure } from '@/kernels/frame'
+import { finish, isSteps, KernelFailure, type Steps } from '@/kernels/frame'
 import { analysisHandlers, searchFor } from './actions/analysis'
 import { cellHandlers } from './actions/cells'
 import { commentHandlers } from './actions/comments'
@@ -23,7 +23,6 @@ import { sheetHandlers } from './actions/sheets'
 import { sortingHandlers } from './actions/sorting'
 import { structureHandlers } from './actions/structure'
 import { tableHandlers } from './actions/tables'
-import { finish, isSteps, type Steps } from './package/steps'
 import { LAST_COLUMN, LAST_ROW } from './store'
 
 const handlers: ActionHandlers = {

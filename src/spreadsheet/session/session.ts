@@ -214,26 +214,19 @@ export class XlsxKernelSession {
     { collaboration = false, ...options }: Omit<ReadingOptions, 'collaborationState'> = {},
     signal?: AbortSignal,
   ): Promise<XlsxKernelSession> {
-    const begin = () => {
-      prepareReading(kernel, { ...options, isInSteps: true }, collaboration)
-      kernel.open(bytes)
-    }
-    return XlsxKernelSession.carryOn(kernel, begin, collaboration, signal)
+    prepareReading(kernel, options, collaboration)
+    return XlsxKernelSession.beginInSteps(kernel, () => kernel.open(bytes), collaboration, signal)
   }
 
-  private static async carryOn(
+  private static async beginInSteps(
     kernel: OfficeKernelInstance,
-    begin: () => void,
+    open: () => void,
     isShared: boolean,
     signal: AbortSignal | undefined,
   ): Promise<XlsxKernelSession> {
     try {
-      begin()
-      for (;;) {
-        const { opened } = kernel.request<{ opened?: OpenedWorkbook }>({ op: 'continueOpening', milliseconds: 12 })
-        if (opened) return new XlsxKernelSession(kernel, opened, isShared)
-        await yieldToPage(signal)
-      }
+      const opened = await kernel.inSteps<OpenedWorkbook>(open, signal && { signal })
+      return new XlsxKernelSession(kernel, opened, isShared)
     } catch (error) {
       kernel.close()
       throw mapXlsxKernelError(error)
@@ -262,11 +255,8 @@ export class XlsxKernelSession {
     signal?: AbortSignal,
   ): Promise<XlsxKernelSession> {
     const workbook = createDefaultWorkbookState(options.sheetName ?? 'workbook')
-    const begin = () => {
-      kernel.request({ op: 'importOptions', isInSteps: true })
-      kernel.request({ op: 'openDelimited', workbook, text, options, ...clock() })
-    }
-    return XlsxKernelSession.carryOn(kernel, begin, false, signal)
+    const open = () => kernel.request({ op: 'openDelimited', workbook, text, options, ...clock() })
+    return XlsxKernelSession.beginInSteps(kernel, open, false, signal)
   }
 
   private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook, isShared = false): XlsxKernelSession {
@@ -755,7 +745,7 @@ export class XlsxKernelSession {
 
 function prepareReading(
   kernel: OfficeKernelInstance,
-  options: Omit<ReadingOptions, 'collaboration' | 'collaborationState'> & { readonly isInSteps?: boolean },
+  options: Omit<ReadingOptions, 'collaboration' | 'collaborationState'>,
   isShared: boolean,
 ): void {
   if (Object.keys(options).length) {

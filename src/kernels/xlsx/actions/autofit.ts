@@ -7,7 +7,7 @@ import {
   type SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import {
   type CellPage,
   EMPTY,

@@ -1,5 +1,5 @@
 import type { CellInput } from '@/spreadsheet/session/model'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { type Area, bandsOf, type Sheet } from '../store'
 import { removeComments } from './comments'
 import { cutRanges } from './rules'

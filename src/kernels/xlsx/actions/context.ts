@@ -2,7 +2,7 @@ import { sha512 } from '@noble/hashes/sha2.js'
 import type { CellStyle, SpreadsheetActionOf, SpreadsheetActionType, WorksheetState } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
 import { parseArea } from '../package/references'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import type { StyleRecords } from '../records/style-records'
 import { type Area, type Clock, type Sheet, type Workbook } from '../store'
 

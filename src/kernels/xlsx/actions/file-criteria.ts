@@ -1,6 +1,6 @@
 import type { ForeignCriterion } from '@/spreadsheet/session/model'
 import { dateFromSerial } from '@/text/numbers'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { ConditionalVisuals } from '../query/conditional-visual'
 import { iconSymbol } from '../query/icon-sets'
 import { daysOfPeriod } from '../query/periods'

@@ -1,5 +1,5 @@
 import { dateFromSerial, serialFromDate, tokenizeNumberFormatSection } from '@/text/numbers'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
 import { releaseCovered } from './target-area'

@@ -1,5 +1,5 @@
 import type { AutoFilter, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { areaName, parseArea } from '../package/references'
 import { cellColors } from '../query/column-contents'
 import {

@@ -1,7 +1,7 @@
 import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'

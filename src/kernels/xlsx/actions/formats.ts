@@ -5,7 +5,7 @@ import {
   mergeCellStyle,
   type NamedCellStyle,
 } from '@/spreadsheet/session/model'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import {
   type Area,
   bandsOf,

@@ -1,5 +1,5 @@
 import type { ChartRecord } from '@/spreadsheet/session/model'
-import { finish } from '../package/steps'
+import { finish } from '@/kernels/frame'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
 import { dropLooseSlicers, followChange } from './follow-change'

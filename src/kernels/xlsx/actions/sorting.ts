@@ -1,4 +1,4 @@
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 

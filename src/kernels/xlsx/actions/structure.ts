@@ -1,5 +1,5 @@
 import type { ReferenceChange } from '../calculation'
-import type { Steps } from '../package/steps'
+import type { Steps } from '@/kernels/frame'
 import {
   type Area,
   type ArrayArea,

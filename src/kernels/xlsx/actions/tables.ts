@@ -1,5 +1,5 @@
 import { TOTALS_FUNCTIONS, type TotalsFunction } from '@/spreadsheet/session/model'
-import { finish, type Steps } from '../package/steps'
+import { finish, type Steps } from '@/kernels/frame'
 import { type Area, intersection, type Sheet, type SheetTable, type TableColumnRecord } from '../store'
 import { writeFormula, writeValue } from './cell-input'
 import { clearContents } from './cells'

@@ -9,7 +9,7 @@ import {
   FormulaTextError,
   type ReferenceChange,
 } from '../calculation'
-import { finish, type Steps } from '../package/steps'
+import { finish, type Steps } from '@/kernels/frame'
 import { adjustFormula, areaOf, changedArea } from './adjust'
 import { Calculation } from './calculation/calculation'
 import { DependencyIndex } from './calculation/dependency-index'

@@ -1,6 +1,5 @@
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 import type { OpenXmlPackage, PackageEditor, ZipEntry } from '@/ooxml'
-import type { Steps } from './steps'
 import { parseXmlTree } from './xml-tree'
 
 /** Runs the reading of a part without which there is no workbook, and names it in the failure. */

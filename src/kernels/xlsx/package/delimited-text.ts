@@ -1,9 +1,8 @@
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { LAST_COLUMN, LAST_ROW } from '../store'
 import { dateSerialFromIso } from './iso-date'
-import type { Steps } from './steps'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */

@@ -4,7 +4,7 @@ import type { TextTable } from '../store'
 import type { Palette } from '../styles/color'
 import { readFont } from '../styles/font'
 import { unescapeCellText } from './cell-text'
-import type { Steps } from './steps'
+import type { Steps } from '@/kernels/frame'
 import { childOf, childrenOf, parseFragment, PREFIXES, type XmlNode } from './xml-tree'
 
 const TEXTS_AT_ONCE = 10_000

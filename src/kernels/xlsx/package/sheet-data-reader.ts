@@ -1,5 +1,5 @@
 import { decodeXmlEntities } from '@/ooxml'
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 import {
   type ArrayArea,
   BOOLEAN,
@@ -25,7 +25,6 @@ import { dateSerialFromIso } from './iso-date'
 import { parseArea } from './references'
 import { readRowFormat } from './row-attributes'
 import { readInlineText } from './shared-strings'
-import type { Steps } from './steps'
 
 /** Cells of all sheets together. */
 export const MOST_CELLS = 5_000_000

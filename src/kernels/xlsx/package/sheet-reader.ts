@@ -11,7 +11,7 @@ import { readPartInSteps, requirePart } from './damaged-part'
 import { parseArea } from './references'
 import { readSheetData } from './sheet-data-reader'
 import { readColumns, readSheetSettings } from './sheet-settings'
-import type { Steps } from './steps'
+import type { Steps } from '@/kernels/frame'
 import { childOf, childrenOf, parseXmlTree, type XmlNode } from './xml-tree'
 
 /** What stays of a sheet's part for saving. */

@@ -1,6 +1,6 @@
 import { cellValueOf } from '../records/cell-records'
 import { areaName } from '../package/references'
-import { finish } from '../package/steps'
+import { finish } from '@/kernels/frame'
 import { PAGE_ROWS } from '../store'
 import { bodyOf, findDuplicates } from '../actions/sorting'
 import { type CellField, describeCell } from './cell-description'

@@ -12,7 +12,7 @@ import { type DataTableInputs, dataTableSource } from '../analysis/data-tables'
 import { filterRows } from '../actions/filters'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
-import { finish } from '../package/steps'
+import { finish } from '@/kernels/frame'
 import { fileWidthFromCharacters } from '../package/sheet-settings'
 import { type Area, CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
 

@@ -1,5 +1,5 @@
 import type { CellPlace } from '../../calculation'
-import type { Steps } from '../../package/steps'
+import type { Steps } from '@/kernels/frame'
 import { CellError, LAST_COLUMN, LAST_ROW, type Scalar, type SheetArea, type Workbook } from '../../store'
 import { CYCLE_ERROR, Evaluation, Lambda, Matrix, NUMBER_ERROR, type Value } from '../value'
 import type { DependencyIndex, FormulaRun } from './dependency-index'

@@ -14,3 +14,12 @@ export function finish<Result>(steps: Steps<Result>): Result {
     if (step.done) return step.value
   }
 }
+
+/** Goes on for so long: the end of the work, or the stop that was reached. */
+export function goOn<Result>(steps: Steps<Result>, milliseconds: number): IteratorResult<number | void, Result> {
+  const end = Date.now() + milliseconds
+  for (;;) {
+    const step = steps.next()
+    if (step.done || Date.now() >= end) return step
+  }
+}

@@ -1,0 +1,31 @@
+import { yieldToPage } from '@/core/artifacts'
+
+/** Short enough that nobody notices it while typing or scrolling. */
+const SLICE_MS = 12
+
+type StepRequest = { readonly op: 'beginNext' } | { readonly op: 'carryOn'; readonly milliseconds: number }
+
+export interface CarryOnOptions {
+  readonly signal?: AbortSignal
+  /** Told which share of the work is done, where the kernel knows. */
+  readonly onProgress?: (share: number) => void
+}
+
+/**
+ * Makes a kernel call in parts, between which the page lives on. A kernel whose call was given up must be closed: it
+ * stands in the middle of its work.
+ */
+export async function carryOn<Answer>(
+  request: (request: StepRequest) => unknown,
+  call: () => unknown,
+  { signal, onProgress }: CarryOnOptions = {},
+): Promise<Answer> {
+  request({ op: 'beginNext' })
+  call()
+  for (;;) {
+    const state = request({ op: 'carryOn', milliseconds: SLICE_MS }) as { answer?: Answer; progress?: number }
+    if (state.answer !== undefined) return state.answer
+    if (state.progress !== undefined) onProgress?.(state.progress)
+    await yieldToPage(signal)
+  }
+}
