@@ -30,8 +30,6 @@ export {
 export { type AutospaceGap, eastAsianAutospaceGaps } from './rules/autospace'
 export { cssLengthPx } from './rules/lengths'
 export {
-  faceMetricsLookup,
-  firstFontFamily,
   kerningMode,
   lineHeightFactor,
   scriptScaleFactor,

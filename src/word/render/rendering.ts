@@ -1,7 +1,6 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import type {
   ContentControl,
-  InlineNode,
   PictureNode,
   WordComment,
   WordDocument,
@@ -118,6 +117,3 @@ export function useWordRendering(): WordRendering {
   if (!rendering) throw new Error('Word content must be drawn inside an element that provides a WordRendering.')
   return rendering
 }
-
-/** What the drawing functions of inline nodes get from the component that calls them. */
-export type DrawNodes = (nodes: readonly InlineNode[], offset: number) => unknown[]

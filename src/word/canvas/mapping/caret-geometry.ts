@@ -1,7 +1,7 @@
 import type { WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { blockFragments, domPointToPosition, fragmentOf, positionIn, positionToDomPoint } from './dom-positions'
-import { countedTexts, fragmentEnd, fragmentStart, numberMark } from './inline-places'
+import { countedTexts, fragmentStart, numberMark } from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
 /** One line of a block as it is drawn. Viewport pixels. */
@@ -204,6 +204,4 @@ export function scrollCaretIntoView(root: HTMLElement, host: Element, position: 
 }
 
 export const rulerClass = 'qrn-kit-docx-word-ruler'
-export const isInFragment = (fragment: Element, offset: number): boolean =>
-  fragmentStart(fragment) <= offset && offset <= fragmentEnd(fragment)
 export const paragraphSelector = `.${classes.paragraph}[${marks.blockId}]`

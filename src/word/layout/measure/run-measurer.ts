@@ -1,5 +1,5 @@
 import type { TextFormat } from '@/word/model'
-import { faceMetricsLookup, isHiddenTextShown } from '../rules/line-metrics'
+import { isHiddenTextShown } from '../rules/line-metrics'
 import { segmentCjkText } from '../rules/line-units'
 import type { MeasurePiece } from '../rules/offset-text'
 import { compressesPunctuation } from '../rules/punctuation'
@@ -56,22 +56,13 @@ export function createRunMeasurer(
   const context = measuringContext()
   if (!context) return undefined
   const state = measurementState()
-  const faces = faceMetricsLookup()
   const isCompressed = compressesPunctuation()
-  const inputs = [
-    textFormat,
-    faces,
-    state.epoch,
-    fontScale,
-    isHiddenTextShown(),
-    isCompressed,
-    ...Object.values(options),
-  ]
+  const inputs = [textFormat, state.epoch, fontScale, isHiddenTextShown(), isCompressed, ...Object.values(options)]
   const last = state.runs.get(pieces) as Remembered | undefined
   if (last?.inputs.length === inputs.length && last.inputs.every((input, index) => input === inputs[index])) {
     return last.measurer
   }
-  const spans = runSpans(pieces, textFormat, faces, options.isGeneratedList === true)
+  const spans = runSpans(pieces, textFormat, options.isGeneratedList === true)
   const isShared = (spans.at(-1)?.end ?? 0) <= LONGEST_SHARED_TEXT
   const key = isShared ? JSON.stringify([spans, fontScale, isHiddenTextShown(), isCompressed, options]) : undefined
   const known = key === undefined ? undefined : (state.values.get(key) as RunMeasurer | undefined)

@@ -10,7 +10,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { averageWidths, isTimesFamily } from './line-metrics'
+import { isTimesFamily } from './line-metrics'
 import { inlineOffsetText } from './offset-text'
 import { resolveFontSlots } from './text-runs'
 
@@ -39,8 +39,6 @@ const classOf = (character: string): CharacterClass | undefined =>
 
 /** How wide a letter is on average, in ems. */
 function averageWidth(family: string, bold: boolean, italic: boolean): number {
-  const measured = averageWidths()?.(family, bold ? 700 : 400, italic)
-  if (measured !== undefined) return measured
   if (!isTimesFamily(family)) return 0.5
   return (bold ? (italic ? 844 : 874) : italic ? 823 : 821) / 2048
 }
@@ -61,7 +59,7 @@ export function eastAsianAutospaceGaps(
 ): readonly AutospaceGap[] | undefined {
   const { autoSpaceDE = true, autoSpaceDN = true, rightToLeft } = format
   if (paragraph.generatedList || rightToLeft || (!autoSpaceDE && !autoSpaceDN)) return undefined
-  const key = [styles, textFormat, format, view, averageWidths()]
+  const key = [styles, textFormat, format, view]
   const entry = known.get(paragraph)
   if (entry?.key.every((part, index) => part === key[index])) return entry.gaps
   const hasGaps = MIXED.test(inlineOffsetText(paragraph.children, view))

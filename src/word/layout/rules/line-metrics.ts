@@ -1,43 +1,12 @@
 import { fontLineHeightRatios, normalizeFontFamilyKey } from '@/text/fonts'
-import { splitGraphemes } from '@/text/scripts'
 import type { TextFormat } from '@/word/model'
 import type { FontLineMetrics } from '../font-line-metrics'
-
-/** What a font file says about a face. Lengths are ems. */
-export interface FaceMetrics {
-  readonly compatibleScriptFallback?: boolean
-  readonly syntheticBoldHanAdvanceEm?: number
-  readonly syntheticBoldVerifiedHan?: ReadonlySet<string>
-  readonly descentEm?: number
-  readonly subscriptOffsetEm?: number
-  readonly subscriptSizeEm?: number
-  readonly superscriptSizeEm?: number
-}
-
-export type FaceMetricsLookup = (family: string, weight: 400 | 700, italic: boolean) => FaceMetrics | undefined
-export type AverageWidths = (family: string, weight: 400 | 700, italic: boolean) => number | undefined
-/** A face's key to the families that draw single ideographs in its place. */
-export type GlyphFallbackMaps = ReadonlyMap<string, ReadonlyMap<number, string>>
-
-interface ProviderFacts {
-  readonly faces?: FaceMetricsLookup
-  readonly averageWidths?: AverageWidths
-  readonly glyphFallbacks?: GlyphFallbackMaps
-}
-
-const facts = new WeakMap<FontLineMetrics, ProviderFacts>()
-/** Whoever builds a provider says here what else is known of its fonts. */
-export const registerFontFacts = (provider: FontLineMetrics, known: ProviderFacts): void =>
-  void facts.set(provider, known)
-const factsOf = (provider: FontLineMetrics | undefined): ProviderFacts => (provider && facts.get(provider)) ?? {}
 
 let currentProvider: FontLineMetrics | undefined
 let showsHiddenText = false
 
 export const currentFontLineMetrics = (): FontLineMetrics | undefined => currentProvider
 export const isHiddenTextShown = (): boolean => showsHiddenText
-export const faceMetricsLookup = (provider = currentProvider): FaceMetricsLookup | undefined => factsOf(provider).faces
-export const averageWidths = (provider = currentProvider): AverageWidths | undefined => factsOf(provider).averageWidths
 
 export function withFontLineMetrics<Result>(provider: FontLineMetrics | undefined, step: () => Result): Result {
   const previous = currentProvider
@@ -106,41 +75,7 @@ export function kerningMode(run: TextFormat, paragraph: TextFormat): 'normal' | 
   return minimum > 0 && size >= minimum ? 'normal' : 'none'
 }
 
-export function glyphFallbackFamilies(
-  provider: FontLineMetrics | undefined,
-  family: string,
-  language: string | undefined,
-  weight: 400 | 700 = 400,
-  italic = false,
-): ReadonlyMap<number, string> | undefined {
-  const key = JSON.stringify([normalizeFontFamilyKey(family), (language ?? '').trim().toLowerCase(), weight, italic])
-  return factsOf(provider).glyphFallbacks?.get(key)
-}
-
-export interface GlyphFallbackSegment {
-  readonly start: number
-  readonly end: number
-  /** The family that draws it in place of the run's own. */
-  readonly metricFamily?: string
-}
-
-/** A text by the families that draw it; nothing when its own font draws all of it. */
-export function glyphFallbackSegments(text: string, families: ReadonlyMap<number, string>): GlyphFallbackSegment[] {
-  if (families.size === 0 || !/\p{Unified_Ideograph}/u.test(text)) return []
-  const segments: { start: number; end: number; metricFamily?: string }[] = []
-  let end = 0
-  for (const cluster of splitGraphemes(text)) {
-    const family = /^[\u4e00-\u9fff]$/.test(cluster) ? families.get(cluster.charCodeAt(0)) : undefined
-    const last = segments.at(-1)
-    const start = end
-    end += cluster.length
-    if (last && last.metricFamily === family) last.end = end
-    else segments.push({ start, end, ...(family && { metricFamily: family }) })
-  }
-  return segments.some(({ metricFamily }) => metricFamily) ? segments : []
-}
-
-/** In parts of the em, where the face doesn't say it itself. */
+/** In parts of the em. */
 const SCRIPT_SIZES: Readonly<Record<string, number>> = {
   'times new roman': 1331 / 2048,
   times: 1331 / 2048,
@@ -148,9 +83,8 @@ const SCRIPT_SIZES: Readonly<Record<string, number>> = {
 }
 
 /** How large raised and lowered text is drawn. */
-export function scriptScaleFactor(format: TextFormat, face?: FaceMetrics): number {
+export function scriptScaleFactor(format: TextFormat): number {
   if (!format.superscript && !format.subscript) return 1
-  const own = format.superscript ? face?.superscriptSizeEm : face?.subscriptSizeEm
   const family = format.fontSlots?.ascii ?? format.fontSlots?.hAnsi ?? format.fontFamily
-  return own ?? SCRIPT_SIZES[keyOf(family) ?? ''] ?? 0.65
+  return SCRIPT_SIZES[keyOf(family) ?? ''] ?? 0.65
 }

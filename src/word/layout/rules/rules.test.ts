@@ -2,14 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat, TextNode, WordStyle } from '@/word/model'
 import { layoutSettings, withLayoutSettings } from '../settings'
 import { evaluateDateField } from './date-field'
-import {
-  lineHeightFactor,
-  registerFontFacts,
-  glyphFallbackFamilies,
-  glyphFallbackSegments,
-  isTimesFamily,
-  kerningMode,
-} from './line-metrics'
+import { lineHeightFactor, isTimesFamily, kerningMode } from './line-metrics'
 import { segmentCjkText } from './line-units'
 import { objectExtents } from './objects'
 import { flattenMeasurePieces, splitAtPageBreaks, splitInlinesAt } from './offset-text'
@@ -65,17 +58,7 @@ describe('lines', () => {
     ['a  b', ['a', '  ', 'b']],
   ])('%s breaks between its units', (content, units) => expect(segmentCjkText(content)).toEqual(units))
 
-  test('faces borrow ideographs from others', () => {
-    const provider = () => 1
-    registerFontFacts(provider, {
-      glyphFallbacks: new Map([['["arial","",400,false]', new Map([[0x4e2d, 'SimSun']])]]),
-    })
-    const families = glyphFallbackFamilies(provider, 'Arial', undefined)!
-    expect(glyphFallbackSegments('a中文', families)).toEqual([
-      { start: 0, end: 1 },
-      { start: 1, end: 2, metricFamily: 'SimSun' },
-      { start: 2, end: 3 },
-    ])
+  test('families and kerning', () => {
     expect([isTimesFamily('TimesNewRomanPSMT'), kerningMode({ fontSizePt: 10 }, { kerningMinPt: 12 })]).toEqual([
       true,
       'none',

@@ -1,6 +1,6 @@
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
-import { type FontLineMetrics, faceMetricsLookup, firstFontFamily, kerningMode, scriptScaleFactor } from '../../layout'
+import { kerningMode, scriptScaleFactor } from '../../layout'
 import { colorCss, type Declarations, highlightCss, pt } from '../declarations'
 import { textEffectStyle } from './text-effects'
 
@@ -65,23 +65,6 @@ export function inlineRunStyle(format: TextFormat, showsHidden = false, base: Te
     'font-variant': smallCaps === undefined ? undefined : smallCaps ? 'small-caps' : 'normal',
   }
 }
-
-/** How large raised and lowered text is drawn; 1 for all other. */
-export function runScriptScale(
-  format: TextFormat,
-  base: TextFormat,
-  metrics?: FontLineMetrics,
-  family = primaryFamily(format) ?? primaryFamily(base),
-): number {
-  if (!format.superscript && !format.subscript) return 1
-  const isBold = format.bold ?? base.bold
-  const face =
-    family && faceMetricsLookup(metrics)?.(family, isBold ? 700 : 400, (format.italic ?? base.italic) === true)
-  return scriptScaleFactor({ ...format, fontFamily: family }, face || undefined)
-}
-
-const primaryFamily = ({ fontSlots, fontFamily }: TextFormat): string | undefined =>
-  firstFontFamily(fontSlots?.ascii ?? fontSlots?.hAnsi ?? fontFamily)
 
 /** Raises or lowers a run without making its line higher. */
 export function scriptOffsetStyle(format: TextFormat, text: string, scale = scriptScaleFactor(format)): Declarations {
