@@ -100,6 +100,7 @@ export interface WordCanvasProps {
   webViewportMinHeight?: number
   /** Pages of these blocks are drawn and shown, wherever they are. */
   forceRenderBlockIds?: readonly string[]
+  /** Only these blocks are shown, with so many more around each (1 unless given). The others are folded. */
   focusReview?: { readonly blockIds: readonly string[]; readonly contextBlocks?: number }
   renderAllPages?: boolean
   /** First index, and the one after the last. */
@@ -128,7 +129,6 @@ export interface WordCanvasProps {
   activeRevisionId?: string | null
   textHighlights?: readonly TextHighlight[]
   locatorHighlights?: readonly LocatorTarget[]
-  blockDecorations?: ReadonlyMap<string, unknown>
   presence?: readonly PresenceEntry[]
   editingNote?: { readonly kind: 'footnote' | 'endnote'; readonly id: string } | null
   /** Which characters without a shape are marked; none unless given. */

@@ -346,3 +346,11 @@ test('the view without pages shows a table whole, and what is typed below its fi
   controller.execute({ type: 'text.insert', at: { blockId: 't55', offset: 0 }, text: 'Late ' })
   await expect.poll(() => host.textContent).toContain('Late Row 55')
 })
+
+test('a focused review folds what is far from its changes', async () => {
+  const focusReview = { blockIds: ['p3'], contextBlocks: 0 }
+  const { host, shown } = await mountCanvas(paragraphs('one', 'two', 'three', 'four', 'five'), { focusReview })
+  await expect.poll(shown).toEqual(['four'])
+  const folds = [...host.querySelectorAll('.qrn-kit-docx-review-focus__fold')]
+  expect(folds.map(({ textContent }) => textContent?.trim())).toEqual(['3 paragraphs', '1 paragraph'])
+})

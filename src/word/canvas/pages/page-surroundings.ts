@@ -10,6 +10,7 @@ import {
 } from '@/word/model'
 import { storedFieldText } from '@/word/layout'
 import type { HeaderFooterRegion } from '../canvas-props'
+import type { FocusFolds } from './focus-folds'
 import type { PageView } from './page-frame'
 
 /** What all pages of a canvas share. Each member is tracked where it is read. */
@@ -24,6 +25,8 @@ export interface PageSurroundings {
   readonly showsFooters: boolean
   readonly pageCount: number
   readonly editingNote: { readonly kind: 'footnote' | 'endnote'; readonly id: string } | null
+  /** What a focused review leaves out. */
+  readonly folds: FocusFolds | undefined
   /** What a page is called, by its index. */
   label(pageIndex: number): string
   sectionPageCount(sectionId: string): number
