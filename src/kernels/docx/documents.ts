@@ -20,6 +20,7 @@ interface Opened {
 }
 
 const LETTER = 'Ж'
+const SIZE = { widthPt: 200, heightPt: 120, inline: true }
 const UNDO = { undo: true, count: 1, projection: true, projectionDelta: true } as const
 
 const SOURCE = new Set([
@@ -179,6 +180,15 @@ export const documents: DocumentKind<Opened> = {
         { type: 'bookmark.add', range, name: 'every\u0001\ud800\uffff' },
         { type: 'comment.add', range, text },
         { type: 'style.set', style: { id: 'Every', name: text } },
+        {
+          type: 'drawing.insert',
+          at,
+          drawing: {
+            ...SIZE,
+            chart: { kind: 'column', title: text, series: [{ name: text, categories: [text], values: [1] }] },
+          },
+        },
+        { type: 'drawing.insert', at, drawing: { ...SIZE, smartArt: { layout: 'process1', items: [{ text }] } } },
       ]
       const { receipt } = kernel.execute({
         commands,

@@ -147,6 +147,16 @@ export const documents: DocumentKind<Opened> = {
         { type: 'addSlideComment', slideId, text },
         { type: 'createSection', name: text, slideIds: [slideId] },
         { type: 'updateDocumentProperties', title: text, keywords: text },
+        {
+          type: 'addChart',
+          slideId,
+          id: 'chart',
+          title: text,
+          categories: [text],
+          series: [{ name: text, values: [1] }],
+          chartType: 'barChart',
+        },
+        { type: 'addSmartArt', slideId, layout: 'process1', items: [{ text }, { text: 'Two' }] },
       )
       assertStrictXml(bytes, kernel.save())
     },

@@ -178,14 +178,26 @@ const openStencil = (bytes: Uint8Array): VsdxStencil => {
   return kernel.open<{ stencil: VsdxStencil }>(bytes.slice()).stencil
 }
 
+function saveStencil(stencil: VsdxStencil): Uint8Array {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({ op: 'createStencil', stencil })
+  return kernel.save()
+}
+
 const stencils: DocumentKind<VsdxStencil> = {
   extensions: ['vssx'],
   open: openStencil,
   describe: ({ shapes }) => shapes.map(({ id, label, width, height }) => ({ id, label, width, height })),
-  save(stencil) {
-    const kernel = OfficeKernelInstance.from(createKernel)
-    kernel.request({ op: 'createStencil', stencil })
-    return kernel.save()
+  save: saveStencil,
+  checks: {
+    'a strict parser reads what is saved after every character was put in'(stencil) {
+      const text = EVERY_CHARACTER
+      const shapes = stencil.shapes.slice(0, 3).map((shape) => ({ ...shape, label: text, defaultText: text }))
+      const saved = saveStencil({ ...stencil, label: text, shapes })
+      assertStrictXml(saveStencil({ ...stencil, shapes: [] }), saved)
+      const { label } = openStencil(saveStencil({ ...stencil, label: 'A & <b>' }))
+      if (label !== 'A & <b>') throw new Error(`the name came back as ${label}`)
+    },
   },
 }
 

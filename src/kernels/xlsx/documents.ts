@@ -16,6 +16,8 @@ interface Opened {
 const NOW = Date.UTC(2026, 0, 1)
 
 const MARK = 'Changed by a check'
+/** Names of sheets have room for a few of all characters. */
+const SHORT = 'A\u0001\u001f<&">\'b\ud800\ufffe\uffff'
 
 /** Parts that one edited cell may change, beside the cell's sheet. */
 const MAY_CHANGE = /sharedStrings\.xml$|styles\.xml$|calcChain\.xml$|^docProps\/core\.xml$/
@@ -122,6 +124,19 @@ export const documents: DocumentKind<Opened> = {
         },
         { type: 'comment.add', sheet, address: 'A1', text, author: { id: text, name: text } },
         { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', text, name: text, altText: text } },
+        { type: 'sheet.rename', sheet, name: SHORT },
+        // A formula has at most 8,192 characters.
+        {
+          type: 'name.define',
+          name: 'Every',
+          formula: `="${(text.slice(0, 999) + text.slice(-3000)).replaceAll('"', '')}"`,
+        },
+        {
+          type: 'chart.create',
+          sheet,
+          range: 'A1:B2',
+          options: { title: text, name: text, series: [{ id: 'every', name: text, valuesSource: 'A1:A2' }] },
+        },
       ]
       kernel.request({ op: 'apply', actions })
       assertStrictXml(bytes, new Uint8Array(kernel.save()))

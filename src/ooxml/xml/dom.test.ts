@@ -25,6 +25,13 @@ test.each(['<a>', '<a><b c=1/></a>', '<a>&nbsp;</a>', 'x<a/>', '<a/><b/>', ''])(
   expect(() => parseXmlString(text)).toThrow('XML parse error: ')
 })
 
+it('keeps letters that broken encodings leave, and writes no character that XML forbids', () => {
+  const document = parseXmlString('<a>\ufffd</a>')
+  document.documentElement.firstChild!.nodeValue += 'b\u0001\uffff'
+  document.documentElement.setAttribute('c', '\u0002d')
+  expect(serializeXmlString(document)).toBe('<a c="d">\ufffdb</a>')
+})
+
 it('refuses a document type, and so every entity bomb', () => {
   const bomb = '<!DOCTYPE a [<!ENTITY b "ha"><!ENTITY c "&b;&b;">]><a>&c;</a>'
   expect(() => parseXmlString(bomb)).toThrow('XML document types are not allowed')

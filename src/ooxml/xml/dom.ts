@@ -3,9 +3,9 @@ import {
   DOMParser as XmldomParser,
   Element as XmldomElement,
   Node as XmldomNode,
-  onWarningStopParsing,
   XMLSerializer as XmldomSerializer,
 } from '@xmldom/xmldom'
+import { withoutForbiddenCharacters } from './characters'
 import { repairMissingNamespaceDeclarations } from './prefixes'
 import { XmlScanner } from './scanner'
 
@@ -61,9 +61,14 @@ function parseByXmldom(xml: string): Document {
   }
 }
 
+/** The parser warns of U+FFFD, which texts with a broken encoding are full of. It is a letter like others. */
+function onError(level: string, message: string): void {
+  if (!message.startsWith('Unicode replacement character')) throw new Error(message, { cause: level })
+}
+
 function createByXmldom(xml: string): Document {
   addFirstElementChild()
-  const parser = new XmldomParser({ onError: onWarningStopParsing })
+  const parser = new XmldomParser({ onError })
   return parser.parseFromString(xml, 'application/xml') as unknown as Document
 }
 
@@ -82,9 +87,10 @@ function addFirstElementChild(): void {
   }
 }
 
+/** Without characters that XML forbids: nodes may hold them, and would make the whole part unreadable. */
 export function serializeXmlString(node: Node): string {
-  if (node instanceof XmldomNode) return new XmldomSerializer().serializeToString(node)
-  return new XMLSerializer().serializeToString(node)
+  const serializer = node instanceof XmldomNode ? new XmldomSerializer() : new XMLSerializer()
+  return withoutForbiddenCharacters((serializer as XMLSerializer).serializeToString(node))
 }
 
 /** Reads DOM elements by local names, whatever their prefixes. */

@@ -7,6 +7,7 @@ import type {
   VsdxStencil,
 } from '@/diagram/model'
 import { formatPathData, type Matrix, multiply, parsePathData, rotationAbout, transformPath } from '@/diagram/model'
+import { parseCoreProps } from '@/ooxml'
 import type { DrawingFile, MasterEntry } from '../read/drawing'
 import { withoutGaps } from '../read/record'
 import { presetOfMaster } from '../read/shape'
@@ -24,8 +25,7 @@ export function readStencil(drawing: DrawingFile, fileName: string | undefined):
 
 function titleOf({ file }: DrawingFile): string | undefined {
   const part = file.relatedPart(null, 'core-properties')
-  const text = part && file.load(part)
-  return text && /<dc:title>([^<]*)<\/dc:title>/.exec(text)?.[1]?.trim()
+  return part && parseCoreProps(file.load(part)!).title?.trim()
 }
 
 /** Presets of all masters that people may see. With `isOwn` they name the master of the open drawing. */
