@@ -354,3 +354,18 @@ test('a focused review folds what is far from its changes', async () => {
   const folds = [...host.querySelectorAll('.qrn-kit-docx-review-focus__fold')]
   expect(folds.map(({ textContent }) => textContent?.trim())).toEqual(['3 paragraphs', '1 paragraph'])
 })
+
+test('a click chooses a header or footer, until something is done in the text', async () => {
+  const [section] = createBlankDocument('').sections
+  const footer = { content: [{ runs: [{ type: 'text', text: 'Foot', format: {} }] }] }
+  const document = { ...createBlankDocument(''), sections: [{ ...section, footer }] }
+  const { host } = await mountCanvas([], { document })
+  await expect.poll(() => host.querySelector('[data-word-header-footer=footer]')?.textContent).toBe('Foot')
+  const region = host.querySelector<HTMLElement>('[data-word-header-footer=footer]')!
+  region.click()
+  await nextTick()
+  expect(region.className).toContain('is-selected')
+  host.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }))
+  await nextTick()
+  expect(region.className).not.toContain('is-selected')
+})

@@ -13,6 +13,8 @@ import type { HeaderFooterRegion } from '../canvas-props'
 import type { FocusFolds } from './focus-folds'
 import type { PageView } from './page-frame'
 
+export type RegionKey = `${'header' | 'footer'}:${string}`
+
 /** What all pages of a canvas share. Each member is tracked where it is read. */
 export interface PageSurroundings {
   readonly sections: WordDocument['sections']
@@ -32,6 +34,9 @@ export interface PageSurroundings {
   sectionPageCount(sectionId: string): number
   activateNote(kind: 'footnote' | 'endnote', id: string, event: MouseEvent): void
   activateHeaderFooter(region: HeaderFooterRegion): void
+  /** The header or footer that a click has chosen: its kind and section. It looks so on all of its pages. */
+  readonly selectedRegion: RegionKey | ''
+  selectRegion(region: RegionKey): void
   activateRevision(revisionId: string): void
 }
 
