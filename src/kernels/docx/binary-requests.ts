@@ -1,6 +1,7 @@
+import type { Steps } from '@/kernels/frame'
 import type { Envelope } from './exports'
 import { BrokenRequest } from './exports'
-import { repairImport } from './package/import-repair'
+import { repairInSteps } from './package/import-repair'
 import { restoreAuthorIdentity } from './package/own-facts'
 import { omitHeaderFooter, readPackagePart } from './package/part-requests'
 import type { WordKernel } from './word-kernel'
@@ -16,13 +17,11 @@ interface Header {
 const NOTHING = new Uint8Array(0)
 
 /** A request that brings bytes or asks for some. */
-export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope): Envelope {
+export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope): Envelope | Steps<Envelope> {
   const { op, path = '', deobfuscate, key, colors = false } = header as Header
   switch (op) {
-    case 'repairImport': {
-      const { repairsApplied, bytes } = repairImport(payload.slice(), colors)
-      return { header: { repairsApplied }, payload: bytes }
-    }
+    case 'repairImport':
+      return repair(payload.slice(), colors)
     case 'restoreAuthorIdentity': {
       const { changed, identities, bytes } = restoreAuthorIdentity(payload.slice())
       return { header: { changed, identities }, payload: bytes }
@@ -44,4 +43,9 @@ export function binaryRequest(kernel: WordKernel, { header, payload }: Envelope)
     default:
       throw new BrokenRequest(`Unknown request: ${op}.`)
   }
+}
+
+function* repair(bytes: Uint8Array, colors: boolean): Steps<Envelope> {
+  const { repairsApplied, bytes: payload } = yield* repairInSteps(bytes, colors)
+  return { header: { repairsApplied }, payload }
 }

@@ -1,10 +1,19 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
-import { defineKernel, KernelFailure, type KernelFrame, kernelErrorRecord, type KernelRequest } from '@/kernels/frame'
+import {
+  defineKernel,
+  isSteps,
+  kernelErrorRecord,
+  KernelFailure,
+  type KernelFrame,
+  type KernelRequest,
+  type Steps,
+} from '@/kernels/frame'
 import { decodeTiffPage } from '../formats/images/tiff'
 import { binaryRequest } from './binary-requests'
 import {
   BrokenRequest,
+  type Envelope,
   failureText,
   ProgressReporter,
   readEnvelope,
@@ -17,16 +26,22 @@ import { writeToSink } from './streams'
 import { type ReportProgress, WordKernel } from './word-kernel'
 
 /** Answers a request; refusals of known requests are answers too. */
-function answerRequest(kernel: WordKernel, request: unknown): unknown {
+function answerRequest({ operations }: WordKernel, { stepRequests }: KernelFrame, request: unknown): unknown {
   const op = (request as Partial<KernelRequest> | null)?.op
   if (typeof op !== 'string') throw new BrokenRequest('The request names no operation.')
-  const operation = kernel.operations[op as keyof typeof kernel.operations]
-  if (!Object.hasOwn(kernel.operations, op) || !operation) throw new BrokenRequest(`Unknown request: ${op}.`)
+  // They fail as the call would that is carried on.
+  if (Object.hasOwn(stepRequests, op)) return stepRequests[op as keyof typeof stepRequests](request as never)
+  const operation = operations[op as keyof typeof operations]
+  if (!Object.hasOwn(operations, op) || !operation) throw new BrokenRequest(`Unknown request: ${op}.`)
   try {
     return (operation as (request: unknown) => unknown)(request) ?? {}
   } catch (error) {
     return { error: kernelErrorRecord(error) }
   }
+}
+
+function* enveloped(answer: Envelope | Steps<Envelope>): Steps<Uint8Array> {
+  return writeEnvelope(isSteps(answer) ? yield* answer : answer)
 }
 
 const decoder = new TextDecoder('utf-8', { fatal: true })
@@ -35,7 +50,7 @@ export const createKernel = defineKernel(
   (frame) => {
     const kernel = new WordKernel()
     const progress = new ProgressReporter(frame)
-    const answer = (request: unknown) => answerRequest(kernel, request)
+    const answer = (request: unknown) => answerRequest(kernel, frame, request)
     let liveBase: Uint8Array | undefined
     const tell: ReportProgress = (...step) => progress.report(...step)
     const report = (phase: string, total: number) => (done: number) => progress.report(phase, done, total, 'bytes')
@@ -54,18 +69,16 @@ export const createKernel = defineKernel(
         }, failureText),
         compact_request_value: valueCall(frame, answer),
         compact_open: frame.bytesCall(
-          (bytes) => kernel.open(bytes.slice(), progress.isOn ? tell : undefined),
+          (bytes) => kernel.openInSteps(bytes.slice(), progress.isOn ? tell : undefined),
           failureText,
         ),
         compact_open_external: (size: number, offset: number, length: number) =>
           frame.call(() => {
             const digest = decoder.decode(frame.memory.view(offset >>> 0, length >>> 0))
-            kernel.open(readSource(frame, size >>> 0, digest, progress), progress.isOn ? tell : undefined)
+            const bytes = readSource(frame, size >>> 0, digest, progress)
+            return kernel.openInSteps(bytes, progress.isOn ? tell : undefined)
           }, failureText),
-        compact_binary: frame.bytesCall(
-          (bytes) => writeEnvelope(binaryRequest(kernel, readEnvelope(bytes))),
-          failureText,
-        ),
+        compact_binary: frame.bytesCall((bytes) => enveloped(binaryRequest(kernel, readEnvelope(bytes))), failureText),
         compact_register_media: frame.bytesCall((bytes) => registerMedia(kernel, bytes), failureText),
         compact_save_with_receipt: () =>
           frame.call(() => {

@@ -1,4 +1,4 @@
-import { KernelFailure } from '@/kernels/frame'
+import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
   commandTypesWith,
@@ -43,7 +43,14 @@ import { checkMediaSize, checkPackageSize, type MediaRecord } from './media'
 import { createPackage } from './package/new-package'
 import { hasPictures, withoutAnchors } from './projection'
 import { ParagraphIds } from './read/context'
-import { BodyChildren, type OpenOptions, readDocument, type ReadDocument, readEmbeddedDocument } from './read/document'
+import {
+  BodyChildren,
+  type OpenOptions,
+  readDocument,
+  type ReadDocument,
+  readDocumentInSteps,
+  readEmbeddedDocument,
+} from './read/document'
 import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
@@ -106,12 +113,16 @@ export class WordKernel {
   private isReplaying = false
 
   /** The bytes must not change while the document is open. */
-  open(bytes: Uint8Array, report?: ReportProgress): void {
+  open(bytes: Uint8Array): void {
+    finish(this.openInSteps(bytes))
+  }
+
+  *openInSteps(bytes: Uint8Array, report?: ReportProgress): Steps<void> {
     checkPackageSize(bytes.length)
     const file = new OpenXmlPackage(bytes, { limits: { entries: MOST_ENTRIES } })
     report?.('parse', 0, 1, 'bytes')
     const onProgress = report && ((done: number, total: number) => report('parse', done, total, 'bytes'))
-    const read = readDocument(file, { ...this.options, ...(onProgress && { onProgress }) })
+    const read = yield* readDocumentInSteps(file, { ...this.options, ...(onProgress && { onProgress }) })
     report?.('parse', 1, 1, 'bytes')
     const total = read.document.blocks.length
     report?.('model', 0, total, 'blocks')

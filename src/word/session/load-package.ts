@@ -77,34 +77,32 @@ async function loadBytes(module: KernelModule, given: Uint8Array, options: LoadO
   const session = await CompactWordSession.create(module)
   try {
     throwIfAborted(signal, OPERATION)
-    const mended = session.withProcessing('repair', options, () => mendPackage(session, given))
+    const mended = await session.withProcessing('repair', options, () => mendPackage(session, given, signal))
     const identities = await nameAuthors(mended.identities, options)
     throwIfAborted(signal, OPERATION)
-    session.withProcessing('load', options, () => openPackage(session, mended.bytes, identities, options))
+    await session.withProcessing('load', options, () => openPackage(session, mended.bytes, identities, options))
     const kernel = new WordModelSession(session)
     return { bytes: mended.bytes, kernel, document: kernel.document, repairs: mended.repairs }
   } catch (error) {
     session.close()
+    throwIfAborted(signal, OPERATION)
     throw error
   }
 }
 
-function openPackage(
+async function openPackage(
   session: CompactWordSession,
   bytes: Uint8Array,
   identities: readonly AuthorIdentity[],
-  { documentName, autoConvertAltChunks, paragraphAnchorAttributes, zones }: LoadOptions,
-): void {
-  try {
-    session.open(bytes, {
-      ...(documentName !== undefined && { documentName }),
-      ...(autoConvertAltChunks && { autoConvertAltChunks }),
-      ...(paragraphAnchorAttributes && { paragraphAnchorAttributes }),
-      ...(zones && { zones }),
-    })
-  } catch (error) {
-    throw asDocumentFailure(error)
+  { documentName, autoConvertAltChunks, paragraphAnchorAttributes, zones, signal }: LoadOptions,
+): Promise<void> {
+  const options = {
+    ...(documentName !== undefined && { documentName }),
+    ...(autoConvertAltChunks && { autoConvertAltChunks }),
+    ...(paragraphAnchorAttributes && { paragraphAnchorAttributes }),
+    ...(zones && { zones }),
   }
+  await session.openInSteps(bytes, options, signal).catch(refuseDocument)
   if (identities.length === 0) return
   const authorIdentities = { entries: identities, order: identities.map(({ actorId }) => actorId) }
   const plan = { removeBlockIds: [], insert: [], units: {}, clearUnits: [], authorIdentities }
@@ -116,24 +114,20 @@ function openPackage(
   if (receipt.error) throw errorOf(receipt.error)
 }
 
-function mendPackage(session: CompactWordSession, given: Uint8Array) {
-  try {
-    const repair = session.binary('repairImport', { colors: true }, given)
-    const repairs = repair.header.repairsApplied
-    const repaired = repairs.length > 0 ? repair.bytes : given
-    const restored = session.binary('restoreAuthorIdentity', {}, repaired)
-    const { changed, identities } = restored.header
-    return { bytes: changed ? restored.bytes : repaired, repairs, identities }
-  } catch (error) {
-    throw asDocumentFailure(error)
-  }
+async function mendPackage(session: CompactWordSession, given: Uint8Array, signal: AbortSignal | undefined) {
+  const repair = await session.binaryInSteps('repairImport', { colors: true }, given, signal).catch(refuseDocument)
+  const repairs = repair.header.repairsApplied
+  const repaired = repairs.length > 0 ? repair.bytes : given
+  const restored = await session.binaryInSteps('restoreAuthorIdentity', {}, repaired, signal).catch(refuseDocument)
+  const { changed, identities } = restored.header
+  return { bytes: changed ? restored.bytes : repaired, repairs, identities }
 }
 
 /** Why a document can't be read tells people more: one behind a password isn't damaged. */
-function asDocumentFailure(error: unknown): unknown {
-  if (!(error instanceof WordEditorError) || error.code === 'InvalidDocument') return error
+function refuseDocument(error: unknown): never {
+  if (!(error instanceof WordEditorError) || error.code === 'InvalidDocument') throw error
   const details = { reason: error.code, ...error.details }
-  return new WordEditorError('InvalidDocument', error.message, details, { cause: error })
+  throw new WordEditorError('InvalidDocument', error.message, details, { cause: error })
 }
 
 async function nameAuthors(

@@ -1,3 +1,4 @@
+import { finish, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import type { ImportRepair } from '@/word/session/model'
 import { parseElement, type XmlElement } from '../xml/element'
@@ -117,11 +118,15 @@ function isSound(source: string, notes: NoteIds, mendsColors: boolean): boolean 
 }
 
 /** Mends what keeps a document from opening or would lose content. A sound file comes back as it is. */
-export function repairImport(bytes: Uint8Array, mendsColors: boolean): RepairedPackage {
+export const repairImport = (bytes: Uint8Array, mendsColors: boolean): RepairedPackage =>
+  finish(repairInSteps(bytes, mendsColors))
+
+export function* repairInSteps(bytes: Uint8Array, mendsColors: boolean): Steps<RepairedPackage> {
   const file = new OpenXmlPackage(bytes)
   const { mainPart } = file
   const source = mainPart && file.load(mainPart)
   if (!mainPart || !source) return { repairsApplied: [], bytes }
+  yield
   const ids = (kind: string, name: string) => {
     const path = file.relatedPart(mainPart, kind)
     const text = path && file.load(path)
@@ -134,8 +139,11 @@ export function repairImport(bytes: Uint8Array, mendsColors: boolean): RepairedP
     'w:commentReference': ids('comments', 'w:comment'),
   }
   if (isSound(source, notes, mendsColors)) return { repairsApplied: [], bytes }
+  yield
+  const root = parseElement(source)
+  yield
   const part = new PartRepair(source, notes, mendsColors)
-  part.visit(parseElement(source))
+  part.visit(root)
   part.finish()
   if (part.splices.length === 0) return { repairsApplied: [], bytes }
   const editor = new PackageEditor(file, undefined)

@@ -1,4 +1,4 @@
-import { KernelFailure } from '@/kernels/frame'
+import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage } from '@/ooxml'
 import {
   type CitationLibrary,
@@ -101,10 +101,14 @@ const COUNTED = new Set([
   'w:commentRangeEnd',
 ])
 
-export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): ReadDocument {
+export const readDocument = (file: OpenXmlPackage, options?: OpenOptions): ReadDocument =>
+  finish(readDocumentInSteps(file, options))
+
+export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions = {}): Steps<ReadDocument> {
   const { mainPart } = file
   if (mainPart === undefined) throw new KernelFailure('InvalidDocument', 'The file holds no Word document.')
   const part = openPart(file, mainPart)
+  yield
   const related = (kind: string): XmlElement | undefined => {
     const path = file.relatedPart(mainPart, kind)
     const source = path && file.load(path)
@@ -126,10 +130,11 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   context.paragraphIds.reserve(() => part.source)
   if (!options.isNested) context.readNested = (bytes) => readEmbeddedDocument(context, bytes)
 
-  const { blocks, body, sources, pageColor } = readBody(context, part, options.onProgress)
+  const { blocks, body, sources, pageColor } = yield* readBody(context, part, options.onProgress)
   const sectionReader = new SectionReader(context, part, settings, pageColor)
   const sections = sources.map((source, index) => sectionReader.read(source, index))
   const marked = markGeneratedLists(nameSections(blocks, sections), styles)
+  yield
   const footnotes = readNotes(context, mainPart, 'footnote')
   const endnotes = readNotes(context, mainPart, 'endnote')
   const comments = readComments(context, mainPart)
@@ -139,6 +144,7 @@ export function readDocument(file: OpenXmlPackage, options: OpenOptions = {}): R
   const protection = readProtection(settings)
   const createdAt = timeOf(properties.values.CreateTime)
   const zones = zonesOf(marked)
+  yield
   const document: WordDocument = {
     id: 'word-document',
     type: 'document',
@@ -188,7 +194,7 @@ export function readEmbeddedDocument(
   })
 }
 
-function readBody(context: ReadContext, part: SourcePart, onProgress: OpenOptions['onProgress']) {
+function* readBody(context: ReadContext, part: SourcePart, onProgress: OpenOptions['onProgress']) {
   const sources: SectionSource[] = []
   const reader = new BlockReader(context, part, (properties, path, blocks) => {
     sources.push({ properties, path })
@@ -228,6 +234,7 @@ function readBody(context: ReadContext, part: SourcePart, onProgress: OpenOption
         // What gives no block, such as a mark, belongs to what follows.
         isWaiting = reader.blocks.length === groups.at(-1)!.firstBlock
         groupsEnd = element.end
+        yield
       }
       end = xml.start
     } else if (xml.depth > 1) xml.skip()

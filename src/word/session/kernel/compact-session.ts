@@ -1,4 +1,10 @@
-import { evaluatedKernel, evaluateKernelModule, type KernelModule, type KernelModuleFactory } from '@/core/kernels'
+import {
+  carryOn,
+  evaluatedKernel,
+  evaluateKernelModule,
+  type KernelModule,
+  type KernelModuleFactory,
+} from '@/core/kernels'
 import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import type {
   KernelOpenOptions,
@@ -122,16 +128,30 @@ export class CompactWordSession {
 
   /** Refusals are thrown, but for those of transactions, which stand in the receipt. */
   request<Op extends WordKernelOperation>(request: WordKernelRequest<Op>): WordKernelAnswer<Op> {
-    const kernel = this.live()
-    const answer = kernel.compact_request_value(request) as { readonly error?: KernelRefusal } | null
-    if (answer === null) throw this.failure()
+    const answer = this.ask(request) as { readonly error?: KernelRefusal }
     if (answer.error) throw errorOf(answer.error)
     return answer as WordKernelAnswer<Op>
+  }
+
+  private ask(request: object): unknown {
+    const answer = this.live().compact_request_value(request)
+    if (answer === null) throw this.failure()
+    return answer
   }
 
   open(bytes: Uint8Array, options: KernelOpenOptions = {}): void {
     this.request<'configure'>({ op: 'configure', options })
     this.call('compact_open', bytes)
+  }
+
+  /** As `open`, in parts between which the page lives on. Close the session when that fails. */
+  async openInSteps(bytes: Uint8Array, options: KernelOpenOptions, signal?: AbortSignal): Promise<void> {
+    this.request<'configure'>({ op: 'configure', options })
+    await this.inSteps(() => this.call('compact_open', bytes), signal)
+  }
+
+  private inSteps<Answer>(call: () => unknown, signal: AbortSignal | undefined): Promise<Answer> {
+    return carryOn<Answer>((request) => this.ask(request), call, signal && { signal })
   }
 
   /** The document as it stands, a held change included. Asking again gives the same record until it changes. */
@@ -157,9 +177,19 @@ export class CompactWordSession {
     op: Op,
     members: MembersOf<Op>,
     payload: Uint8Array = NOTHING,
-  ): { readonly header: AnswerOf<Op>; readonly bytes: Uint8Array<ArrayBuffer> } {
-    const answer = readEnvelope(this.call('compact_binary', writeEnvelope({ op, ...members }, payload)))
-    return { header: answer.header as AnswerOf<Op>, bytes: answer.payload }
+  ): BinaryAnswer<Op> {
+    return readAnswer(this.call('compact_binary', writeEnvelope({ op, ...members }, payload)))
+  }
+
+  /** As `binary`, in parts between which the page lives on. */
+  async binaryInSteps<Op extends keyof WordKernelBinaryOperations>(
+    op: Op,
+    members: MembersOf<Op>,
+    payload: Uint8Array,
+    signal?: AbortSignal,
+  ): Promise<BinaryAnswer<Op>> {
+    const request = writeEnvelope({ op, ...members }, payload)
+    return readAnswer(await this.inSteps(() => this.call('compact_binary', request), signal))
   }
 
   readPackagePart(path: string, font?: { readonly key?: string }): Uint8Array<ArrayBuffer> {
@@ -171,24 +201,32 @@ export class CompactWordSession {
     return readLiveBaseResources(this.call('compact_restore_live_base', bytes))
   }
 
-  /** Runs a long step and tells the listener how it goes. */
+  /** Runs a long step, which may be a promise, and tells the listener how it goes. */
   withProcessing<Result>(operation: string, options: ProcessingOptions, step: () => Result): Result {
     const { onProcessingProgress, signal } = options
     if (!onProcessingProgress || this.progress) return step()
-    const kernel = this.live()
     const report = throttleProgress(operation, options)
+    const complete = <Answer>(answer: Answer): Answer => {
+      throwIfAborted(signal, 'Word processing')
+      report({ phase: 'complete', completed: 1, total: 1 })
+      return answer
+    }
+    const end = () => {
+      this.exports?.compact_set_processing_progress(0)
+      this.progress = undefined
+    }
+    this.live().compact_set_processing_progress(1)
     this.progress = report
-    kernel.compact_set_processing_progress(1)
+    let isUnderWay = false
     try {
       report({ phase: operation === 'load' ? 'read-source' : 'prepare-document', completed: 0 })
       throwIfAborted(signal, 'Word processing')
       const result = step()
-      throwIfAborted(signal, 'Word processing')
-      report({ phase: 'complete', completed: 1, total: 1 })
-      return result
+      if (!(result instanceof Promise)) return complete(result)
+      isUnderWay = true
+      return result.then(complete).finally(end) as Result
     } finally {
-      kernel.compact_set_processing_progress(0)
-      this.progress = undefined
+      if (!isUnderWay) end()
     }
   }
 
@@ -243,7 +281,16 @@ export class CompactWordSession {
 const NOTHING = new Uint8Array(0)
 
 type MembersOf<Op extends keyof WordKernelBinaryOperations> = WordKernelBinaryOperations[Op]['members']
-type AnswerOf<Op extends keyof WordKernelBinaryOperations> = WordKernelBinaryOperations[Op]['answer']
+
+interface BinaryAnswer<Op extends keyof WordKernelBinaryOperations> {
+  readonly header: WordKernelBinaryOperations[Op]['answer']
+  readonly bytes: Uint8Array<ArrayBuffer>
+}
+
+function readAnswer<Op extends keyof WordKernelBinaryOperations>(answer: Uint8Array<ArrayBuffer>): BinaryAnswer<Op> {
+  const { header, payload } = readEnvelope(answer)
+  return { header: header as BinaryAnswer<Op>['header'], bytes: payload }
+}
 
 export function errorOf({ code, message, details }: KernelRefusal): WordEditorError {
   const isUnknown = message.startsWith('Unsupported command type:')
