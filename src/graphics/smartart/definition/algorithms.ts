@@ -49,9 +49,29 @@ export function wantedSize(item: Item, room: Size, context: PlacingContext): Siz
   // People may have made single shapes larger or smaller.
   if (custom?.customScaleX && !values.scaledX) [w, values.scaledX] = [w * custom.customScaleX, 1]
   if (custom?.customScaleY && !values.scaledY) [h, values.scaledY] = [h * custom.customScaleY, 1]
+  if (item.depth === undefined) {
+    item.depth = customDepth(item, { width: w, height: h }, context)
+    if (isDown(item)) w *= item.depth
+    else h *= item.depth
+  }
   values.w = w
   values.h = h
   return { width: w, height: h }
+}
+
+/** A row that isn't drawn itself is as deep as what stands in it. */
+function customDepth(item: Item, size: Size, context: PlacingContext): number {
+  const { children, values, algorithm, shape } = item
+  const [scale, side] = isDown(item) ? (['customScaleX', 'width'] as const) : (['customScaleY', 'height'] as const)
+  const isDrawn = shape?.type && !shape.isHidden
+  if (algorithm.type !== 'lin' || isDrawn || !children.some(({ custom }) => custom?.[scale])) return 1
+  const before = children.map((child) => ({ ...child.values }))
+  Object.assign(values, { w: size.width, h: size.height })
+  solveConstraints(item, context)
+  const depths = children.map((child) => wantedSize(child, size, context)[side])
+  const usual = children.map(({ custom }, i) => depths[i]! / (custom?.[scale] || 1))
+  for (const [i, child] of children.entries()) child.values = before[i]!
+  return Math.max(...depths) / Math.max(...usual) || 1
 }
 
 /** The height that an item's text needs, for items that may grow. */
@@ -91,8 +111,9 @@ export function placeItem(item: Item, given: Box, context: PlacingContext): void
   const ratio = Number(algorithm.parameters.ar)
   const box = algorithm.type === 'composite' && ratio > 0 ? fitted(given, ratio) : given
   item.box = box
-  values.w = box.width
-  values.h = box.height
+  const { depth = 1 } = item
+  values.w = box.width / (isDown(item) ? depth : 1)
+  values.h = box.height / (isDown(item) ? 1 : depth)
   if (item.children.length === 0 && item.constraints.length === 0) return
   solveConstraints(item, context)
   // What an item says about its own size was heard before it got its place.

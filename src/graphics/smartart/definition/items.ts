@@ -59,6 +59,8 @@ export interface Item {
   /** Pixels of a margin for each point of the letters' size. */
   margins: Record<string, number>
   box?: Box
+  /** How much deeper a row is than its definition says, since people have scaled what stands in it. */
+  depth?: number
   /** Turned by the algorithm that placed it, in degrees. */
   turn?: number
   /** The shares of its width at which a level of a pyramid begins and ends. */
@@ -295,6 +297,7 @@ export function resetItem(item: Item): void {
   item.values = {}
   item.margins = {}
   delete item.box
+  delete item.depth
   delete item.turn
   delete item.slope
 }

@@ -278,10 +278,10 @@ const withoutText = ({ text: _text, ...node }: DrawingmlDiagramNode): DrawingmlD
 function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: number): DiagramSceneShape {
   const { box, shape, slope, custom } = item
   const rotation = (((shape!.rotation + (item.turn ?? 0)) % 360) + 360) % 360
-  const adjustments = shapeAdjustments(item)
+  const adjustments = custom?.preset ? [] : shapeAdjustments(item)
   return {
     ...drawnBox(box!, rotation),
-    preset: slope ? 'rect' : shape!.type!,
+    preset: custom?.preset ?? (slope ? 'rect' : shape!.type!),
     role: 'decoration',
     styleLabel,
     ...(rotation && { rotation }),

@@ -28,6 +28,8 @@ export interface DrawingmlDiagramNode extends DiagramPoint {
   readonly presentationAssociationId?: string
   readonly styleLabel?: string
   readonly styleIndex?: number
+  /** Another outline than the layout gives the shape. */
+  readonly preset?: string
   readonly customScaleX?: number
   readonly customScaleY?: number
   /** How far people have moved the shape, in shares of its own size and of that of the one beside it. */
@@ -146,6 +148,7 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
     lineColor: resolveDrawingmlColorElement(colorElementOf(childOf(outline, 'a:solidFill')), options),
     lineWidth: lineWidth === undefined ? undefined : lineWidth / EMU_PER_PIXEL,
     placeholder: flagOf(properties, 'phldr'),
+    preset: attributeOf(find(shape, 'a:prstGeom'), 'prst') || undefined,
     pictureRelationshipId: relationshipOf(find(point, 'a:blip'), 'embed'),
     pictureFillRect: Object.keys(sides).length > 0 ? sides : undefined,
     pictureSource: point.getAttributeNS(QUARNEL_DRAWING_NS, 'pictureSource') || undefined,

@@ -125,6 +125,37 @@ test('a document’s own definition counts more than what its name stands for', 
   ])
 })
 
+test('rows are as high as their shapes, which people may have scaled and given another outline', () => {
+  const constraint = (name: string) =>
+    ['w', 'h'].map((type) => `<dgm:constr type="${type}" for="ch" forName="${name}" refType="${type}"/>`).join('')
+  const source =
+    '<dgm:layoutDef xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"><dgm:layoutNode name="all">' +
+    `<dgm:alg type="lin"><dgm:param type="linDir" val="fromT"/></dgm:alg><dgm:constrLst>${constraint('row')}</dgm:constrLst>` +
+    `<dgm:forEach axis="ch" ptType="node"><dgm:layoutNode name="row"><dgm:alg type="lin"/><dgm:constrLst>${constraint('box')}` +
+    '</dgm:constrLst><dgm:layoutNode name="box"><dgm:alg type="tx"/><dgm:shape type="rect"/><dgm:presOf axis="self"/>' +
+    '</dgm:layoutNode></dgm:layoutNode></dgm:forEach></dgm:layoutNode></dgm:layoutDef>'
+  const { data, layout } = createDrawingmlSmartArt('x', { layout: 'vList2', items: items(3, false) })
+  const custom = data.nodes!.map(({ id }, i) => ({
+    id: `shape ${i}`,
+    type: 'pres',
+    presentationName: 'box',
+    ...(id && { presentationAssociationId: id }),
+    customScaleY: [0.5, 1, 1.5][i]!,
+    preset: 'hexagon',
+  }))
+  const shown = layoutDrawingmlDiagram({ ...data, nodes: [...data.nodes!, ...custom] }, { ...layout, source }, 90, 300)
+  const shapes = shown.nodes.map(({ shapes: [shape] }) => [
+    shape!.preset,
+    Math.round(shape!.y),
+    Math.round(shape!.height),
+  ])
+  expect(shapes).toEqual([
+    ['hexagon', 0, 50],
+    ['hexagon', 50, 100],
+    ['hexagon', 150, 150],
+  ])
+})
+
 test.each(['std', 'hang', 'l', 'r'] as const)(
   'lines of an organisation chart with branches "%s" cross nobody',
   (branch) => {

@@ -13,13 +13,19 @@ const FAMILIES: readonly (readonly [RegExp, number])[] = [
   [/aptos|noto sans|century|franklin/i, 1.09],
 ]
 
+/** Other letters, in hundredths of the size. */
+const SCRIPTS: readonly (readonly [RegExp, number])[] = [
+  [/[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u, 100],
+  [/[\u0590-\u08ff]/, 46],
+]
+
 /** About how wide a text is, as a share of its size. */
 export function widthEstimate(text: string, fontFamily = ''): number {
   let width = 0
   for (const letter of text) {
     const code = letter.codePointAt(0)!
     if (code >= 32 && code < 127) width += Number(WIDTHS.slice((code - 32) * 2, (code - 31) * 2))
-    else width += /[\u1100-\ufaff\uff00-\uffef]|[\u{20000}-\u{3ffff}]/u.test(letter) ? 100 : 53
+    else width += SCRIPTS.find(([letters]) => letters.test(letter))?.[1] ?? 53
   }
   // A little more than that, since a line too many is worse than a smaller letter.
   return (width / 100) * 1.03 * (FAMILIES.find(([pattern]) => pattern.test(fontFamily))?.[1] ?? 1)

@@ -67,7 +67,18 @@ const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: u
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
 
-const byText = (paragraphs: readonly PptxParagraph[]) => new Map(paragraphs.map((one) => [textOf(one), one]))
+/** Each line as a paragraph: lines are laid out one by one, without the blanks at their ends. */
+function linesIn(paragraph: PptxParagraph): PptxParagraph[] {
+  const lines: PptxRun[][] = [[]]
+  for (const run of paragraph.runs) {
+    if (run.text === '\n') lines.push([])
+    else lines.at(-1)!.push(run)
+  }
+  return lines.map((runs) => ({ ...paragraph, runs }))
+}
+
+const byText = (paragraphs: readonly PptxParagraph[]) =>
+  new Map(paragraphs.flatMap(linesIn).map((line) => [textOf(line).trim(), line]))
 
 /** A paragraph that was laid out, with the runs that its text was written in. Its size fits the shape, so it stays. */
 function asWritten(
@@ -77,9 +88,9 @@ function asWritten(
 ): PptxParagraph {
   const text = textOf(paragraph)
   const bullet = /^• /.exec(text)?.[0] ?? ''
-  const old = written.get(text.slice(bullet.length))
+  const old = written.get(text.slice(bullet.length).trim())
   const plain = { ...paragraph.runs[0], ...look }
-  // Lines within a paragraph aren't found, but have its direction.
+  // New texts have the direction of the others.
   const isRightToLeft = old ? old.rtl : RIGHT_TO_LEFT.test(text) && [...written.values()].some(({ rtl }) => rtl)
   const direction = isRightToLeft && { rtl: true, align: paragraph.align === 'ctr' ? ('ctr' as const) : ('r' as const) }
   if (!old || old.runs.length === 0) {

@@ -224,6 +224,7 @@ const diagramNode = recordOf<DrawingmlDiagramNode>()(
     presentationAssociationId: text,
     styleLabel: text,
     styleIndex: number,
+    preset: text,
     customScaleX: number,
     customScaleY: number,
     customShiftX: number,
