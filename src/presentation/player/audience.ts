@@ -115,9 +115,36 @@ function prepare(page: Document, title: string, given?: HTMLElement): HTMLElemen
 }
 
 /**
- * Opens a window for the audience, on the second screen where that is known. Nothing when none may be opened. In a
- * browser a double click makes it fill its screen.
+ * Lets a window fill its screen. Browsers allow that only after a press, and opening the window used up the one that
+ * began the show: the presenter's next one is lent to it. Where presses can't be lent, a double click does it.
  */
+function screenFiller(popup: Window, root: HTMLElement) {
+  let asking = new AbortController()
+  const ask = () => {
+    if (!navigator.userActivation?.isActive) return
+    popup.postMessage('', { targetOrigin: '/', delegate: 'fullscreen' } as WindowPostMessageOptions)
+  }
+  popup.addEventListener(
+    'message',
+    () =>
+      void root.requestFullscreen().then(
+        () => asking.abort(),
+        () => {},
+      ),
+  )
+  root.addEventListener('dblclick', () => void root.requestFullscreen())
+  return {
+    begin() {
+      asking = new AbortController()
+      const options = { capture: true, signal: asking.signal }
+      for (const press of ['keydown', 'pointerup']) document.addEventListener(press, ask, options)
+      ask()
+    },
+    end: () => asking.abort(),
+  }
+}
+
+/** Opens a window for the audience, on the second screen where that is known. Nothing when none may be opened. */
 export async function openAudience(
   title: string,
   host: PresentationHost | undefined,
@@ -141,17 +168,20 @@ export async function openAudience(
       },
     }
   }
-  const { first: screen, moveOn } = screenTour(screens, ({ left, top, width, height }) => {
+  const { first: screen, moveOn } = screenTour(screens, async ({ left, top, width, height }) => {
+    if (popup?.document.fullscreenElement) await popup.document.exitFullscreen()
     popup?.moveTo(left, top)
     popup?.resizeTo(width, height)
+    filler?.begin()
   })
   const place = screen
-    ? `left=${screen.left},top=${screen.top},width=${screen.width},height=${screen.height},fullscreen`
+    ? `left=${screen.left},top=${screen.top},width=${screen.width},height=${screen.height}`
     : 'width=960,height=540'
   const popup = window.open('', 'vornhall-audience', `popup,${place}`)
   if (!popup) return undefined
   const root = prepare(popup.document, title)
-  root.addEventListener('dblclick', () => void root.requestFullscreen())
+  const filler = screenFiller(popup, root)
+  if (screen && !screen.current) filler.begin()
   const closing = setInterval(() => {
     if (!popup.closed) return
     clearInterval(closing)
@@ -162,6 +192,7 @@ export async function openAudience(
     ...(moveOn && { moveOn }),
     close() {
       clearInterval(closing)
+      filler.end()
       popup.close()
     },
   }
