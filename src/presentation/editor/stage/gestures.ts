@@ -466,6 +466,32 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     })
   }
 
+  /** A drag in the cell that is typed in selects its text, and cells as soon as it leaves it. */
+  function chooseBeyond({ pointerId, pointerType }: PointerEvent, node: Element) {
+    const { elementId = '', cell } = text.place.value ?? {}
+    const box = node.closest('td')?.getBoundingClientRect()
+    if (!cell || !box || pointerType === 'touch') return
+    const ended = new AbortController()
+    const { signal } = ended
+    let isBegun = false
+    const follow = (now: PointerEvent) => {
+      const { clientX: x, clientY: y } = now
+      const isInside = x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
+      if (now.pointerId !== pointerId || (isInside && !isBegun)) return
+      if (!isBegun) {
+        text.end()
+        text.focus()
+        selection.selectCells(elementId, cell.row, cell.column)
+        isBegun = true
+      }
+      const hit = hitAt(view.sheet.value!, selection.slide.value!, now)
+      if (hit?.element.id !== elementId || !hit.cell) return
+      selection.selectCells(elementId, hit.cell.row, hit.cell.column, { extends: true })
+    }
+    document.addEventListener('pointermove', follow, { signal })
+    for (const end of ['pointerup', 'pointercancel']) document.addEventListener(end, () => ended.abort(), { signal })
+  }
+
   function typeInto(element: PptxElement, at: PointerEvent, cell?: StageHit['cell']) {
     if (cell) selection.selectCells(element.id, cell.row, cell.column)
     text.begin({ slideId: slideId(), elementId: element.id, ...(cell && { cell }) }, at)
@@ -505,7 +531,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     )
     const point = view.toSlide(event)
     const isAtEdge = isOnEdge(point)
-    if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return
+    if (!handle && !isAtEdge && node.closest('[data-editor-editing]')) return chooseBeyond(event, node)
     event.preventDefault()
     if (deck.isEditable.value && handle) {
       const { editorResizeHandle, editorConnectorHandle, editorCropHandle } = handle.dataset
