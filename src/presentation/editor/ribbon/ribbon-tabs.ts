@@ -11,6 +11,7 @@ import ObjectTab from './ObjectTab.vue'
 import ReviewTab from './ReviewTab.vue'
 import ShapeTab from './ShapeTab.vue'
 import ShowTab from './ShowTab.vue'
+import SmartArtFormatTab from './SmartArtFormatTab.vue'
 import SmartArtTab from './SmartArtTab.vue'
 import TableTab from './TableTab.vue'
 import TransitionsTab from './TransitionsTab.vue'
@@ -50,6 +51,7 @@ export const RIBBON_TABS: readonly RibbonTab[] = [
   { id: 'table', component: TableTab, isShown: has('table') },
   { id: 'chart', component: ChartTab, isShown: has('chart') },
   { id: 'smartArt', component: SmartArtTab, isShown: has('diagram') },
+  { id: 'smartArtFormat', component: SmartArtFormatTab, isShown: has('diagram') },
   { id: 'media', component: ObjectTab, label: 'pptx.group.media', isShown: has('media') },
   { id: 'object', component: ObjectTab, isShown: has('object', 'contentPart') },
 ]
