@@ -1,5 +1,11 @@
 import type { PresenceSelection } from '@/core/collaboration'
-import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import {
+  documentDefaults,
+  type DocumentEvents,
+  type DocumentProps,
+  panelDefaults,
+  type PanelProps,
+} from '@/ui/document'
 import type { PptxDeckSelection, PptxDocument } from '../model'
 import type { HostViewEvents } from './host/host-view'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
@@ -11,7 +17,7 @@ import type { TextMark } from './text/text-marks'
 /** How phones show a deck that is read: all slides below one another, or one at a time. */
 export type SlideViewMode = 'all' | 'single'
 
-export interface PptxEditorProps extends DocumentProps {
+export interface PptxEditorProps extends DocumentProps, PanelProps {
   /** A file or its address; nothing for a new presentation. */
   source?: DeckSource | null
   /** What a shared presentation holds beyond its file, for somebody who joins late. */
@@ -29,15 +35,12 @@ export interface PptxEditorProps extends DocumentProps {
   leftPanel?: boolean
   /** Whether people can put it away. */
   leftPanelClosable?: boolean
-  leftPanelOpen?: boolean
   /** Panels at the right: how things look, comments, animations and so on. */
   rightPanel?: boolean
-  rightPanelOpen?: boolean
   /** Stands in for `rightPanelOpen` at the start. */
   defaultDockOpen?: boolean
   /** False takes away comments and all that is done with them. */
   comments?: boolean
-  commentsOpen?: boolean
   /** Offers no comments to readers of a presentation without any. */
   autoHideEmptyComments?: boolean
   /** The slide to show, from 1. */
@@ -73,6 +76,25 @@ export interface PptxEditorProps extends DocumentProps {
   /** Where the audience's window of a slide show comes from. */
   presentationHost?: PresentationHost
 }
+
+/** For `withDefaults`. */
+export const deckDefaults = {
+  ...documentDefaults,
+  ...panelDefaults,
+  source: null,
+  fileName: 'presentation.pptx',
+  viewMenu: true,
+  leftPanel: true,
+  leftPanelClosable: true,
+  fileExports: true,
+  fileSaveAs: true,
+  rightPanel: true,
+  defaultDockOpen: undefined,
+  comments: true,
+  notes: true,
+  slideViewMode: 'all',
+  compareSyncSlide: true,
+} as const
 
 export interface PptxEditorEvents extends DocumentEvents, HostViewEvents {
   loaded: [deck: PptxDocument]

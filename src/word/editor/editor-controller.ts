@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, type Slots, watch } from 'vue'
 import { failureText, personInitials, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
@@ -77,6 +77,7 @@ const DEFAULT_NAME = 'Document.docx'
 export function createDocxEditorController(
   props: Readonly<DocxEditorProps>,
   emit: DocxEditorEmit,
+  hostSlots: Readonly<Slots>,
 ): DocxEditorController {
   const editor = {} as DocxEditorController
   const editorI18n = provideEditorTexts(docxTexts, props)
@@ -95,10 +96,13 @@ export function createDocxEditorController(
   const pageStatus = shallowRef({ current: 0, total: 0 })
   let isDisposed = false
 
+  const usualMode = () => (props.readonly ? 'readonly' : (props.mode ?? 'edit'))
+  const documentName = () => props.documentName ?? editorFileName.value
   const controller = new WordEditorController({
-    documentName: editorFileName.value,
+    documentName: documentName(),
     documentId: props.documentId ?? editorFileName.value,
-    mode: props.readonly ? 'readonly' : 'edit',
+    mode: usualMode(),
+    ...(props.packageSecurity && { packageSecurity: props.packageSecurity }),
   })
   const urlOf = (): WordEditorController['pictureUrl'] => (picture, partPath) =>
     controller.pictureUrl(picture, partPath)
@@ -179,7 +183,8 @@ export function createDocxEditorController(
     isReadOnly: () => readonlySurface.value,
     preservesView: () => props.preserveViewOnReload === true,
     loadOptions: () => ({
-      documentName: editorFileName.value,
+      documentName: documentName(),
+      ...(props.resolveAuthorNames ? { resolveAuthorNames: props.resolveAuthorNames } : {}),
       ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
       ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
     }),
@@ -203,6 +208,7 @@ export function createDocxEditorController(
       frame.loaded(() => emit('loaded', loaded))
       // Hidden text stays as visible as it was in the same document.
       if (!isBeside && !isAgain) editor.considerHiddenText()
+      if (props.layout === 'reading' && !isBeside && !isAgain) editor.setLayout('reading')
     },
     describeFailure: (error) => failureText(editorI18n.value, error, 'docx'),
     onError: reportError,
@@ -248,6 +254,8 @@ export function createDocxEditorController(
   const core = {
     props,
     emit,
+    hostSlots,
+    exposed: {},
     editorI18n,
     tr,
     dialogs,
@@ -265,6 +273,7 @@ export function createDocxEditorController(
     fontLineMetrics: fonts.fontLineMetrics,
     exportFontResolver: fonts.exportFontResolver,
     documentFontFamilies: fonts.documentFontFamilies,
+    resolveFonts: fonts.resolveFonts,
     reportLockedEdit,
     reviewUser,
     isDisposed: () => isDisposed,
@@ -346,6 +355,7 @@ export function createDocxEditorController(
     ...useDocxZoom({
       wantedZoom: () => props.zoom ?? 1,
       view: () => editor.localView.value,
+      fits: () => props.autoFit !== false,
       isShared: () => editor.comparedOriginal.value !== undefined,
       sections: () => snapshot.value.document.sections,
       activeSection: () => editor.activeSection.value,
@@ -355,6 +365,7 @@ export function createDocxEditorController(
       emit,
       tr,
       isReadonly: () => readonlySurface.value,
+      hasComments: () => editor.commentsAvailable.value,
       root: () => editorRoot.value,
     }),
   } satisfies Partial<DocxEditorController>)
@@ -441,11 +452,8 @@ export function createDocxEditorController(
   })
   Object.assign(editor, { frame, persistence: frame.kept.workspace } satisfies Partial<DocxEditorController>)
 
-  watch(editorFileName, (name) => controller.setDocumentName(name))
-  watch(
-    () => props.readonly,
-    (readonly) => controller.setMode(readonly ? 'readonly' : 'edit'),
-  )
+  watch(documentName, (name) => controller.setDocumentName(name))
+  watch(usualMode, (mode) => controller.setMode(mode))
   watch(
     () => [props.source, props.modelValue, props.src] as const,
     ([source, modelValue, src], before) => {

@@ -1,14 +1,28 @@
 import type { EditorServices } from '@/core/artifacts'
 import type { DocumentSource } from '@/core/host'
 import type { DocumentVersion } from '@/core/recovery'
-import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import {
+  documentDefaults,
+  type DocumentEvents,
+  type DocumentProps,
+  panelDefaults,
+  type PanelEvents,
+  type PanelProps,
+} from '@/ui/document'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { CompareDiff } from '@/word/compare'
 import type { ContentControl, ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { CellPaintProvider } from '@/word/render'
-import type { AppliedBindings, BindingDataProvider, WordEditorSnapshot, WordTransaction } from '@/word/session'
+import type {
+  AppliedBindings,
+  BindingDataProvider,
+  LoadOptions,
+  PackageSecurity,
+  WordEditorSnapshot,
+  WordTransaction,
+} from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
 import type {
   ContentControlPresentationOptions,
@@ -40,7 +54,7 @@ export interface DocxUser {
 }
 
 export interface DocxEditorProps
-  extends Omit<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'>, ComparisonProps {
+  extends Omit<DocumentProps, 'aiOptions' | 'permissions' | 'resolveAiResource'>, PanelProps, ComparisonProps {
   /** The first of `source`, `modelValue` and `src` that is given is shown; without one, a new document. */
   source?: DocxSource | null
   /** Follows the saved file by `update:modelValue`. */
@@ -51,6 +65,14 @@ export interface DocxEditorProps
   autoConvertAltChunks?: boolean
   /** Attributes of paragraphs that other programs anchor things to. */
   paragraphAnchorAttributes?: readonly string[]
+  /** What the document itself is called, where that isn't the file's name. */
+  documentName?: string
+  /** Asked for the names of authors whom the document only numbers. */
+  resolveAuthorNames?: LoadOptions['resolveAuthorNames']
+  /** Seals every saved and exported document under the host's rules. */
+  packageSecurity?: PackageSecurity
+  /** "readonly" refuses edits until `setMode` allows them. */
+  mode?: 'edit' | 'readonly'
   /** Switches tracking on in documents that don't track changes. */
   trackChanges?: boolean
   currentUser?: DocxUser
@@ -63,15 +85,21 @@ export interface DocxEditorProps
   selectionMenu?: HostMenu<HostSelectionItem, MenuContext & { readonly place: SelectionPlace }>
   leftPanel?: boolean
   rightPanel?: boolean
-  leftPanelOpen?: boolean
-  rightPanelOpen?: boolean
   /** Panels to offer beside the outline; all unless given. */
   dockPanels?: readonly DockPanelId[]
   /** Panels of the host, whose content stands in the slot "dock-panel". */
   customDockPanels?: readonly HostDockPanel[]
+  /** The side on which panels stand, by their ids; "right" unless given. */
+  objectPanelPlacement?: Readonly<Record<string, 'left' | 'right'>>
+  /** False takes the outline away; the left side is there for other panels then. */
+  showOutline?: boolean
+  showStylePanel?: boolean
+  /** False takes away the commands for the measures of pages. */
+  showPageSetup?: boolean
+  /** False takes away the panel of content controls. */
+  contentControls?: boolean
   /** Where `rightPanelOpen` doesn't say it. */
   defaultDockOpen?: boolean
-  commentsOpen?: boolean
   contentControlsOpen?: boolean
   /** What the status bar says of saving, where the host knows better; null says nothing. */
   saveStatus?: { readonly label: string; readonly tone?: StatusBarItem['tone'] } | null
@@ -82,10 +110,14 @@ export interface DocxEditorProps
   navigationWidth?: number
   inspectorWidth?: number
 
+  /** How the document opens: as pages, as one long text, or to be read. */
+  layout?: 'reading' | 'print' | 'web'
   view?: 'print' | 'web'
   pageLayout?: 'single' | 'multiple'
   /** A factor. */
   zoom?: number
+  /** False keeps that zoom where a page is wider than the window. */
+  autoFit?: boolean
   singlePage?: boolean
   webViewportMinHeight?: number
   showRuler?: boolean
@@ -93,7 +125,13 @@ export interface DocxEditorProps
   renderFooters?: boolean
   autoCorrect?: boolean
   clipboardAdapters?: readonly ClipboardAdapter[]
+  /** Pages of these blocks are drawn although nobody sees them. */
+  forceRenderBlockIds?: readonly string[]
+  /** Paints blocks as zones of a kind, such as "zone-edit", are painted. Blocks with one key belong together. */
+  blockDecorations?: ReadonlyMap<string, { readonly kind: string; readonly zoneKey?: string }>
   showBookmarks?: boolean
+  /** Marks what content controls protect from changes. */
+  showLockMarks?: boolean
   contentControlPresentation?: ContentControlPresentationOptions
   /** What the host paints over the cells of tables. */
   cellPresentation?: CellPaintProvider
@@ -131,6 +169,10 @@ export interface DocxEditorProps
   /** Headings, tables and pictures can be made zones. */
   zoneMode?: boolean
 
+  /** False takes away comments and all that is done with them. */
+  comments?: boolean
+  /** Offers no comments to readers of a document without any. */
+  autoHideEmptyComments?: boolean
   /** Whom comments can mention, and who hears of new ones. */
   commentHost?: Pick<CommentHost<'docx'>, 'mentions'> & {
     readonly commentSubmitted?: (submission: CommentSubmission) => unknown
@@ -161,7 +203,49 @@ export interface DocxEditorProps
   resourceMemoryBudgetBytes?: number
 }
 
-export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
+/** For `withDefaults`. */
+export const docxDefaults = {
+  ...documentDefaults,
+  ...panelDefaults,
+  source: null,
+  modelValue: null,
+  src: null,
+  leftPanel: true,
+  rightPanel: true,
+  defaultDockOpen: undefined,
+  contentControlsOpen: undefined,
+  saveStatus: undefined,
+  fileExports: true,
+  fileSaveAs: true,
+  navigationWidth: 252,
+  inspectorWidth: 304,
+  zoom: 1,
+  webViewportMinHeight: 374,
+  autoFit: true,
+  showRuler: true,
+  showOutline: true,
+  showStylePanel: true,
+  showPageSetup: true,
+  contentControls: true,
+  comments: true,
+  showChanges: true,
+  showComments: true,
+  renderHeaders: true,
+  renderFooters: true,
+  autoCorrect: true,
+  showContentControlAppearance: true,
+  commentThreadCards: true,
+  zoneMode: undefined,
+  equations: true,
+  references: true,
+  compareDocuments: true,
+  compareHighlight: true,
+  compareSyncScroll: true,
+  compareWordLevel: true,
+  compareDismissible: true,
+} as const
+
+export interface DocxEditorEvents extends DocumentEvents, PanelEvents {
   /** A version stands beside the document. */
   versionCompared: [differences: readonly CompareDiff[], version: DocumentVersion]
   loaded: [snapshot: WordEditorSnapshot]
@@ -187,18 +271,18 @@ export interface DocxEditorEvents extends Omit<DocumentEvents, 'saved'> {
   commentSubmitted: [submission: CommentSubmission]
   /** A host's service for comments failed. The document isn't touched by it. */
   commentCollaborationError: [error: Error]
+  /** The pointer came to a comment or its text, or left them. */
+  commentHover: [comment: { readonly id: string } | undefined]
   activeCommentChange: [comment: { readonly id: string } | undefined]
   /** The saved file. */
   'update:modelValue': [file: Blob]
   'update:zones': [zones: HostZoneConfig]
-  'update:leftPanelOpen': [open: boolean]
-  'update:rightPanelOpen': [open: boolean]
-  'update:commentsOpen': [open: boolean]
   'update:contentControlsOpen': [open: boolean]
   'update:navigationWidth': [pixels: number]
   'update:inspectorWidth': [pixels: number]
   'update:pageLayout': [layout: 'single' | 'multiple']
   'update:showBookmarks': [shown: boolean]
+  'update:showLockMarks': [shown: boolean]
   'update:showContentControlAppearance': [shown: boolean]
 }
 

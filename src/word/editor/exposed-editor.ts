@@ -87,6 +87,7 @@ export function createExposedEditor(
       print: () => editor.print(),
     }),
     connectCollaboration,
+    joinCollaboration: connectCollaboration,
     getSnapshot: () => snapshot.value,
     getDocument: () => snapshot.value.document,
     getSelection: () => snapshot.value.selection,

@@ -47,6 +47,8 @@ export interface DocxFonts {
   ready(): Promise<void>
   /** Finds the same fonts for files that bring theirs along. */
   exportFontResolver(): FontResolver | undefined
+  /** What a resolver has for the document's fonts; the host's own unless given. The page doesn't load them. */
+  resolveFonts(resolver?: FontResolver): Promise<readonly FontDiagnostic[]>
 }
 
 /** Loads the fonts of an open document into the page, as long as its editor lives. */
@@ -57,6 +59,7 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
   let usages = new WordFontUsage()
   let abort = new AbortController()
   let waiting: Promise<void> | undefined
+  let collecting: Promise<unknown> | undefined
   /** What was loaded last, to tell whether anything is new. */
   let loaded = ''
 
@@ -83,11 +86,12 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
       registry: new BrowserFontRegistration(),
     })
     const current = session
-    const usage = usages.collect(document())
-    documentFontFamilies.value = [...new Map(usage.map(({ family }) => [family.toLowerCase(), family])).values()]
-    const key = JSON.stringify(usage)
-    if (key === loaded) return
     try {
+      const usage = await (collecting = usages.collectInSteps(document, abort.signal))
+      if (current !== session) return
+      documentFontFamilies.value = [...new Map(usage.map(({ family }) => [family.toLowerCase(), family])).values()]
+      const key = JSON.stringify(usage)
+      if (key === loaded) return
       const diagnostics = await current.resolve(usage, { signal: abort.signal })
       await fontsAtRest()
       if (current !== session) return
@@ -124,8 +128,19 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
       const found = provider()
       return found && new OfficeFontResolver({ provider: found })
     },
+    async resolveFonts(asked = resolver()) {
+      if (!asked) return []
+      const probe = new EditorFontSession({ format: 'docx', resolver: asked })
+      try {
+        return await probe.resolve(new WordFontUsage().collect(document()))
+      } finally {
+        probe.dispose()
+      }
+    },
     async ready() {
       await waiting
+      // Its failure is told where it happens.
+      await collecting?.catch(() => undefined)
       await session?.ready()
     },
   }

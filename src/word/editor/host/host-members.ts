@@ -79,6 +79,18 @@ export function documentMembers(editor: DocxEditorController) {
     replaceAll: (query: string, replacement: string) =>
       editor.findSource.replaceAll?.(query, replacement, { limit: Infinity }),
     exportFormats: EXPORT_FORMATS,
+    get fileName() {
+      return editor.editorFileName.value
+    },
+    /** As it was opened. */
+    getBaselineDocument: () => editor.openedDocument.value,
+    /** Fonts that the document asks for, from a resolver or the host's own. */
+    resolveFonts: editor.resolveFonts,
+    exportCollaborationState: () => controller.collaboration.exportCollaborationState(),
+    async captureCollaborationState<Value>(options?: { readonly signal?: AbortSignal; readonly read?: () => Value }) {
+      if (!editor.loading.value) return controller.collaboration.captureCollaborationState(options)
+      throw new WordEditorError('Conflict', 'A document is loading; capture its state once it has loaded.')
+    },
     setDocumentName: (name: string) => controller.setDocumentName(name),
     saveVersion: (label?: string) => editor.persistence.saveVersion(label),
     refreshVersionHistory: () => editor.persistence.refreshVersions(),
@@ -100,6 +112,10 @@ export function viewMembers(editor: DocxEditorController) {
     toggleReadingMode: editor.toggleReadingMode,
     setPageLayout: editor.setPageLayout,
     getPageLayout: () => editor.localPageLayout.value,
+    getEffectiveZoom: () => editor.localZoom.value,
+    get host() {
+      return editor.editorRoot.value
+    },
     getPageCount: () => editor.pageStatus.value.total,
     openContentControlsPanel: () => editor.showDock('content-controls'),
     closeContentControlsPanel: closePanel('content-controls'),
@@ -107,6 +123,9 @@ export function viewMembers(editor: DocxEditorController) {
     selectContentControl: (id: string) => editor.selectContentControl(id),
     openSideBySide: editor.openSideBySide,
     closeSideBySide: editor.closeSideBySide,
+    /** Puts the document as it was opened beside itself, or ends the comparison. */
+    toggleSideBySide: () =>
+      editor.comparedOriginal.value ? editor.closeSideBySide() : editor.openSideBySide({ kind: 'opened' }),
     isComparing: () => editor.comparedOriginal.value !== undefined,
     getCompareDiffs: () => editor.compareDiffs.value,
     navigateCompare: editor.navigateCompare,

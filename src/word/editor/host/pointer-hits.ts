@@ -18,10 +18,13 @@ export interface PointerHit {
   readonly event: MouseEvent
 }
 
+const CARD = 'data-contextual-comment-id'
+const COMMENT = `[${marks.commentId}], [${CARD}]:not([data-composer])`
 /** Farther than this the pointer was dragged. Pixels. */
 const MOST = 4
 
 export function createPointerHits(editor: DocxEditorController) {
+  let hoveredId: string | undefined
   let pressed: { readonly x: number; readonly y: number } | undefined
 
   function targetOf(element: Element): PointerHit['target'] {
@@ -45,6 +48,14 @@ export function createPointerHits(editor: DocxEditorController) {
   }
 
   return {
+    /** Comments are told apart from their text, and from their cards beside it. */
+    onHover({ type, target }: PointerEvent) {
+      const comment = type === 'pointerleave' || !(target instanceof Element) ? null : target.closest(COMMENT)
+      const id = comment?.getAttribute(marks.commentId) ?? comment?.getAttribute(CARD) ?? undefined
+      if (id === hoveredId) return
+      hoveredId = id
+      editor.emit('commentHover', id === undefined ? undefined : { id })
+    },
     onPress(event: PointerEvent) {
       pressed = event.isPrimary && event.button === 0 ? { x: event.clientX, y: event.clientY } : undefined
     },

@@ -48,6 +48,8 @@ type Content = readonly [
 export interface DocxComments extends Pick<DocxCommentCollaboration, 'refreshCommentCollaboration'> {
   /** The thread or answer that somebody is at; empty for none. */
   readonly activeCommentId: Ref<string>
+  /** The host may want none. */
+  readonly commentsAvailable: ComputedRef<boolean>
   /** Threads in the order of the text, each followed by its answers. */
   readonly commentItems: ComputedRef<readonly CommentItem[]>
   readonly commentFilters: ShallowRef<CommentFilters>
@@ -246,9 +248,13 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const { document } = editor.snapshot.value
     return reviewAccessForRange(document.blocks, range, resolveReviewZones(policy, document)).comment
   }
+  const commentsAvailable = computed(() => {
+    const { comments: isWanted = true, autoHideEmptyComments } = editor.props
+    return isWanted && !(autoHideEmptyComments && editor.readonlySurface.value && comments.value.length === 0)
+  })
   const commentTarget = computed((): TextRange | undefined => {
     const { selection } = editor.snapshot.value
-    if (!selection || (selection.kind ?? 'text') !== 'text') return undefined
+    if (!commentsAvailable.value || !selection || (selection.kind ?? 'text') !== 'text') return undefined
     const range = targetOf(selection)
     return range && canCommentRange(range) ? range : undefined
   })
@@ -391,6 +397,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   return {
     activeCommentId,
     commentHighlights,
+    commentsAvailable,
     commentTarget,
     hasCommentMargin,
     commentComposerRange,

@@ -3,7 +3,7 @@ import type { IconName } from '@/ui/base'
 import type { DockTabItem } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
 
-/** Panels of the dock at the right. */
+/** Panels beside the pages; at the right, unless the host wants them elsewhere. */
 export type DockPanelId =
   | 'styles'
   | 'comments'
@@ -24,7 +24,10 @@ export interface HostDockPanel {
   readonly label: string
   readonly icon?: IconName
   readonly disabled?: boolean
+  readonly placement?: PanelSide
 }
+
+type PanelSide = 'left' | 'right'
 
 /** Also one of the host's. */
 type AnyPanelId = DockPanelId | (string & {})
@@ -35,6 +38,10 @@ export interface DocxPanels {
   readonly panelItems: ComputedRef<readonly DockTabItem[]>
   /** The tabs of the dock: panels that everybody needs, and those that were opened last. */
   readonly dockItems: ComputedRef<readonly DockTabItem[]>
+  /** Panels that stand at the left, after the outline. */
+  readonly leftItems: ComputedRef<readonly DockTabItem[]>
+  /** What is open at the left: the outline, the bookmarks or a panel. */
+  readonly activeNavigationTab: Ref<string>
   readonly navigationOpen: ComputedRef<boolean>
   readonly inspectorOpen: ComputedRef<boolean>
   readonly leftPanelAvailable: ComputedRef<boolean>
@@ -43,7 +50,8 @@ export interface DocxPanels {
   readonly activeDockTab: Readonly<Ref<string>>
   setLeftPanelOpen(open: boolean): void
   setRightPanelOpen(open: boolean): void
-  readonly hostPanel: ComputedRef<HostDockPanel | undefined>
+  /** A panel of the host. */
+  hostPanel(id: string): HostDockPanel | undefined
   showDock(id: AnyPanelId): void
   /** Closes the dock when the panel is the one that it shows. */
   toggleDock(id: AnyPanelId): void
@@ -57,6 +65,7 @@ export interface PanelPorts {
   readonly props: Readonly<DocxEditorProps>
   readonly emit: DocxEditorEmit
   readonly isReadonly: () => boolean
+  readonly hasComments: () => boolean
   readonly tr: (key: string) => string
   readonly root: () => HTMLElement | undefined
 }
@@ -91,31 +100,39 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
 
   const isOffered = (id: DockPanelId) => {
     if (id === 'versions') return props.versionAdapter !== undefined
-    if (id === 'styles') return !ports.isReadonly()
+    if (id === 'styles') return !ports.isReadonly() && props.showStylePanel !== false
+    if (id === 'comments') return ports.hasComments()
+    if (id === 'revisions') return props.showChanges !== false
+    if (id === 'content-controls') return props.contentControls !== false
     if (id === 'references' || id === 'notes') return props.references === true
     return true
   }
   const hostPanels = () => props.customDockPanels ?? []
   const lastOpened = ref<readonly string[]>([])
+  const hostPanel = (id: string) => hostPanels().find((panel) => panel.id === id)
+  const sideOf = (id: string): PanelSide => hostPanel(id)?.placement ?? props.objectPanelPlacement?.[id] ?? 'right'
   const panelItems = computed(() =>
-    props.rightPanel === false
-      ? []
-      : [
-          ...PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
-            ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
-          ),
-          ...hostPanels().map(({ icon = 'inspect', ...panel }) => ({ ...panel, icon })),
-        ],
+    [
+      ...PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
+        ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
+      ),
+      ...hostPanels().map(({ icon = 'inspect', ...panel }) => ({ ...panel, icon })),
+    ].filter(({ id }) => props[`${sideOf(id)}Panel`] !== false),
   )
+  const leftItems = computed(() => panelItems.value.filter(({ id }) => sideOf(id) === 'left'))
+  const activeNavigationTab = ref('')
   const dockItems = computed(() =>
     panelItems.value.filter(
       ({ id }) =>
-        ALWAYS_SHOWN.includes(id) || lastOpened.value.includes(id) || hostPanels().some((one) => one.id === id),
+        sideOf(id) === 'right' &&
+        (ALWAYS_SHOWN.includes(id) || lastOpened.value.includes(id) || hostPanel(id) !== undefined),
     ),
   )
   const hasDockPanel = (id: AnyPanelId) => panelItems.value.some((item) => item.id === id)
-  const leftPanelAvailable = computed(() => props.leftPanel !== false)
-  const rightPanelAvailable = computed(() => panelItems.value.length > 0)
+  const leftPanelAvailable = computed(
+    () => props.leftPanel !== false && (props.showOutline !== false || leftItems.value.length > 0),
+  )
+  const rightPanelAvailable = computed(() => panelItems.value.length > leftItems.value.length)
   const isNarrow = () => {
     const width = ports.root()?.clientWidth ?? 0
     return width > 0 && width < NARROW
@@ -138,6 +155,10 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
 
   function showDock(id: AnyPanelId) {
     if (!hasDockPanel(id)) return
+    if (sideOf(id) === 'left') {
+      activeNavigationTab.value = id
+      return setLeftPanelOpen(true)
+    }
     if (!dockItems.value.some((item) => item.id === id)) {
       lastOpened.value = [...lastOpened.value, id].slice(-MOST_OTHERS)
     }
@@ -170,7 +191,9 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
   }
 
   return {
-    hostPanel: computed(() => hostPanels().find(({ id }) => id === shownTab.value)),
+    hostPanel,
+    leftItems,
+    activeNavigationTab,
     panelItems,
     dockItems,
     leftPanelAvailable,

@@ -1,5 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import { findParagraph, paragraphText, walkBlocks, type WordDocument } from '@/word/model'
+import { workInSlices } from '@/core/artifacts'
+import { findParagraph, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import type { WordTransaction } from '@/word/session'
 
 export interface DocumentStatistics {
@@ -36,19 +37,30 @@ export interface DocumentStatisticsState {
 export function useDocxDocumentStatistics(document: () => WordDocument): DocumentStatisticsState {
   const statistics = shallowRef<DocumentStatistics>({ blocks: 0, words: 0, characters: 0 })
   let byParagraph = new Map<string, Counts>()
+  /** A count of the whole document that isn't done. */
+  let counting: object | undefined
 
+  /** Short documents are counted at once, long ones in parts between which the page lives on. */
   function refreshStatistics() {
+    const run = (counting = {})
     byParagraph = new Map()
-    let [blocks, words, characters] = [0, 0, 0]
-    walkBlocks(document().blocks, (block) => {
-      if (block.type !== 'paragraph') return
-      blocks++
-      const counts = countText(paragraphText(block))
-      byParagraph.set(block.id, counts)
-      words += counts.words
-      characters += counts.characters
+    const paragraphs = paragraphsOf(document())
+    let [next, words, characters] = [0, 0, 0]
+    void workInSlices(() => {
+      if (run !== counting) return false
+      const paragraph = paragraphs[next]
+      if (paragraph) {
+        const counts = countText(paragraphText(paragraph))
+        byParagraph.set(paragraph.id, counts)
+        words += counts.words
+        characters += counts.characters
+        next++
+        return true
+      }
+      counting = undefined
+      statistics.value = { blocks: next, words, characters: characters + Math.max(0, byParagraph.size - 1) }
+      return false
     })
-    statistics.value = { blocks, words, characters: characters + Math.max(0, byParagraph.size - 1) }
   }
 
   /** The paragraphs to count again; nothing when only a full count is sure. */
@@ -66,7 +78,7 @@ export function useDocxDocumentStatistics(document: () => WordDocument): Documen
   }
 
   function updateStatistics(transaction: WordTransaction) {
-    const changed = changedParagraphs(transaction)
+    const changed = counting ? undefined : changedParagraphs(transaction)
     if (!changed) return refreshStatistics()
     const isSplit = transaction.commands.some(({ type }) => type === 'paragraph.split')
     let { blocks, words, characters } = statistics.value

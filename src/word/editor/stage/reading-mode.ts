@@ -30,7 +30,7 @@ export function useDocxReadingMode(
     const kept = before.value
     if (kept) {
       before.value = undefined
-      editor.controller.setMode(editor.props.readonly ? 'readonly' : 'edit')
+      editor.controller.setMode(editor.props.readonly ? 'readonly' : (editor.props.mode ?? 'edit'))
       editor.setView(kept.view)
       editor.setLeftPanelOpen(kept.left)
       editor.setRightPanelOpen(kept.right)

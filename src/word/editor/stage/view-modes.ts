@@ -10,6 +10,7 @@ export interface DocxViews {
   readonly localView: Ref<DocxView>
   readonly localPageLayout: Readonly<Ref<PageLayout>>
   readonly localShowBookmarks: Readonly<Ref<boolean>>
+  readonly localShowLockMarks: Readonly<Ref<boolean>>
   readonly localShowContentControlAppearance: Readonly<Ref<boolean>>
   readonly localShowRuler: Ref<boolean>
   /** Reactive. The browser keeps it. */
@@ -20,6 +21,7 @@ export interface DocxViews {
   setView(view: DocxView): void
   setPageLayout(layout: PageLayout): void
   setShowBookmarks(shown: boolean): void
+  setShowLockMarks(shown: boolean): void
   setShowContentControlAppearance(shown: boolean): void
 }
 
@@ -29,11 +31,13 @@ export function useDocxViews(
   { onLayoutChange, isReadonly }: { readonly onLayoutChange: () => void; readonly isReadonly: () => boolean },
 ): DocxViews {
   /** On a phone pages are for reading; text is written as wide as the screen, or it would be too small. */
-  const usualView = () => props.view ?? (props.ribbonMode === 'mobile' && !isReadonly() ? 'web' : 'print')
+  const asked = () => props.view ?? (props.layout === 'reading' ? undefined : props.layout)
+  const usualView = () => asked() ?? (props.ribbonMode === 'mobile' && !isReadonly() ? 'web' : 'print')
   const localView = ref<DocxView>(usualView())
   const localPageLayout = ref<PageLayout>(props.pageLayout ?? 'single')
   const localShowBookmarks = ref(props.showBookmarks === true)
   const localShowContentControlAppearance = ref(props.showContentControlAppearance !== false)
+  const localShowLockMarks = ref(props.showLockMarks === true)
   const localShowRuler = ref(props.showRuler !== false)
 
   const nonPrinting = readNonPrintingCharacters()
@@ -55,6 +59,10 @@ export function useDocxViews(
     (shown) => (localShowBookmarks.value = shown === true),
   )
   watch(
+    () => props.showLockMarks,
+    (shown) => (localShowLockMarks.value = shown === true),
+  )
+  watch(
     () => props.showContentControlAppearance,
     (shown) => (localShowContentControlAppearance.value = shown !== false),
   )
@@ -63,6 +71,7 @@ export function useDocxViews(
     localView,
     localPageLayout,
     localShowBookmarks,
+    localShowLockMarks,
     localShowContentControlAppearance,
     localShowRuler,
     nonPrinting,
@@ -78,6 +87,10 @@ export function useDocxViews(
     setShowBookmarks(shown) {
       localShowBookmarks.value = shown
       emit('update:showBookmarks', shown)
+    },
+    setShowLockMarks(shown) {
+      localShowLockMarks.value = shown
+      emit('update:showLockMarks', shown)
     },
     setShowContentControlAppearance(shown) {
       localShowContentControlAppearance.value = shown

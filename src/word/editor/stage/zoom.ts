@@ -20,6 +20,8 @@ export interface DocxZoom {
 
 export interface ZoomPorts {
   readonly wantedZoom: () => number
+  /** Whether a page may become smaller than wanted, so that it fits the window. */
+  readonly fits: () => boolean
   readonly view: () => 'print' | 'web'
   /** Another document stands beside this one. */
   readonly isShared: () => boolean
@@ -52,7 +54,7 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
 
   function applyAutomaticZoom() {
     if (zoomMode.value === 'manual') return
-    if (ports.view() !== 'print') {
+    if (ports.view() !== 'print' || (zoomMode.value === 'auto' && !ports.fits())) {
       if (zoomMode.value === 'auto') localZoom.value = ports.wantedZoom()
       return
     }

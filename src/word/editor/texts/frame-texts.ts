@@ -196,6 +196,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.view.bookmarks': ['Bookmarks', '书签'],
   'docx.view.contentControls': ['Control frames', '控件边框'],
   'docx.view.fitWidth': ['Page width', '页宽'],
+  'docx.view.lockMarks': ['Protected text', '受保护的文本'],
   'docx.view.multiplePages': ['Several pages', '多页'],
   'docx.view.displayBookmarks': ['Bookmarks', '书签'],
   'docx.view.displayComments': ['Comments', '批注'],

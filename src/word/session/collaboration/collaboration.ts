@@ -204,6 +204,29 @@ export class WordCollaboration {
     return { state: session.binary('exportLiveBase', {}).bytes }
   }
 
+  /** The same once all pictures have their bytes, with what `read` gives at that very moment. */
+  async captureCollaborationState<Value>({
+    signal,
+    read,
+  }: { readonly signal?: AbortSignal; readonly read?: () => Value } = {}): Promise<{
+    readonly state: CollaborationBase
+    readonly read: Value | undefined
+  }> {
+    const { media } = this.ports
+    const operation = 'Capturing the state of a document'
+    const { kernel } = this.state
+    const assertCurrent = () => {
+      if (this.state.kernel === kernel) return
+      throw new WordEditorError('Conflict', 'The document was replaced while its media resolved.')
+    }
+    throwIfAborted(signal, operation)
+    while (media.isIncomplete) {
+      await media.resolve(signal).finally(assertCurrent)
+      throwIfAborted(signal, operation)
+    }
+    return { state: this.exportCollaborationState(), read: read?.() }
+  }
+
   /** Opens what somebody else has exported, in place of the current document. */
   async loadCollaborationBase(
     { state: base, documentName }: CollaborationBase,
