@@ -18,6 +18,13 @@ export function foldedGroups(widths: readonly number[], others: number, availabl
   return folded
 }
 
+/** How many groups stand side by side in a toolbar that has a menu of this width for the others. */
+export function fittingGroups(widths: readonly number[], available: number, menu: number): number {
+  const sums = widths.map((_, index) => widths.slice(0, index + 1).reduce((sum, width) => sum + width, 0))
+  if ((sums.at(-1) ?? 0) <= available) return widths.length
+  return sums.filter((sum) => sum + menu <= available).length
+}
+
 interface FoldingGroup {
   readonly element: HTMLElement
   readonly isFolded: Ref<boolean>

@@ -45,8 +45,8 @@ test('what holds for the whole document is said once', () => {
   ])
 })
 
-test('text and a page number are typed into a header and applied', async () => {
-  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header: { text: 'Title' } }] }
+function mountDialog(header: HeaderFooter) {
+  const document: WordDocument = { ...createBlankDocument(''), sections: [{ id: 'a', header }] }
   const applied: (readonly DocxCommand[])[] = []
   const open = ref(true)
   const element = window.document.body.appendChild(window.document.createElement('div'))
@@ -63,10 +63,24 @@ test('text and a page number are typed into a header and applied', async () => {
     app.unmount()
     element.remove()
   })
+  return { applied, open }
+}
+
+test('other headers are shown beside the one that is edited, and edited after a click', async () => {
+  mountDialog({ text: 'Title', differentFirstPage: true, firstPageText: 'Cover' })
+  await userEvent.click(page.getByRole('group', { name: 'On other pages' }).getByRole('button', { name: 'First page' }))
+  await expect.element(page.getByRole('textbox', { name: 'Document text' })).toHaveTextContent('Cover')
+  await expect.element(page.getByRole('group', { name: 'On other pages' })).toHaveTextContent('Title')
+})
+
+test('text and a page number are typed into a header and applied', async () => {
+  const { applied, open } = mountDialog({ text: 'Title' })
   const text = page.getByRole('textbox', { name: 'Document text' })
   await expect.element(text).toHaveAttribute('contenteditable', 'true')
   await userEvent.click(text)
   await userEvent.keyboard('{End} p. ')
+  // The window of tests is narrow.
+  await userEvent.click(page.getByRole('button', { name: 'More commands' }))
   await userEvent.click(page.getByRole('button', { name: 'Insert field' }))
   await userEvent.click(page.getByRole('menuitem', { name: 'Page number' }))
   await userEvent.click(page.getByRole('button', { name: 'Apply' }))
