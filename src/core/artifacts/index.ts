@@ -3,6 +3,8 @@ export {
   editorTaskAbortError,
   throwIfEditorTaskAborted,
   withEditorTaskAbort,
+  SLICE_MS,
+  workInSlices,
   yieldToPage,
   type EditorTaskScope,
 } from './task-scope'

@@ -54,6 +54,22 @@ export async function yieldToPage(signal?: AbortSignal): Promise<void> {
   throwIfEditorTaskAborted(signal)
 }
 
+/** Short enough that nobody notices it while typing or scrolling. */
+export const SLICE_MS = 12
+
+/**
+ * Does long work piece by piece, as long as `next` says that there is more. The page lives on meanwhile; what takes no
+ * longer than a slice is done at once.
+ */
+export async function workInSlices(next: () => boolean, signal?: AbortSignal): Promise<void> {
+  for (;;) {
+    const end = performance.now() + SLICE_MS
+    do if (!next()) return
+    while (performance.now() < end)
+    await yieldToPage(signal)
+  }
+}
+
 /** One running task at a time: beginning the next aborts the one before. */
 export interface EditorTaskScope {
   /** The signal of the task now running; nothing before the first task and after disposal. */

@@ -1,7 +1,4 @@
-import { yieldToPage } from '@/core/artifacts'
-
-/** Short enough that nobody notices it while typing or scrolling. */
-const SLICE_MS = 12
+import { SLICE_MS, yieldToPage } from '@/core/artifacts'
 
 type StepRequest = { readonly op: 'beginNext' } | { readonly op: 'carryOn'; readonly milliseconds: number }
 

@@ -1,3 +1,4 @@
+import { workInSlices } from '@/core/artifacts'
 import { collectFontRequirements, type FontRequirement } from '@/text/fonts'
 import { splitGraphemes } from '@/text/scripts'
 import { fontRuns, withLayoutSettings } from '@/word/layout'
@@ -147,7 +148,8 @@ function addHeaderFooter(uses: FaceUses, styles: readonly WordStyle[], side: Hea
  */
 export class WordFontUsage {
   private readonly uses = new FaceUses()
-  private readonly seen = new WeakSet<WordBlock>()
+  /** Blocks that were looked at with these styles. */
+  private seen = new WeakSet<WordBlock>()
   private styles: readonly WordStyle[] | undefined
   private characters = ''
 
@@ -156,16 +158,30 @@ export class WordFontUsage {
     return withLayoutSettings(document.settings, () => this.collectUses(document))
   }
 
-  private collectUses(document: WordDocument): FontRequirement[] {
-    const { uses, seen } = this
-    const { blocks, styles, numberingDefinitions, sections, footnotes, endnotes } = document
-    const hasNewStyles = styles !== this.styles
-    this.styles = styles
-    for (const block of blocks) {
-      if (seen.has(block) && !hasNewStyles) continue
-      seen.add(block)
-      uses.merge(blockUses(block, styles))
+  /** The same in parts, between which the page lives on. The document may change meanwhile. */
+  async collectInSteps(document: () => WordDocument, signal?: AbortSignal): Promise<FontRequirement[]> {
+    const { blocks, styles, settings } = document()
+    let next = 0
+    const addNext = () => {
+      if (next < blocks.length) this.addBlock(blocks[next]!, styles)
+      return ++next < blocks.length
     }
+    await workInSlices(() => withLayoutSettings(settings, addNext), signal)
+    return this.collect(document())
+  }
+
+  private addBlock(block: WordBlock, styles: readonly WordStyle[]): void {
+    if (styles !== this.styles) this.seen = new WeakSet()
+    this.styles = styles
+    if (this.seen.has(block)) return
+    this.seen.add(block)
+    this.uses.merge(blockUses(block, styles))
+  }
+
+  private collectUses(document: WordDocument): FontRequirement[] {
+    const { uses } = this
+    const { blocks, styles, numberingDefinitions, sections, footnotes, endnotes } = document
+    for (const block of blocks) this.addBlock(block, styles)
     for (const { levels } of numberingDefinitions) {
       for (const { markerFontFamily, levelText } of levels) uses.add(markerFontFamily, {}, levelText ?? '')
     }
