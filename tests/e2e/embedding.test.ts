@@ -95,8 +95,94 @@ test.for(editors)(
     // What can't be opened is told, and the editor goes on with something else.
     await ask('open', 'data:,no%20document')
     expect(await page.evaluate(() => window.host.editor.getLoadError!() !== undefined)).toBe(true)
+    await ask('newFile')
+    expect(await ask('ready')).toBe(true)
+
+    // The host chooses what stands around the document.
+    const set = (props: object) => page.evaluate((given) => void Object.assign(window.host.props, given), props)
+    const title = page.getByRole('banner', { name: 'Title bar' })
+    const menuAfterRightClick = async () => {
+      await page.mouse.click(760, 420, { button: 'right' })
+      await page.waitForTimeout(300)
+      const count = await page.getByRole('menu').count()
+      await page.keyboard.press('Escape')
+      return count > 0
+    }
+    await expect.poll(() => title.innerText()).toContain('harbour')
+    expect(await menuAfterRightClick()).toBe(true)
+    await set({ menus: false, ribbonSections: { 'home.clipboard': false } })
+    await expect.poll(() => title.count()).toBe(0)
+    expect(await menuAfterRightClick()).toBe(false)
+    expect(await page.getByRole('group', { name: 'Clipboard' }).count()).toBe(0)
+    await set({ ribbonSections: ['home.clipboard'], chrome: false })
+    await expect.poll(() => page.getByRole('group', { name: 'Clipboard' }).count()).toBe(1)
+    expect(await page.getByRole('group', { name: 'Font' }).count()).toBe(0)
+    expect(await page.getByRole('slider', { name: 'Zoom' }).count()).toBe(0)
+
+    await ask('destroy')
+    expect(await ask('ready')).toBe(false)
   },
 )
+
+test('a host of a Word editor chooses panels, puts its own things into it, and seals what is saved', async ({
+  openPage,
+}) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    const slots = {
+      'file-actions': () => 'Own files',
+      'insert-actions': () => 'Own parts',
+      'content-controls': ({ controls }: Record<string, unknown>) => `Own ${(controls as unknown[]).length} controls`,
+    }
+    const packageSecurity = { seal: async ({ fileName }: { fileName: string }) => ({ blob: new Blob([fileName]) }) }
+    window.host = await window.embed(
+      'docx',
+      {
+        locale: 'en-US',
+        recoveryEnabled: false,
+        documentName: 'Charter',
+        packageSecurity,
+        mode: 'readonly',
+        leftPanelOpen: true,
+        objectPanelPlacement: { images: 'left' },
+      },
+      slots,
+    )
+  })
+  const ask = (member: string, ...values: unknown[]) =>
+    page.evaluate(([name, given]) => window.host.editor[name]!(...given) as Promise<unknown>, [
+      member,
+      values,
+    ] as const)
+  await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
+  expect(await page.getByRole('tab', { name: 'Home' }).count()).toBe(0)
+  await ask('setMode', 'edit')
+  await page.getByText('Own files').waitFor()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByText('Own parts').waitFor()
+  await page.getByRole('tab', { name: 'Pictures' }).click()
+  await ask('openContentControlsPanel')
+  await page.getByText('Own 0 controls').waitFor()
+  expect(await page.evaluate(async () => ((await window.host.editor['saveFile']!()) as Blob).text())).toBe('Charter')
+
+  // Comments are heard of under the pointer, until the host wants none.
+  await page.locator('[contenteditable="true"]').first().click()
+  await page.keyboard.type('Harbour')
+  await page.evaluate(async () => {
+    const { editor } = window.host
+    const { blocks } = editor['getDocument']!() as { readonly blocks: readonly { readonly id: string }[] }
+    const at = (offset: number) => ({ blockId: blocks[0]!.id, offset })
+    editor['dispatch']!({ type: 'comment.add', text: 'Which one?', range: { anchor: at(0), focus: at(7) } })
+  })
+  await page.locator('[data-comment-id]').first().hover()
+  const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
+  await expect.poll(heard).toContain('commentHover')
+  await page.getByRole('tab', { name: 'Review' }).click()
+  expect(await page.getByRole('group', { name: 'Comments' }).count()).toBe(1)
+  await page.evaluate(() => void (window.host.props['comments'] = false))
+  await expect.poll(() => page.getByRole('group', { name: 'Comments' }).count()).toBe(0)
+})
 
 test('a host of a Word editor finds places, takes parts out and brings others in', async ({ openPage }) => {
   const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })

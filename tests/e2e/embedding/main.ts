@@ -18,8 +18,15 @@ export interface Host {
   readonly props: Record<string, unknown>
 }
 
+/** What the host puts into the editor: texts will do. */
+type Slots = Record<string, (values: Record<string, unknown>) => string>
+
 /** Mounts an editor and hears all of its events. Tests call it in the page. */
-async function embed(format: keyof typeof editors, given: Record<string, unknown>): Promise<Host> {
+async function embed(
+  format: keyof typeof editors,
+  given: Record<string, unknown>,
+  slots: Slots = {},
+): Promise<Host> {
   const component = (await editors[format]()) as Component & { readonly emits?: readonly string[] }
   const events: Host['events'] = []
   const listeners = Object.fromEntries(
@@ -31,11 +38,15 @@ async function embed(format: keyof typeof editors, given: Record<string, unknown
   const host: Host = { editor: {}, events, props: shallowReactive({ ...given }) }
   createApp({
     render: () =>
-      h(component, {
-        ...host.props,
-        ...listeners,
-        ref: (exposed: unknown) => (host.editor = (exposed ?? {}) as Host['editor']),
-      }),
+      h(
+        component,
+        {
+          ...host.props,
+          ...listeners,
+          ref: (exposed: unknown) => (host.editor = (exposed ?? {}) as Host['editor']),
+        },
+        slots,
+      ),
   }).mount('#editor')
   return host
 }
