@@ -117,3 +117,32 @@ test.for([
   await page.getByRole('button', { name: /^Undo/ }).first().click()
   await expect.poll(() => run(format.read, false)).toBe(before)
 })
+
+test('a write that an application repeats after the page was loaded anew is not done twice', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const buffer = Buffer.from(createPackage({ body: body('The quay') }))
+  const file = { name: 'report.docx', mimeType: '', buffer }
+  const openFile = () => page.locator('input[type=file]').first().setInputFiles(file)
+  const run = (request: object) =>
+    page.evaluate(async (wanted) => {
+      const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
+      const [document] = agent.listDocuments()
+      if (!document || !(await agent.getContext(document.artifactId)).ok) return undefined
+      const answer = await agent.execute(document.artifactId, wanted as never)
+      return JSON.stringify(answer.ok ? answer.value.result : answer.error)
+    }, request)
+  const write = { operationId: 'once', baseRevision: 0, commands: [{ type: 'paragraph.insert', text: 'Harbour' }] }
+  const read = () => run({ commands: [{ type: 'document.text.get' }] })
+  await openFile()
+  await expect.poll(read, { timeout: 90_000 }).toContain('quay')
+  const answer = await run(write)
+  // Until the work is kept.
+  await page.waitForTimeout(3000)
+
+  await page.reload()
+  await openFile()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.poll(read, { timeout: 90_000 }).toContain('Harbour')
+  expect(await run(write)).toBe(answer)
+  expect((await read())!.match(/Harbour/g)).toHaveLength(1)
+})

@@ -1,3 +1,4 @@
+import type { SavedOperation } from '@/core/artifacts'
 import type { DocumentSourceRef } from '@/core/host'
 
 /**
@@ -28,4 +29,6 @@ export interface DraftRecord {
   readonly deliveryRevision?: string
   /** Milliseconds since the epoch. */
   readonly exportedAt?: number
+  /** What connected applications did to get there. */
+  readonly operations?: readonly SavedOperation[]
 }

@@ -2,6 +2,7 @@ import type { DraftRecord } from '../host/draft-record'
 import { deleteDraft, putDraft } from '../host/draft-store'
 import type { DocumentTab } from './document-tab'
 import { refreshPreview } from './document-previews'
+import { operationsUntil } from './kept-operations'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, revisionOf, type Workspace, workOf } from './workspace'
 
@@ -127,6 +128,7 @@ export async function writeDraft(
       savedAt: Date.now(),
       ...recordFields(tab),
       isDraft: tab.sourceSavedRevision !== revision,
+      operations: operationsUntil(workspace, tab.id, Number(revision)),
     }
     await putDraft(record)
     if (workspace.deleted.has(record.id)) {

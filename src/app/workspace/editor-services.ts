@@ -4,12 +4,15 @@ import { createOpenFontResolver } from '@/text/fonts/view'
 import { saveDraftNow } from './draft-keeping'
 import { loadFormatContributions } from './format-loaders'
 import type { AppFormat } from './format-table'
+import { recoveryStoreOf } from './kept-operations'
 import { findTab, type Workspace } from './workspace'
 
 /** What every editor gets lent besides its document. Loaded with the first document. */
 export interface EditorLoans {
   readonly fontResolver: EditorBindingContext['fontResolver']
-  servicesFor(artifactId: string): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer' | 'loadEditor'>
+  servicesFor(
+    artifactId: string,
+  ): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer' | 'loadEditor' | 'recoveryStore'>
 }
 
 export function createEditorLoans(workspace: Workspace): EditorLoans {
@@ -26,6 +29,10 @@ export function createEditorLoans(workspace: Workspace): EditorLoans {
   }
   return {
     fontResolver: createOpenFontResolver(),
-    servicesFor: (artifactId) => ({ ...host.servicesFor(artifactId), loadEditor }),
+    servicesFor: (artifactId) => ({
+      ...host.servicesFor(artifactId),
+      loadEditor,
+      recoveryStore: recoveryStoreOf(workspace, artifactId),
+    }),
   }
 }

@@ -1,4 +1,5 @@
 import { nextTick, shallowReactive } from 'vue'
+import type { SavedOperation } from '@/core/artifacts'
 import { AppFailure } from '../failure'
 import { openNativeDocumentWindow } from '../host/document-window'
 import type { DraftRecord } from '../host/draft-record'
@@ -9,6 +10,7 @@ import { holdDraft } from './draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './file-kinds'
 import { loadAllContributions, loadFormatContributions } from './format-loaders'
 import type { AppFormat } from './format-table'
+import { adoptOperations } from './kept-operations'
 import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
@@ -28,6 +30,8 @@ type SeededFields =
 export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
   /** The draft that it comes from. */
   readonly autosaveId?: string
+  /** What connected applications did in it before. */
+  readonly operations?: readonly SavedOperation[]
   /** False opens the document behind the active one. */
   readonly activate?: boolean
   /** Opens it on this page, also where documents get windows of their own. */
@@ -200,6 +204,7 @@ export async function openDocument(
     mobileAutofocusPending: state.phone && !source && (format === 'docx' || format === 'markdown'),
   })
   workOf(workspace, tab).releaseDraft = draft.release
+  adoptOperations(workspace, id, options.operations)
   state.tabs = [...state.tabs, tab]
   if (options.activate !== false) {
     state.activeId = id

@@ -5,6 +5,7 @@ import { parseAssistantCommand } from '../host/assistant-command'
 import { requestPresentationLandscape } from '../host/landscape'
 import { receiveOpenDocument } from '../host/opened-document'
 import { followOperations } from './activity-log'
+import { keepFinishedWrites } from './kept-operations'
 import { runAssistantIntent } from './assistant-intents'
 import { hasUnsafeChanges } from './closing'
 import { handleEditorDelivery, saveActiveDocument } from './delivery'
@@ -70,7 +71,7 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
     hooks.selkaPrepareForClose = () => void flush()
     hooks.selkaFlushDrafts = flush
     undo.push(registerFileDelivery((request) => handleEditorDelivery(workspace, request)))
-    undo.push(followOperations(workspace))
+    undo.push(followOperations(workspace), keepFinishedWrites(workspace))
     undo.push(followKeyboard(workspace))
   })
 

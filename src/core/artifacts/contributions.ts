@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
+import type { RecoveryControllerOptions } from '@/core/recovery'
 import type { FontResolver } from '@/text/fonts'
 import type { ArtifactConverter } from './converter-registry'
 import type { ArtifactPlugin } from './format-registry'
@@ -19,6 +20,8 @@ export interface EditorServices {
   readonly loadEditor?: (format: string) => Promise<FormatContribution | undefined>
   readonly aiResourceOptions?: AiResourceOptions
   readonly aiContentTransfer?: AiContentTransferStore
+  /** Where editors keep unsaved work; the browser's own store without it. */
+  readonly recoveryStore?: RecoveryControllerOptions['store']
   /** The host of a presentation's audience windows. */
   readonly presentationHost?: unknown
   readonly [service: string]: unknown

@@ -15,7 +15,10 @@ export interface PersistenceArtifact {
 
 export interface RecoveryControllerOptions {
   readonly artifact: PersistenceArtifact
-  readonly store: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'>
+  readonly store: Pick<RecoveryStore, 'put' | 'get' | 'delete' | 'prune'> & {
+    /** Told when the document has become what was kept. */
+    readonly restored?: (record: RecoveryRecord) => void
+  }
   readonly enabled?: boolean
   /** How long nothing must change before a snapshot is taken. */
   readonly debounceMs?: number
@@ -210,6 +213,7 @@ export class RecoveryController {
     const chosen = record ?? (await this.candidate(signal))
     if (!chosen) return undefined
     await this.reported(() => this.options.artifact.openSnapshot(chosen.blob, { ...(signal && { signal }) }))
+    this.options.store.restored?.(chosen)
     return chosen
   }
 

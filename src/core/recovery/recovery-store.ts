@@ -17,6 +17,8 @@ export interface RecoveryRecord {
   readonly etag?: string
   readonly fileName?: string
   readonly mimeType?: string
+  /** What connected applications did to get there, as the document's host keeps it. */
+  readonly operations?: readonly unknown[]
 }
 
 type Row = RecoveryRecord & { readonly key: string; readonly schemaVersion: number }

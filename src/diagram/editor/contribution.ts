@@ -23,6 +23,7 @@ export const vsdxContribution: FormatContribution = {
       ...(fontResolver && { fontResolver }),
       ...(services.actor ? { currentUser: services.actor as VsdxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.reportError && { onError: services.reportError }),
       ...(services.resetFileIdentity && role !== 'viewer' && { onNewFile: services.resetFileIdentity }),

@@ -22,6 +22,7 @@ export const pptxContribution: FormatContribution = {
       ...(services.actor ? { currentUser: services.actor as PptxEditorProps['currentUser'] } : {}),
       ...(services.presentationHost ? { presentationHost: services.presentationHost as PresentationHost } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.reportError && { onError: services.reportError }),
       ...(services.resetFileIdentity && role !== 'viewer' && { onNewFile: services.resetFileIdentity }),

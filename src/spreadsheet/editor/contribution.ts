@@ -50,6 +50,7 @@ export const workbookContribution: FormatContribution = {
       ...(services.actor ? { currentUser: services.actor as XlsxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
+      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
       ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
     }
     return { component: context.role === 'viewer' ? XlsxViewer : XlsxEditor, props }

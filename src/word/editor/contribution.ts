@@ -26,6 +26,7 @@ export const docxContribution: FormatContribution = {
       ...(services.loadEditor ? { embeddedEditors: services.loadEditor } : {}),
       ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),
       ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
+      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
     }
