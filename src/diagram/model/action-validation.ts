@@ -1,4 +1,6 @@
+import { findViolation } from '@/schema'
 import { VSDX_ACTION_DESCRIPTORS, type VsdxAction } from './action'
+import { VSDX_ACTION_FIELDS, VSDX_DEFINITIONS } from './action-fields'
 import { assertFiniteNumbers } from './invariants'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -40,6 +42,8 @@ export function validateVsdxAction(action: unknown): asserts action is VsdxActio
   }
   if (type === 'elements.duplicate' || type === 'elements.move-to-page') validateCarried(action, type)
   assertFiniteNumbers(action, type)
+  const violation = findViolation(action, VSDX_ACTION_FIELDS[type], type, { defs: VSDX_DEFINITIONS })
+  if (violation) throw new Error(violation.message)
 }
 
 const kindOf = (element: unknown) => (isRecord(element) ? element.kind : undefined)

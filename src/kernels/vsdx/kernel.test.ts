@@ -218,6 +218,8 @@ test.each([
   ],
   ['InvalidAction', { type: 'page.delete', pageId: 0 }],
   ['InvalidAction', { type: 'elements.explode' }],
+  ['InvalidAction', { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { colour: 'red' } }],
+  ['InvalidAction', { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { fill: 5 } }],
 ])('a refusal with %s changes nothing', (code, action) => {
   const drawing = open(...TWO_BOXES)
   const good = { type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 1, dy: 1 }
