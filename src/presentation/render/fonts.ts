@@ -5,6 +5,7 @@ import {
   isSymbolFontFamily,
   isWingdingsFamily,
   readableSymbol,
+  standInFor as fittedFontFor,
 } from '@/text/fonts'
 import type { PptxRunStyle } from '../model'
 
@@ -76,6 +77,7 @@ export function cssFontWeightOf(style: Families & Pick<PptxRunStyle, 'bold'>, te
   const { bold, fontFamily = '', eastAsianFontFamily = fontFamily, language } = style
   if (bold) return '700'
   const family = (isEastAsianScript(scriptOf(text, language)) ? eastAsianFontFamily : fontFamily).toLowerCase()
+  if (fittedFontFor(family)?.weight) return '400'
   return WEIGHTS.find(([pattern]) => pattern.test(family))?.[1] ?? (bold === false ? '400' : undefined)
 }
 

@@ -88,7 +88,9 @@ test.each([
 test.each([
   ['ＭＳ Ｐゴシック', 'かな', '"palt"', undefined],
   ['ＭＳ ゴシック', 'かな', undefined, undefined],
-  ['HGP創英角ｺﾞｼｯｸUB', 'かな', '"palt"', '800'],
+  ['HGP明朝EB', 'かな', '"palt"', '800'],
+  // A heavy font stands in for it.
+  ['HGP創英角ｺﾞｼｯｸUB', 'かな', '"palt"', '400'],
   ['HGP創英角ｺﾞｼｯｸUB', 'ABC', undefined, undefined],
 ])('in %s the text %s is spaced by %s and as heavy as %s', (eastAsianFontFamily, text, spacing, weight) => {
   const style = { fontFamily: 'Arial', eastAsianFontFamily }

@@ -1,5 +1,5 @@
 import { normalizeFontFamilyKey } from './family-key'
-import { cambriaWidths, lucidaSansWidths, segoeSemilightWidths, verdanaWidths } from './letter-widths'
+import { cambriaWidths, lucidaSansWidths, segoeSemilightWidths, soeiGothicWidths, verdanaWidths } from './letter-widths'
 import { assembleSfnt, findTable, readTableDirectory, sfntChecksum, tableBytes, viewOf } from './sfnt'
 import { readCharacterMap } from './slices'
 
@@ -12,6 +12,18 @@ export interface StandIn {
   readonly scale: number
   /** See `letter-widths.ts`; letters without a width have that of the scaled font. */
   readonly widths?: Partial<Readonly<Record<FaceName, string>>>
+  /** The face that looks like all of the original's. */
+  readonly weight?: number
+  /** Draws what isn't Chinese or Japanese in its place. */
+  readonly latin?: StandIn
+}
+
+const soeiGothic: StandIn = {
+  family: 'Noto Sans JP',
+  scale: 1,
+  weight: 900,
+  widths: { bold: soeiGothicWidths.kana },
+  latin: { family: 'Carlito', scale: 1.1, weight: 700, widths: { bold: soeiGothicWidths.letters } },
 }
 
 const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
@@ -31,12 +43,14 @@ const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
   ['dotum', { family: 'Noto Sans KR', scale: 1.087 }],
   ['batang', { family: 'Noto Serif KR', scale: 1.087 }],
   ['gungsuh', { family: 'Noto Serif KR', scale: 1.087 }],
+  ['hgp創英角ｺﾞｼｯｸub', soeiGothic],
+  ['hgpsoeikakugothicub', soeiGothic],
 ])
 
 export const standInFor = (family: string): StandIn | undefined => STAND_INS.get(normalizeFontFamilyKey(family))
 
 /** The stand-in's font file with the widths of the original. Throws a RangeError where the file is no sound font. */
-export function fitFont(font: Uint8Array, { scale, widths }: StandIn, face: FaceName): Uint8Array {
+export function fitFont(font: Uint8Array, { scale, widths, latin }: StandIn, face: FaceName): Uint8Array {
   const directory = readTableDirectory(font)
   const table = (tag: string) => {
     const bytes = directory && findTable(font, directory, tag)
@@ -56,6 +70,13 @@ export function fitFont(font: Uint8Array, { scale, widths }: StandIn, face: Face
     hmtx.setInt16(4 * glyph + 2, metrics.getInt16(glyph < long ? 4 * glyph + 2 : 4 * long + 2 * (glyph - long)))
   }
   hhea.setUint16(34, glyphs)
+  const [outlines, places] = [table('glyf'), table('loca')]
+  const hasLongPlaces = head.getInt16(50) !== 0
+  const placeOf = (glyph: number) => (hasLongPlaces ? places.getUint32(4 * glyph) : 2 * places.getUint16(2 * glyph))
+  const inkWidth = (glyph: number) => {
+    const at = placeOf(glyph)
+    return placeOf(glyph + 1) > at ? outlines.getInt16(at + 6) - outlines.getInt16(at + 2) : 0
+  }
   const known = new Map(
     Array.from((widths?.[face] ?? '').matchAll(/([^])(\d+) ?/gu), ([, letter, width]) => [letter!, Number(width)]),
   )
@@ -65,14 +86,20 @@ export function fitFont(font: Uint8Array, { scale, widths }: StandIn, face: Face
     const width = known.get(letter) ?? known.get(letter.normalize('NFD')[0]!)
     if (width === undefined || glyph >= glyphs) continue
     const advance = Math.round((width * em) / 1000)
-    const added = advance - hmtx.getUint16(4 * glyph)
+    const [usual, left] = [hmtx.getUint16(4 * glyph), hmtx.getInt16(4 * glyph + 2)]
+    const drawn = inkWidth(glyph)
+    const free = usual - drawn
+    // Brackets and commas stay at their side.
+    const share = free > 0 ? Math.min(1, Math.max(0, left / free)) : 0.5
     hmtx.setUint16(4 * glyph, advance)
-    hmtx.setInt16(4 * glyph + 2, hmtx.getInt16(4 * glyph + 2) + Math.round(added / 2))
+    hmtx.setInt16(4 * glyph + 2, Math.round((advance - drawn) * share))
   }
   const changed: Readonly<Record<string, DataView>> = { head, hhea, hmtx }
   return assembleSfnt(
     viewOf(font).getUint32(0),
-    directory!.map((entry) => {
+    // Kana that have the original's widths must not be moved closer again.
+    directory!.flatMap((entry) => {
+      if (entry.tag === 'GPOS' && latin) return []
       const view = changed[entry.tag]
       const data = view ? new Uint8Array(view.buffer, view.byteOffset, view.byteLength) : tableBytes(font, entry)
       return { tag: entry.tag, data, checksum: sfntChecksum(data) }

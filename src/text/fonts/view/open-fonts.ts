@@ -8,6 +8,7 @@ import {
   normalizeFontFamilyKey,
   parseUnicodeRange,
   setBoundedCacheEntry,
+  type StandIn,
   standInFor,
   throwIfFontResolutionAborted,
   woffToSfnt,
@@ -25,7 +26,7 @@ const FURTHER_FILES: Readonly<Record<string, FontFiles>> = {
   tc: () => import('./traditional-chinese-font-files'),
 }
 const filesOf = (family: string): FontFiles =>
-  FURTHER_FILES[/^noto (?:sans|serif) (\w+)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
+  FURTHER_FILES[/^noto (?:sans|serif|naskh) (\w+)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
 
 const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
 
@@ -65,48 +66,69 @@ const FONTS_KEPT = 8
  */
 export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): FontResolver {
   const fonts = new Map<string, Promise<Uint8Array>>()
+  async function answer(request: FontResolveRequest, standIn?: StandIn): Promise<FontResolution> {
+    throwIfFontResolutionAborted(request)
+    const files = filesOf(standIn?.family ?? request.family)
+    const { openFontSlices } = await files()
+    const slices = slicesFor(openFontSlices, {
+      ...request,
+      ...(standIn && { family: standIn.family }),
+      ...(standIn?.weight && { weight: standIn.weight }),
+    })
+    const [first] = slices
+    if (!first) return { requestedFamily: request.family, missing: true, message: `${request.family} is no open font.` }
+    const found: FontResolution = {
+      requestedFamily: request.family,
+      resolvedFamily: first.family,
+      weight: standIn?.weight ? (request.weight ?? 400) : first.weight,
+      style: first.style,
+      embeddingAllowed: true,
+    }
+    const characters = request.characters || ' '
+    if (!standIn && (request.purpose ?? 'render') === 'render') {
+      const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
+      await installFiles(fontSet, files)
+      await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
+      throwIfFontResolutionAborted(request)
+      return { ...found, coverage: 'known', hasGlyph: (codePoint) => isInRanges(codePoint, ranges) }
+    }
+    const needed = slicesWith(slices, characters)
+    const key = [standIn && normalizeFontFamilyKey(request.family), ...needed.map(({ url }) => url)].join('\n')
+    let font = fonts.get(key)
+    if (!font) {
+      font = Promise.all(needed.map(loadSlice)).then((loaded) => {
+        const whole = mergeFontSlices(loaded)
+        return standIn ? fitFont(whole, standIn, faceNameOf(first)) : whole
+      })
+      setBoundedCacheEntry(fonts, key, font, FONTS_KEPT)
+      font.catch(() => fonts.delete(key))
+    }
+    const source = await font
+    throwIfFontResolutionAborted(request)
+    const substitute = standIn && { substituted: true }
+    return { ...found, ...substitute, source, format: 'ttf', fingerprint: `open-font:${key}` }
+  }
+
   return {
     async resolve(request) {
-      throwIfFontResolutionAborted(request)
       const standIn = standInFor(request.family)
-      const files = filesOf(standIn?.family ?? request.family)
-      const { openFontSlices } = await files()
-      const slices = slicesFor(openFontSlices, standIn ? { ...request, family: standIn.family } : request)
-      const [first] = slices
-      if (!first)
-        return { requestedFamily: request.family, missing: true, message: `${request.family} is no open font.` }
-      const answer: FontResolution = {
-        requestedFamily: request.family,
-        resolvedFamily: first.family,
-        weight: first.weight,
-        style: first.style,
-        embeddingAllowed: true,
-      }
-      const characters = request.characters || ' '
-      if (!standIn && (request.purpose ?? 'render') === 'render') {
-        const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
-        await installFiles(fontSet, files)
-        await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
-        throwIfFontResolutionAborted(request)
-        return { ...answer, coverage: 'known', hasGlyph: (codePoint) => isInRanges(codePoint, ranges) }
-      }
-      const needed = slicesWith(slices, characters)
-      const key = [standIn && normalizeFontFamilyKey(request.family), ...needed.map(({ url }) => url)].join('\n')
-      let font = fonts.get(key)
-      if (!font) {
-        font = Promise.all(needed.map(loadSlice)).then((loaded) => {
-          const whole = mergeFontSlices(loaded)
-          return standIn ? fitFont(whole, standIn, faceNameOf(first)) : whole
-        })
-        setBoundedCacheEntry(fonts, key, font, FONTS_KEPT)
-        font.catch(() => fonts.delete(key))
-      }
-      const source = await font
-      throwIfFontResolutionAborted(request)
-      const substitute = standIn && { substituted: true }
-      return { ...answer, ...substitute, source, format: 'ttf', fingerprint: `open-font:${key}` }
+      if (!standIn?.latin) return answer(request, standIn)
+      const [letters, others] = splitLetters(request.characters)
+      const latin = await answer({ ...request, characters: letters }, standIn.latin)
+      if (!others) return latin
+      const main = await answer({ ...request, characters: others }, standIn)
+      return { ...main, unicodeRange: OTHERS, fallbackFonts: [{ ...latin, unicodeRange: LETTERS }] }
     },
   }
+}
+
+/** What the Latin half of a stand-in draws, and the other half. */
+const [LETTERS, OTHERS] = ['U+0-1FFF', 'U+2000-10FFFF']
+
+function splitLetters(characters = ''): readonly [letters: string, others: string] {
+  const isLetter = (character: string) => character < '\u2000'
+  const all = Array.from(characters)
+  return [all.filter(isLetter).join(''), all.filter((character) => !isLetter(character)).join('')]
 }
 
 const faceNameOf = ({ weight, style }: OpenFontSlice) =>
