@@ -45,7 +45,11 @@ export async function openVsdxEditing(
   const pages = initialPages && copyVsdxPages(initialPages)
   const bytes = await withEditorTaskAbort(readSourceBytes(source), signal)
   const { opened: editing, mendedParts } = await openWithMending(bytes, async (readable): Promise<VsdxEditing> => {
-    const { session, opened } = VsdxKernelEditorSession.open(await openVsdxKernel(choice), readable, pages, state)
+    const { session, opened } = await VsdxKernelEditorSession.openInSteps(await openVsdxKernel(choice), readable, {
+      ...(pages && { pages }),
+      ...(state && { state }),
+      ...(signal && { signal }),
+    })
     session.mendedParts = opened.damagedParts
     return { document: VsdxDocument.fromKernel(readable, opened), session }
   })
@@ -85,7 +89,7 @@ export async function loadVssx(source: Blob | ArrayBuffer | Uint8Array, fileName
   const kernel = await openVsdxKernel()
   try {
     kernel.request({ op: 'openStencil', ...(fileName !== undefined && { fileName }) })
-    return kernel.open<{ stencil: VsdxStencil }>(bytes).stencil
+    return (await kernel.inSteps<{ stencil: VsdxStencil }>(() => kernel.open(bytes))).stencil
   } finally {
     kernel.close()
   }

@@ -117,16 +117,39 @@ export class VsdxKernelEditorSession {
     state?: Uint8Array,
   ): { readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing } {
     try {
-      const opened = kernel.open<OpenedDrawing>(bytes)
-      const session = new VsdxKernelEditorSession(kernel, opened)
-      if (state) session.restoreCollaborationState(state)
-      if (pages) session.adopt(kernel.request({ op: 'replacePages', pages, baseline: true }))
-      session.commonStateId = session.state.stateId
-      return { session, opened }
+      return VsdxKernelEditorSession.begin(kernel, kernel.open<OpenedDrawing>(bytes), pages, state)
     } catch (error) {
       kernel.close()
       throw error
     }
+  }
+
+  /** As `open`, in parts between which the page lives on. */
+  static async openInSteps(
+    kernel: OfficeKernelInstance,
+    bytes: Uint8Array,
+    { pages, state, signal }: { pages?: readonly VsdxPage[]; state?: Uint8Array; signal?: AbortSignal } = {},
+  ): Promise<{ readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing }> {
+    try {
+      const opened = await kernel.inSteps<OpenedDrawing>(() => kernel.open(bytes), signal && { signal })
+      return VsdxKernelEditorSession.begin(kernel, opened, pages, state)
+    } catch (error) {
+      kernel.close()
+      throw error
+    }
+  }
+
+  private static begin(
+    kernel: OfficeKernelInstance,
+    opened: OpenedDrawing,
+    pages: readonly VsdxPage[] | undefined,
+    state: Uint8Array | undefined,
+  ) {
+    const session = new VsdxKernelEditorSession(kernel, opened)
+    if (state) session.restoreCollaborationState(state)
+    if (pages) session.adopt(kernel.request({ op: 'replacePages', pages, baseline: true }))
+    session.commonStateId = session.state.stateId
+    return { session, opened }
   }
 
   /** What a shared drawing holds beyond its file, for those who open that file later. */

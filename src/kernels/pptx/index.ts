@@ -3,5 +3,5 @@ import { PptxKernel } from './pptx-kernel'
 
 export const createKernel = defineKernel(() => {
   const kernel = new PptxKernel()
-  return { requests: kernel.requests, open: (bytes) => kernel.open(bytes), save: () => kernel.save() }
+  return { requests: kernel.requests, open: (bytes) => kernel.openInSteps(bytes), save: () => kernel.save() }
 })

@@ -1,6 +1,6 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
-import { KernelFailure } from '@/kernels/frame'
+import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { OpenXmlPackage, ZipError } from '@/ooxml'
 import type { PptxDocument } from '@/presentation/model'
 import { DeckReader, type ReadOptions } from './read/deck'
@@ -43,21 +43,28 @@ export function openFile(bytes: Uint8Array): OpenXmlPackage {
   }
 }
 
-export function openPresentation(bytes: Uint8Array, id: string | undefined, options: ReadOptions = {}): OpenedPackage {
+export const openPresentation = (bytes: Uint8Array, id: string | undefined, options?: ReadOptions): OpenedPackage =>
+  finish(openInSteps(bytes, id, options))
+
+export function* openInSteps(
+  bytes: Uint8Array,
+  id: string | undefined,
+  options: ReadOptions = {},
+): Steps<OpenedPackage> {
   const { anchorAttributes = [], referencedLayoutsOnly = false } = options
   const key = [contentKey(bytes), referencedLayoutsOnly, ...anchorAttributes].join(' ')
   const known = last?.key === key ? last.opened.deref() : undefined
-  const opened = known ?? readPresentation(bytes, options)
+  const opened = known ?? (yield* readPresentation(bytes, options))
   if (!known) last = { key, opened: new WeakRef(opened) }
   return id === undefined || id === opened.deck.id ? opened : { ...opened, deck: { ...opened.deck, id } }
 }
 
-function readPresentation(bytes: Uint8Array, options: ReadOptions): OpenedPackage {
+function* readPresentation(bytes: Uint8Array, options: ReadOptions): Steps<OpenedPackage> {
   const file = openFile(bytes)
   try {
     const reader = new DeckReader(file, options)
     const id = `pptx-${bytesToHex(sha256(bytes.subarray(-4096))).slice(0, 16)}`
-    return { bytes, file, reader, deck: reader.read(id) }
+    return { bytes, file, reader, deck: yield* reader.readInSteps(id) }
   } catch (cause) {
     if (cause instanceof KernelFailure) throw cause
     const message = cause instanceof Error ? cause.message : String(cause)

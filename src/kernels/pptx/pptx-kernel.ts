@@ -1,6 +1,6 @@
 import { isEqual } from '@/schema'
 import { presetGeometry } from '@/graphics/shapes'
-import { KernelFailure } from '@/kernels/frame'
+import { finish, isSteps, KernelFailure, type Steps } from '@/kernels/frame'
 import { mendAfter, type OpenXmlPackage } from '@/ooxml'
 import {
   type EditorAction,
@@ -22,7 +22,7 @@ import { type ApplyOptions, EditSession } from './edit/session'
 import { type GeneratedProperties } from './generate/blank-package'
 import { generateDeck } from './generate/generate-deck'
 import { highestIds } from './highest-ids'
-import { openFile, type OpenedPackage, openPresentation } from './open-package'
+import { openFile, openInSteps, type OpenedPackage, openPresentation } from './open-package'
 import { presentationMime, runPackageOperation, type WorkspaceRequest } from './package-operations'
 import { rangesIn, readResource, type ResourceRequest } from './resources'
 import { renderAnswer } from './snapshot'
@@ -87,19 +87,25 @@ export class PptxKernel {
   }
 
   open(bytes: Uint8Array): unknown {
+    const answer = this.openInSteps(bytes)
+    return isSteps(answer) ? finish(answer) : answer
+  }
+
+  /** The answer, or the steps to it. */
+  openInSteps(bytes: Uint8Array): unknown {
     const mode = this.mode ?? ((source) => this.openDeck(source, {}))
     this.mode = undefined
     return mode(bytes)
   }
 
-  private openDeck(bytes: Uint8Array, configuration: Configuration): unknown {
+  private *openDeck(bytes: Uint8Array, configuration: Configuration): Steps<unknown> {
     const { id, document, renderSnapshot } = configuration
     if (renderSnapshot?.resourcesOnly) {
       this.file = openFile(bytes)
       this.source = bytes
       return {}
     }
-    const opened = openPresentation(
+    const opened = yield* openInSteps(
       bytes,
       id ?? document?.id,
       renderSnapshot && {

@@ -1,5 +1,5 @@
 import type { VsdxChanges, VsdxPage, VsdxStencil } from '@/diagram/model'
-import { defineKernel, KernelFailure } from '@/kernels/frame'
+import { defineKernel, goOn, KernelFailure, type Steps } from '@/kernels/frame'
 import { type ApplyRequest, OpenDrawing, type Saving } from './open-drawing'
 import { DrawingFile } from './read/drawing'
 import { isDrawing } from './read/package'
@@ -36,6 +36,16 @@ export const createKernel = defineKernel((frame) => {
   const keep = ({ bytes, mutations: list }: { bytes: Uint8Array; mutations: readonly PackageMutation[] }) => {
     mutations = list
     return bytes
+  }
+
+  function* openDrawing(bytes: Uint8Array): Steps<unknown> {
+    drawing = yield* OpenDrawing.open(bytes, power)
+    mutations = []
+    return drawing.introduce()
+  }
+
+  function* openStencil(bytes: Uint8Array, fileName: string | undefined): Steps<unknown> {
+    return { stencil: yield* readStencil(yield* DrawingFile.open(bytes, power, ['stencil']), fileName) }
   }
 
   /** A mode ends with the call that it is for, and with any other request in between. */
@@ -78,16 +88,11 @@ export const createKernel = defineKernel((frame) => {
     /** Goes on for so long. Once it is ready, the next save gives the file. */
     continueSave({ milliseconds }: { milliseconds: number }) {
       if (!saving) throw new KernelFailure('NotReady', 'No save was begun')
-      const end = Date.now() + milliseconds
-      for (;;) {
-        const step = saving.next()
-        if (step.done) {
-          saving = undefined
-          saveMode = () => keep(step.value)
-          return { isReady: true }
-        }
-        if (Date.now() >= end) return { isReady: false }
-      }
+      const { done, value } = goOn(saving, milliseconds)
+      if (!done) return { isReady: false }
+      saving = undefined
+      saveMode = () => keep(value)
+      return { isReady: true }
     },
     saveMutations: () => ({ mutations }),
     exportCollaborationState({ codec, highestIds }: { codec: string; highestIds: HighestIds }) {
@@ -103,12 +108,12 @@ export const createKernel = defineKernel((frame) => {
       return {}
     },
     openStencil({ fileName }: { fileName?: string }) {
-      openMode = (bytes) => ({ stencil: readStencil(new DrawingFile(bytes, power, ['stencil']), fileName) })
+      openMode = (bytes) => openStencil(bytes, fileName)
       return {}
     },
-    documentStencil() {
-      const file = opened().drawing
-      return { stencil: { id: 'document', label: 'Document', shapes: presetsOf(file, true) } }
+    *documentStencil(): Steps<unknown> {
+      const shapes = yield* presetsOf(opened().drawing, true)
+      return { stencil: { id: 'document', label: 'Document', shapes } }
     },
     createStencil({ stencil }: { stencil: VsdxStencil }) {
       saveMode = () => writeStencil(stencil)
@@ -129,11 +134,7 @@ export const createKernel = defineKernel((frame) => {
     open(bytes) {
       const mode = openMode
       openMode = saveMode = undefined
-      if (mode) return mode(bytes)
-      const next = new OpenDrawing(new DrawingFile(bytes, power), bytes)
-      drawing = next
-      mutations = []
-      return next.introduce()
+      return mode ? mode(bytes) : openDrawing(bytes)
     },
     save() {
       const mode = saveMode

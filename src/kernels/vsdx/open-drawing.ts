@@ -10,11 +10,11 @@ import {
   type VsdxTextFormat,
   type VsdxTransactionResult,
 } from '@/diagram/model'
-import { KernelFailure } from '@/kernels/frame'
+import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment } from './edit/history'
-import type { DrawingFile } from './read/drawing'
+import { DrawingFile } from './read/drawing'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
 import { ThemedPages } from './read/themed-pages'
@@ -45,14 +45,7 @@ export interface GivenPages {
   readonly changes?: VsdxChanges
 }
 
-export type Saving = Generator<void, SavedPackage>
-
-export function finish(saving: Saving): SavedPackage {
-  for (;;) {
-    const step = saving.next()
-    if (step.done) return step.value
-  }
-}
+export type Saving = Steps<SavedPackage>
 
 interface Reply {
   readonly state: DrawingState
@@ -62,7 +55,6 @@ interface Reply {
 /** One open drawing: its pages, their history, and the file that they came from. */
 export class OpenDrawing {
   private pages: readonly VsdxPage[]
-  private readonly read: readonly ReadPage[]
   private revision = 0
   private stateId = 0
   private lastStateId = 0
@@ -72,13 +64,18 @@ export class OpenDrawing {
   private readonly themed: ThemedPages
   private readonly checkpoints = new Map<number, Moment & { readonly counters: Counters }>()
   private lastCheckpoint = 0
-  private readonly looks = new Map<number, Partial<VsdxShape> | undefined>()
+  private readonly looks = new Map<number, Partial<VsdxShape> | undefined>();
 
-  constructor(
+  static *open(bytes: Uint8Array, power: (base: number, exponent: number) => number): Steps<OpenDrawing> {
+    const drawing = yield* DrawingFile.open(bytes, power)
+    return new OpenDrawing(drawing, bytes, yield* drawing.readPages())
+  }
+
+  private constructor(
     readonly drawing: DrawingFile,
     readonly bytes: Uint8Array,
+    private readonly read: readonly ReadPage[],
   ) {
-    this.read = drawing.readPages()
     this.pages = this.read.map(({ page }) => page)
     this.counters = countersOf(this.pages, Math.max(0, ...this.read.map(({ sheets }) => highestId(sheets))))
     this.themed = new ThemedPages(drawing, this.read)

@@ -31,7 +31,11 @@ export async function openPptxEditing(
   await announceStage('parsing', onStage)
   const bytes = await withEditorTaskAbort(readSourceBytes(file), signal)
   const { opened, mendedParts } = await openWithMending(bytes, async (readable) =>
-    PptxKernelSession.open(await openPptxKernel(choice), readable, id, state),
+    PptxKernelSession.openInSteps(await openPptxKernel(choice), readable, id, {
+      ...(state && { state }),
+      ...(signal && { signal }),
+      onProgress: (share) => onStage?.('parsing', 100 * share),
+    }),
   )
   opened.mendedParts = mendedParts
   await announceStage('preparing', onStage)

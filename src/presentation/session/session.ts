@@ -1,6 +1,11 @@
 import { StateTrail } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
-import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
+import {
+  type CarryOnOptions,
+  KernelAssetUnavailableError,
+  OfficeKernelError,
+  type OfficeKernelInstance,
+} from '@/core/kernels'
 import { decodeBase64, encodeBase64 } from '@/ooxml'
 import {
   type EditorAction,
@@ -117,14 +122,34 @@ export class PptxKernelSession {
   static open(kernel: OfficeKernelInstance, bytes: Uint8Array, id: string, state?: Uint8Array): PptxKernelSession {
     try {
       kernel.request({ op: 'configure', id })
-      const opened = kernel.open<OpenedDeck>(bytes)
-      if (!state) return new PptxKernelSession(kernel, opened)
-      kernel.request({ op: 'restoreCollaborationState', codec: PPTX_STATE_CODEC, byteLength: state.length })
-      return new PptxKernelSession(kernel, kernel.open<OpenedDeck>(state))
+      return PptxKernelSession.begin(kernel, kernel.open<OpenedDeck>(bytes), state)
     } catch (error) {
       kernel.close()
       throw readable(error)
     }
+  }
+
+  /** As `open`, in parts between which the page lives on. */
+  static async openInSteps(
+    kernel: OfficeKernelInstance,
+    bytes: Uint8Array,
+    id: string,
+    { state, ...options }: CarryOnOptions & { readonly state?: Uint8Array } = {},
+  ): Promise<PptxKernelSession> {
+    try {
+      kernel.request({ op: 'configure', id })
+      const opened = await kernel.inSteps<OpenedDeck>(() => kernel.open(bytes), options)
+      return PptxKernelSession.begin(kernel, opened, state)
+    } catch (error) {
+      kernel.close()
+      throw readable(error)
+    }
+  }
+
+  private static begin(kernel: OfficeKernelInstance, opened: OpenedDeck, state?: Uint8Array): PptxKernelSession {
+    if (!state) return new PptxKernelSession(kernel, opened)
+    kernel.request({ op: 'restoreCollaborationState', codec: PPTX_STATE_CODEC, byteLength: state.length })
+    return new PptxKernelSession(kernel, kernel.open<OpenedDeck>(state))
   }
 
   /** What a shared presentation holds beyond its file, for those who open that file later. */

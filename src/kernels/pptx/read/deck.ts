@@ -1,3 +1,4 @@
+import { finish, type Steps } from '@/kernels/frame'
 import type { OpenXmlPackage } from '@/ooxml'
 import type {
   PptxDocument,
@@ -74,17 +75,27 @@ export class DeckReader {
   }
 
   read(id: string): PptxDocument {
+    return finish(this.readInSteps(id))
+  }
+
+  *readInSteps(id: string): Steps<PptxDocument> {
     const { file, presentation, options } = this
     const { root } = presentation
     const authors = this.optional(() => readAuthors(file, presentation.path))
-    const slides = childrenNamed(childOf(root, 'p:sldIdLst'), 'p:sldId').map(({ attributes }) =>
-      this.readSlide(attributes.id ?? '', attributes['r:id'] ?? '', authors),
-    )
+    const slides: PptxSlide[] = []
+    const listed = childrenNamed(childOf(root, 'p:sldIdLst'), 'p:sldId')
+    for (const { attributes } of listed) {
+      slides.push(this.readSlide(attributes.id ?? '', attributes['r:id'] ?? '', authors))
+      yield slides.length / listed.length
+    }
     const masterPaths = this.listed('p:sldMasterIdLst', 'p:sldMasterId')
     if (!options.referencedLayoutsOnly) {
       for (const path of masterPaths) {
         const master = this.master(path)
-        for (const layout of this.layoutPathsOf(master)) this.layout(layout)
+        for (const layout of this.layoutPathsOf(master)) {
+          this.layout(layout)
+          yield
+        }
       }
     }
     const masters = masterPaths.flatMap((path) => this.masters.get(path)?.record ?? [])

@@ -1,23 +1,25 @@
 import type { VsdxSource, VsdxSourceMaster, VsdxSourceMasterShape, VsdxSourceShape } from '@/diagram/model'
 import { isSoundPart, type OpenXmlPackage } from '@/ooxml'
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 import { cellColor } from '../sheet/palette'
 import {
   attributesOf,
   NO_CONTENTS,
   openVisioXml,
   readContents,
+  readContentsInSteps,
   readSheet,
   type ShapeSheet,
   type Sheet,
+  type SheetContents,
 } from '../sheet/sheet'
 import { type CellsContext, ShapeCells } from '../sheet/shape-cells'
 import { Styles } from '../sheet/styles'
 import { DrawingTheme } from '../sheet/theme'
 import { readComments } from './comments'
-import { type DrawingKind, inOwnWords, openDrawingPackage } from './package'
+import { type DrawingKind, inOwnWords, inOwnWordsInSteps, openDrawingPackage } from './package'
 import { Pictures } from './picture'
-import { type PageEntry, readPage, type ReadPage } from './page'
+import { type PageEntry, type ReadPage, readPageInSteps } from './page'
 import { presetOfMaster } from './shape'
 import type { TextPaints } from './text'
 
@@ -41,7 +43,7 @@ export class DrawingFile {
   readonly kind: DrawingKind
   readonly pagesPart: string | undefined
   readonly pages: readonly PageEntry[]
-  readonly masters: ReadonlyMap<number, MasterEntry>
+  readonly masters = new Map<number, MasterEntry>()
   readonly themes: readonly DrawingTheme[]
   readonly paints: TextPaints
   readonly styles: Styles
@@ -49,10 +51,11 @@ export class DrawingFile {
   readonly sheet: Sheet
   readonly pictures: Pictures
 
-  constructor(
+  /** Without its masters. */
+  private constructor(
     bytes: Uint8Array,
     readonly power: (base: number, exponent: number) => number,
-    kinds: readonly DrawingKind[] = ['drawing', 'template'],
+    kinds: readonly DrawingKind[],
   ) {
     const opened = openDrawingPackage(bytes, kinds)
     this.file = opened.file
@@ -68,13 +71,24 @@ export class DrawingFile {
     if (!this.pagesPart && this.kind !== 'stencil') {
       throw new KernelFailure('MalformedDocument', 'The drawing has no list of pages.')
     }
-    this.masters = inOwnWords(() => this.readMasters())
     this.pages = inOwnWords(() => this.readPageList())
   }
 
-  readPages(): ReadPage[] {
+  static *open(
+    bytes: Uint8Array,
+    power: (base: number, exponent: number) => number,
+    kinds: readonly DrawingKind[] = ['drawing', 'template'],
+  ): Steps<DrawingFile> {
+    const drawing = new DrawingFile(bytes, power, kinds)
+    yield
+    yield* inOwnWordsInSteps(drawing.readMasters())
+    return drawing
+  }
+
+  *readPages(): Steps<ReadPage[]> {
     const comments = attempt(() => readComments(this.file, this.mainPart, this.sheet)) ?? []
-    const pages = this.pages.map((entry) => inOwnWords(() => readPage(this, entry, comments)))
+    const pages: ReadPage[] = []
+    for (const entry of this.pages) pages.push(yield* inOwnWordsInSteps(readPageInSteps(this, entry, comments)))
     const count = pages.reduce((sum, { page }) => sum + page.elements.length, 0)
     if (count > MOST_ELEMENTS) {
       throw new KernelFailure(
@@ -130,17 +144,17 @@ export class DrawingFile {
     return { styles, colors, fonts, sheet }
   }
 
-  private readMasters(): Map<number, MasterEntry> {
-    const masters = new Map<number, MasterEntry>()
+  private *readMasters(): Steps<void> {
     const part = this.file.relatedPart(this.mainPart, 'masters')
-    if (!part) return masters
+    if (!part) return
     const relations = new Map(this.file.loadRelationships(part).map((one) => [one.id, one.partPath]))
     for (const { attributes, sheet, relationshipId } of readSheetList(this.file.get(part)!.bytes(), 'Master')) {
       const partPath = relations.get(relationshipId ?? '')
       const id = Number(attributes.ID)
-      masters.set(id, { id, attributes, sheet, partPath, shapes: this.readMasterShapes(partPath, sheet, attributes) })
+      const shapes = this.readMasterShapes(partPath, sheet, attributes)
+      this.masters.set(id, { id, attributes, sheet, partPath, shapes })
+      yield
     }
-    return masters
   }
 
   private readMasterShapes(
@@ -171,7 +185,7 @@ export class DrawingFile {
   /** The shape's cells with what it inherits, and those of its members. */
   cellsOf(sheet: ShapeSheet, parent: ShapeCells | undefined, context: CellsContext): ShapeCells {
     const { Master, MasterShape } = sheet.attributes
-    const instance = Master === undefined ? undefined : this.masters?.get(Number(Master))?.shapes[0]
+    const instance = Master === undefined ? undefined : this.masters.get(Number(Master))?.shapes[0]
     const member = MasterShape === undefined ? undefined : masterMember(parent, Number(MasterShape))
     const cells = new ShapeCells(sheet, instance ?? member, parent, context)
     context.shapes.set(sheet.id, cells)
@@ -201,9 +215,9 @@ export class DrawingFile {
     return pages
   }
 
-  contentsOf(partPath: string | undefined) {
+  *contentsOf(partPath: string | undefined): Steps<SheetContents> {
     const entry = partPath === undefined ? undefined : this.file.get(partPath)
-    return entry ? readContents(entry.bytes()) : NO_CONTENTS
+    return entry ? yield* readContentsInSteps(entry.bytes()) : NO_CONTENTS
   }
 }
 

@@ -1,5 +1,5 @@
 import { OpenXmlPackage, ZipError } from '@/ooxml'
-import { KernelFailure } from '@/kernels/frame'
+import { KernelFailure, type Steps } from '@/kernels/frame'
 
 const MAIN_TYPE = /^application\/vnd\.ms-visio\.(drawing|template|stencil)(?:\.macroEnabled)?\.main\+xml$/i
 
@@ -37,11 +37,23 @@ export function inOwnWords<T>(read: () => T): T {
   try {
     return read()
   } catch (cause) {
-    if (cause instanceof KernelFailure) throw cause
-    const message = cause instanceof Error ? cause.message : String(cause)
-    if (!(cause instanceof ZipError)) throw new KernelFailure('MalformedDocument', message, undefined, { cause })
-    const codes = { encrypted: 'EncryptedDocument', limit: 'LimitExceeded', foreign: 'UnsupportedFormat' }
-    const code = codes[cause.code as keyof typeof codes] ?? 'MalformedDocument'
-    throw new KernelFailure(code, message, undefined, { cause })
+    throw ownFailure(cause)
   }
+}
+
+export function* inOwnWordsInSteps<T>(steps: Steps<T>): Steps<T> {
+  try {
+    return yield* steps
+  } catch (cause) {
+    throw ownFailure(cause)
+  }
+}
+
+function ownFailure(cause: unknown): KernelFailure {
+  if (cause instanceof KernelFailure) return cause
+  const message = cause instanceof Error ? cause.message : String(cause)
+  if (!(cause instanceof ZipError)) return new KernelFailure('MalformedDocument', message, undefined, { cause })
+  const codes = { encrypted: 'EncryptedDocument', limit: 'LimitExceeded', foreign: 'UnsupportedFormat' }
+  const code = codes[cause.code as keyof typeof codes] ?? 'MalformedDocument'
+  return new KernelFailure(code, message, undefined, { cause })
 }

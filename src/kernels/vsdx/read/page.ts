@@ -1,5 +1,6 @@
 import type { Point, VsdxConnector, VsdxElement, VsdxPage, VsdxPageTheme } from '@/diagram/model'
 import { roundLength } from '@/diagram/model'
+import { finish, type Steps } from '@/kernels/frame'
 import type { Connect, ShapeSheet, Sheet } from '../sheet/sheet'
 import { type CellsContext, isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
 import type { PlacedComment } from './comments'
@@ -42,21 +43,35 @@ export function scaleOf({ cells }: Sheet): number {
   return page && drawing ? page / drawing : 1
 }
 
-export function readPage(drawing: DrawingFile, entry: PageEntry, comments: readonly PlacedComment[]): ReadPage {
+export const readPage = (drawing: DrawingFile, entry: PageEntry, comments: readonly PlacedComment[]): ReadPage =>
+  finish(readPageInSteps(drawing, entry, comments))
+
+export function* readPageInSteps(
+  drawing: DrawingFile,
+  entry: PageEntry,
+  comments: readonly PlacedComment[],
+): Steps<ReadPage> {
   const { sheet, attributes, partPath } = entry
-  const contents = drawing.contentsOf(partPath)
+  const contents = yield* drawing.contentsOf(partPath)
   const sheets = withFreeNumbers(contents.shapes)
   const scale = scaleOf(sheet)
   const size = (name: string, otherwise: number) =>
     roundLength((numberOf(sheet.cells.get(name)?.value) ?? otherwise / scale) * scale * 96)
   const [width, height] = [size('PageWidth', 8.5), size('PageHeight', 11)]
   const context = drawing.contextOf(sheet, partPath ?? '', isSet(attributes.Background))
-  const shapes = sheets.map((one) => drawing.cellsOf(one, undefined, context))
+  const shapes: ShapeCells[] = []
+  for (const one of sheets) {
+    shapes.push(drawing.cellsOf(one, undefined, context))
+    yield
+  }
   const page = pageContext(drawing, sheet, contents.connects, context)
   const frame = pageFrame(height, scale)
-  const elements = shapes
-    .filter((shape) => shape.attribute('Type') !== 'Guide')
-    .map((shape, index) => readElement(shape, frame, index, page))
+  const elements: VsdxElement[] = []
+  for (const shape of shapes) {
+    if (shape.attribute('Type') === 'Guide') continue
+    elements.push(readElement(shape, frame, elements.length, page))
+    yield
+  }
   const own = comments.filter(({ pageId }) => pageId === entry.id)
   const owners = topLevelOwners(sheets)
   const glued = page.connects.size ? glueConnectors(elements, sheets, new Map(), owners, page) : elements

@@ -1,3 +1,4 @@
+import { finish, type Steps } from '@/kernels/frame'
 import { XmlScanner } from '@/ooxml'
 
 /** One value of a sheet. A formula "Inh" marks a value that was inherited when the file was written. */
@@ -201,12 +202,14 @@ function readShape(xml: XmlScanner, level: number): ShapeSheet {
 
 function readShapes(xml: XmlScanner, shapes: ShapeSheet[], level: number, withoutMembers?: Set<number>): void {
   const { depth } = xml
-  while (xml.nextChild(depth)) {
-    if (xml.name !== 'Shape') continue
-    // Only a mark, whose number stands for none.
-    if (xml.attribute('Del') === '1') withoutMembers?.add(Number(xml.attribute('MasterShape')))
-    else shapes.push(readShape(xml, level))
-  }
+  while (xml.nextChild(depth)) addShape(xml, shapes, level, withoutMembers)
+}
+
+function addShape(xml: XmlScanner, shapes: ShapeSheet[], level: number, withoutMembers?: Set<number>): void {
+  if (xml.name !== 'Shape') return
+  // Only a mark, whose number stands for none.
+  if (xml.attribute('Del') === '1') withoutMembers?.add(Number(xml.attribute('MasterShape')))
+  else shapes.push(readShape(xml, level))
 }
 
 /** What a page or a master holds. */
@@ -215,14 +218,21 @@ export interface SheetContents {
   readonly connects: readonly Connect[]
 }
 
-export function readContents(source: string | Uint8Array): SheetContents {
+export const readContents = (source: string | Uint8Array): SheetContents => finish(readContentsInSteps(source))
+
+export function* readContentsInSteps(source: string | Uint8Array): Steps<SheetContents> {
   const xml = openVisioXml(source)
   const shapes: ShapeSheet[] = []
   const connects: Connect[] = []
   while (xml.next()) {
     if (xml.kind !== 'start') continue
-    if (xml.name === 'Shapes') readShapes(xml, shapes, 1)
-    else if (xml.name === 'Connect') connects.push(readConnect(xml))
+    if (xml.name === 'Shapes') {
+      const { depth } = xml
+      while (xml.nextChild(depth)) {
+        addShape(xml, shapes, 1)
+        yield
+      }
+    } else if (xml.name === 'Connect') connects.push(readConnect(xml))
   }
   return { shapes, connects }
 }

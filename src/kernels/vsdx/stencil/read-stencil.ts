@@ -7,6 +7,7 @@ import type {
   VsdxStencil,
 } from '@/diagram/model'
 import { formatPathData, type Matrix, multiply, parsePathData, rotationAbout, transformPath } from '@/diagram/model'
+import type { Steps } from '@/kernels/frame'
 import { parseCoreProps } from '@/ooxml'
 import type { DrawingFile, MasterEntry } from '../read/drawing'
 import { withoutGaps } from '../read/record'
@@ -14,13 +15,13 @@ import { presetOfMaster } from '../read/shape'
 import { readMasterElement } from './master-element'
 
 /** The masters of a stencil file as shapes to place. */
-export function readStencil(drawing: DrawingFile, fileName: string | undefined): VsdxStencil {
+export function* readStencil(drawing: DrawingFile, fileName: string | undefined): Steps<VsdxStencil> {
   const base = fileName?.replace(/^.*[\\/]/, '').replace(/\.vss[xm]$/i, '') ?? ''
   const slug = base
     .toLowerCase()
     .replaceAll(/[^\p{L}\p{N}]+/gu, '-')
     .replaceAll(/^-+|-+$/g, '')
-  return { id: slug || 'stencil', label: titleOf(drawing) || base || 'Stencil', shapes: presetsOf(drawing) }
+  return { id: slug || 'stencil', label: titleOf(drawing) || base || 'Stencil', shapes: yield* presetsOf(drawing) }
 }
 
 function titleOf({ file }: DrawingFile): string | undefined {
@@ -29,12 +30,15 @@ function titleOf({ file }: DrawingFile): string | undefined {
 }
 
 /** Presets of all masters that people may see. With `isOwn` they name the master of the open drawing. */
-export function presetsOf(drawing: DrawingFile, isOwn = false): ShapePreset[] {
-  return [...drawing.masters.values()].flatMap((master) => {
-    if (master.attributes.Hidden === '1') return []
+export function* presetsOf(drawing: DrawingFile, isOwn = false): Steps<ShapePreset[]> {
+  const presets: ShapePreset[] = []
+  for (const master of drawing.masters.values()) {
+    if (master.attributes.Hidden === '1') continue
     const preset = presetOf(drawing, master)
-    return preset ? [isOwn ? { ...preset, masterId: master.id } : preset] : []
-  })
+    if (preset) presets.push(isOwn ? { ...preset, masterId: master.id } : preset)
+    yield
+  }
+  return presets
 }
 
 function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | undefined {
