@@ -362,6 +362,7 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         ]),
         padding: { type: 'number', minimum: 0, maximum: 10_000, description: 'Pixels around the elements.' },
         scale: { type: 'number', minimum: 0.1, maximum: 8 },
+        background: { type: 'string', minLength: 1, description: 'A colour that shows where the slide has none.' },
         delivery: { enum: ['handle', 'hostPath', 'clipboard'] },
       },
       unavailable: () => (capture ? undefined : 'PPTX visual capture is unavailable in this Host.'),
@@ -372,14 +373,28 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
           clip,
           padding,
           scale = 1,
+          background,
           delivery = 'handle',
         } = command as SlideCaptureOptions & AiCommandInput
         if (elementIds) checkElements(slide, elementIds, call)
-        const options = { scale, ...(clip && { clip }), ...(elementIds && { elementIds }), ...(padding && { padding }) }
-        const { blob, width, height, bounds } = await capture!(slide.id, options)
+        const options = {
+          scale,
+          ...(clip && { clip }),
+          ...(elementIds && { elementIds }),
+          ...(padding && { padding }),
+          ...(background && { background }),
+        }
+        const { blob, width, height, bounds, warnings } = await capture!(slide.id, options)
         const made = await call.resources.create(blob, { extension: 'png', width, height })
         const resource = await deliverAiOutputResource(call.resources, made, delivery, call.context)
-        return { slideId: slide.id, ...(elementIds && { elementIds }), bounds, scale, resource }
+        return {
+          slideId: slide.id,
+          ...(elementIds && { elementIds }),
+          bounds,
+          scale,
+          ...(warnings.length && { warnings }),
+          resource,
+        }
       },
     }),
   ]

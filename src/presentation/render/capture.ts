@@ -24,6 +24,8 @@ export interface SlideCaptureOptions {
   readonly elementIds?: readonly string[]
   /** Slide pixels around the elements. */
   readonly padding?: number
+  /** Shows through where nothing of the slide is. */
+  readonly background?: string
   readonly type?: 'image/png' | 'image/jpeg' | 'image/webp'
   /** From 0 to 1, where the type knows it. */
   readonly quality?: number
@@ -37,7 +39,22 @@ export interface SlideCapture {
   readonly height: number
   /** What it shows, in slide pixels. */
   readonly bounds: CaptureRect
+  /** What couldn't be drawn as it is, such as pictures that the file lacks. */
+  readonly warnings: readonly string[]
 }
+
+interface Drawing {
+  readonly picture: HTMLImageElement
+  readonly warnings: readonly string[]
+}
+
+/** Boxes with a few words stand in for what can't be drawn. */
+const warningsOf = (slide: Element): readonly string[] =>
+  Array.from(slide.querySelectorAll('.qrn-kit-pptx-fallback'), (box) => {
+    const elementId = box.closest<HTMLElement>('[data-element-id]')?.dataset.elementId
+    const [label, ...details] = Array.from(box.children, ({ textContent }) => textContent ?? '')
+    return `${label}${elementId ? ` (${elementId})` : ''}${details.length ? `: ${details.join(' ')}` : ''}`
+  })
 
 const MOST_PIXELS = 16_000_000
 
@@ -63,7 +80,7 @@ export async function captureSlide(
   parts: PartCache,
   options: SlideCaptureOptions = {},
 ): Promise<SlideCapture> {
-  const { scale = 1, type = 'image/png', quality, signal } = options
+  const { scale = 1, type = 'image/png', quality, signal, background } = options
   signal?.throwIfAborted()
   const index = deck.slides.findIndex(({ id }) => id === slideId)
   if (index < 0) throw new Error(`PPTX slide not found: ${slideId}`)
@@ -81,19 +98,23 @@ export async function captureSlide(
   const height = Math.max(1, Math.round(bounds.height * scale))
   if (width * height > MOST_PIXELS) throw new Error('PPTX visual capture exceeds the 16,000,000 pixel limit')
 
-  const picture = await slidePicture(deck, index, parts, signal)
+  const { picture, warnings } = await slidePicture(deck, index, parts, signal)
   const canvas = document.createElement('canvas')
   canvas.width = width
   canvas.height = height
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Canvas is unavailable')
+  if (background) {
+    context.fillStyle = background
+    context.fillRect(0, 0, width, height)
+  }
   const factor = width / bounds.width
   context.scale(factor, height / bounds.height)
   context.drawImage(picture, -bounds.x, -bounds.y, slideSize.width, slideSize.height)
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality))
   signal?.throwIfAborted()
   if (!blob) throw new Error('PPTX slide Canvas PNG encoding failed.')
-  return { blob, width, height, bounds }
+  return { blob, width, height, bounds, warnings }
 }
 
 /** The slide as a vector picture that needs nothing from outside. */
@@ -102,7 +123,7 @@ async function slidePicture(
   index: number,
   parts: PartCache,
   signal?: AbortSignal,
-): Promise<HTMLImageElement> {
+): Promise<Drawing> {
   const place = document.createElement('div')
   place.style.cssText = 'position: fixed; left: -100000px; top: 0'
   place.inert = true
@@ -115,7 +136,8 @@ async function slidePicture(
     signal?.throwIfAborted()
     const faces = await openFontFaces(fontKeys(rendered.node), 'pptx')
     signal?.throwIfAborted()
-    return await pictureOf(rendered.node.cloneNode(true) as HTMLElement, deck.slideSize, faces)
+    const picture = await pictureOf(rendered.node.cloneNode(true) as HTMLElement, deck.slideSize, faces)
+    return { picture, warnings: warningsOf(rendered.node) }
   } finally {
     place.remove()
   }
