@@ -10,13 +10,20 @@ const cache = fileURLToPath(new URL('../../node_modules/.cache/documents/', impo
  * The suite's loaders ask for the digests of built kernels. Most kinds run kernels from their source; those that name
  * `kernels` find them where the checker put them.
  */
-const builtKernels = {
-  name: 'built-kernels',
-  resolveId: (id) => (id === 'virtual:kernels' ? id : undefined),
-  load: (id) =>
-    id === 'virtual:kernels'
-      ? 'export const pinnedKernel = async (name) => globalThis.builtKernels?.[name]'
-      : undefined,
+const builtModules = {
+  'virtual:kernels': 'export const pinnedKernel = async (name) => globalThis.builtKernels?.[name]',
+  // Node fetches no files by itself.
+  'virtual:pdf-data': `
+    import { readFile } from 'node:fs/promises'
+    const { fetch } = globalThis
+    globalThis.fetch = async (address, options) =>
+      String(address).startsWith('file:') ? new Response(await readFile(new URL(address))) : fetch(address, options)
+    export const pdfDataUrl = '${new URL('../../node_modules/pdfjs-dist/', import.meta.url).href}'`,
+}
+const asBuilt = {
+  name: 'as-built',
+  resolveId: (id) => (id in builtModules ? id : undefined),
+  load: (id) => builtModules[id],
 }
 
 /**
@@ -77,7 +84,7 @@ export async function bundle(input, file) {
     tsconfig: true,
     // Addresses of files that the built page loads, and a library that reads files beside its own.
     external: [/[?&]url\b/, 'fontkit'],
-    plugins: [builtKernels],
+    plugins: [asBuilt],
     logLevel: 'silent',
   })
   try {
