@@ -1,4 +1,4 @@
-import { onScopeDispose, watch } from 'vue'
+import { onScopeDispose, type Ref, ref, watch } from 'vue'
 import { EditorSyncLink, type EditorSyncPresence } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -14,6 +14,9 @@ interface SyncPorts {
   readonly showOthers: (participants: readonly DeckParticipant[]) => void
 }
 
+/** What keeps editors from staying in step. */
+export type SyncProblem = 'unavailable' | { readonly errors: number }
+
 const CHANNEL = 'vornhall-pptx-sync'
 
 const participantOf = ({ actorId, name, color, selection }: EditorSyncPresence): DeckParticipant => ({
@@ -24,7 +27,8 @@ const participantOf = ({ actorId, name, color, selection }: EditorSyncPresence):
 })
 
 /** Keeps all editors in this browser that show the same document in step, and shows where the others are at work. */
-export function useEditorSync(ports: SyncPorts): void {
+export function useEditorSync(ports: SyncPorts): Readonly<Ref<SyncProblem | undefined>> {
+  const problem = ref<SyncProblem>()
   const { deck, selection } = ports
   // One person may have the document open in two windows.
   const actorId = crypto.randomUUID()
@@ -53,9 +57,10 @@ export function useEditorSync(ports: SyncPorts): void {
     [deck.session, ports.isOn, ports.documentId] as const,
     ([session, isOn, documentId]) => {
       if (link) leave()
+      problem.value = undefined
       if (!session || !isOn) return
       if (typeof BroadcastChannel === 'undefined') {
-        console.warn('BroadcastChannel is not available for editor sync')
+        problem.value = 'unavailable'
         return
       }
       const opened = new BroadcastChannel(CHANNEL)
@@ -72,7 +77,10 @@ export function useEditorSync(ports: SyncPorts): void {
         actorId,
         ...(documentId && { documentId }),
         onPresence: (presences) => ports.showOthers(presences.map(participantOf)),
-        onError: (report) => console.warn('Editor sync error', report),
+        onError(report) {
+          console.warn('Editor sync error', report)
+          problem.value = { errors: link?.getState().errorCount ?? 1 }
+        },
       })
       tell()
     },
@@ -80,4 +88,5 @@ export function useEditorSync(ports: SyncPorts): void {
   )
   watch(selection.record, tell)
   onScopeDispose(() => link && leave())
+  return problem
 }

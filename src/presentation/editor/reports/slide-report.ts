@@ -46,7 +46,7 @@ const isSaid = (value: unknown) =>
   value !== undefined && value !== null && value !== '' && value !== 0 && value !== false
 
 function animationLine(animation: PptxAnimation, index: number): string {
-  const { type, attributes, timingAttributes, children = [], durationMs, delayMs } = animation
+  const { type, attributes, timingAttributes, children = [], effect, durationMs, delayMs, autoReverse } = animation
   const { targetElementId, presetClass, presetId, presetSubtype, transition, restart, fill, nodeType } = animation
   const said = {
     target: targetElementId,
@@ -56,12 +56,15 @@ function animationLine(animation: PptxAnimation, index: number): string {
     attrs: attributes && JSON.stringify(attributes),
     timing: timingAttributes && JSON.stringify(timingAttributes),
     children: children.length ? JSON.stringify(children) : undefined,
+    effect,
     transition,
     duration: durationMs === undefined ? undefined : `${durationMs}ms`,
     delay: delayMs === undefined ? undefined : `${delayMs}ms`,
     restart,
     fill,
     node: nodeType,
+    repeat: animation.repeatCount,
+    autoReverse: autoReverse === undefined ? undefined : String(autoReverse),
   }
   const facts = Object.entries(said).flatMap(([name, value]) => (isSaid(value) ? [`${name}=${value}`] : []))
   return `- ${[`#${index + 1}`, ...(type ? [type] : []), ...facts].join('; ')}`

@@ -19,6 +19,8 @@ export const stageTexts = /* @__PURE__ */ defineTexts({
   'pptx.status.nothing': ['No selection', '未选择任何内容'],
   'pptx.status.shared': ['Shared', '已共享'],
   'pptx.status.sharedWith': ['Shared · {count} others here', '已共享 · 另有 {count} 人在此'],
+  'pptx.status.syncErrors': ['Sync errors: {count}', '同步错误：{count}'],
+  'pptx.status.syncUnavailable': ['Sync unavailable', '同步不可用'],
   'pptx.status.noDeck': ['No deck loaded', '未打开演示文稿'],
   'pptx.status.painter': ['Format Painter active', '格式刷已启用'],
   'pptx.status.painterLocked': ['Format Painter locked · Esc to cancel', '格式刷已锁定 · 按 Esc 取消'],

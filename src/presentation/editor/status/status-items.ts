@@ -2,6 +2,7 @@ import { computed, type ComputedRef, watch } from 'vue'
 import type { StatusBarItem } from '@/ui/shell'
 import { isInheritedProjection } from '../../model'
 import type { PresentationEditor } from '../editor-context'
+import type { SyncProblem } from '../presence/editor-sync'
 import { stageTexts } from '../stage/stage-texts'
 
 /** What the status bar says about the slide and about what is selected. */
@@ -16,6 +17,7 @@ export function useStatusItems(
   findStatus: () => string,
   /** How many others are in the presentation; nothing while nobody shares it. */
   others: () => number | undefined,
+  syncProblem: () => SyncProblem | undefined,
 ): ComputedRef<StatusBarItem[]> {
   watch(i18n, (now) => now.registerCatalogs(stageTexts), { immediate: true, flush: 'sync' })
   const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.status.${key}`, values)
@@ -30,9 +32,13 @@ export function useStatusItems(
     if (elements > 0) return t('selected', { count: elements })
     return slides > 1 ? t('slides', { count: slides }) : t('nothing')
   }
-  const shared = () => {
+  const shared = (): StatusBarItem => {
+    const problem = syncProblem()
+    if (problem === 'unavailable') return { id: 'sync', label: t('syncUnavailable'), tone: 'warning' }
+    if (problem) return { id: 'sync', label: t('syncErrors', { count: problem.errors }), tone: 'danger' }
     const count = others()
-    return count === undefined ? '' : count ? t('sharedWith', { count }) : t('shared')
+    const label = count === undefined ? '' : count ? t('sharedWith', { count }) : t('shared')
+    return { id: 'sync', label, tone: 'success' }
   }
   return computed(() => {
     const count = deck.document.value?.slides.length ?? 0
@@ -51,7 +57,7 @@ export function useStatusItems(
       },
       { id: 'import', label: imports.status.value },
       { id: 'search', label: findStatus(), tone: 'accent' },
-      { id: 'sync', label: shared(), tone: 'success' },
+      shared(),
     ]
   })
 }
