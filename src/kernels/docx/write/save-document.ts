@@ -29,6 +29,7 @@ import { Numbers, PartWriter, type SaveContext } from './part-writer'
 import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
 import type { ReportProgress } from '../word-kernel'
+import { auditReview } from './review-audit'
 import { saysTheSame, SourceIndex } from './source'
 import { writeCitationLibrary } from './sources'
 import { writeStyles } from './styles'
@@ -123,6 +124,7 @@ export class DocumentSaver {
     report?.('compress', 0, size, 'bytes')
     const bytes = editor.finish() as Uint8Array<ArrayBuffer>
     report?.('compress', size, size, 'bytes')
+    auditReview(bytes, document, (id) => this.comments.of(id))
     return bytes
   }
 

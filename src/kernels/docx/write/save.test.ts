@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
-import type { DocxCommand, WordDocument } from '@/word/model'
+import type { DocxCommand, WordComment, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
+import { auditReview } from './review-audit'
 
 const NAMES =
   /^(id|revisionId|commentId|source.*|relationshipId|partPath|durableId|range|footnoteId|endnoteId|blockId|blockIds|rootBlockIds|inlineNodeId|contentControlId|noteId|revision|modified|builtIn|ast|mathMl|ooxml|dirty|LastSaved.*|.*inkedToPrevious|includePageNumber|width|styleOptions|__docxTableDefaultKeys)$/
@@ -171,4 +172,33 @@ test('properties of people keep their names and kinds beside built-in ones', () 
   run(kernel, { type: 'document.property.set', name: 'Client', value: '12', valueType: 'number' })
   const written = new OpenXmlPackage(kernel.save()).load('docProps/custom.xml')!
   expect([...stored, property(5, 'Client', '<vt:i4>12</vt:i4>')].filter((one) => !written.includes(one))).toEqual([])
+})
+
+test('a file that lacks something of the review never leaves', () => {
+  const kernel = openDocument(body('One two', 'Three'))
+  run(kernel, { type: 'comment.add', range: range(kernel, 0, 0, 0, 3), text: 'Why?' })
+  run(kernel, { type: 'comment.reply', commentId: kernel.document.comments[0]!.id, text: 'Because.' })
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'New' }, { intents: [{ tracked: true }] })
+  const bytes = kernel.save()
+  const { document } = kernel
+  const numbers = new Map(kernel.commentIdentities.map(({ commentId, wordId }) => [commentId, wordId!]))
+  const audit = (comment: Partial<WordComment>, change: Partial<WordDocument> = {}) =>
+    auditReview(
+      bytes,
+      { ...document, comments: [{ ...document.comments[0]!, ...comment }], ...change },
+      (id) => numbers.get(id) ?? '',
+    )
+  audit({})
+  const [reply] = document.comments[0]!.replies!
+  const [revision] = document.revisions
+  for (const [reason, ...changes] of [
+    ['text changed', { text: 'Why not?' }],
+    ['reviewer changed', { author: 'Bob' }],
+    ['date changed', { createdAt: 0 }],
+    ['resolution changed', { resolved: true }],
+    ['missing comment', { replies: [reply!, { ...reply!, id: 'lost' }] }],
+    ['missing revision', {}, { revisions: [revision!, { ...revision!, author: 'Bob' }] }],
+  ] as const) {
+    expect(() => audit(...(changes as unknown as Parameters<typeof audit>))).toThrow(reason)
+  }
 })

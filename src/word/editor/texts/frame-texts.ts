@@ -134,6 +134,10 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.dock.tablesItem': ['Table {number}', '表格 {number}'],
   'docx.dock.tablesNone': ['No tables in this document', '此文档中没有表格'],
   'docx.dock.versions': ['Versions', '版本'],
+  'docx.failure.ReviewLost': [
+    'The file wasn’t saved: comments or tracked changes would have been lost in it. The document stays open as it is.',
+    '文件未保存：否则其中的批注或修订会丢失。文档仍保持打开。',
+  ],
   'docx.failure.InvalidDocument': [
     'This document is damaged. Ask for another copy of it, or open an earlier version.',
     '此文档已损坏。请重新获取一份副本，或打开较早的版本。',
@@ -150,7 +154,6 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.revisions.accept': ['Accept the change', '接受修订'],
   'docx.revisions.keepsTable': ['The table itself is the change.', '表格本身就是此修订。'],
   'docx.revisions.reject': ['Reject the change', '拒绝修订'],
-  'docx.shell.file': ['File', '文件'],
   'docx.find.label': ['Find in the document', '在文档中查找'],
   'docx.status.editing': ['Editing', '编辑'],
   'docx.status.comparing': ['Comparing', '比较中'],
@@ -158,8 +161,6 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.status.blocks': ['{count} paragraphs', '{count} 段'],
   'docx.status.character': ['{count} character', '{count} 个字符'],
   'docx.status.characters': ['{count} characters', '{count} 个字符'],
-  'docx.status.documentViews': ['Views', '视图'],
-  'docx.status.documentZoom': ['Zoom', '缩放'],
   'docx.status.editRefused': ['Not changed: {reason}', '未更改：{reason}'],
   'docx.status.lockedContent': ['Not changed: the contents of “{name}” are locked.', '未更改：“{name}”的内容已锁定。'],
   'docx.status.page': ['Page {current} of {total}', '第 {current} 页，共 {total} 页'],

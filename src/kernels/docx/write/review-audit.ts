@@ -1,0 +1,132 @@
+import { OpenXmlPackage } from '@/ooxml'
+import { KernelFailure } from '@/kernels/frame'
+import {
+  type CommentReply,
+  collectCommentAnchors,
+  findAuthorIdentity,
+  type WordDocument,
+  type WordRevision,
+} from '@/word/model'
+import { timeOf } from '../read/comments'
+import { childrenNamed, descendants, isOn, parseElement, type XmlElement } from '../xml/element'
+
+/** What else than comments may hold marks of a review. */
+const CONTENT = /^word\/(?!comments)[^/]+\.xml$/
+const MARKS =
+  /<(?:[\w.-]+:)?(commentRangeStart|commentReference|ins|del|moveFrom|moveTo|cellIns|cellDel|cellMerge|\w+Change)\b([^>]*)>/g
+
+const kindOf = (name: string): WordRevision['type'] =>
+  /^(?:ins|moveTo|cellIns)$/.test(name) ? 'insert' : /^(?:del|moveFrom|cellDel)$/.test(name) ? 'delete' : 'format'
+
+/** Spaces, marks and objects come out differently. */
+const lettersOf = (text: string): string => text.replaceAll(/[^\p{L}\p{N}]/gu, '')
+
+/** Whether no letter is missing; there may be more, such as those of a table in a comment. */
+function holdsInOrder(text: string, wanted: string): boolean {
+  let at = 0
+  for (let index = 0; index < text.length && at < wanted.length; index++) if (text[index] === wanted[at]) at++
+  return at === wanted.length
+}
+
+const attributesOf = (markup: string): Readonly<Record<string, string>> =>
+  parseElement(`<a${markup.replace(/\/$/, '').replaceAll(/\s[\w.-]+:(?=[\w.-]+\s*=)/g, ' ')}/>`).attributes
+
+/**
+ * A last look at a file before it leaves: no comment, answer or tracked change of the document may be missing, or said by
+ * somebody else. Reads only what was written. `numberOf` gives a comment's id in the package.
+ */
+export function auditReview(bytes: Uint8Array, document: WordDocument, numberOf: (commentId: string) => string): void {
+  const pending = document.revisions.filter(({ status }) => status === 'pending')
+  if (document.comments.length === 0 && pending.length === 0) return
+  const file = new OpenXmlPackage(bytes)
+  const { anchored, changes } = readMarks(file)
+  const namesOf = (author = ''): readonly string[] => [
+    author,
+    ...(findAuthorIdentity(document.authorIdentities, author)?.names.map(({ name }) => name) ?? []),
+  ]
+  for (const { id, type, author, date } of pending) {
+    const isThere = namesOf(author).some((name) => changes.has(changeKey(type, name, date)))
+    if (!isThere) fail(`missing revision/reviewer metadata: ${id}`)
+  }
+  if (document.comments.length === 0) return
+
+  const { records, facts } = readRecords(file)
+  const paragraphOf = (record: XmlElement) => descendants(record, 'w:p').at(-1)?.attributes['w14:paraId'] ?? ''
+  const check = (comment: CommentReply): string => {
+    const record = records.get(numberOf(comment.id))
+    if (!record) return fail(`missing comment identity: ${comment.id}`)
+    const { 'w:author': author = '', 'w:date': date } = record.attributes
+    if (!namesOf(comment.author).includes(author)) fail(`reviewer changed: ${comment.id}`)
+    const isDated = !comment.undated && comment.createdAt !== undefined && !comment.dateUtc
+    if (isDated && !isSameTime(timeOf(date), comment.createdAt)) fail(`discussion date changed: ${comment.id}`)
+    const text = descendants(record, 'w:t').map((one) => one.text)
+    if (!holdsInOrder(lettersOf(text.join('')), lettersOf(comment.text))) fail(`discussion text changed: ${comment.id}`)
+    return paragraphOf(record)
+  }
+  const anchors = collectCommentAnchors(document.blocks)
+  for (const thread of document.comments) {
+    const key = check(thread)
+    if (anchors.has(thread.id) && !anchored.has(numberOf(thread.id))) {
+      fail(`discussion has no visible anchor: ${thread.id}`)
+    }
+    if ((facts.get(key)?.isDone ?? false) !== (thread.resolved ?? false)) {
+      fail(`discussion resolution changed: ${thread.id}`)
+    }
+    for (const reply of thread.replies ?? []) {
+      if (facts.get(check(reply))?.parent !== key) fail(`reply lost its parent: ${reply.id}`)
+    }
+  }
+}
+
+function fail(reason: string): never {
+  throw new KernelFailure('ReviewLost', `Review export validation failed: ${reason}`)
+}
+
+/** Seconds are all that some dates tell. */
+const isSameTime = (a: number | undefined, b: number | undefined): boolean =>
+  a !== undefined && b !== undefined && Math.abs(a - b) < 1000
+
+const changeKey = (type: WordRevision['type'], author: string, date: string | undefined) =>
+  JSON.stringify([type, author, timeOf(date) ?? null])
+
+function readMarks(file: OpenXmlPackage) {
+  const anchored = new Set<string>()
+  const changes = new Set<string>()
+  const seen = new Set<string>()
+  for (const path of file.entries.keys()) {
+    if (!CONTENT.test(path)) continue
+    for (const [markup, name = '', attributes = ''] of (file.load(path) ?? '').matchAll(MARKS)) {
+      if (name.startsWith('comment')) anchored.add(/\bid\s*=\s*["']([^"']*)/.exec(attributes)?.[1] ?? '')
+      else {
+        // Runs of one change say the same but for their numbers.
+        const said = markup.replace(/\bid\s*=\s*["'][^"']*["']/, '')
+        if (seen.has(said)) continue
+        seen.add(said)
+        const { author = '', date } = attributesOf(attributes)
+        changes.add(changeKey(kindOf(name), author, date))
+      }
+    }
+  }
+  return { anchored, changes }
+}
+
+function readRecords(file: OpenXmlPackage) {
+  const rootOf = (kind: string) => {
+    const path = file.relatedPart(file.mainPart!, kind)
+    const source = path && file.load(path)
+    return source ? parseElement(source) : undefined
+  }
+  const records = new Map<string, XmlElement>()
+  for (const record of childrenNamed(rootOf('comments'), 'w:comment')) {
+    const { 'w:id': id = '' } = record.attributes
+    if (records.has(id)) fail(`duplicate comment ${id}`)
+    records.set(id, record)
+  }
+  const facts = new Map(
+    childrenNamed(rootOf('commentsExtended'), 'w15:commentEx').map(({ attributes }) => [
+      attributes['w15:paraId'] ?? '',
+      { parent: attributes['w15:paraIdParent'], isDone: isOn(attributes['w15:done'] ?? '0') },
+    ]),
+  )
+  return { records, facts }
+}
