@@ -12,7 +12,7 @@ import {
 } from '@/core/ai'
 import type { PptxDocument, PptxSlide, PptxTextElement } from '../model'
 import type { SlideCapture, SlideCaptureOptions } from '../render/capture'
-import type { TextMeasurer } from '../session/measuring'
+import type { TextMeasurement, TextMeasurer } from '../session/measuring'
 import { findText, type SearchOptions } from '../session/text-search'
 import { FINDING_KINDS, inspectDeckLayout, type InspectionOptions, inspectSlideLayout } from './inspection'
 import type { PresentationAiContext } from './service'
@@ -66,15 +66,32 @@ const refuse = (message: string, { commandIndex }: Call, field: string) =>
 const INCLUDED = ['activeSlide', 'selection', 'selectedElements', 'history', 'theme'] as const
 
 /** Where other views of the file find a slide and elements on it. */
-export function locationOf(slide: PptxSlide, elementIds: readonly string[], text?: string) {
+export function locationOf(slide: PptxSlide, elementIds: readonly string[], text?: string, highlights = true) {
   const ids = elementIds.map((id) => slide.elements.find((one) => one.id === id)?.sourceElementId ?? id)
   const slideId = slide.sourceId ?? slide.id
   const locator = { slideId, ...(ids.length === 1 && { shapeId: ids[0]! }) }
-  const isMany = ids.length > 1
+  const isMany = highlights && ids.length > 1
   return {
     locator,
     ...(text !== undefined && { highlights: [{ locator, type: 'text' as const, text }] }),
     ...(isMany && { highlights: [{ locator, type: 'element' as const, ids }] }),
+  }
+}
+
+/** How a text fits its box; one without a height has room for all. The scale is a share of the text's own size. */
+function fitOf(found: TextMeasurement | undefined, hasHeight = true) {
+  if (!found) return null
+  const { requiredWidth, requiredHeight, suggestedHeight, overflowsY, suggestedFontScale } = found
+  const { availableWidth: contentWidth, availableHeight: contentHeight } = found
+  return {
+    contentWidth,
+    ...(hasHeight && { contentHeight }),
+    requiredWidth,
+    requiredHeight,
+    overflowsX: requiredWidth > contentWidth + 0.5,
+    overflowsY,
+    suggestedHeight,
+    ...(overflowsY && { suggestedFontScale: suggestedFontScale / 100 }),
   }
 }
 
@@ -296,7 +313,7 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         const slide = slideOf(command, call, 'slideId')
         const element = elementOf(slide, command.elementId, call)
         if (element.type !== 'text') throw refuse(`PPTX element holds no text: ${element.id}`, call, 'elementId')
-        return measure?.(getDeck(), slide, element) ?? null
+        return fitOf(measure!(getDeck(), slide, element))
       },
     }),
     read('layout.measureText', {
@@ -326,7 +343,8 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         const given = paragraphs ?? (text === undefined ? undefined : [{ runs: [defined(run)] }])
         if (!given) throw refuse('PPTX editor measureText requires either text or paragraphs', call, 'text')
         const element = { ...body, type: 'text', id: 'measured', x: 0, y: 0, width, height, paragraphs: given }
-        return measure!(getDeck(), { id: 'measured', elements: [] }, element as unknown as PptxTextElement) ?? null
+        const found = measure!(getDeck(), { id: 'measured', elements: [] }, element as unknown as PptxTextElement)
+        return fitOf(found, command.height !== undefined)
       },
     }),
     read('view.reveal', {
@@ -334,7 +352,11 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
       title: 'Show on screen',
       description: 'Bring a slide or elements into view, and select them.',
       required: { slideId: name },
-      optional: { elementIds: names, select: flag },
+      optional: {
+        elementIds: names,
+        select: flag,
+        highlight: { ...flag, description: 'Whether the answer marks several elements; true when left out.' },
+      },
       unavailable: () =>
         select ? undefined : 'PPTX view.reveal is unavailable because the Host did not provide viewer selection.',
       async run(command, call) {
@@ -344,7 +366,8 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
         const selected = command.select === false ? [] : elementIds
         await select!({ slideId: slide.id, elementIds: selected })
         const target = { slideId: slide.id, elementIds }
-        return { revealed: true, selected: selected.length > 0, target, location: locationOf(slide, elementIds) }
+        const location = locationOf(slide, elementIds, undefined, command.highlight !== false)
+        return { revealed: true, selected: selected.length > 0, target, location }
       },
     }),
     read('slide.render', {

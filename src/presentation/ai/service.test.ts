@@ -168,11 +168,11 @@ test('files of the package are written with all edits kept, and the screen shows
 test('texts are measured without a page, and spills are told with the write that made them', async () => {
   const { ai, read, session, slideId } = open()
   const long = 'word '.repeat(60).trim()
-  expect(await read('layout.measureText', { text: long, width: 200, height: 40 })).toMatchObject({ overflowsY: true })
-  expect(await read('layout.measureText', { text: 'word', width: 200, height: 40 })).toMatchObject({
-    overflowsY: false,
-    suggestedFontScale: 100,
-  })
+  const measured = (text: string) => read('layout.measureText', { text, width: 200, height: 40 })
+  expect(await measured(long)).toMatchObject({ overflowsX: false, overflowsY: true, suggestedFontScale: 0.25 })
+  const short = await measured('word')
+  expect(short).toMatchObject({ overflowsY: false, contentWidth: 180.8, contentHeight: 30.4 })
+  expect(short).not.toHaveProperty('suggestedFontScale')
   const receipt = await ai.executeCommands(
     { type: 'addTextBox', slideId, id: 'a', text: long, x: 100, y: 100, width: 200, height: 40 },
     { baseRevision: session.getRevision(), diagnostics: { includeKinds: ['textOverflow'] } },

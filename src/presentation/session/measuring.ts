@@ -12,6 +12,9 @@ import { createTextPattern } from './text-search'
 export interface TextMeasurement {
   /** The box would have to be this high. */
   readonly suggestedHeight: number
+  /** What all lines take, and what the box has for them, in pixels. */
+  readonly requiredHeight: number
+  readonly availableHeight: number
   readonly overflowsY: boolean
   /** Percent by which the text fits. */
   readonly suggestedFontScale: number

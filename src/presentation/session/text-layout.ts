@@ -160,6 +160,8 @@ export function measureText(element: PptxTextElement): TextMeasurement {
   }
   return {
     suggestedHeight: Math.round((full.height + down) * 100) / 100,
+    requiredHeight: Math.round(full.height * 100) / 100,
+    availableHeight: Math.max(0, Math.round(room * 100) / 100),
     overflowsY,
     suggestedFontScale,
     requiredWidth: Math.round(full.widest * 100) / 100,

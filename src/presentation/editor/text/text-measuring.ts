@@ -30,8 +30,10 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
       const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(body)
       const written = document.createRange()
       written.selectNodeContents(flow)
+      const padding = parseFloat(paddingTop) + parseFloat(paddingBottom)
       return {
-        text: flow.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom),
+        text: flow.offsetHeight + padding,
+        padding,
         around,
         requiredWidth: written.getBoundingClientRect().width,
         availableWidth: body.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight),
@@ -47,9 +49,16 @@ export function createTextMeasurer(parts: () => PartCache | undefined): TextMeas
         suggestedFontScale = scale
         if (heightAt(scale)!.text <= room + 1) break
       }
-      const { requiredWidth, availableWidth } = full
-      const suggestedHeight = Math.round((full.text + full.around) * 100) / 100
-      return { suggestedHeight, overflowsY, suggestedFontScale, requiredWidth, availableWidth }
+      const hundredths = (value: number) => Math.round(value * 100) / 100
+      return {
+        suggestedHeight: hundredths(full.text + full.around),
+        requiredHeight: hundredths(full.text - full.padding),
+        availableHeight: Math.max(0, hundredths(room - full.padding)),
+        overflowsY,
+        suggestedFontScale,
+        requiredWidth: hundredths(full.requiredWidth),
+        availableWidth: hundredths(full.availableWidth),
+      }
     } finally {
       place.remove()
     }
