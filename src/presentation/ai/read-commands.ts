@@ -180,7 +180,8 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
     }),
     read('slide.get', {
       title: 'Get slide',
-      description: 'List what stands on a slide: kind, place, first words and colours of each element.',
+      description:
+        'List what stands on a slide: kind, place, first words and colours of each element. What is inherited belongs to the layout and can’t be changed here.',
       required: { reference },
       run: (command, call) => slideSummary(getDeck(), indexOf(command, call)),
     }),
