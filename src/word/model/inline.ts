@@ -209,7 +209,7 @@ export interface GroupNode extends ContainerBase {
   readonly type: 'inlineGroup'
   readonly contentControlId?: string
   /** How the text is spoken, in small letters above it. */
-  readonly phoneticGuide?: { readonly text: string; readonly fontSizePt?: number }
+  readonly phoneticGuide?: { readonly text: string; readonly fontSizePt: number }
 }
 
 /** Which piece of a range that several nodes make up; absent means "single". */

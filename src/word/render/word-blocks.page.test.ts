@@ -7,6 +7,7 @@ import {
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
+import { planParagraph } from '../layout/lines/line-planner'
 import { createWordRendering, provideWordRendering, WordBlocks, type WordRendering } from '.'
 
 /** Blocks in a column as wide as that of a page. */
@@ -101,6 +102,21 @@ test('a page number stays on its line in columns of any width', async () => {
   await expect.poll(() => Math.abs(boxOf(element, '1').right - 624)).toBeLessThan(1)
   const heights = [...element.querySelectorAll('p')].map(({ offsetHeight }) => offsetHeight)
   expect(new Set(heights).size).toBe(1)
+})
+
+test.each([1, 1.5])('lines with a phonetic guide are as high as in the layout, spaced %s', (lineSpacing) => {
+  const plain = paragraph('a', 'one', { lineSpacing })
+  const phoneticGuide = { text: 'wun', fontSizePt: 6 }
+  const guided: ParagraphBlock = {
+    ...plain,
+    id: 'b',
+    children: [{ id: 'guide', type: 'inlineGroup', phoneticGuide, children: plain.children }],
+  }
+  const { element } = mountBlocks([plain, guided])
+  const drawn = [...element.querySelectorAll('p')].map((one) => one.getBoundingClientRect().height)
+  const planned = [plain, guided].map((one) => planParagraph(one, 600, [], 'final').height)
+  expect(planned[1]! - planned[0]!).toBeCloseTo(8 * lineSpacing, 1)
+  expect(drawn[1]! - drawn[0]!).toBeCloseTo(8 * lineSpacing, 0)
 })
 
 test('cells take the width of the columns that they span', () => {

@@ -17,7 +17,7 @@ import { PageSpace } from './page-space'
 import { createPictureReader, type PictureReader } from './pictures'
 import { captureSvgShape, isDrawn } from './svg'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
-import { captureText, captureTextBehind, captureTextLines, type TurnedText } from './text'
+import { captureText, captureTextAbove, captureTextBehind, captureTextLines, type TurnedText } from './text'
 
 export interface CaptureOptions {
   readonly title?: string
@@ -26,6 +26,8 @@ export interface CaptureOptions {
   readonly leaveOut?: string
   /** Names the attribute whose text is drawn behind an element by style sheet. */
   readonly textBehind?: string
+  /** The same for small text that stands above an element. */
+  readonly textAbove?: string
   /** Where an element leads: an address, or "#" and the id of an element. By default, that of a link. */
   readonly linkTarget?: (element: Element) => string | null | undefined
   readonly onPage?: (done: number, all: number) => void
@@ -152,7 +154,7 @@ class PageCapture {
   }
 
   async #element(element: Element, order: number): Promise<boolean> {
-    const { leaveOut, textBehind } = this.options
+    const { leaveOut, textAbove, textBehind } = this.options
     if (leaveOut && element.matches(leaveOut)) return false
     const facts = factsOf(element, this.#facts.get(element.parentElement!), order)
     this.#facts.set(element, facts)
@@ -177,6 +179,8 @@ class PageCapture {
     }
     const behind = textBehind && element.getAttribute(textBehind)
     if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts)
+    const above = textAbove && element.getAttribute(textAbove)
+    if (above) this.#add(captureTextAbove(element, above, facts, this.space), rect, facts)
     return true
   }
 

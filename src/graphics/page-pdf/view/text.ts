@@ -255,6 +255,35 @@ export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpa
   )
 }
 
+/** Small text that a style sheet centres above an element's own. */
+export function captureTextAbove(element: Element, text: string, facts: ElementFacts, space: PageSpace): TextItem[] {
+  const style = getComputedStyle(element, '::before')
+  const face = faceOf(facts.style, false)
+  if (!text || !face.alpha || style.display === 'none') return []
+  const size = parseFloat(style.fontSize)
+  context ??= meter()
+  context.font = `${face.weight} ${size}px ${style.fontFamily}`
+  const { width } = context.measureText(text)
+  const { left, right, top } = element.getBoundingClientRect()
+  const { scale } = space
+  return [
+    {
+      kind: 'text',
+      text,
+      x: space.x((left + right - width) / 2),
+      baseline: space.y(top - size * 0.05),
+      width: width * scale,
+      fontFamily: usedFamily(style.fontFamily),
+      cssFontFamily: style.fontFamily,
+      fontSize: size * scale,
+      fontWeight: face.weight,
+      fontStyle: 'normal',
+      color: face.color,
+      opacity: facts.opacity * face.alpha,
+    },
+  ]
+}
+
 /** Text that a style sheet puts behind an element's own, such as the dots before a page number. */
 export function captureTextBehind(element: Element, text: string, facts: ElementFacts, space: PageSpace): TextItem[] {
   const style = getComputedStyle(element, '::after')

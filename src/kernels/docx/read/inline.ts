@@ -407,8 +407,8 @@ export class InlineReader {
         const text = descendants(childOf(element, 'w:rt'), 'w:t')
           .map((one) => one.text)
           .join('')
-        const halfPoints = numberOf(valueOf(childOf(element, 'w:rubyPr'), 'w:hps'))
-        const phoneticGuide = { text, ...(halfPoints !== undefined && { fontSizePt: halfPoints / 2 }) }
+        const halfPoints = numberOf(valueOf(childOf(element, 'w:rubyPr'), 'w:hps')) ?? 10
+        const phoneticGuide = { text, fontSizePt: halfPoints / 2 }
         return add({
           id: nodeId('group', path),
           type: 'inlineGroup',

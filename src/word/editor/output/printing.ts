@@ -113,6 +113,7 @@ export function useDocxPrinting(
     const plan = await capturePages([...pages, ...comments.pages], {
       title,
       textBehind: 'data-word-tab-leader-text',
+      textAbove: 'data-word-guide',
       linkTarget: (element) => element.getAttribute('data-word-hyperlink'),
       ...abort,
     })

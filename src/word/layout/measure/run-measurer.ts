@@ -247,7 +247,8 @@ export class RunMeasurer {
       if (!this.isSeen(span) || !countsForHeight(span) || this.textOf(span, start, end).trim() === '') continue
       const { family, bold, italic, sizePt } = span.face
       const font = { family, bold, italic, size: sizePt * PX_PER_PT, raise: span.baselineOffsetPt * PX_PER_PT }
-      reach = joinedReach(reach, fontReach(font))
+      const { above, below } = fontReach(font)
+      reach = joinedReach(reach, { above: above + (span.guideSizePt ?? 0) * PX_PER_PT, below })
     }
     return reach
   }

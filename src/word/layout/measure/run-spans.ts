@@ -32,6 +32,7 @@ export interface RunSpan {
   readonly face: FontFace
   readonly noteReference: boolean
   readonly picture: boolean
+  readonly guideSizePt?: number
   /** Raised or lowered, but no reference to a note. */
   readonly shiftedScript: boolean
 }
@@ -95,6 +96,7 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
       face: { family: symbolLineFamily ?? script.family, sizePt: glyphSize, bold, italic },
       noteReference,
       picture,
+      ...(piece.guideSizePt && { guideSizePt: piece.guideSizePt }),
       shiftedScript: isShifted && !noteReference,
     }
   })

@@ -46,6 +46,8 @@ export interface MeasurePiece {
   readonly picture?: boolean
   readonly pictureNode?: PictureNode
   readonly mathNode?: EquationNode
+  /** The size of the small letters above it that say how it is read. */
+  readonly guideSizePt?: number
 }
 
 const endsInHan = /\p{Script=Han}$/u
@@ -63,6 +65,8 @@ export function flattenMeasurePieces(
     const children = childrenOf(node)
     if (children) {
       const pieces = flattenMeasurePieces(children, view, styles, base)
+      const guide = node.type === 'inlineGroup' ? node.phoneticGuide : undefined
+      if (guide) return pieces.map((piece) => ({ ...piece, guideSizePt: guide.fontSizePt }))
       if (!isHiddenHyperlinkField(node)) return pieces
       return pieces.map((piece) => ({ ...piece, format: { ...piece.format, hidden: true } }))
     }

@@ -20,7 +20,7 @@ import {
 } from '@/word/model'
 import { expandFontFamilyStack } from '@/text/fonts'
 import { fontRuns, isInline } from '../../layout'
-import { cssText } from '../declarations'
+import { cssText, pt, px } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
@@ -229,9 +229,12 @@ function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNo
   const children = drawInlines(node.children, offset, context)
   const guide = node.phoneticGuide
   if (!control && guide) {
-    const [letters] = fontRuns(guide.text, firstTextFormat(node.children), context.textFormat)
+    const format = firstTextFormat(node.children)
+    const [letters] = fontRuns(guide.text, format, context.textFormat)
+    const height = context.lines.guideHeightPx?.(format, guide.fontSizePt)
     const style = cssText({
-      '--qrn-kit-docx-guide-size': guide.fontSizePt ? `${guide.fontSizePt}pt` : undefined,
+      '--qrn-kit-docx-guide-height': height === undefined ? undefined : px(height),
+      '--qrn-kit-docx-guide-size': pt(guide.fontSizePt),
       '--qrn-kit-docx-guide-font': letters && expandFontFamilyStack(letters.family, letters.script),
     })
     return h(

@@ -36,6 +36,8 @@ export interface ParagraphLines {
   readonly shiftPt: number
   /** How far above the text's line the list's marker takes room. Pixels from its own line. */
   readonly markerAbovePx?: number
+  /** How high a line must reach above the text's line to hold a phonetic guide too. Pixels. */
+  readonly guideHeightPx?: (format: TextFormat, guidePt: number) => number
   /** Declarations that give a run's letters their room, where runs of different fonts share the lines. */
   readonly runBox?: (format: TextFormat, family: string, stack: string) => string
 }
@@ -121,6 +123,10 @@ function linesOf(
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
   const marker = hasMarker && spacing.exact === undefined ? markerFont(styles, paragraph, textFormat) : undefined
   const markerAbove = marker && fontReach(marker).above - drawnMiddle(marker)
+  const guideHeightPx = (font: SizedFont, guidePt: number, below: number) => {
+    const reach = fontReach(font)
+    return heightOf(spacing.room({ ...reach, above: reach.above + guidePt * PX_PER_PT }, deepest)) - below
+  }
   if (isUniform || spacing.exact !== undefined) {
     const font = deepest === undefined ? markFont : own
     const room = spacing.room(fontReach(font))
@@ -131,6 +137,9 @@ function linesOf(
       emptyHeight: height,
       shiftPt: shift / PX_PER_PT,
       ...(markerAbove !== undefined && { markerAbovePx: markerAbove - shift }),
+      ...(spacing.exact === undefined && {
+        guideHeightPx: (_: TextFormat, guidePt: number) => guideHeightPx(font, guidePt, room.below + shift),
+      }),
       ...(!isUniform && {
         runBox: ({ baselineOffsetPt: raise }: TextFormat) =>
           `line-height:0;${raise ? `position:relative;top:${pt(-raise)};` : ''}`,
@@ -142,6 +151,10 @@ function linesOf(
     emptyHeight,
     shiftPt: 0,
     ...(markerAbove !== undefined && { markerAbovePx: markerAbove }),
+    guideHeightPx(run, guidePt) {
+      const font = fontOf(run, resolveFontSlots(run, textFormat).ascii)
+      return guideHeightPx(font, guidePt, spacing.room(fontReach(font), deepest).below)
+    },
     runBox(run, family, stack) {
       const font = fontOf(run, family)
       const room = spacing.room(fontReach(font), deepest)
