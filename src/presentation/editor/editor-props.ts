@@ -24,9 +24,6 @@ export interface PptxEditorProps extends DocumentProps, PanelProps {
   collaborationState?: Uint8Array
   /** Keeps all editors in this browser that show the same document in step. */
   sync?: boolean
-  /** Whether files can be saved in other formats, and under another name. */
-  fileExports?: boolean
-  fileSaveAs?: boolean
   /** The tab that the ribbon begins with. */
   defaultRibbonTab?: string
   /** False takes the tab "View" out of the ribbon. */
@@ -86,8 +83,6 @@ export const deckDefaults = {
   viewMenu: true,
   leftPanel: true,
   leftPanelClosable: true,
-  fileExports: true,
-  fileSaveAs: true,
   rightPanel: true,
   defaultDockOpen: undefined,
   comments: true,

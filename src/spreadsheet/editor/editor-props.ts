@@ -15,9 +15,6 @@ export interface XlsxEditorProps extends DocumentProps {
   contextMenuItems?: ContextMenuSource
   /** False leaves the commands for files to the host. */
   showWorkbookSection?: boolean
-  /** False leaves out the other file formats. */
-  fileExports?: boolean
-  fileSaveAs?: boolean
   /** The least size of a new workbook's sheet. */
   rows?: number
   columns?: number

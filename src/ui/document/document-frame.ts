@@ -1,7 +1,22 @@
-import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, watch } from 'vue'
-import { requestFileDelivery } from '@/core/host'
+import {
+  computed,
+  type ComputedRef,
+  inject,
+  type InjectionKey,
+  nextTick,
+  onMounted,
+  provide,
+  ref,
+  type Ref,
+  shallowRef,
+  type ShallowRef,
+  type Slots,
+  useSlots,
+  watch,
+} from 'vue'
+import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
-import type { DialogTheme } from '@/ui/controls'
+import type { DialogTheme, SegmentedControlItem } from '@/ui/controls'
 import type { QuickAccessItem } from '@/ui/shell'
 import {
   type EditorCommandContext,
@@ -18,6 +33,15 @@ import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
 import { asError, type OpenDocument, type OpenOptions } from './open-document'
 import { documentTexts } from './texts'
+
+/** How large a document is shown, in percent. */
+export interface DocumentZoom {
+  readonly value: () => number
+  set(percent: number): void
+  readonly range?: { readonly min: number; readonly max: number }
+  /** Makes as much of it visible as fits the window. */
+  fit?(): void
+}
 
 /** What one editor's document is like, for the frame around it. */
 export interface DocumentFramePorts {
@@ -39,7 +63,16 @@ export interface DocumentFramePorts {
   readonly files: Pick<
     DocumentFiles<string, ExportOptions>,
     'isDirty' | 'isExporting' | 'markSaved' | 'exportFile' | 'baseName'
-  >
+  > & { deliverFromUi(format: never, intent: FileDeliveryIntent): Promise<void> }
+  /** Somebody wants a new document; the host hears of it unless the editor has more to do. */
+  readonly requestNew?: () => unknown
+  readonly zoom: DocumentZoom
+  /** Ways of looking at the document, to choose from in the status bar. */
+  readonly views?: {
+    readonly items: () => readonly SegmentedControlItem[]
+    readonly value: () => string
+    select(id: string): void
+  }
   /** The name of a document that has none, with its ending. */
   readonly nameless: string
   /** What is kept while somebody works, where that isn't just the file. */
@@ -86,6 +119,15 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   readonly paletteContext: ComputedRef<EditorCommandContext>
   readonly titleItems: ComputedRef<readonly QuickAccessItem[]>
   chooseTitleItem(item: Pick<QuickAccessItem, 'id'>): void
+  requestNew(): void
+  /** Gives the document to the workspace, or to the browser's downloads; in its own format unless another is given. */
+  deliver(intent: FileDeliveryIntent, format?: string): Promise<void>
+  /** What the host puts into the editor. `HostSlot` shows it. */
+  readonly hostSlots: Readonly<Slots>
+  /** What the host calls. */
+  readonly exposed: Readonly<ShallowRef<object>>
+  /** Tells the host what it can call, as soon as the editor is there. */
+  publish(exposed: object): void
   /** A chosen file becomes a document of its own: here it would take this one's place, and its name. */
   openBeside(file: File): Promise<void>
   /** Tells person and host. */
@@ -97,6 +139,16 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   takesKey(event: KeyboardEvent): boolean
 }
 
+const frameKey: InjectionKey<DocumentFrameState> = Symbol('DocumentFrame')
+
+/** The frame of the editor in which a component stands. */
+export function useFrame(): DocumentFrameState {
+  const frame = inject(frameKey, undefined)
+  if (!frame) throw new Error('This component must be rendered inside an editor')
+  return frame
+}
+
+/** To be called by an editor's root component. */
 export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
   const { props, emit, i18n, document, format } = ports
   const own = useEditorI18n(documentTexts)
@@ -133,7 +185,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   })
 
   const isReadOnly = () => !document.isEditable.value
-  return {
+  const exposed = shallowRef<object>({})
+  const frame: DocumentFrameState = {
     ...ports,
     kept,
     loaded(tell) {
@@ -194,6 +247,14 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       else ports.versions.toggle()
     },
     ...useApplicationReads(props),
+    requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),
+    deliver: (intent, wanted = format) => files.deliverFromUi(wanted as never, intent),
+    hostSlots: useSlots(),
+    exposed,
+    publish(members) {
+      exposed.value = members
+      onMounted(() => emit('ready', members))
+    },
     async openBeside(file) {
       try {
         await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })
@@ -210,6 +271,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     takesKey: (event) =>
       props.commands === true && handleCommandPaletteShortcut(event, () => (isPaletteOpen.value = true)),
   }
+  provide(frameKey, frame)
+  return frame
 }
 
 /** What every editor offers its host; a format adds its own members. */
@@ -250,13 +313,10 @@ export function exposeDocument<Source, Options extends ExportOptions, Opening ex
     ...rest,
     undo: () => history.undo(),
     redo: () => history.redo(),
+    getZoom: () => frame.zoom.value(),
+    setZoom: (percent: number) => frame.zoom.set(percent),
     openVersionHistory: () => frame.versions.isOpen() || frame.versions.toggle(),
     /** The document is closed on purpose, with its changes saved or given up. */
     forgetUnsavedWork: () => kept.workspace.confirmSaved(),
   }
-}
-
-/** Tells the host that the editor is there. */
-export function useReadyEvent(emit: DocumentEmit, exposed: object): void {
-  onMounted(() => emit('ready', exposed))
 }

@@ -32,6 +32,9 @@ export interface DocumentProps extends EditorLocaleProps, HostRibbon {
   /** False leaves right clicks in the document to the host, and takes away the title bar. */
   menus?: boolean
   ribbon?: boolean
+  /** False leaves out the other file formats. */
+  fileExports?: boolean
+  fileSaveAs?: boolean
   /** "mobile" for commands in a column, in reach of a thumb. */
   ribbonMode?: RibbonMode
   /** False leaves only the document, without title bar actions and status bar. */
@@ -63,6 +66,8 @@ export const documentDefaults = {
   recoveryStore: undefined,
   recoveryEnabled: true,
   ribbon: true,
+  fileExports: true,
+  fileSaveAs: true,
   menus: true,
   chrome: true,
   statusBar: true,

@@ -32,14 +32,17 @@ export function useHostPanels(props: Readonly<PanelProps>, tell: Tell, panels: R
     )
     watch(isOpen, (now) => tell(`update:${PROPS[panel]}`, now))
   }
-  const set = (panel: Panel, isOpen: boolean) => () => void (panels[panel].value = isOpen)
+  const set = (panel: Panel) => (isOpen: boolean) => void (panels[panel].value = isOpen)
   return {
-    openLeftPanel: set('left', true),
-    closeLeftPanel: set('left', false),
-    openRightPanel: set('right', true),
-    closeRightPanel: set('right', false),
-    openCommentsPanel: set('comments', true),
-    closeCommentsPanel: set('comments', false),
+    setLeftPanelOpen: set('left'),
+    setRightPanelOpen: set('right'),
+    setCommentsOpen: set('comments'),
+    openLeftPanel: () => set('left')(true),
+    closeLeftPanel: () => set('left')(false),
+    openRightPanel: () => set('right')(true),
+    closeRightPanel: () => set('right')(false),
+    openCommentsPanel: () => set('comments')(true),
+    closeCommentsPanel: () => set('comments')(false),
   }
 }
 

@@ -1,5 +1,7 @@
 export { default as DocumentFrame } from './DocumentFrame.vue'
-export { exposeDocument, useDocumentFrame, useReadyEvent } from './document-frame'
+export { default as DocumentFileGroup } from './DocumentFileGroup.vue'
+export { exposeDocument, useDocumentFrame, useFrame } from './document-frame'
+export { HostSlot } from './HostSlot'
 export type { DocumentFrameState, DocumentFramePorts, NoticeTone } from './document-frame'
 export { useApplicationReads } from './application-reads'
 export type { ApplicationReads } from './application-reads'

@@ -1,4 +1,4 @@
-import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef, type Slots } from 'vue'
+import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { useEditorDialogs } from '@/ui/controls'
 import type { StatusBarItem } from '@/ui/shell'
@@ -64,10 +64,6 @@ import type { WriteDispatch } from './writing/write-dispatch'
 export interface DocxEditorCore {
   readonly props: Readonly<DocxEditorProps>
   readonly emit: DocxEditorEmit
-  /** What the host puts into the editor. `HostSlot` shows it. */
-  readonly hostSlots: Readonly<Slots>
-  /** What hosts call; their slots get it too. The root component sets it. */
-  exposed: object
   readonly editorI18n: EditorI18nHolder
   tr(key: string, parameters?: Readonly<Record<string, unknown>>): string
   readonly dialogs: ReturnType<typeof useEditorDialogs>

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef, type Slots, watch } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { failureText, personInitials, provideEditorTexts } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
@@ -57,7 +57,7 @@ import { useDocxDocumentStatistics } from './stage/document-statistics'
 import { useDocxHiddenText } from './stage/hidden-text'
 import { useDocxReadingMode } from './stage/reading-mode'
 import { useDocxViews } from './stage/view-modes'
-import { useDocxZoom } from './stage/zoom'
+import { MAX_ZOOM, MIN_ZOOM, useDocxZoom } from './stage/zoom'
 import { useDocxStyles } from './styles/styles'
 import { useDocxTables } from './tables/tables'
 import { docxTexts } from './texts'
@@ -77,7 +77,6 @@ const DEFAULT_NAME = 'Document.docx'
 export function createDocxEditorController(
   props: Readonly<DocxEditorProps>,
   emit: DocxEditorEmit,
-  hostSlots: Readonly<Slots>,
 ): DocxEditorController {
   const editor = {} as DocxEditorController
   const editorI18n = provideEditorTexts(docxTexts, props)
@@ -254,8 +253,6 @@ export function createDocxEditorController(
   const core = {
     props,
     emit,
-    hostSlots,
-    exposed: {},
     editorI18n,
     tr,
     dialogs,
@@ -448,6 +445,21 @@ export function createDocxEditorController(
       mergeNewer: () => editor.mergeWithNewer(),
     },
     selection: () => snapshot.value.selection,
+    requestNew: () => editor.newFile(),
+    zoom: {
+      value: () => editor.localZoom.value * 100,
+      set: (percent) => editor.setManualZoom(percent / 100),
+      range: { min: MIN_ZOOM * 100, max: MAX_ZOOM * 100 },
+    },
+    views: {
+      items: () => [
+        { id: 'print', icon: 'page-setup', label: tr('docx.view.printLayout') },
+        { id: 'web', icon: 'web-layout', label: tr('docx.view.webLayout') },
+        ...(props.readonly ? [] : [{ id: 'reading', icon: 'reading-view' as const, label: tr('docx.view.reading') }]),
+      ],
+      value: () => (editor.readingMode.value ? 'reading' : editor.localView.value),
+      select: (id) => editor.setLayout(id as 'print'),
+    },
     focusDocument: () => editor.focusDocument(),
   })
   Object.assign(editor, { frame, persistence: frame.kept.workspace } satisfies Partial<DocxEditorController>)

@@ -104,8 +104,6 @@ export interface DocxEditorProps
   /** What the status bar says of saving, where the host knows better; null says nothing. */
   saveStatus?: { readonly label: string; readonly tone?: StatusBarItem['tone'] } | null
   /** False leaves the commands out of the ribbon. */
-  fileExports?: boolean
-  fileSaveAs?: boolean
   /** CSS pixels. */
   navigationWidth?: number
   inspectorWidth?: number
@@ -215,8 +213,6 @@ export const docxDefaults = {
   defaultDockOpen: undefined,
   contentControlsOpen: undefined,
   saveStatus: undefined,
-  fileExports: true,
-  fileSaveAs: true,
   navigationWidth: 252,
   inspectorWidth: 304,
   zoom: 1,
