@@ -45,6 +45,8 @@ export interface InsertCommands {
 interface Words {
   readonly category: (number: number) => string
   readonly series: (number: number) => string
+  /** Of the usual sample: what came in, and what was meant to, in four quarters. */
+  readonly sample: () => { readonly title: string; readonly actual: string; readonly plan: string }
 }
 
 /** New pictures leave a border of the slide free. */
@@ -112,6 +114,21 @@ export function useInsertCommands(
     const scale = Math.min(1, (size.width * SHARE) / width, (size.height * SHARE) / height)
     const box = { width: width * scale, height: height * scale }
     return { x: (size.width - box.width) / 2, y: (size.height - box.height) / 2, ...box }
+  }
+
+  function sampleOf(type: string): Pick<EditorActions['addChart'], 'title' | 'categories' | 'series'> {
+    const sample = sampleChart(type, words)
+    // Other kinds need numbers of their own.
+    if (sample.series.length < 3 || type === 'stock') return sample
+    const { title, actual, plan } = words.sample()
+    return {
+      title,
+      categories: ['Q1', 'Q2', 'Q3', 'Q4'],
+      series: [
+        { name: actual, values: [12, 18, 15, 24] },
+        { name: plan, values: [10, 16, 20, 22] },
+      ],
+    }
   }
 
   const commands: InsertCommands = {
@@ -230,11 +247,10 @@ export function useInsertCommands(
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'chart'])
-      const { categories, series } = sampleChart(type, words)
       const box = place?.box ?? middleOf(640, 400)
       add([
         ...(place ? [place.remove] : []),
-        { type: 'addChart', slideId: id, chartType: type, categories, series, ...box },
+        { type: 'addChart', slideId: id, chartType: type, ...sampleOf(type), ...box },
       ])
     },
     smartArt(layout, text) {
