@@ -4,4 +4,5 @@ import { defineAsyncComponent } from 'vue'
 export const UiSmartArtPicker = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtPicker.vue'))
 export const UiSmartArtRibbonGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtRibbonGroups.vue'))
 export const UiSmartArtShapeGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtShapeGroups.vue'))
+export const UiSmartArtTextPane = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtTextPane.vue'))
 export const UiSmartArtEditorDialog = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtEditorDialog.vue'))

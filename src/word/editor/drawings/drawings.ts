@@ -37,12 +37,14 @@ export interface DocxDrawings extends DrawingElementEditing {
   /** What the selected drawing shows when it is a chart. */
   readonly selectedChart: ComputedRef<ChartTableData | undefined>
   readonly editedShape: ShallowRef<EditedShape | undefined>
-  readonly smartArtDialogOpen: Ref<boolean>
+  /** The texts of the selected diagram stand in a pane beside it. */
+  readonly smartArtPaneOpen: Ref<boolean>
   /** The selected diagram, as people edit it. */
   readonly selectedSmartArt: ComputedRef<DrawingmlSmartArt | undefined>
   /** The chosen shape of the selected diagram, and the node that it shows. */
   readonly selectedSmartArtShape: ComputedRef<WordDrawingElement | undefined>
   readonly selectedSmartArtNodeId: ComputedRef<string | undefined>
+  chooseSmartArtNode(nodeId: string): void
   /** Takes the shape of a diagram that was pressed. */
   chooseSmartArtShape(event: MouseEvent): void
   readonly chartDialogOpen: Ref<boolean>
@@ -84,7 +86,7 @@ export function useDocxDrawings(
 ): DocxDrawings {
   const { tr } = editor
   const editedShape = shallowRef<EditedShape>()
-  const smartArtDialogOpen = ref(false)
+  const smartArtPaneOpen = ref(false)
   const chartDialogOpen = ref(false)
   const drawingOf = (id: string) => {
     const node = findInlineNode(editor.snapshot.value.document, id)?.node
@@ -177,6 +179,10 @@ export function useDocxDrawings(
     }),
     selectedSmartArtShape,
     selectedSmartArtNodeId: computed(() => (selectedSmartArtShape.value ? pressedShape.value!.nodeId : undefined)),
+    chooseSmartArtNode(nodeId) {
+      const drawingId = selectedDrawing.value?.id
+      if (drawingId !== undefined) pressedShape.value = { drawingId, nodeId }
+    },
     chooseSmartArtShape(event) {
       const id = event.target instanceof Element ? frameId(event.target) : undefined
       const node = id === undefined ? undefined : drawingOf(id)
@@ -197,7 +203,7 @@ export function useDocxDrawings(
       pressedShape.value = nodeId === undefined ? undefined : { drawingId: node.id, nodeId }
     },
     editedShape,
-    smartArtDialogOpen,
+    smartArtPaneOpen,
     chartDialogOpen,
     insertShape(shapeType) {
       const isTextBox = shapeType === 'textBox'
@@ -274,7 +280,7 @@ export function useDocxDrawings(
       if (!node || editor.readonlySurface.value) return
       if (node.type === 'inlineShape') editedShape.value = { nodeId: node.id, text: node.text ?? '' }
       else if (node.advancedObject?.kind === 'chart') chartDialogOpen.value = true
-      else if (node.advancedObject) smartArtDialogOpen.value = true
+      else if (node.advancedObject) smartArtPaneOpen.value = true
       else {
         const element = elementUnder(node, event)
         // Of several shapes, the one that was meant is taken first.

@@ -318,7 +318,7 @@ function smartArtCommands(editor: DocxEditorController): readonly ContextCommand
       icon: 'pane-text',
       label: tr('docx.smartArt.editText'),
       separatorBefore: true,
-      run: () => (editor.smartArtDialogOpen.value = true),
+      run: () => (editor.smartArtPaneOpen.value = true),
     },
     {
       id: 'smartart-reset',
