@@ -240,6 +240,16 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     'This sheet is hidden. Unhide it first.',
     '此工作表已隐藏。请先取消隐藏。',
   ],
+  [
+    '{name} wasn’t refreshed: {reason}',
+    '“{name}” uses something that can’t be calculated here. It stays as it is.',
+    '“{name}”使用了此处无法计算的功能，因此保持不变。',
+  ],
+  [
+    '{name} can’t be changed here: {reason}',
+    '“{name}” uses something that can’t be calculated here, so it can’t be changed.',
+    '“{name}”使用了此处无法计算的功能，因此无法更改。',
+  ],
   ['A group has at least two drawings', 'Choose at least two objects to group.', '请至少选择两个对象进行组合。'],
   [
     'Print titles must be whole {what}: {text}',

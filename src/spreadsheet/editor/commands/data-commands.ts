@@ -25,8 +25,8 @@ export interface DataCommands {
   toggleFilter(): void
   clearFilter(): void
   stamp(kind: 'date' | 'time'): void
-  /** Reads the sources of all pivot tables anew. */
-  refreshPivots(): void
+  /** Reads the source of a pivot table anew, or those of all. Says which ones had to stay as they were. */
+  refreshPivots(id?: string): Promise<void>
 }
 
 const isFilled = (sheet: WorksheetState, row: number, column: number) => {
@@ -154,12 +154,13 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       const range = formatRangeAddress(findDataRegion(sheet.value, selection.range.value))
       void workbook.run([{ type: 'filter.apply', sheet: id, range, column: 0, criteria: {}, hasHeader: true }])
     },
-    refreshPivots: () =>
-      void workbook.run(
-        snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) =>
-          pivotTables.map(({ id }) => ({ type: 'pivot.refresh', pivotTable: id }) as const),
-        ),
-      ),
+    async refreshPivots(only) {
+      const ids = snapshot.value.workbook.worksheets.flatMap(({ pivotTables }) => pivotTables.map(({ id }) => id))
+      const wanted = ids.filter((id) => only === undefined || id === only)
+      const done = await workbook.run(wanted.map((pivotTable) => ({ type: 'pivot.refresh', pivotTable })))
+      const skipped = done?.effects.find(({ result }) => result?.skipped)
+      if (skipped) workbook.message.value = workbook.describe(new Error(String(skipped.result!.skipped)))
+    },
     clearFilter: () => void workbook.run([{ type: 'filter.clear', sheet: sheet.value.id }]),
     stamp(kind) {
       const now = new Date()
