@@ -125,6 +125,7 @@ export {
 } from './xml/encoding'
 export {
   chosenXmlBranch,
+  parseXmlElement,
   readXmlElement,
   xmlChild,
   xmlChildren,
@@ -132,10 +133,10 @@ export {
   xmlNumber,
   xmlShare,
 } from './xml/element-tree'
-export { editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
+export { editableElement, editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
 export { createSourceFingerprint, type SourceFingerprint } from './xml/fingerprint'
-export { parseOfficeElement } from './xml/office-elements'
-export { OOXML_PREFIX_NAMESPACES, repairMissingNamespaceDeclarations } from './xml/prefixes'
+export { type AttributeValues, attributesMarkup, tag } from './xml/markup'
+export { declaredPrefixes, officeNamespace, scanOfficeXml } from './xml/namespaces'
 export { type XmlScannerOptions, type XmlTokenKind, XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { changedEntries, createZipEntry, type ZipEntry } from './zip/entry'

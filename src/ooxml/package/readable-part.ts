@@ -3,7 +3,7 @@ import { mendXml } from '../xml/mend'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
-import { withKnownNamespaces } from './known-namespaces'
+import { withKnownNamespaces } from '../xml/namespaces'
 
 /** Parts that hold what their authors like. */
 const isFree = (name: string): boolean => /^\/?customXml\//i.test(name)

@@ -6,7 +6,7 @@ import {
   XMLSerializer as XmldomSerializer,
 } from '@xmldom/xmldom'
 import { withoutForbiddenCharacters } from './characters'
-import { repairMissingNamespaceDeclarations } from './prefixes'
+import { repairMissingNamespaceDeclarations } from './namespaces'
 import { XmlScanner } from './scanner'
 
 /**

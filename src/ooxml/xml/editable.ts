@@ -1,59 +1,122 @@
-import { attributeText, escapeXml10Text } from './characters'
-import type { XmlElement } from './element-tree'
-import { officeNamespaceOf as namespaceOf, parseOfficeElement as parseElement } from './office-elements'
+import { escapeXml10Text } from './characters'
+import { parseXmlElement, type XmlElement } from './element-tree'
+import { type AttributeValues, attributesMarkup, attributeValue } from './markup'
+import { declaredPrefixes, officeNamespace } from './namespaces'
 import { SCHEMA_ORDER } from './schema-order'
 
 type Attributes = Readonly<Record<string, string>>
 
+/** The text that elements were read from, or markup of our own, which is read only when somebody looks into it. */
+interface Source {
+  readonly text: string
+  /** Written with customary prefixes, not with those of the document. */
+  readonly isOurs: boolean
+}
+
+/** What is known of the document around an element while it is written. */
+interface Surroundings {
+  /** How the document writes customary prefixes, where that is known. */
+  readonly prefixes: ReadonlyMap<string, string>
+  /** Customary prefixes that the document has to declare. */
+  readonly used: Set<string>
+}
+
+const split = (name: string): [prefix: string, local: string] => {
+  const colon = name.indexOf(':')
+  return colon < 0 ? ['', name] : [name.slice(0, colon), name.slice(colon + 1)]
+}
+const localOf = (name: string) => name.slice(name.indexOf(':') + 1)
+
 /**
- * An element that can be changed and written back. What nobody touched is copied from the text that it was read from;
- * readers take these elements like any other.
+ * An element that can be changed and written back. What nobody touched is copied from the text that it was read from,
+ * down to quotes and white space; what nobody looked at costs nothing. Readers take these elements like any other.
+ *
+ * Names have customary prefixes, whatever the document uses, and are written with its own.
  */
 export class EditableElement implements XmlElement {
-  private isTagChanged = false
-  private isContentChanged = false
+  private newAttributes: Attributes | undefined
+  private newText: string | undefined
+  private known: readonly EditableElement[] | undefined
+  private hasOtherChildren = false
 
   constructor(
     readonly name: string,
-    public attributes: Attributes,
-    public children: readonly EditableElement[],
-    public text: string,
-    /** The text in which the offsets count; none for a new element. */
-    private readonly source: string | undefined,
-    readonly start: number,
-    readonly end: number,
-    readonly contentStart: number,
-    readonly contentEnd: number,
-    /** Where the white space before it begins. */
-    readonly gapStart: number,
-    /** Written with our own prefixes, not with those of the document. */
-    private readonly isOurs: boolean,
+    /** None for an element that was made by its name. */
+    private source: Source | undefined,
+    /** Its place in the source; none for markup that nobody has looked into. */
+    private record: XmlElement | undefined,
+    /** Where that begins which stands between this element and the one before it. */
+    private readonly gapStart = 0,
   ) {}
 
+  private get read(): XmlElement {
+    if (!this.record) {
+      if (!this.source) return NOTHING
+      this.source = { text: `${HEAD}${this.source.text}</f>`, isOurs: true }
+      this.record = parseXmlElement(this.source.text).children[0]!
+    }
+    return this.record
+  }
+
+  get start(): number {
+    return this.read.start
+  }
+  get end(): number {
+    return this.read.end
+  }
+  get contentStart(): number {
+    return this.read.contentStart
+  }
+  get contentEnd(): number {
+    return this.read.contentEnd
+  }
+
+  get attributes(): Attributes {
+    return this.newAttributes ?? this.read.attributes
+  }
+
+  get text(): string {
+    return this.newText ?? this.read.text
+  }
+
+  get children(): readonly EditableElement[] {
+    if (!this.known) {
+      const { children, contentStart } = this.read
+      let gap = contentStart
+      this.known = children.map((child) => {
+        const one = new EditableElement(child.name, this.source, child, gap)
+        gap = child.end
+        return one
+      })
+    }
+    return this.known
+  }
+
   /** Takes an attribute away with undefined. */
-  set(attribute: string, value: string | undefined): this {
-    if (this.attributes[attribute] === value) return this
-    const { [attribute]: _, ...others } = this.attributes
-    this.attributes = value === undefined ? others : { ...this.attributes, [attribute]: value }
-    this.isTagChanged = true
+  set(attribute: string, value: AttributeValues[string]): this {
+    const next = value === undefined ? undefined : attributeValue(value)
+    const { [attribute]: before, ...others } = this.attributes
+    if (before !== next) this.newAttributes = next === undefined ? others : { ...this.attributes, [attribute]: next }
     return this
   }
 
   setText(text: string): this {
-    if (this.text === text) return this
-    this.text = text
-    this.isContentChanged = true
+    if (this.text !== text) this.newText = text
     return this
   }
 
   setChildren(children: readonly EditableElement[]): this {
-    this.children = children
-    this.isContentChanged = true
+    if (children.length === this.children.length && children.every((one, i) => one === this.known![i])) return this
+    this.known = children
+    this.hasOtherChildren = true
     return this
   }
 
-  child(name: string): EditableElement | undefined {
-    return this.children.find((one) => one.name === name)
+  /** The first child of a name, or the one of them with this value. */
+  child(name: string, attribute?: string, value?: string): EditableElement | undefined {
+    return this.children.find(
+      (one) => one.name === name && (attribute === undefined || one.attributes[attribute] === value),
+    )
   }
 
   /** Puts a child where the schema wants it, in the place of one of the same name. */
@@ -65,13 +128,12 @@ export class EditableElement implements XmlElement {
   }
 
   /** Puts a child behind all that the schema wants before it. */
-  insert(child: EditableElement): EditableElement {
-    const order = SCHEMA_ORDER[this.name.slice(this.name.indexOf(':') + 1)]
-    const place = order?.indexOf(local(child.name)) ?? -1
+  insert(child: EditableElement, order = SCHEMA_ORDER[localOf(this.name)]): EditableElement {
+    const place = order?.indexOf(localOf(child.name)) ?? -1
     const next =
       place < 0
-        ? this.children.findIndex(({ name }) => local(name) === 'extLst')
-        : this.children.findIndex(({ name }) => order!.indexOf(local(name)) > place)
+        ? this.children.findIndex(({ name }) => localOf(name) === 'extLst')
+        : this.children.findIndex(({ name }) => order!.indexOf(localOf(name)) > place)
     this.setChildren(this.children.toSpliced(next < 0 ? this.children.length : next, 0, child))
     return child
   }
@@ -86,173 +148,224 @@ export class EditableElement implements XmlElement {
     return left.length === this.children.length ? this : this.setChildren(left)
   }
 
-  drop(child: EditableElement): this {
+  drop(child: EditableElement | undefined): this {
     return this.setChildren(this.children.filter((one) => one !== child))
+  }
+
+  /** Puts markup in the place of a child, or takes that away. */
+  replace(child: EditableElement, markup: string): this {
+    const next = markup === '' ? [] : [editableFragment(markup, child.name)]
+    return this.setChildren(this.children.flatMap((one) => (one === child ? next : one)))
+  }
+
+  /**
+   * Puts markup in the place of all children of a name, which may be several elements, or takes them away. What is new
+   * goes where the schema wants it.
+   */
+  setMarkup(name: string, markup: string, order?: readonly string[]): this {
+    const same = this.children.findIndex((one) => one.name === name)
+    if (same < 0) {
+      if (markup !== '') this.insert(editableFragment(markup, name), order)
+      return this
+    }
+    const next = markup === '' ? [] : [editableFragment(markup, name)]
+    return this.setChildren(
+      this.children.flatMap((one, index) => (index === same ? next : one.name === name ? [] : one)),
+    )
   }
 
   /** One more of the same, to be changed on its own. */
   copy(): EditableElement {
-    const { name, attributes, text, source, start, end, contentStart, contentEnd, gapStart, isOurs } = this
-    const children = this.children.map((one) => one.copy())
-    const same = new EditableElement(
-      name,
-      attributes,
-      children,
-      text,
-      source,
-      start,
-      end,
-      contentStart,
-      contentEnd,
-      gapStart,
-      isOurs,
-    )
-    same.isTagChanged = this.isTagChanged
-    same.isContentChanged = this.isContentChanged
+    const same = new EditableElement(this.name, this.source, this.record, this.gapStart)
+    same.newAttributes = this.newAttributes
+    same.newText = this.newText
+    same.known = this.known?.map((one) => one.copy())
+    same.hasOtherChildren = this.hasOtherChildren
     return same
   }
 
   get isTouched(): boolean {
     return (
-      this.source === undefined ||
-      this.isTagChanged ||
-      this.isContentChanged ||
-      this.children.some((one) => one.isTouched)
+      !this.source ||
+      this.newAttributes !== undefined ||
+      this.newText !== undefined ||
+      this.hasOtherChildren ||
+      (this.known?.some((one) => one.isTouched) ?? false)
     )
   }
 
-  /** `ours` collects the prefixes that the document has to know. */
-  write(ours: Set<string> = new Set()): string {
-    const { source, start, end, contentStart, contentEnd } = this
-    if (source !== undefined && !this.isTouched) {
-      const copied = source.slice(start, end)
-      if (this.isOurs) notePrefixes(copied, ours)
-      return copied
-    }
-    if (source === undefined) {
-      const tag = `<${this.name}${writeAttributes(this.attributes)}`
-      notePrefixes(tag, ours)
-      const content = escapeXml10Text(this.text) + this.children.map((one) => one.write(ours)).join('')
-      return content ? `${tag}>${content}</${this.name}>` : `${tag}/>`
-    }
-    const written = source.slice(start, contentStart)
-    const tag = this.isTagChanged ? changedTag(written, this.attributes, ours) : written
-    if (this.isOurs) notePrefixes(tag, ours)
-    const isSingle = tag.endsWith('/>')
-    const content = this.writeContent(ours)
-    if (isSingle && !content) return tag
-    const name = /^<([^\s/>]+)/.exec(tag)![1]!
-    const opening = isSingle ? `${tag.slice(0, -2).trimEnd()}>` : tag
-    const closing = isSingle || contentEnd === end ? `</${name}>` : source.slice(contentEnd, end)
-    return opening + content + closing
+  /** Whether it says nothing, so that it can be left out. */
+  get isBare(): boolean {
+    return Object.keys(this.attributes).length === 0 && this.children.length === 0 && this.text.trim() === ''
   }
 
-  private writeContent(ours: Set<string>): string {
-    const { source, contentStart, contentEnd } = this
-    if (this.children.length === 0 && !this.isContentChanged) return source!.slice(contentStart, contentEnd)
-    let content = ''
-    if (this.children.length === 0) content = escapeXml10Text(this.text)
-    for (const child of this.children) {
-      // White space between elements stays with the element behind it.
-      if (child.source === source && child.gapStart >= contentStart && child.end <= contentEnd) {
-        const gap = source!.slice(child.gapStart, child.start)
-        if (!/\S/.test(gap) || gap.includes('<!--')) content += gap
-      }
-      content += child.write(ours)
+  /** `used` collects the customary prefixes that the document has to declare. */
+  write(used: Set<string> = new Set()): string {
+    return this.change({ prefixes: NO_PREFIXES, used }) ?? this.copied(used)
+  }
+
+  toString(): string {
+    return this.write()
+  }
+
+  private copied(used: Set<string>): string {
+    const { source, record } = this
+    const text = record ? source!.text.slice(record.start, record.end) : source!.text
+    if (source!.isOurs) notePrefixes(text, used)
+    return text
+  }
+
+  /** The element as text; nothing as long as it is what it was. */
+  private change(around: Surroundings): string | undefined {
+    const { source, known, newAttributes, newText } = this
+    if (!source) return this.writeNew(around)
+    const isSame = !newAttributes && newText === undefined && !this.hasOtherChildren
+    if (isSame && !known) return undefined
+    const { start, contentStart, contentEnd, end } = this.read
+    // Reading markup gives it another source.
+    const { text } = this.source!
+    let tag = text.slice(start, contentStart)
+    const writtenName = /^<([^\s/>]+)/.exec(tag)![1]!
+    const within = inside(around, this.name, writtenName)
+    const changes = known?.map((one) => one.change(within))
+    if (isSame && !changes!.some((one) => one !== undefined)) return undefined
+    if (newAttributes) tag = changedTag(tag, newAttributes, around.used)
+    if (source.isOurs) notePrefixes(tag, around.used)
+    const isSingle = tag.endsWith('/>')
+    const content = changes ? this.writeContent(changes, around.used) : this.writeText()
+    if (isSingle && !content) return tag
+    const opening = isSingle ? `${tag.slice(0, -2).trimEnd()}>` : tag
+    return `${opening}${content}${isSingle || contentEnd === end ? `</${writtenName}>` : text.slice(contentEnd, end)}`
+  }
+
+  private writeNew(around: Surroundings): string {
+    const [prefix, local] = split(this.name)
+    const written = around.prefixes.get(prefix) ?? prefix
+    const name = written ? `${written}:${local}` : local
+    const tag = `<${name}${attributesMarkup(this.attributes)}`
+    notePrefixes(written === prefix ? tag : tag.slice(name.length + 1), around.used)
+    const children = this.children.map((one) => one.change(around) ?? one.copied(around.used))
+    const content = escapeXml10Text(this.text) + children.join('')
+    return content ? `${tag}>${content}</${name}>` : `${tag}/>`
+  }
+
+  private writeText(): string {
+    const { contentStart, contentEnd } = this.read
+    return this.newText === undefined
+      ? this.source!.text.slice(contentStart, contentEnd)
+      : escapeXml10Text(this.newText)
+  }
+
+  /** What stands between elements stays with the one behind it. */
+  private writeContent(changes: readonly (string | undefined)[], used: Set<string>): string {
+    const { read, source } = this
+    const last = read.children.at(-1)
+    if (changes.length === 0 && !last) return this.writeText()
+    const keepsText = this.newText === undefined
+    const between = (from: number, to: number) => {
+      const text = source!.text.slice(from, to)
+      return keepsText || !/\S/.test(text) ? text : ''
     }
-    return content
+    let content = keepsText ? '' : escapeXml10Text(this.newText!)
+    for (const [index, child] of this.known!.entries()) {
+      const { record } = child
+      const isOwn =
+        child.source === source && record && record.start >= read.contentStart && record.end <= read.contentEnd
+      if (isOwn) content += between(child.gapStart, record.start)
+      content += changes[index] ?? child.copied(used)
+    }
+    return last ? content + between(last.end, read.contentEnd) : content
   }
 }
 
-const local = (name: string) => name.slice(name.indexOf(':') + 1)
+const NOTHING: XmlElement = {
+  name: '',
+  attributes: {},
+  children: [],
+  text: '',
+  start: -1,
+  end: -1,
+  contentStart: -1,
+  contentEnd: -1,
+}
 
-const writeAttributes = (attributes: Attributes) =>
-  Object.entries(attributes)
-    .map(([name, value]) => ` ${name}="${attributeText(value)}"`)
-    .join('')
+const NO_PREFIXES: ReadonlyMap<string, string> = new Map()
 
-const OURS = /[<\s]([\w-]+):[\w-]+/g
+/** Elements inside one of this name, which the document writes so, take its prefix. */
+function inside(around: Surroundings, name: string, writtenName: string): Surroundings {
+  const [[prefix], [written]] = [split(name), split(writtenName)]
+  if ((around.prefixes.get(prefix) ?? prefix) === written) return around
+  // The document may have given the prefix another meaning here.
+  const others = [...around.prefixes].filter(([, one]) => one !== written)
+  return { ...around, prefixes: new Map([...others, [prefix, written]]) }
+}
 
-function notePrefixes(markup: string, ours: Set<string>): void {
-  for (const [, prefix] of markup.matchAll(OURS)) if (prefix !== 'xmlns' && prefix !== 'xml') ours.add(prefix!)
+const PREFIX = /[<\s]([\w-]+):[\w-]+/g
+
+function notePrefixes(markup: string, used: Set<string>): void {
+  for (const [, prefix] of markup.matchAll(PREFIX)) if (prefix !== 'xmlns' && prefix !== 'xml') used.add(prefix!)
 }
 
 /** Changes attributes in a tag as it was written; the others keep their spelling. */
-function changedTag(tag: string, attributes: Attributes, ours: Set<string>): string {
+function changedTag(tag: string, attributes: Attributes, used: Set<string>): string {
   const seen = new Set<string>()
-  let changed = tag.replaceAll(
+  const changed = tag.replaceAll(
     /(\s+)([^\s=/>]+)(\s*=\s*)("[^"]*"|'[^']*')/g,
     (whole, space: string, name: string, equals: string) => {
       if (name === 'xmlns' || name.startsWith('xmlns:')) return whole
       const value = attributes[name] ?? (name.includes(':') ? sameLocal(attributes, name) : undefined)
       if (value === undefined) return ''
-      seen.add(local(name))
-      return `${space}${name}${equals}"${attributeText(value)}"`
+      seen.add(localOf(name))
+      const written = attributesMarkup({ x: value }).slice(4, -1)
+      return written === whole.slice(space.length + name.length + equals.length + 1, -1)
+        ? whole
+        : `${space}${name}${equals}"${written}"`
     },
   )
-  const added = Object.entries(attributes).filter(
-    ([name]) => !seen.has(local(name)) && name !== 'xmlns' && !name.startsWith('xmlns:'),
+  const added = attributesMarkup(
+    Object.fromEntries(
+      Object.entries(attributes).filter(([name]) => !seen.has(localOf(name)) && !/^xmlns(?::|$)/.test(name)),
+    ),
   )
-  const text = added.map(([name, value]) => ` ${name}="${attributeText(value)}"`).join('')
-  notePrefixes(text, ours)
-  changed = changed.replace(/\s*(\/?>)$/, (_, end: string) => `${text}${end}`)
-  return changed
+  notePrefixes(added, used)
+  return added ? changed.replace(/\s*(\/?>)$/, (_, end: string) => `${added}${end}`) : changed
 }
 
 /** Documents may have another prefix for a namespace than we. */
 function sameLocal(attributes: Attributes, name: string): string | undefined {
-  const found = Object.entries(attributes).find(([one]) => one.includes(':') && local(one) === local(name))
+  const found = Object.entries(attributes).find(([one]) => one.includes(':') && localOf(one) === localOf(name))
   return found?.[1]
 }
 
-function wrapped(element: XmlElement, source: string, gapStart: number, isOurs: boolean): EditableElement {
-  let gap = element.contentStart
-  const children = element.children.map((child) => {
-    const one = wrapped(child, source, gap, isOurs)
-    gap = child.end
-    return one
-  })
-  const { name, attributes, text, start, end, contentStart, contentEnd } = element
-  return new EditableElement(
-    name,
-    attributes,
-    children,
-    text,
-    source,
-    start,
-    end,
-    contentStart,
-    contentEnd,
-    gapStart,
-    isOurs,
-  )
-}
-
-export const newEditableElement = (
+export function newEditableElement(
   name: string,
-  attributes: Attributes = {},
+  attributes: AttributeValues = {},
   children: readonly EditableElement[] = [],
   text = '',
-): EditableElement => new EditableElement(name, attributes, children, text, undefined, -1, -1, -1, -1, -1, true)
-
-const PREFIXES = 'p a r mc m c cx dgm dsp p14 p15 p159 p188 a14 a16 asvg'.split(' ')
-const HEAD = `<f ${PREFIXES.map((prefix) => `xmlns:${prefix}="${namespaceOf(prefix, false)}"`).join(' ')}>`
-
-/** An element from markup with our prefixes. */
-export function editableFragment(markup: string): EditableElement {
-  const source = `${HEAD}${markup}</f>`
-  const [element] = parseElement(source).children
-  if (!element) throw new Error('The markup holds no element')
-  return wrapped(element, source, element.start, true)
+): EditableElement {
+  const element = new EditableElement(name, undefined, undefined)
+  for (const attribute in attributes) element.set(attribute, attributes[attribute])
+  return element.setChildren(children).setText(text)
 }
+
+const HEAD = `<f${declaredPrefixes('a a14 a16 asvg c cx dgm dsp m mc p p14 p15 p159 p188 r w x x14 xdr xm')}>`
+
+/** An element from markup with customary prefixes. The name is needed only where the markup has a prefix of its own. */
+export function editableFragment(markup: string, name = /^\s*<([^\s/>]+)/.exec(markup)?.[1]): EditableElement {
+  if (name === undefined) throw new Error('The markup holds no element')
+  return new EditableElement(name, { text: markup, isOurs: true }, undefined)
+}
+
+/** An element of a text that was read. */
+export const editableElement = (text: string, record: XmlElement): EditableElement =>
+  new EditableElement(record.name, { text, isOurs: false }, record, record.start)
 
 /** A part that is being changed. */
 export class EditablePart {
   readonly root: EditableElement
 
   constructor(private readonly source: string) {
-    const root = parseElement(source)
-    this.root = wrapped(root, source, root.start, false)
+    this.root = editableElement(source, parseXmlElement(source))
   }
 
   get isStrict(): boolean {
@@ -262,18 +375,16 @@ export class EditablePart {
   /** The whole text, with the namespaces that new elements need. */
   write(): string {
     const { source, root, isStrict } = this
-    if (!root.isTouched) return source
-    const ours = new Set<string>()
-    let text = root.write(ours)
-    const tag = /^<[^>]*>/.exec(text)![0]
-    const missing = [...ours].filter((prefix) => {
-      const namespace = namespaceOf(prefix, isStrict)
-      return namespace !== undefined && !new RegExp(`\\sxmlns:${prefix}\\s*=`).test(tag)
-    })
-    if (missing.length > 0) {
-      const declared = missing.map((prefix) => ` xmlns:${prefix}="${namespaceOf(prefix, isStrict)}"`).join('')
-      text = tag.replace(/\s*(\/?>)$/, (_, end: string) => `${declared}${end}`) + text.slice(tag.length)
-    }
-    return source.slice(0, root.start) + text + source.slice(root.end)
+    const used = new Set<string>()
+    const text = root.write(used)
+    const rest = source.slice(root.end)
+    const tag = /^<(?:[^>"']|"[^"]*"|'[^']*')*>/.exec(text)![0]
+    const missing = [...used].filter(
+      (prefix) => officeNamespace(prefix) !== undefined && !new RegExp(`\\sxmlns:${prefix}\\s*=`).test(tag),
+    )
+    if (missing.length === 0) return source.slice(0, root.start) + text + rest
+    const declared = declaredPrefixes(missing.join(' '), isStrict)
+    const start = tag.replace(/\s*(\/?>)$/, (_, end: string) => `${declared}${end}`)
+    return source.slice(0, root.start) + start + text.slice(tag.length) + rest
   }
 }

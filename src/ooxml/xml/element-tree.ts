@@ -1,3 +1,4 @@
+import { scanOfficeXml } from './namespaces'
 import type { XmlScanner } from './scanner'
 
 /** An element with its place in the source. Names have the prefixes that the scanner was given. */
@@ -55,6 +56,13 @@ export function readXmlElement(xml: XmlScanner): XmlElement {
     } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
   }
   return root
+}
+
+/** The root element of a part of an office document, with customary prefixes. */
+export function parseXmlElement(source: string | Uint8Array, maxDepth?: number): XmlElement {
+  const xml = scanOfficeXml(source, maxDepth)
+  while (xml.next()) if (xml.kind === 'start') return readXmlElement(xml)
+  throw new Error('The XML part is empty')
 }
 
 export function xmlChild(element: XmlElement | undefined, name: string): XmlElement | undefined {

@@ -1,7 +1,7 @@
-import { OFFICE_DOCUMENT_RELATIONSHIPS_NS, OOXML_PREFIX_NAMESPACES } from '@/ooxml'
+import { OFFICE_DOCUMENT_RELATIONSHIPS_NS, officeNamespace } from '@/ooxml'
 
-export const DRAWINGML_MAIN_NS = OOXML_PREFIX_NAMESPACES.a!
-export const DRAWINGML_DIAGRAM_NS = OOXML_PREFIX_NAMESPACES.dgm!
+export const DRAWINGML_MAIN_NS = officeNamespace('a')!
+export const DRAWINGML_DIAGRAM_NS = officeNamespace('dgm')!
 /** What diagrams say beyond the standard. */
 export const QUARNEL_DRAWING_NS = 'urn:quarnel:drawing:2026'
 

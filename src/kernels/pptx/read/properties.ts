@@ -65,7 +65,7 @@ function readDocumentProperties(file: OpenXmlPackage): Pick<PptxProperties, 'cor
   const extended = Object.entries(textsOf(part('extended-properties') ?? part('extendedProperties'))).map(
     ([name, value]) => [EXTENDED[name] ?? name, value],
   )
-  const custom = childrenNamed(part('custom-properties') ?? part('customProperties'), 'cp:property').flatMap(
+  const custom = childrenNamed(part('custom-properties') ?? part('customProperties'), 'op:property').flatMap(
     (property) => {
       const [value] = property.children
       const { name } = property.attributes

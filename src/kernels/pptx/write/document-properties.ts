@@ -24,9 +24,9 @@ const TOLD = {
   title: 'dc:title',
   subject: 'dc:subject',
   creator: 'dc:creator',
-  keywords: 'core:keywords',
+  keywords: 'cp:keywords',
   description: 'dc:description',
-  category: 'core:category',
+  category: 'cp:category',
 } as const
 
 function writeTold({ editor }: SaveContext, wanted: Readonly<Record<string, string>>): void {

@@ -167,7 +167,7 @@ function writeTableStyles({ editor, deck, tableStyles }: SaveContext, presentati
   const added = [...tableStyles].flatMap((id) => (deck.tableStyles.has(id) ? [] : (builtInTableStyle(id) ?? [])))
   if (path === undefined || added.length === 0) return
   const part = new EditablePart(editor.text(path)!)
-  part.root.setChildren([...part.root.children, ...added.map(fragment)])
+  part.root.setChildren([...part.root.children, ...added.map((one) => fragment(one))])
   editor.write(path, part.write())
 }
 

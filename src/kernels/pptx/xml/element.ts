@@ -1,16 +1,8 @@
-import {
-  chosenXmlBranch,
-  parseOfficeElement,
-  xmlChild,
-  xmlChildren,
-  type XmlElement,
-  xmlNumber,
-  xmlShare,
-} from '@/ooxml'
+import { chosenXmlBranch, parseXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber, xmlShare } from '@/ooxml'
 
 export type { XmlElement }
 export {
-  parseOfficeElement as parseElement,
+  parseXmlElement as parseElement,
   xmlChild as childOf,
   xmlChildren as childrenNamed,
   xmlNumber as numberOf,
