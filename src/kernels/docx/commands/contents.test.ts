@@ -106,6 +106,23 @@ test('an index sorts its entries, and keeps known pages in an update', () => {
   expect(texts(again).slice(1, 6)).toEqual(['A', 'Apple 1', 'P', 'pear 12', 'plum 1'])
 })
 
+test('an index in columns has a section of its own, which goes with it', () => {
+  const kernel = openDocument({ body: '<w:p/><w:p><w:r><w:t>behind</w:t></w:r></w:p>' })
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  const columns = (one = kernel) => one.document.sections.map(({ columnCount = 1 }) => columnCount)
+  for (const indexMain of ['pear', 'apple']) run(kernel, { type: 'field.insert', at, field: 'indexEntry', indexMain })
+  run(kernel, { type: 'index.insert', afterBlockId: ids(kernel)[0]!, title: 'Index', columns: 2 })
+  const again = reopened(kernel)
+  expect(columns(again)).toEqual([1, 2, 1])
+  expect(again.document.sections.slice(1).map(({ type }) => type)).toEqual(['continuous', 'continuous'])
+  const [list] = collectGeneratedLists(again.document)
+  run(again, { type: 'index.options', listId: list!.id, columns: 3 })
+  expect(columns(again)).toEqual([1, 3, 1])
+  run(again, { type: 'index.delete', listId: collectGeneratedLists(again.document)[0]!.id })
+  expect(columns(again)).toEqual([1])
+  expect(texts(again)).toEqual(['', 'behind'])
+})
+
 test('entries of an index and of authorities get the pages that layout has found', () => {
   const kernel = openDocument({ body: '<w:p/><w:p/>' })
   const at = { blockId: ids(kernel)[0]!, offset: 0 }

@@ -18,6 +18,7 @@ import { deleteList, listOf, placeList, replaceEntries, styleNamed } from '../ed
 import { textWidthAt } from '../edit/text-width'
 import { paragraphsInBookmark } from '../lists/contents'
 import type { CommandFamily } from './family'
+import { indexSectionRemoval, setIndexColumns } from './index-columns'
 
 type Options = Readonly<Record<string, unknown>>
 
@@ -85,7 +86,7 @@ function knownPages(blocks: readonly ParagraphBlock[], separator: string): Map<s
 
 function layoutOf(edit: DocumentEdit, blockId: string, { tabLeader, columns = 1 }: Options): Layout {
   if (typeof tabLeader !== 'string') return {}
-  const positionPt = Math.round(textWidthAt(edit, blockId) / 20 / Number(columns))
+  const positionPt = Math.round(textWidthAt(edit, blockId, Number(columns)) / 20)
   return { tabStops: [{ positionPt, alignment: 'right', ...(tabLeader !== 'none' && { leader: tabLeader }) }] }
 }
 
@@ -106,6 +107,8 @@ function rebuild(
   replaceEntries(edit, list, instruction, entries, isDirty)
 }
 
+const columnsOf = (instruction: string) => parseIndexInstruction(instruction)?.columns ?? 1
+
 export const updateIndex = (edit: DocumentEdit, list: GeneratedList, isDirty?: boolean, resolved?: Pages): void =>
   rebuild(edit, list, list.instruction, undefined, isDirty, resolved)
 
@@ -115,7 +118,10 @@ export const indexCommands = {
     const { type: _, afterBlockId, title, ...options } = command
     const instruction = buildIndexInstruction(options as IndexOptions).trim()
     const layout = layoutOf(edit, afterBlockId ?? edit.blocks.at(0)!.id, options)
-    placeList(edit, afterBlockId, title, makeEntries(edit, instruction, layout), { kind: 'index', instruction })
+    const entries = makeEntries(edit, instruction, layout)
+    const placed = placeList(edit, afterBlockId, title, entries, { kind: 'index', instruction })
+    const { generatedList } = edit.paragraph(placed.at(-1)!)
+    setIndexColumns(edit, generatedList!.id, columnsOf(instruction))
   },
   'index.options'(edit, command) {
     edit.isTracked = false
@@ -123,11 +129,16 @@ export const indexCommands = {
     const list = listOf(edit, listId)
     const instruction = buildIndexInstruction(options as IndexOptions).trim()
     rebuild(edit, list, instruction, layoutOf(edit, list.blockIds[0]!, options))
+    if (columnsOf(instruction) !== columnsOf(list.instruction)) setIndexColumns(edit, listId, columnsOf(instruction))
   },
   'index.update'(edit, { listId, markDirty, resolvedPages }) {
     edit.isTracked = false
     const resolved = resolvedPages && new Map(resolvedPages.map(({ fieldId, pageLabel }) => [fieldId, pageLabel]))
     updateIndex(edit, listOf(edit, listId), markDirty, resolved)
   },
-  'index.delete': deleteList,
+  'index.delete'(edit, command) {
+    const joinText = indexSectionRemoval(edit, command.listId)
+    deleteList(edit, command)
+    joinText?.()
+  },
 } satisfies CommandFamily

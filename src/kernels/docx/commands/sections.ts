@@ -33,7 +33,7 @@ function sectionIndex(edit: DocumentEdit, id: string): number {
 }
 
 /** Puts the next version of a section into the list and into the break that begins it. */
-function replaceSection(edit: DocumentEdit, index: number, next: WordSection): void {
+export function replaceSection(edit: DocumentEdit, index: number, next: WordSection): void {
   edit.affected.add(next.id)
   edit.set('sections', edit.get('sections').with(index, next))
   if (index === 0) return
@@ -89,7 +89,7 @@ function shareWatermark(edit: DocumentEdit, index: number): void {
   }
 }
 
-function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'>): void {
+export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.insert'>): void {
   edit.isTracked = false
   const { sectionType = 'nextPage' } = command
   const afterBlockId = command.afterBlockId ?? edit.blocks.at(edit.blocks.length - 1)?.id

@@ -109,7 +109,9 @@ test.each<[name: string, properties: string, tracked: boolean, expected: string]
   ['stays outside of locked contents', '<w:lock w:val="contentLocked"/>', false, 'Ann'],
 ])('typing behind the text of a content control %s', (_name, properties, tracked, expected) => {
   const control = `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent><w:r><w:t>Ann</w:t></w:r></w:sdtContent></w:sdt>`
-  const kernel = openDocument(body(`<w:p><w:r><w:t xml:space="preserve">To </w:t></w:r>${control}<w:r><w:t>!</w:t></w:r></w:p>`))
+  const kernel = openDocument(
+    body(`<w:p><w:r><w:t xml:space="preserve">To </w:t></w:r>${control}<w:r><w:t>!</w:t></w:r></w:p>`),
+  )
   const type = (offset: number, text: string) =>
     run(kernel, { type: 'text.insert', at: at(kernel, 0, offset), text }, { intents: [{ tracked }] })
   const held = () => contentControlText(kernel.document, kernel.document.contentControls[0]!)

@@ -155,11 +155,18 @@ export function placeList(
   return blocks.map((block) => block.id)
 }
 
+/** The next block with content: a section may end in between. */
+function blockBehind(edit: DocumentEdit, id: string): WordBlock | undefined {
+  let position = edit.blocks.positionOf(id)! + 1
+  while (edit.blocks.at(position)?.type === 'sectionBreak') position++
+  return edit.blocks.at(position)
+}
+
 export function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: string; keepTitle?: boolean }): void {
   edit.isTracked = false
   const { blockIds, titleBlockId } = listOf(edit, listId)
   const isOpen = !endsInside(blockIds.map((id) => edit.paragraph(id)))
-  const following = edit.blocks.at(edit.blocks.positionOf(blockIds.at(-1)!)! + 1)
+  const following = blockBehind(edit, blockIds.at(-1)!)
   if (following?.generatedListEnd === listId) {
     const { generatedListEnd: _, ...rest } = following
     const end = rest.type === 'paragraph' && isOpen ? rest.children.findIndex(isFieldEnd) : -1
@@ -193,7 +200,7 @@ export function unlinkList(edit: DocumentEdit, { id, blockIds }: GeneratedList):
       rest.children.length === 1 && only?.type === 'field' && only.instruction === generatedList?.instruction
     edit.replace({ ...rest, children: isWhole ? only.children : unwrap(rest.children) })
   }
-  const following = edit.blocks.at(edit.blocks.positionOf(blockIds.at(-1)!)! + 1)
+  const following = blockBehind(edit, blockIds.at(-1)!)
   if (following?.generatedListEnd !== id) return
   const { generatedListEnd: _, ...rest } = following
   edit.replace(

@@ -14,8 +14,11 @@ export function sectionAt(edit: DocumentEdit, blockId: string | undefined): Word
 
 const LETTER = { width: 816, left: 96, right: 96 }
 
-/** How wide a line can be at a block, in twentieths of a point: its column's width, or its cell's. */
-export function textWidthAt(edit: DocumentEdit, blockId: string | undefined): number {
+/**
+ * How wide a line can be at a block, in twentieths of a point: its column's width, or its cell's. `columnCount` are the
+ * columns that the section is about to have.
+ */
+export function textWidthAt(edit: DocumentEdit, blockId: string | undefined, columnCount?: number): number {
   if (blockId !== undefined && !edit.blocks.isTopLevel(blockId)) {
     const cell = edit.cellOf(blockId)
     const width = twipsOf(cell?.width)
@@ -25,8 +28,8 @@ export function textWidthAt(edit: DocumentEdit, blockId: string | undefined): nu
   const section = sectionAt(edit, blockId)
   const width = section?.pageSize?.width ?? LETTER.width
   const { left = LETTER.left, right = LETTER.right, gutter = 0 } = section?.pageMargins ?? {}
-  const columns = Math.max(1, section?.columnCount ?? 1)
-  const track = section?.columnTracks?.[0]?.width
+  const columns = Math.max(1, columnCount ?? section?.columnCount ?? 1)
+  const track = columnCount === undefined ? section?.columnTracks?.[0]?.width : undefined
   const text = width - left - right - gutter
   return Math.round((track ?? (text - (section?.columnGap ?? 48) * (columns - 1)) / columns) * 15)
 }

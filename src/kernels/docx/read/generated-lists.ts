@@ -33,7 +33,8 @@ export const isListTitle = ({ styleId = '' }: ParagraphBlock): boolean =>
 
 /** The paragraph before a list, when its style says that it is the list's title. */
 function titleBefore(blocks: readonly WordBlock[], index: number): Pick<GeneratedListMembership, 'titleBlockId'> {
-  const before = blocks[index - 1]
+  // Columns of an index begin below its title.
+  const before = blocks[blocks[index - 1]?.type === 'sectionBreak' ? index - 2 : index - 1]
   return before?.type === 'paragraph' && isListTitle(before) ? { titleBlockId: before.id } : {}
 }
 
