@@ -1,6 +1,8 @@
 import { SLICE_MS, yieldToPage } from '@/core/artifacts'
 
-type StepRequest = { readonly op: 'beginNext' } | { readonly op: 'carryOn'; readonly milliseconds: number }
+type StepRequest =
+  | { readonly op: 'beginNext' }
+  | { readonly op: 'carryOn'; readonly call: number; readonly milliseconds: number }
 
 export interface CarryOnOptions {
   readonly signal?: AbortSignal
@@ -17,10 +19,10 @@ export async function carryOn<Answer>(
   call: () => unknown,
   { signal, onProgress }: CarryOnOptions = {},
 ): Promise<Answer> {
-  request({ op: 'beginNext' })
+  const begun = request({ op: 'beginNext' }) as { readonly call: number }
   call()
   for (;;) {
-    const state = request({ op: 'carryOn', milliseconds: SLICE_MS }) as { answer?: Answer; progress?: number }
+    const state = request({ op: 'carryOn', ...begun, milliseconds: SLICE_MS }) as { answer?: Answer; progress?: number }
     if (state.answer !== undefined) return state.answer
     if (state.progress !== undefined) onProgress?.(state.progress)
     await yieldToPage(signal)

@@ -63,29 +63,53 @@ export function applyTextStyle(context: Context, style: TextStyle): void {
   context.fontStretch = style.stretch
 }
 
+/** What was measured in one font. */
+interface Measures {
+  readonly widths: Map<string, number>
+  extent?: { readonly ascent: number; readonly descent: number }
+}
+
 /** Measures in the fonts that a canvas draws with. */
 export function canvasMeasurer(context: Context): TextMeasurer {
-  let current: TextStyle | undefined
-  const widths = new WeakMap<TextStyle, Map<string, number>>()
-  const use = (style: TextStyle) => {
-    if (style !== current) applyTextStyle(context, style)
-    current = style
+  let current: Measures | undefined
+  const byFont = new Map<string, Measures>()
+  const byStyle = new WeakMap<TextStyle, Measures>()
+  // Every shape has a style of its own, and most of them are alike.
+  const measuresOf = (style: TextStyle): Measures => {
+    let measures = byStyle.get(style)
+    if (!measures) {
+      const font = `${cssFont(style)} ${style.stretch}`
+      measures = byFont.get(font) ?? { widths: new Map() }
+      byFont.set(font, measures)
+      byStyle.set(style, measures)
+    }
+    return measures
+  }
+  const use = (measures: Measures, style: TextStyle) => {
+    if (measures !== current) applyTextStyle(context, style)
+    current = measures
   }
   return {
     width(text, style) {
-      let known = widths.get(style)
-      if (!known) widths.set(style, (known = new Map()))
-      let width = known.get(text)
+      const measures = measuresOf(style)
+      let width = measures.widths.get(text)
       if (width === undefined) {
-        use(style)
-        known.set(text, (width = context.measureText(text).width))
+        use(measures, style)
+        measures.widths.set(text, (width = context.measureText(text).width))
       }
       return width
     },
     extent(style) {
-      use(style)
-      const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('Mg')
-      return { ascent: fontBoundingBoxAscent || 0.8 * style.size, descent: fontBoundingBoxDescent || 0.2 * style.size }
+      const measures = measuresOf(style)
+      if (!measures.extent) {
+        use(measures, style)
+        const { fontBoundingBoxAscent, fontBoundingBoxDescent } = context.measureText('Mg')
+        measures.extent = {
+          ascent: fontBoundingBoxAscent || 0.8 * style.size,
+          descent: fontBoundingBoxDescent || 0.2 * style.size,
+        }
+      }
+      return measures.extent
     },
   }
 }

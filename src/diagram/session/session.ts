@@ -9,6 +9,7 @@ import {
   type VsdxChanges,
   type VsdxElement,
   type VsdxPage,
+  type VsdxStencil,
   type VsdxTransactionResult,
   type VsdxTransactionSource,
   withUnsetFields,
@@ -430,8 +431,10 @@ export class VsdxKernelEditorSession {
   }
 
   /** The drawing's own masters as shapes to place. */
-  documentStencil() {
-    return this.request<{ stencil: import('../model').VsdxStencil }>({ op: 'documentStencil' }).stencil
+  async documentStencil(): Promise<VsdxStencil> {
+    const kernel = this.live()
+    const read = () => kernel.request({ op: 'documentStencil' })
+    return (await kernel.inSteps<{ stencil: VsdxStencil }>(read)).stencil
   }
 
   dispose(): void {

@@ -30,9 +30,11 @@ export class KernelFrame {
   private answer: unknown
   private failure: unknown
   private output: { offset: number; length: number } | undefined
-  /** A call that the host carries on, and whether the next one will be. */
-  private begun: Steps<unknown> | undefined
-  private isNextBegun = false
+  /** Calls that the host carries on, by their numbers. */
+  private readonly begun = new Map<number, Steps<unknown>>()
+  private lastBegun = 0
+  /** The number of the next call, if it will be carried on. */
+  private next: number | undefined
 
   constructor(readonly imports: KernelImports) {}
 
@@ -43,12 +45,12 @@ export class KernelFrame {
    */
   call(work: () => unknown, describe: (error: unknown) => unknown = kernelErrorRecord): number {
     this.clearOutput()
-    const isBegun = this.isNextBegun
-    this.isNextBegun = false
+    const number = this.next
+    this.next = undefined
     try {
       const given = work()
-      if (isBegun) this.begun = isSteps(given) ? given : answered(given)
-      const answer = isBegun ? undefined : isSteps(given) ? finish(given) : given
+      if (number !== undefined) this.begun.set(number, isSteps(given) ? given : answered(given))
+      const answer = number !== undefined ? undefined : isSteps(given) ? finish(given) : given
       this.answer = answer === undefined ? {} : answer
       return 0
     } catch (error) {
@@ -60,18 +62,16 @@ export class KernelFrame {
 
   /** How hosts carry on long calls, in any kernel. */
   readonly stepRequests = {
-    /** The next call only begins; its answer comes by `carryOn`. */
-    beginNext: () => {
-      this.isNextBegun = true
-    },
+    /** The next call only begins, under this number; its answer comes by `carryOn`. */
+    beginNext: (): { readonly call: number } => ({ call: (this.next = ++this.lastBegun) }),
     /** Goes on for some milliseconds. */
-    carryOn: ({ milliseconds }: { readonly milliseconds: number }): CarriedOn => {
-      const { begun } = this
-      if (!begun) throw new KernelFailure('NotReady', 'Nothing was begun')
-      this.begun = undefined
-      const { done, value } = goOn(begun, milliseconds)
+    carryOn: ({ call, milliseconds }: { readonly call: number; readonly milliseconds: number }): CarriedOn => {
+      const steps = this.begun.get(call)
+      if (!steps) throw new KernelFailure('NotReady', `There is no call ${call} to carry on`)
+      this.begun.delete(call)
+      const { done, value } = goOn(steps, milliseconds)
       if (done) return { answer: value ?? {} }
-      this.begun = begun
+      this.begun.set(call, steps)
       return typeof value === 'number' ? { progress: value } : {}
     },
   }

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef, watch } from 'vue'
 import { failureText, type IconName } from '@/ui/base'
 import type { ShapePreset, VsdxStencil } from '../../../model'
+import type { VsdxKernelEditorSession } from '../../../session'
 import {
   BUILT_IN_STENCIL_PRESETS,
   loadStencilShapes,
@@ -60,11 +61,19 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
   const loadingStencilIds = shallowRef<ReadonlySet<string>>(new Set())
   const locale = computed(() => editor.i18n.value.locale)
 
-  const documentShapePresets = computed((): readonly ShapePreset[] => {
-    const { value: session } = editor.session
-    if (!session) return []
-    return session.documentStencil().shapes.map((shape) => ({ ...shape, stencilId: DOCUMENT }))
-  })
+  const documentShapePresets = shallowRef<readonly ShapePreset[]>([])
+  async function readDocumentStencil(session: VsdxKernelEditorSession | undefined) {
+    documentShapePresets.value = []
+    try {
+      const { shapes = [] } = (await session?.documentStencil()) ?? {}
+      if (editor.session.value !== session) return
+      documentShapePresets.value = shapes.map((shape) => ({ ...shape, stencilId: DOCUMENT }))
+    } catch (error) {
+      // A drawing that was closed meanwhile needs none.
+      if (editor.session.value === session) editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
+    }
+  }
+  watch(editor.session, (session) => void readDocumentStencil(session), { immediate: true })
   const user = createCustomStencilCatalog(editor, {
     catalogStencilId,
     activeStencilId,
