@@ -58,6 +58,8 @@ export interface PresentationEditor {
   readonly usesPresenterView: Ref<boolean>
   /** From the current slide, or from the first one. */
   present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
+  /** Counted from 1. */
+  goToSlide(number: number): void
   /** One step to undo. False when it was refused; the editor then says why. */
   run(actions: readonly EditorAction[]): boolean
   /** As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. */

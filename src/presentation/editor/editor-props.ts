@@ -24,12 +24,18 @@ export interface PptxEditorProps extends DocumentProps, PanelProps {
   collaborationState?: Uint8Array
   /** Keeps all editors in this browser that show the same document in step. */
   sync?: boolean
+  /** False shows the slides below one another, to be read. */
+  editor?: boolean
+  /** False leaves out room and shadows around those slides. */
+  wrapper?: boolean
   /** The tab that the ribbon begins with. */
   defaultRibbonTab?: string
   /** False takes the tab "View" out of the ribbon. */
   viewMenu?: boolean
   /** The list of slides at the left. */
   leftPanel?: boolean
+  /** Takes the place of `leftPanel` where it is given. */
+  slidePanel?: boolean
   /** Whether people can put it away. */
   leftPanelClosable?: boolean
   /** Panels at the right: how things look, comments, animations and so on. */
@@ -38,6 +44,8 @@ export interface PptxEditorProps extends DocumentProps, PanelProps {
   defaultDockOpen?: boolean
   /** False takes away comments and all that is done with them. */
   comments?: boolean
+  /** Whether the title bar opens them. */
+  titlebarComments?: boolean
   /** Offers no comments to readers of a presentation without any. */
   autoHideEmptyComments?: boolean
   /** The slide to show, from 1. */
@@ -57,6 +65,9 @@ export interface PptxEditorProps extends DocumentProps, PanelProps {
   /** Another presentation to be shown beside this one, such as the original of a translation. */
   comparisonSource?: DeckSource | null
   comparisonFileName?: string
+  /** Whether that one has its list of slides. */
+  comparisonLeftPanel?: boolean
+  comparisonLeftPanelOpen?: boolean
   /** Keeps both at the same slide. */
   compareSyncSlide?: boolean
   /** Marks in the presentation beside. */
@@ -80,12 +91,17 @@ export const deckDefaults = {
   ...panelDefaults,
   source: null,
   fileName: 'presentation.pptx',
+  editor: true,
+  wrapper: true,
   viewMenu: true,
   leftPanel: true,
+  slidePanel: undefined,
   leftPanelClosable: true,
   rightPanel: true,
   defaultDockOpen: undefined,
   comments: true,
+  titlebarComments: true,
+  comparisonLeftPanelOpen: undefined,
   notes: true,
   slideViewMode: 'all',
   compareSyncSlide: true,

@@ -140,14 +140,19 @@ test('the address of the page keeps the view, and gives it back', async () => {
   const { href } = location
   cleanups.push(() => history.replaceState(null, '', href))
   const address = new URL(href)
-  address.search = 'slide=2&railWidth=900&inspect=1&zoom=0'
+  address.search = 'slide=2&railWidth=900&inspect=1&zoom=0&ribbon=design&hideMenus=1'
   history.replaceState(null, '', address)
   const { wrapper } = await open({ syncUrl: true })
   await expect.element(page.getByRole('application', { name: 'Slide 2' })).toBeVisible()
   await expect.element(page.getByText('Inspectable elements: 0')).toBeVisible()
+  await expect.element(page.getByRole('tab', { name: 'Design' })).toHaveAttribute('aria-selected', 'true')
   wrapper.vm.setSlide(1)
   wrapper.vm.closeRightPanel()
   await expect
     .poll(() => Object.fromEntries(new URL(location.href).searchParams))
-    .toEqual({ slide: '1', notes: '1', railWidth: '320', zoom: '100' })
+    .toEqual({ slide: '1', notes: '1', railWidth: '320', zoom: '100', editor: '1', ribbon: 'design', hideMenus: '1' })
+  // For readers slides stand below one another, without commands.
+  await wrapper.setProps({ editor: false })
+  await expect.element(page.getByRole('img', { name: 'Slide 2' })).toBeVisible()
+  expect(page.getByRole('tab', { name: 'Design' }).query()).toBeNull()
 })

@@ -7,25 +7,22 @@ interface Settable {
 
 /**
  * The properties that the host gives, and calls by which it sets two of them on the editor itself. What came last holds:
- * a property that changes after such a call takes its place.
+ * a property that changes after such a call takes its place. `start` stands in for properties in the same way.
  */
-export function useHostSettings<Props extends Settable>(given: Props) {
-  const called = shallowReactive<Settable>({})
-  watch(
-    () => given.readonly,
-    () => delete called.readonly,
-    { flush: 'sync' },
-  )
-  watch(
-    () => given.fileName,
-    () => delete called.fileName,
-    { flush: 'sync' },
-  )
+export function useHostSettings<Props extends Settable>(given: Props, start: Partial<Props> = {}) {
+  const set = shallowReactive<Record<PropertyKey, unknown>>({ ...start })
+  for (const name of new Set(['readonly', 'fileName', ...Object.keys(start)])) {
+    watch(
+      () => given[name as keyof Props],
+      () => delete set[name],
+      { flush: 'sync' },
+    )
+  }
   return {
-    props: new Proxy(given, { get: (target, name) => Reflect.get(name in called ? called : target, name) }),
+    props: new Proxy(given, { get: (target, name) => Reflect.get(name in set ? set : target, name) }),
     settings: {
-      setReadonly: (readonly: boolean) => void (called.readonly = readonly),
-      setFileName: (fileName: string) => void (called.fileName = fileName),
+      setReadonly: (readonly: boolean) => void (set.readonly = readonly),
+      setFileName: (fileName: string) => void (set.fileName = fileName),
     },
   }
 }

@@ -1,4 +1,4 @@
-import { nextTick, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
+import { inject, type InjectionKey, nextTick, provide, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
@@ -25,17 +25,33 @@ export interface ContextMenu {
   readonly isOpen: Ref<boolean>
   openOnSlide(place: { readonly clientX: number; readonly clientY: number }): Promise<void>
   openOnRail(place: { readonly clientX: number; readonly clientY: number }): Promise<void>
+  /** At what is selected, on the slide or among the small pictures. */
+  openByKey(): void
+  /** Where `DeckMenu` stands. */
+  readonly container: ShallowRef<HTMLElement | null>
   choose(item: MenuItem): void
 }
 
-export function useContextMenu(
+const menuKey: InjectionKey<ContextMenu> = Symbol('DeckMenu')
+
+/** Fails with the name of the component that stands outside of the editor. */
+export function useDeckMenu(component: string): ContextMenu {
+  const menu = inject(menuKey, undefined)
+  if (!menu) throw new Error(`${component} must be rendered inside PptxEditor`)
+  return menu
+}
+
+export const isInRail = (target: Element) => target.closest('.qrn-kit-pptx-slide-list') !== null
+
+/** To be called by the editor's root component. */
+export function provideDeckMenu(
   editor: PresentationEditor,
-  container: () => HTMLElement | null,
   files: Pick<EditorFiles, 'deliverSlides' | 'deliverPicture'>,
   hostItems: () => HostMenuSource,
 ): ContextMenu {
   const { deck, selection, arrange, clipboard, slides, panels, regions, i18n } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
+  const container = shallowRef<HTMLElement | null>(null)
   const isOpen = ref(false)
   const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.${key}`, values)
 
@@ -43,7 +59,7 @@ export function useContextMenu(
     items.value = commands
     isOpen.value = true
     await nextTick()
-    container()
+    container.value
       ?.querySelector('.qrn-kit-ui-context-menu__trigger')
       ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY }))
   }
@@ -256,9 +272,21 @@ export function useContextMenu(
     ] as MenuCommand[]
   }
 
-  return {
+  const menu: ContextMenu = {
     items,
     isOpen,
+    container,
+    openByKey() {
+      const thumbnail = document.activeElement?.closest('[data-slide-id]')
+      if (thumbnail && isInRail(thumbnail)) {
+        const { right, top } = thumbnail.getBoundingClientRect()
+        return void menu.openOnRail({ clientX: right - 8, clientY: top + 28 })
+      }
+      const { value: sheet } = editor.view.sheet
+      const target = sheet?.closest('.qrn-kit-pptx-stage')?.querySelector('.qrn-kit-ui-selection-overlay') ?? sheet
+      const { left = 0, top = 0, width = 0, height = 0 } = target?.getBoundingClientRect() ?? {}
+      void menu.openOnSlide({ clientX: left + width / 2, clientY: top + height / 2 })
+    },
     async openOnSlide(place) {
       const hasElements = selection.elementIds.value.length > 0
       const { value: slide } = selection.slide
@@ -314,4 +342,6 @@ export function useContextMenu(
       ),
     choose: ({ id }) => void runMenuCommand(items.value, id),
   }
+  provide(menuKey, menu)
+  return menu
 }

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import type { PresentationEditor } from '../editor-context'
 import { REPORTS } from '../dock/dock-panels'
+import type { PptxEditorProps } from '../editor-props'
 import { NOTES_HEIGHT, PANEL_WIDTH, RAIL_WIDTH } from '../layout-sizes'
 import { ZOOM_RANGE } from '../stage/stage-view'
 
@@ -16,10 +17,31 @@ export function numberIn(text: string | null, { min, max, usual }: Range): numbe
   return value ? Math.min(max, Math.max(min, value)) : usual
 }
 
+type Addressed = Pick<PptxEditorProps, 'defaultRibbonTab' | 'editor' | 'menus' | 'readonly' | 'ribbon'>
+
+/** What the page's address asks for, where the host says nothing about it. */
+export function addressedProperties(given: Readonly<Record<string, unknown>>): Addressed {
+  const start = new URLSearchParams(location.search)
+  const tab = start.get('ribbon')
+  const asked: Addressed = {
+    ...(start.get('hideMenus') === '1' && { menus: false }),
+    ...(start.get('hideRibbon') === '1' && { ribbon: false }),
+    ...(start.get('readonly') === '1' && { readonly: true }),
+    ...(start.get('editor') === '0' && { editor: false }),
+    ...(tab && { defaultRibbonTab: tab }),
+  }
+  const kebab = (name: string) => name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
+  return Object.fromEntries(Object.entries(asked).filter(([name]) => !(name in given) && !(kebab(name) in given)))
+}
+
 type Ports = Pick<PresentationEditor, 'deck' | 'regions' | 'selection' | 'view'>
 
 /** Makes the view what the page's address says, and keeps the address in step if the host wants that. */
-export function useViewAddress({ deck, regions, selection, view }: Ports, given: () => { readonly syncUrl?: boolean }) {
+export function useViewAddress(
+  { deck, regions, selection, view }: Ports,
+  props: Readonly<Pick<PptxEditorProps, 'syncUrl'> & Addressed>,
+  ribbonTab: () => string,
+) {
   const start = new URLSearchParams(location.search)
   regions.railWidth.value = numberIn(start.get('railWidth'), RAIL_WIDTH)
   regions.dockWidth.value = numberIn(start.get('inspectorWidth'), PANEL_WIDTH)
@@ -47,6 +69,11 @@ export function useViewAddress({ deck, regions, selection, view }: Ports, given:
       slide: selection.slideIndex.value >= 0 && selection.slideIndex.value + 1,
       ...Object.fromEntries([...REPORTS, 'comments'].map((id) => [id, dock === id && '1'])),
       notes: regions.notes.value ? '1' : '0',
+      hideMenus: props.menus === false && '1',
+      hideRibbon: props.ribbon === false && '1',
+      readonly: props.readonly === true && '1',
+      editor: !props.readonly && (props.editor === false ? '0' : '1'),
+      ribbon: ribbonTab() !== 'home' && ribbonTab(),
       view: regions.isSorting.value && 'sorter',
       zoom: !view.isFitted.value && zoom,
       inspector: dock === 'format' && '1',
@@ -56,7 +83,7 @@ export function useViewAddress({ deck, regions, selection, view }: Ports, given:
     }
   }
   watch(
-    () => (given().syncUrl && deck.document.value ? fields() : undefined),
+    () => (props.syncUrl && deck.document.value ? fields() : undefined),
     (wanted) => {
       if (!wanted) return
       const address = new URL(location.href)
