@@ -11,7 +11,7 @@ import type {
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
 import type { Sheet } from '../store'
 import { writeChart } from './chart-writer'
@@ -239,11 +239,11 @@ class DrawingWriter {
 
   private patchAnchor(anchor: XmlNode, object: SheetObject, before: SheetObject): string {
     const isMoved = JSON.stringify(object.anchor) !== JSON.stringify(before.anchor)
-    const element = new SourceElement(this.source, anchor, anchor.name)
+    const element = sourceElement(this.source, anchor, anchor.name)
     for (const node of anchor.children) {
       if (!['xdr:pic', 'xdr:sp', 'xdr:cxnSp', 'xdr:graphicFrame'].includes(node.name)) continue
       const text = this.source.slice(node.start, node.end)
-      element.setChild(
+      element.setMarkup(
         node.name,
         isChart(object)
           ? this.patchChart(node, object, before as ChartRecord)
@@ -286,7 +286,7 @@ class DrawingWriter {
     // What the record says is written anew; text formats and the like of an untouched text stay.
     const { children, text: wrapped, start, end } = parseFragmentOf(text)
     const node = { name: /^<([\w:.-]+)/.exec(text)![1]!, children, start, end }
-    const element = new SourceElement(
+    const element = sourceElement(
       wrapped,
       {
         ...node,
@@ -298,28 +298,28 @@ class DrawingWriter {
       node.name,
     )
     const properties = children.find(({ name }) => name === 'xdr:spPr')
-    const shape = new SourceElement(wrapped, properties, 'xdr:spPr')
+    const shape = sourceElement(wrapped, properties, 'xdr:spPr')
     const isGeometryOther = drawing.shapeType !== before.shapeType || drawing.customGeometry !== before.customGeometry
     if (drawing.type === 'shape' && isGeometryOther) {
-      shape.setChild('a:custGeom', '').setChild('a:prstGeom', geometryXml(drawing), SHAPE_ORDER)
+      shape.setMarkup('a:custGeom', '').setMarkup('a:prstGeom', geometryXml(drawing), SHAPE_ORDER)
     }
     const isOther = (...names: readonly (keyof DrawingStyle)[]) =>
       names.some((name) => drawing.style?.[name] !== before.style?.[name])
     if (isOther('fill', 'fillEnabled', 'fillGradient', 'opacity') && drawing.type === 'shape') {
       for (const name of ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill'])
-        shape.setChild(name, '')
-      shape.setChild('a:solidFill', fillXml(drawing.style), SHAPE_ORDER)
+        shape.setMarkup(name, '')
+      shape.setMarkup('a:solidFill', fillXml(drawing.style), SHAPE_ORDER)
     }
     if (isOther('lineColor', 'lineEnabled', 'lineWidth', 'lineDash', 'lineOpacity'))
-      shape.setChild('a:ln', lineXml(drawing.style), SHAPE_ORDER)
-    if (isOther('shadow')) shape.setChild('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
-    if (isOther('rotation')) shape.setChild('a:xfrm', this.transform(drawing), SHAPE_ORDER)
-    element.setChild('xdr:spPr', String(shape))
+      shape.setMarkup('a:ln', lineXml(drawing.style), SHAPE_ORDER)
+    if (isOther('shadow')) shape.setMarkup('a:effectLst', shadowXml(drawing.style), SHAPE_ORDER)
+    if (isOther('rotation')) shape.setMarkup('a:xfrm', this.transform(drawing), SHAPE_ORDER)
+    element.setMarkup('xdr:spPr', String(shape))
     if (drawing.type === 'shape' && (drawing.text !== before.text || isOther('textColor', 'fontSize', 'bold'))) {
-      element.setChild('xdr:txBody', textXml(drawing), ['xdr:nvSpPr', 'xdr:spPr', 'xdr:style', 'xdr:txBody'])
+      element.setMarkup('xdr:txBody', textXml(drawing), ['xdr:nvSpPr', 'xdr:spPr', 'xdr:style', 'xdr:txBody'])
     }
     if (drawing.type === 'image' && (drawing.data !== before.data || isOther('opacity'))) {
-      element.setChild('xdr:blipFill', this.pictureFill(drawing, drawing.data === before.data ? wrapped : undefined))
+      element.setMarkup('xdr:blipFill', this.pictureFill(drawing, drawing.data === before.data ? wrapped : undefined))
     }
     const next = renamed(String(element), drawing.name, before.name)
     return drawing.altText === before.altText

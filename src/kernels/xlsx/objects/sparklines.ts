@@ -1,7 +1,7 @@
 import type { SparklineGroup } from '@/spreadsheet/session/model'
-import { escapeXml10Text } from '@/ooxml'
+import { type EditableElement, escapeXml10Text } from '@/ooxml'
 import { type Palette, readColor, writeColor } from '../styles/color'
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, type XmlNode } from '../package/xml-tree'
 
 const COLORS = {
@@ -60,15 +60,15 @@ export function writeSparklines(text: string, root: XmlNode, groups: readonly Sp
       ({ source, location }) =>
         `<x14:sparkline><xm:f>${escapeXml10Text(source)}</xm:f><xm:sqref>${location}</xm:sqref></x14:sparkline>`,
     )
-    const element = node ? new SourceElement(text, node, 'x14:sparklineGroup') : newGroup(group)
-    return String(element.setChild('x14:sparklines', `<x14:sparklines>${lines.join('')}</x14:sparklines>`))
+    const element = node ? sourceElement(text, node, 'x14:sparklineGroup') : newGroup(group)
+    return String(element.setMarkup('x14:sparklines', `<x14:sparklines>${lines.join('')}</x14:sparklines>`))
   })
   if (!written.length) return ''
   return `<x14:sparklineGroups xmlns:x14="${X14}" xmlns:xm="${XM}">${written.join('')}</x14:sparklineGroups>`
 }
 
-function newGroup(group: SparklineGroup): SourceElement {
-  const element = new SourceElement('', undefined, 'x14:sparklineGroup')
+function newGroup(group: SparklineGroup): EditableElement {
+  const element = sourceElement('', undefined, 'x14:sparklineGroup')
     .set('manualMax', group.manualMax)
     .set('manualMin', group.manualMin)
     .set('lineWeight', group.lineWeight)
@@ -80,7 +80,7 @@ function newGroup(group: SparklineGroup): SourceElement {
   if (group.manualMax !== undefined) element.set('maxAxisType', 'custom')
   for (const [name, tag] of Object.entries(COLORS)) {
     const color = group.colors[name as keyof typeof COLORS]
-    if (color) element.setChild(`x14:${tag}`, writeColor(`x14:${tag}`, color, undefined))
+    if (color) element.setMarkup(`x14:${tag}`, writeColor(`x14:${tag}`, color, undefined))
   }
   return element
 }

@@ -5,7 +5,7 @@ import { writeColor } from '../styles/color'
 import { isExtensionValidation, writeDataValidation } from './data-validations'
 import type { PatchIndex } from './filter-writer'
 import type { SheetElementContext } from './sheet-elements'
-import { SourceElement } from './source-element'
+import { sourceElement } from './source-element'
 import { childOf, childrenOf, descendantsOf, type XmlNode } from './xml-tree'
 
 const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
@@ -41,12 +41,12 @@ export function writeConditionalFormats(context: SheetElementContext, patchIndex
 
 function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefix: string): string {
   const tag = prefix && `${prefix}:`
-  const element = new SourceElement(text, source, 'cfRule', prefix).set('priority', rule.priority)
+  const element = sourceElement(text, source, 'cfRule', prefix).set('priority', rule.priority)
   const formulas = formulasOf(rule)
   const old = childrenOf(source, 'formula').map((node) => node.text)
   if (formulas.join('\n') !== old.join('\n')) {
     const items = formulas.map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
-    element.setChild('formula', items.join(''), ['formula', 'colorScale', 'dataBar', 'iconSet', 'extLst'])
+    element.setMarkup('formula', items.join(''), ['formula', 'colorScale', 'dataBar', 'iconSet', 'extLst'])
   }
   return String(element)
 }
@@ -143,23 +143,23 @@ export function writeExtensionRules(context: SheetElementContext): string | unde
   }
   if (!hasFormats && !hasValidations && !hasSparklines) return undefined
   const items = childrenOf(list, 'ext').map((node) => {
-    const extension = new SourceElement(text, node, 'ext', prefix)
+    const extension = sourceElement(text, node, 'ext', prefix)
     if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
       const content = extensionFormats(text, node, formats(sheet))
-      return content && String(extension.setChild('x14:conditionalFormattings', content))
+      return content && String(extension.setMarkup('x14:conditionalFormattings', content))
     }
     if (hasValidations && isExtension(node, VALIDATIONS_EXTENSION)) {
       const content = extensionValidations(validations(sheet))
-      return content && String(extension.setChild('x14:dataValidations', content))
+      return content && String(extension.setMarkup('x14:dataValidations', content))
     }
     if (hasSparklines && isExtension(node, SPARKLINES_EXTENSION)) {
       const content = writeSparklines(text, root, groups)
-      return content && String(extension.setChild('x14:sparklineGroups', content))
+      return content && String(extension.setMarkup('x14:sparklineGroups', content))
     }
     return text.slice(node.start, node.end)
   })
   const content = newFormats + items.join('')
-  return content && String(new SourceElement(text, list, 'extLst', prefix).setChild('ext', content))
+  return content && String(sourceElement(text, list, 'extLst', prefix).setMarkup('ext', content))
 }
 
 const isExtension = ({ attributes: { uri = '' } }: XmlNode, wanted: string) =>
@@ -175,11 +175,11 @@ function extensionFormats(text: string, node: XmlNode | undefined, rules: readon
       const rule = rules.find(({ id }) => id === source.attributes.id)
       const isCompletion = source.attributes.priority === undefined
       if (!rule && !isCompletion) continue
-      const element = new SourceElement(text, source, 'x14:cfRule')
+      const element = sourceElement(text, source, 'x14:cfRule')
       const formulas = rule ? formulasOf(rule) : []
       if (rule) element.set('priority', rule.priority)
       if (formulas.length)
-        element.setChild('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
+        element.setMarkup('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
       const ranges = rule ? rule.ranges.join(' ') : (childOf(block, 'xm:sqref')?.text ?? '')
       blocks.push(
         `<x14:conditionalFormatting xmlns:xm="${XM}">${String(element)}<xm:sqref>${ranges}</xm:sqref></x14:conditionalFormatting>`,

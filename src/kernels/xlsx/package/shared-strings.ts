@@ -1,11 +1,11 @@
 import type { TextRun } from '@/spreadsheet/session/model'
-import { XmlScanner } from '@/ooxml'
+import { scanOfficeXml, type XmlScanner } from '@/ooxml'
 import type { TextTable } from '../store'
 import type { Palette } from '../styles/color'
 import { readFont } from '../styles/font'
 import { unescapeCellText } from './cell-text'
 import type { Steps } from '@/kernels/frame'
-import { childOf, childrenOf, parseFragment, PREFIXES, type XmlNode } from './xml-tree'
+import { childOf, childrenOf, parseFragment, type XmlNode } from './xml-tree'
 
 const TEXTS_AT_ONCE = 10_000
 
@@ -16,7 +16,7 @@ export function* readSharedStrings(
   table: TextTable,
   anchorNames: readonly string[] = [],
 ): Steps<void> {
-  const xml = new XmlScanner(pieces, { prefixes: PREFIXES })
+  const xml = scanOfficeXml(pieces)
   while (xml.next()) {
     if (xml.kind !== 'start' || xml.name !== 'si') continue
     readItem(xml, palette, table, anchorNames)

@@ -6,7 +6,7 @@ import type { FileIndices } from './file-indices'
 import { passwordHashAttributes } from './password-hash'
 import { areaName, cellName, parseArea } from './references'
 import { fileWidthFromCharacters, SHEET_PROTECTION_FLAGS } from './sheet-settings'
-import { SourceElement } from './source-element'
+import { sourceElement } from './source-element'
 import { childOf, type XmlNode } from './xml-tree'
 
 /** The order in which a sheet's elements must stand. */
@@ -65,7 +65,7 @@ export interface SheetElementContext {
 }
 
 const element = ({ text, root, prefix }: SheetElementContext, name: string) =>
-  new SourceElement(text, childOf(root, name), name, prefix)
+  sourceElement(text, childOf(root, name), name, prefix)
 
 const p = (context: SheetElementContext) => context.prefix && `${context.prefix}:`
 
@@ -86,19 +86,19 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     const source = childOf(root, 'sheetPr')
     const order = ['tabColor', 'outlinePr', 'pageSetUpPr']
     if (differs(context, 'tabColor')) {
-      properties.setChild('tabColor', tabColor ? `<${p(context)}tabColor rgb="FF${tabColor.slice(1)}"/>` : '', order)
+      properties.setMarkup('tabColor', tabColor ? `<${p(context)}tabColor rgb="FF${tabColor.slice(1)}"/>` : '', order)
     }
     if (differs(context, 'summaryBelow', 'summaryRight')) {
-      const outline = new SourceElement(text, childOf(source, 'outlinePr'), 'outlinePr', prefix)
+      const outline = sourceElement(text, childOf(source, 'outlinePr'), 'outlinePr', prefix)
       outline.set('summaryBelow', summaryBelow === false ? false : undefined)
       outline.set('summaryRight', summaryRight === false ? false : undefined)
-      properties.setChild('outlinePr', outline.isBare ? '' : String(outline), order)
+      properties.setMarkup('outlinePr', outline.isBare ? '' : String(outline), order)
     }
     if (differs(context, 'pageSetup')) {
-      const page = new SourceElement(text, childOf(source, 'pageSetUpPr'), 'pageSetUpPr', prefix)
+      const page = sourceElement(text, childOf(source, 'pageSetUpPr'), 'pageSetUpPr', prefix)
       const fits = pageSetup?.fitToWidth !== undefined || pageSetup?.fitToHeight !== undefined
       page.set('fitToPage', fits ? true : undefined)
-      properties.setChild('pageSetUpPr', page.isBare ? '' : String(page), order)
+      properties.setMarkup('pageSetUpPr', page.isBare ? '' : String(page), order)
     }
     return properties.isBare ? '' : String(properties)
   },
@@ -113,7 +113,7 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     if (!differs(context, 'frozenRows', 'frozenColumns', 'showGridLines', 'showRowColHeaders', 'zoom')) return undefined
     const views = childOf(root, 'sheetViews')
     const source = childOf(views, 'sheetView')
-    const view = new SourceElement(text, source, 'sheetView', prefix)
+    const view = sourceElement(text, source, 'sheetView', prefix)
     const { frozenRows, frozenColumns, showGridLines, showRowColHeaders = true, zoom } = sheet.settings
     if (!source) view.set('workbookViewId', 0)
     view.set('showGridLines', showGridLines ? undefined : false)
@@ -122,17 +122,17 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     if (differs(context, 'frozenRows', 'frozenColumns')) {
       const isFrozen = frozenRows > 0 || frozenColumns > 0
       const active = frozenRows && frozenColumns ? 'bottomRight' : frozenRows ? 'bottomLeft' : 'topRight'
-      const pane = new SourceElement(text, childOf(source, 'pane'), 'pane', prefix)
+      const pane = sourceElement(text, childOf(source, 'pane'), 'pane', prefix)
         .set('xSplit', frozenColumns || undefined)
         .set('ySplit', frozenRows || undefined)
         .set('topLeftCell', cellName(frozenRows, frozenColumns))
         .set('activePane', active)
         .set('state', 'frozen')
-      view.setChild('pane', isFrozen ? String(pane) : '', ['pane', 'selection', 'pivotSelection', 'extLst'])
+      view.setMarkup('pane', isFrozen ? String(pane) : '', ['pane', 'selection', 'pivotSelection', 'extLst'])
       // Selections belong to panes that may be gone.
-      view.setChild('selection', '')
+      view.setMarkup('selection', '')
     }
-    return String(new SourceElement(text, views, 'sheetViews', prefix).setChild('sheetView', String(view)))
+    return String(sourceElement(text, views, 'sheetViews', prefix).setMarkup('sheetView', String(view)))
   },
 
   sheetFormatPr(context) {
@@ -150,7 +150,7 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     if (!differs(context, 'protection')) return undefined
     const { protection } = context.sheet.settings
     if (!protection?.enabled) return ''
-    const protector = new SourceElement('', undefined, 'sheetProtection', context.prefix)
+    const protector = sourceElement('', undefined, 'sheetProtection', context.prefix)
     for (const [name, value] of Object.entries(passwordHashAttributes(protection.hash))) protector.set(name, value)
     protector.set('sheet', true)
     for (const [name, absent] of Object.entries(SHEET_PROTECTION_FLAGS)) {
@@ -229,7 +229,7 @@ export const sheetElementWriters: Readonly<Record<string, SheetElementWriter>> =
     for (const name of order) {
       const text = value[name]
       const tag = p(context) + name
-      written.setChild(name, text ? `<${tag}>${escapeXml10Text(text)}</${tag}>` : '', order)
+      written.setMarkup(name, text ? `<${tag}>${escapeXml10Text(text)}</${tag}>` : '', order)
     }
     return written.isBare ? '' : String(written)
   },

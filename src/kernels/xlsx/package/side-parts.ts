@@ -5,7 +5,7 @@ import { attempt, sideText } from './damaged-part'
 import { themeOf } from './new-package'
 import type { PackageEditor } from './package-editor'
 import { parseArea } from './references'
-import { SourceElement } from './source-element'
+import { sourceElement } from './source-element'
 import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from './xml-tree'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -111,14 +111,14 @@ export function addDynamicArrayEntry(editor: PackageEditor, mainPath: string): v
   const future = childrenOf(root, 'futureMetadata')
     .map((node) => source.slice(node.start, node.end))
     .join('')
-  const element = new SourceElement(source, root, 'metadata')
-    .setChild('metadataTypes', append('metadataTypes', DYNAMIC_TYPE), order)
-    .setChild(
+  const element = sourceElement(source, root, 'metadata')
+    .setMarkup('metadataTypes', append('metadataTypes', DYNAMIC_TYPE), order)
+    .setMarkup(
       'futureMetadata',
       `${future}<futureMetadata name="XLDAPR" count="1">${DYNAMIC_BLOCK}</futureMetadata>`,
       order,
     )
-    .setChild('cellMetadata', append('cellMetadata', `<bk><rc t="${types + 1}" v="0"/></bk>`), order)
+    .setMarkup('cellMetadata', append('cellMetadata', `<bk><rc t="${types + 1}" v="0"/></bk>`), order)
   const text = source.slice(0, root.start) + String(element) + source.slice(root.end)
   if (part) editor.write(part, text)
   else {
@@ -164,7 +164,7 @@ export function writeThemePart(editor: PackageEditor, mainPath: string, theme: W
       edits.push({
         start: latin.start,
         end: latin.end,
-        text: String(new SourceElement(source, latin, 'latin').set('typeface', family)),
+        text: String(sourceElement(source, latin, 'latin').set('typeface', family)),
       })
     }
   }

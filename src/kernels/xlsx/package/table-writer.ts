@@ -3,7 +3,7 @@ import type { Sheet, SheetTable } from '../store'
 import { encodeColumnName } from './cell-text'
 import type { PackageEditor } from './package-editor'
 import { areaName } from './references'
-import { SourceElement } from './source-element'
+import { sourceElement } from './source-element'
 import { childOf, childrenOf, MAIN_NAMESPACE, parseXmlTree } from './xml-tree'
 
 const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml'
@@ -66,17 +66,17 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
   const prefix = /^<([\w.-]+):/.exec(source.slice(root.start))?.[1] ?? ''
   const tag = prefix && `${prefix}:`
   const { name, area, headerRows, totalsRows, columns, style } = table
-  const element = new SourceElement(source, root, 'table', prefix)
+  const element = sourceElement(source, root, 'table', prefix)
     .set('name', name)
     .set('displayName', name)
     .set('ref', areaName(area))
     .set('headerRowCount', headerRows === 1 ? undefined : headerRows)
     .set('totalsRowCount', totalsRows || undefined)
     .set('totalsRowShown', totalsRows ? undefined : false)
-  const filter = new SourceElement(source, childOf(root, 'autoFilter'), 'autoFilter', prefix)
+  const filter = sourceElement(source, childOf(root, 'autoFilter'), 'autoFilter', prefix)
   filter.set('ref', areaName({ ...area, bottom: area.bottom - totalsRows }))
-  if (filterColumns !== undefined) filter.setChild('filterColumn', filterColumns, ['filterColumn'])
-  element.setChild('autoFilter', headerRows ? String(filter) : '', ORDER)
+  if (filterColumns !== undefined) filter.setMarkup('filterColumn', filterColumns, ['filterColumn'])
+  element.setMarkup('autoFilter', headerRows ? String(filter) : '', ORDER)
 
   const old = childrenOf(childOf(root, 'tableColumns'), 'tableColumn')
   let highest = Math.max(0, ...old.map(({ attributes }) => Number(attributes.id)))
@@ -85,7 +85,7 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
     const source_ =
       old.find(({ attributes }) => attributes.name === escaped) ??
       (old.length === columns.length ? old[index] : undefined)
-    const item = new SourceElement(source, source_, 'tableColumn', prefix)
+    const item = sourceElement(source, source_, 'tableColumn', prefix)
     if (!source_) item.set('id', ++highest)
     item.set('name', escaped)
     item.set('totalsRowFunction', column.totalsFunction)
@@ -93,17 +93,17 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
     const formula = column.calculatedFormula
     if (formula !== childOf(source_, 'calculatedColumnFormula')?.text) {
       const name_ = `${tag}calculatedColumnFormula`
-      item.setChild('calculatedColumnFormula', formula ? `<${name_}>${escapeXml10Text(formula)}</${name_}>` : '')
+      item.setMarkup('calculatedColumnFormula', formula ? `<${name_}>${escapeXml10Text(formula)}</${name_}>` : '')
     }
     return String(item)
   })
-  element.setChild(
+  element.setMarkup(
     'tableColumns',
     `<${tag}tableColumns count="${items.length}">${items.join('')}</${tag}tableColumns>`,
     ORDER,
   )
   const flag = (key: string, value: boolean | undefined) => ` ${key}="${value ? 1 : 0}"`
-  element.setChild(
+  element.setMarkup(
     'tableStyleInfo',
     `<${tag}tableStyleInfo${style.name ? ` name="${attributeText(style.name)}"` : ''}` +
       flag('showFirstColumn', style.showFirstColumn) +

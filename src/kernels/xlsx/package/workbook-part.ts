@@ -4,7 +4,7 @@ import { isBuiltInName } from './defined-names'
 import { OWN_EXTENSION, OWN_NAMESPACE, type OwnSettings } from './own-settings'
 import { passwordHashAttributes } from './password-hash'
 import { areaName, parseArea } from './references'
-import { SourceElement } from './source-element'
+import { sourceElement } from './source-element'
 import type { FileSheet } from './workbook-reader'
 import { childOf, childrenOf, parseXmlTree } from './xml-tree'
 
@@ -57,12 +57,12 @@ export function writeWorkbookPart({
   const prefix = (/^<((?:[\w.-]+:)?)/.exec(text.slice(root.start))?.[1] ?? '').replace(/:$/, '')
   const tag = prefix && `${prefix}:`
   const relation = /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(text)?.[1] ?? 'r'
-  const workbook = new SourceElement(text, root, 'workbook', prefix)
-  const child = (name: string) => new SourceElement(text, childOf(root, name), name, prefix)
+  const workbook = sourceElement(text, root, 'workbook', prefix)
+  const child = (name: string) => sourceElement(text, childOf(root, name), name, prefix)
   let isChanged = false
   const put = (name: string, xml: string) => {
     isChanged = true
-    workbook.setChild(name, xml, ORDER)
+    workbook.setMarkup(name, xml, ORDER)
   }
 
   const order = orderSheets(content.sheets, fileSheets)
@@ -81,7 +81,7 @@ export function writeWorkbookPart({
       const old = nodes.find(({ attributes }) => attributes['r:id'] === relationships.get(one.key))
       const { visibility } = one.settings
       return String(
-        new SourceElement(text, old, 'sheet', prefix)
+        sourceElement(text, old, 'sheet', prefix)
           .set('name', one.name)
           .set('sheetId', one.key)
           .set('state', visibility === 'visible' ? undefined : visibility)
@@ -94,10 +94,10 @@ export function writeWorkbookPart({
   if (content.activeSheet !== before.activeSheet || !isSameList) {
     const index = order.findIndex((one) => typeof one !== 'string' && one.key === content.activeSheet)
     const views = childOf(root, 'bookViews')
-    const view = new SourceElement(text, childOf(views, 'workbookView'), 'workbookView', prefix)
+    const view = sourceElement(text, childOf(views, 'workbookView'), 'workbookView', prefix)
     view.set('activeTab', index > 0 ? index : undefined)
     if (Number(childOf(views, 'workbookView')?.attributes.firstSheet ?? 0) > index) view.set('firstSheet', undefined)
-    put('bookViews', String(new SourceElement(text, views, 'bookViews', prefix).setChild('workbookView', String(view))))
+    put('bookViews', String(sourceElement(text, views, 'bookViews', prefix).setMarkup('workbookView', String(view))))
   }
 
   const positions = new Map(order.map((one, index) => [typeof one === 'string' ? one : one.key, index]))
@@ -106,7 +106,7 @@ export function writeWorkbookPart({
   }
   if (content.protection !== before.protection) {
     const { enabled, lockStructure, lockWindows, hash } = content.protection ?? {}
-    const protector = new SourceElement('', undefined, 'workbookProtection', prefix)
+    const protector = sourceElement('', undefined, 'workbookProtection', prefix)
     for (const [name, value] of Object.entries(passwordHashAttributes(hash, 'workbook'))) protector.set(name, value)
     protector.set('lockStructure', lockStructure ? true : undefined).set('lockWindows', lockWindows ? true : undefined)
     put('workbookProtection', enabled ? String(protector) : '')
@@ -134,14 +134,14 @@ export function writeWorkbookPart({
   const own = ownSettings(content)
   if (JSON.stringify(own) !== JSON.stringify(ownSettings(before))) {
     const list = childOf(root, 'extLst')
-    const extensions = new SourceElement(text, list, 'extLst', prefix)
+    const extensions = sourceElement(text, list, 'extLst', prefix)
     const others = childrenOf(list, 'ext').filter(({ attributes }) => attributes.uri !== OWN_EXTENSION)
     const kept = others.map((node) => text.slice(node.start, node.end)).join('')
     const settings = escapeXml10Text(JSON.stringify(own))
     const entry = Object.keys(own).length
       ? `<${tag}ext uri="${OWN_EXTENSION}" xmlns:vs="${OWN_NAMESPACE}"><vs:settings>${settings}</vs:settings></${tag}ext>`
       : ''
-    extensions.setChild('ext', kept + entry)
+    extensions.setMarkup('ext', kept + entry)
     put('extLst', kept + entry ? String(extensions) : '')
   }
   if (!isChanged) return text

@@ -1,51 +1,23 @@
-import { chosenXmlBranch, readXmlElement, xmlChild, xmlChildren, type XmlElement, xmlNumber, XmlScanner } from '@/ooxml'
+import {
+  chosenXmlBranch,
+  officeNamespace,
+  parseXmlElement,
+  xmlChild,
+  xmlChildren,
+  type XmlElement,
+  xmlNumber,
+} from '@/ooxml'
 
-/** An element of a small or middling part. Names have the prefixes of `PREFIXES`, whatever the file uses. */
+/** An element of a small or middling part. Names of the main namespace have no prefix. */
 export type XmlNode = XmlElement
-export { xmlChild as childOf, xmlChildren as childrenOf, xmlNumber as numberOf }
+export { parseXmlElement as parseXmlTree, xmlChild as childOf, xmlChildren as childrenOf, xmlNumber as numberOf }
 
-const OFFICE = 'http://schemas.openxmlformats.org'
-const STRICT = 'http://purl.oclc.org/ooxml'
-const MICROSOFT = 'http://schemas.microsoft.com/office'
-
-export const MAIN_NAMESPACE = `${OFFICE}/spreadsheetml/2006/main`
-
-export const PREFIXES: Readonly<Record<string, string>> = {
-  [MAIN_NAMESPACE]: '',
-  [`${STRICT}/spreadsheetml/main`]: '',
-  [`${OFFICE}/officeDocument/2006/relationships`]: 'r',
-  [`${STRICT}/officeDocument/relationships`]: 'r',
-  [`${OFFICE}/drawingml/2006/main`]: 'a',
-  [`${STRICT}/drawingml/main`]: 'a',
-  [`${OFFICE}/drawingml/2006/spreadsheetDrawing`]: 'xdr',
-  [`${STRICT}/drawingml/spreadsheetDrawing`]: 'xdr',
-  [`${OFFICE}/drawingml/2006/chart`]: 'c',
-  [`${STRICT}/drawingml/chart`]: 'c',
-  [`${OFFICE}/markup-compatibility/2006`]: 'mc',
-  [`${MICROSOFT}/spreadsheetml/2009/9/main`]: 'x14',
-  [`${MICROSOFT}/spreadsheetml/2010/11/main`]: 'x15',
-  [`${MICROSOFT}/excel/2006/main`]: 'xm',
-  [`${MICROSOFT}/drawing/2010/slicer`]: 'sle',
-  [`${MICROSOFT}/drawing/2014/chartex`]: 'cx',
-  [`${MICROSOFT}/spreadsheetml/2018/threadedcomments`]: 'tc',
-  [`${MICROSOFT}/spreadsheetml/2017/dynamicarray`]: 'xda',
-  'http://schemas.openxmlformats.org/package/2006/relationships': '',
-  'http://schemas.openxmlformats.org/package/2006/content-types': '',
-}
-
-/** The root element of a document. */
-export function parseXmlTree(source: string | Uint8Array): XmlNode {
-  const xml = new XmlScanner(source, { prefixes: PREFIXES })
-  let root: XmlNode | undefined
-  while (xml.next()) if (xml.kind === 'start') root = readXmlElement(xml)
-  if (!root) throw new Error('The document is empty')
-  return root
-}
+export const MAIN_NAMESPACE = officeNamespace('x')!
 
 /** An element that was cut out of a spreadsheet part in which `prefix` stands for the main namespace. */
 export function parseFragment(source: string, prefix: string): XmlNode {
   const declaration = prefix ? `xmlns:${prefix}` : 'xmlns'
-  return parseXmlTree(`<part ${declaration}="${MAIN_NAMESPACE}">${source}</part>`).children[0]!
+  return parseXmlElement(`<part ${declaration}="${MAIN_NAMESPACE}">${source}</part>`).children[0]!
 }
 
 /** The `val` attribute of a child, of which many settings consist. */

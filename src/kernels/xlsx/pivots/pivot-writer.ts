@@ -7,7 +7,7 @@ import type {
   PivotTableRecord,
 } from '@/spreadsheet/session/model'
 
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
 import type { PivotCacheWriter } from './pivot-cache-writer'
@@ -88,7 +88,7 @@ export function writePivotTable(
     ? before
     : `${HEAD}<pivotTableDefinition xmlns="${MAIN_NAMESPACE}" ${USUAL}></pivotTableDefinition>`
   const root = parseXmlTree(text)
-  const element = new SourceElement(text, root, 'pivotTableDefinition')
+  const element = sourceElement(text, root, 'pivotTableDefinition')
   const items = new Map<number, readonly CellValue[]>()
   const pages = new Map((table.pageFields ?? []).map((page) => [cache.position(page.sourceColumn), page]))
   const isCompact = table.layout === 'compact'
@@ -109,7 +109,7 @@ export function writePivotTable(
 
   const firstHeader = layout.hasCaptionRow || cube.values.length === 1 ? 1 : 0
   const filters = pages.size ? ` rowPageCount="${pages.size}" colPageCount="1"` : ''
-  element.setChild(
+  element.setMarkup(
     'location',
     `<location ref="${table.outputRange}" firstHeaderRow="${firstHeader}" firstDataRow="${layout.headerRows}" ` +
       `firstDataCol="${layout.labelColumns}"${filters}/>`,
@@ -134,13 +134,13 @@ export function writePivotTable(
     const format = cache.formatNumber(settings.numberFormat)
     return fieldXml({ axis, isValue, settings, table, cacheItems: field.items, listed, shown, page, format })
   })
-  element.setChild('pivotFields', `<pivotFields count="${fields.length}">${fields.join('')}</pivotFields>`, ORDER)
+  element.setMarkup('pivotFields', `<pivotFields count="${fields.length}">${fields.join('')}</pivotFields>`, ORDER)
 
   const several = cube.values.length > 1
   const axis = (name: string, columns: readonly { readonly sourceColumn: PivotColumn }[], hasValues: boolean) => {
     const numbers = [...columns.map(({ sourceColumn }) => cache.position(sourceColumn)), ...(hasValues ? [-2] : [])]
     const list = numbers.map((number) => `<field x="${number}"/>`).join('')
-    element.setChild(name, list && `<${name} count="${numbers.length}">${list}</${name}>`, ORDER)
+    element.setMarkup(name, list && `<${name} count="${numbers.length}">${list}</${name}>`, ORDER)
   }
   axis('rowFields', table.rowFields, false)
   axis('colFields', table.columnFields, several)
@@ -155,7 +155,7 @@ export function writePivotTable(
       (position) => new Map(items.get(position)!.map((item, index) => [itemKey(item), index])),
     )
     const xml = list.length ? linesXml(list, places, hasValues) : ['<i/>']
-    element.setChild(name, `<${name} count="${xml.length}">${xml.join('')}</${name}>`, ORDER)
+    element.setMarkup(name, `<${name} count="${xml.length}">${xml.join('')}</${name}>`, ORDER)
   }
   lines('rowItems', table.rowFields.length ? layout.lines : [], table.rowFields, false)
   lines('colItems', table.columnFields.length || several ? layout.columns : [], table.columnFields, several)
@@ -164,7 +164,7 @@ export function writePivotTable(
     const at = chosen.length === 1 ? items.get(position)!.findIndex((one) => itemKey(one) === itemKey(chosen[0]!)) : -1
     return `<pageField fld="${position}"${at < 0 ? '' : ` item="${at}"`} hier="-1"/>`
   })
-  element.setChild(
+  element.setMarkup(
     'pageFields',
     pageFields.length ? `<pageFields count="${pageFields.length}">${pageFields.join('')}</pageFields>` : '',
     ORDER,
@@ -189,22 +189,22 @@ export function writePivotTable(
       (rank ? `>${rank}</dataField>` : '/>')
     )
   })
-  element.setChild(
+  element.setMarkup(
     'dataFields',
     dataFields.length ? `<dataFields count="${dataFields.length}">${dataFields.join('')}</dataFields>` : '',
     ORDER,
   )
   // They name items by places that may be others now; cells keep their looks themselves.
-  for (const name of ['formats', 'conditionalFormats', 'chartFormats']) element.setChild(name, '')
+  for (const name of ['formats', 'conditionalFormats', 'chartFormats']) element.setMarkup(name, '')
   if (table.style && !isPlain) {
-    element.setChild(
+    element.setMarkup(
       'pivotTableStyleInfo',
       `<pivotTableStyleInfo name="${attributeText(table.style)}" showRowHeaders="1" showColHeaders="1" ` +
         'showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
       ORDER,
     )
   }
-  element.setChild('filters', filtersXml(table, cache), ORDER)
+  element.setMarkup('filters', filtersXml(table, cache), ORDER)
   return text.slice(0, root.start) + String(element) + text.slice(root.end)
 }
 

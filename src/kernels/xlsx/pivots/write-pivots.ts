@@ -2,7 +2,7 @@ import type { PivotTableRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
 import { areaName } from '../package/references'
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { childOf, childrenOf, descendantsOf, numberOf, parseXmlTree } from '../package/xml-tree'
 import type { Workbook, WorkbookContent } from '../store'
 import { buildPivot, builtSource } from './built-pivot'
@@ -192,7 +192,7 @@ function moveSource(
   const text = sideText(editor, cachePart)
   const [node] = text ? [...descendantsOf(parseXmlTree(text), 'worksheetSource')] : []
   if (!text || !node) return
-  const element = new SourceElement(text, node, 'worksheetSource').set('ref', areaName(area)).set('sheet', sheet.name)
+  const element = sourceElement(text, node, 'worksheetSource').set('ref', areaName(area)).set('sheet', sheet.name)
   editor.write(cachePart, text.slice(0, node.start) + String(element) + text.slice(node.end))
 }
 

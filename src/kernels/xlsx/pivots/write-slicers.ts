@@ -2,7 +2,7 @@ import { attributeText } from '@/ooxml'
 import type { SlicerRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { childOf, childrenOf, descendantsOf, parseXmlTree } from '../package/xml-tree'
 import type { Sheet, WorkbookContent } from '../store'
 import { compareItems } from './pivot-cube'
@@ -71,7 +71,7 @@ export function writeSheetSlicers(
     .map((node) => text!.slice(node.start, node.end))
   const items = slicers.map((slicer) => {
     const old = others.find(({ attributes }) => attributes.name === slicer.name)
-    const element = new SourceElement(text ?? '', old, 'slicer')
+    const element = sourceElement(text ?? '', old, 'slicer')
     if (!old) element.set('name', slicer.name).set('cache', slicerCacheName(slicer)).set('rowHeight', 241300)
     return String(element.set('caption', slicer.title ?? slicer.name).set('columnCount', slicer.columns ?? 1))
   })
@@ -171,7 +171,7 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
   const root = parseXmlTree(text)
   const prefix = /^<([\w.-]+):/.exec(text.slice(root.start))?.[1] ?? ''
   const tag = prefix && `${prefix}:`
-  const workbook = new SourceElement(text, root, 'workbook', prefix)
+  const workbook = sourceElement(text, root, 'workbook', prefix)
   const order = [
     'sheets',
     'functionGroups',
@@ -199,7 +199,7 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
     ids && `<x14:slicerCaches>${ids}</x14:slicerCaches>`,
     prefix,
   )
-  workbook.setChild('extLst', extensions, [...order, ...later])
+  workbook.setMarkup('extLst', extensions, [...order, ...later])
   const defined = childOf(root, 'definedNames')
   const present = [...descendantsOf(defined, 'definedName')]
   const isSlicerName = ({ attributes, text: value }: (typeof present)[number]) =>
@@ -207,6 +207,6 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
   const kept = present.filter((node) => !isSlicerName(node)).map((node) => text.slice(node.start, node.end))
   const added = names.map((name) => `<${tag}definedName name="${attributeText(name)}">#N/A</${tag}definedName>`)
   const all = [...kept, ...added].join('')
-  workbook.setChild('definedNames', all && `<${tag}definedNames>${all}</${tag}definedNames>`, [...order, ...later])
+  workbook.setMarkup('definedNames', all && `<${tag}definedNames>${all}</${tag}definedNames>`, [...order, ...later])
   return text.slice(0, root.start) + String(workbook) + text.slice(root.end)
 }

@@ -2,7 +2,7 @@ import { attributeText } from '@/ooxml'
 import type { CellStyle, NamedCellStyle } from '@/spreadsheet/session/model'
 import type { FileIndices } from '../package/file-indices'
 import { withPrefix } from '../package/shared-string-writer'
-import { SourceElement } from '../package/source-element'
+import { sourceElement } from '../package/source-element'
 import { childOf, childrenOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
 import { type StyleTable, styleKey } from '../store'
 import { writeBorders } from './border'
@@ -58,7 +58,7 @@ class StyleList {
 
   toString(): string {
     const node = childOf(this.root, this.name)
-    const list = new SourceElement(this.source, node, this.name, this.prefix)
+    const list = sourceElement(this.source, node, this.name, this.prefix)
     list.set('count', this.own + this.added.length)
     const xml = String(list)
     const tag = this.prefix && `${this.prefix}:`
@@ -172,9 +172,9 @@ export function appendStyles(
     cellStyles: names,
     dxfs: patchList,
   }
-  const element = new SourceElement(source, root, 'styleSheet', prefix)
+  const element = sourceElement(source, root, 'styleSheet', prefix)
   for (const [name, changed] of Object.entries(lists)) {
-    if (changed.isChanged) element.setChild(name, String(changed), ORDER)
+    if (changed.isChanged) element.setMarkup(name, String(changed), ORDER)
   }
   return source.slice(0, root.start) + String(element) + source.slice(root.end)
 }
