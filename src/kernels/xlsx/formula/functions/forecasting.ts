@@ -91,33 +91,68 @@ function seriesOf(e: Evaluation, values: Value, timeline: Value, fillsGaps = 1, 
 const isMonthAfter = (times: readonly number[], index: number, time: number) =>
   index === 0 || (time - times[index - 1]! >= 28 && time - times[index - 1]! <= 31)
 
-/** The length at which a series resembles itself most; 1 when it has no season. */
-function seasonLength({ values }: Series): number {
-  const differences = values.slice(1).map((value, index) => value - values[index]!)
-  const mean = differences.length ? meanOf(differences) : 0
-  const variance = sumOf(differences.map((value) => (value - mean) ** 2))
-  if (variance === 0) return 1
-  const likeness = (lag: number) => {
-    let sum = 0
-    for (let index = lag; index < differences.length; index++) {
-      sum += (differences[index]! - mean) * (differences[index - lag]! - mean)
-    }
-    return (sum / variance) * (differences.length / (differences.length - lag))
-  }
-  const lags = Array.from({ length: Math.max(0, Math.floor(values.length / 2) - 1) }, (_, index) => index + 2)
-  const best = lags.reduce((one, lag) => (likeness(lag) > likeness(one) + 1e-9 ? lag : one), lags[0] ?? 1)
-  return best > 1 && likeness(best) > 0.5 ? best : 1
+/** A straight line with a season upon it, as near to all values as can be. */
+interface Outline {
+  readonly period: number
+  /** Before the first value. */
+  readonly level: number
+  readonly trend: number
+  readonly seasons: readonly number[]
+  /** The sum of the squares by which values lie beside it. */
+  readonly rest: number
 }
 
-function smooth(values: readonly number[], period: number, weights: Weights): Smoothing {
+function outlineOf(values: readonly number[], period: number): Outline {
+  const [counts, places, sums] = [0, 1, 2].map(() => new Float64Array(period)) as [
+    Float64Array,
+    Float64Array,
+    Float64Array,
+  ]
+  values.forEach((value, index) => {
+    counts[index % period]!++
+    places[index % period]! += index
+    sums[index % period]! += value
+  })
+  let [along, both, beside] = [0, 0, 0]
+  values.forEach((value, index) => {
+    const season = index % period
+    const place = index - places[season]! / counts[season]!
+    const height = value - sums[season]! / counts[season]!
+    along += place * place
+    both += place * height
+    beside += height * height
+  })
+  const trend = along ? both / along : 0
+  const bases = Array.from(counts, (count, season) => (sums[season]! - trend * places[season]!) / count)
+  const base = meanOf(bases)
+  return {
+    period,
+    level: base - trend,
+    trend,
+    seasons: bases.map((one) => one - base),
+    rest: Math.max(0, beside - trend * both),
+  }
+}
+
+/** The season that explains most of a series for the numbers that it needs; 1 when it has none. */
+function seasonLength({ values }: Series): number {
+  const { length } = values
+  const least = 1e-12 * values.reduce((sum, value) => sum + value * value, Number.MIN_VALUE)
+  const cost = (period: number) => length * Math.log(outlineOf(values, period).rest + least) + period * Math.log(length)
+  let best = 1
+  let lowest = cost(1)
+  for (let period = 2; period <= length / 2; period++) {
+    const next = cost(period)
+    if (next < lowest) [best, lowest] = [period, next]
+  }
+  return best
+}
+
+function smooth(values: readonly number[], start: Outline, weights: Weights): Smoothing {
   const [alpha, beta, gamma] = weights
-  const isSeasonal = period > 1
-  const first = values.slice(0, period)
-  const second = values.slice(period, 2 * period)
-  let trend = isSeasonal ? (meanOf(second) - meanOf(first)) / period : values[1]! - values[0]!
-  const middle = (period - 1) / 2
-  const seasons = isSeasonal ? first.map((value, index) => value - meanOf(first) - (index - middle) * trend) : [0]
-  let level = isSeasonal ? meanOf(first) - (middle + 1) * trend : values[0]! - trend
+  const { period } = start
+  const seasons = [...start.seasons]
+  let { level, trend } = start
   const errors: number[] = []
   for (const [index, value] of values.entries()) {
     const season = seasons[index % period]!
@@ -125,7 +160,7 @@ function smooth(values: readonly number[], period: number, weights: Weights): Sm
     errors.push(error)
     level += trend + alpha * error
     trend += alpha * beta * error
-    if (isSeasonal) seasons[index % period] = season + gamma * (1 - alpha) * error
+    if (period > 1) seasons[index % period] = season + gamma * (1 - alpha) * error
   }
   const place = values.length % period
   return { weights, period, level, trend, errors, seasons: [...seasons.slice(place), ...seasons.slice(0, place)] }
@@ -140,10 +175,11 @@ function fitSmoothing(e: Evaluation, series: Series, wanted = 1): Smoothing {
   if (season < 0 || season > 8784) throw NUMBER_ERROR
   const period = season === 1 ? seasonLength(series) : Math.max(1, season)
   if (values.length < Math.max(2, period > 1 ? period * 2 : 2)) throw NUMBER_ERROR
-  let best = smooth(values, period, [0.5, 0.1, 0.1])
+  const start = outlineOf(values, period)
+  let best = smooth(values, start, [0.5, 0.1, 0.1])
   const tryOut = (weights: Weights) => {
     e.spend(values.length)
-    const next = smooth(values, period, weights)
+    const next = smooth(values, start, weights)
     if (squares(next) >= squares(best) * (1 - 1e-12)) return false
     best = next
     return true

@@ -102,6 +102,7 @@ it.each<[string, Scalar | (Scalar | string)[]]>([
   // Forecasts
   ['=ROUND(FORECAST.ETS(9,{3,5,7,9,11,13},{1,2,3,4,5,6}),6)', 19],
   ['=FORECAST.ETS.SEASONALITY({1,5,9,2,6,10,3,7,11,4,8,12},{1,2,3,4,5,6,7,8,9,10,11,12})', 3],
+  ['=FORECAST.ETS.SEASONALITY(SEQUENCE(48)*2+20*SIN(SEQUENCE(48)*PI()/6)+MOD(SEQUENCE(48)*7,5),SEQUENCE(48))', 12],
   ['=ROUND(FORECAST.ETS(14,{1,5,9,2,6,10,3,7,11,4,8,12},{1,2,3,4,5,6,7,8,9,10,11,12}),4)', 9],
   ['=FORECAST.ETS.STAT({3,5,7},{10,20,30},8)', 10],
   // Texts
