@@ -4,6 +4,7 @@ import type { SubmittedComment } from '@/ui/canvas'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxStencil, VsdxTransactionResult } from '../model'
 import type { DataTable, VsdxKernelEditorSession, VsdxLayoutProposal } from '../session'
+import type { DrawingCoauthoring } from './presence/drawing-coauthoring'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { EditorFiles } from './editor-files'
@@ -112,7 +113,7 @@ export interface DiagramEditor {
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
   /** Nobody while the drawing isn't shared. */
-  readonly presence: { readonly peers: Readonly<ShallowRef<readonly PresencePeer[]>> }
+  readonly presence: Pick<DrawingCoauthoring, 'peers' | 'trouble'>
   print(): Promise<void>
   readonly isPhone: ComputedRef<boolean>
   readonly i18n: EditorI18nHolder

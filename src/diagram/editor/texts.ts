@@ -1,7 +1,6 @@
 import { defineTexts } from '@/ui/base'
 
 export const editorTexts = /* @__PURE__ */ defineTexts({
-  'vsdx.author.me': ['Me', '我'],
   'vsdx.clipboard.denied': [
     'Clipboard permission was not allowed. Allow clipboard access for this site, or click the drawing and press Ctrl/Cmd+V.',
     '未获得剪贴板权限。请允许此网站访问剪贴板，或单击绘图后按 Ctrl/Cmd+V。',
@@ -21,6 +20,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   ],
   'vsdx.collab.ended': ['No longer shared', '已停止共享'],
   'vsdx.collab.error': ['Sharing is disturbed', '共享出现问题'],
+  'vsdx.collab.idsUnavailable': ['Nothing new can be added to the shared drawing now', '目前无法向共享绘图添加新内容'],
   'vsdx.collab.refused': ['Change refused by {name}', '更改被{name}拒绝'],
   'vsdx.collab.service': ['the service', '服务'],
   'vsdx.export.background': ['White background', '白色背景'],
@@ -61,7 +61,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.geometry.width': ['Width', '宽度'],
   'vsdx.geometry.zoomIn': ['Zoom in', '放大'],
   'vsdx.geometry.zoomOut': ['Zoom out', '缩小'],
-  'vsdx.message.notSaved': ['The drawing could not be saved.', '无法保存绘图。'],
   'vsdx.message.notShared': [
     'This drawing is no longer shared. What you change from now on stays with you: save a copy to keep it.',
     '此绘图已不再共享。此后所做的更改仅保留在本地，请另存副本。',

@@ -33,7 +33,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.command.saveSlides': ['Save selected slides', '保存所选幻灯片'],
   'pptx.comment.by': ['Comment by {name}: {text}', '{name} 的批注：{text}'],
   'pptx.comment.delete': ['Delete comment', '删除批注'],
-  'pptx.comment.me': ['Me', '我'],
   'pptx.comment.new': ['New comment', '新建批注'],
   'pptx.comment.next': ['Next comment', '下一条批注'],
   'pptx.comment.previous': ['Previous comment', '上一条批注'],

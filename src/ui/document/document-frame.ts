@@ -132,6 +132,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   openBeside(file: File): Promise<void>
   /** Tells person and host. */
   fail(error: unknown): void
+  /** The same of a document that couldn't be written to a file. */
+  failToSave(error: Error): void
   /** Whoever follows the document hears that something changed. */
   notifyHost(): void
   subscribe(listener: () => void): () => void
@@ -263,6 +265,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       }
     },
     fail,
+    failToSave(error) {
+      notice.value = t('notSaved')
+      emit('error', error)
+    },
     notifyHost,
     subscribe(listener) {
       listeners.add(listener)

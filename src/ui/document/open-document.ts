@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { ComputedRef, Ref, ShallowRef } from 'vue'
 import { createEditorTaskScope, editorTaskAbortError, throwIfEditorTaskAborted } from '@/core/artifacts'
 import {
@@ -71,6 +71,14 @@ export interface OpenDocumentPorts<Source, Opened, Options extends OpenOptions =
 }
 
 export const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
+
+/** Opens what the host gives, now and whenever it gives something else. Nothing opens a new document. */
+export function openWhatIsGiven<Source>(
+  document: Pick<OpenDocument<Source>, 'open'>,
+  source: () => Source | null | undefined,
+): void {
+  watch(source, (given) => void document.open(given ?? undefined), { immediate: true })
+}
 
 export function useOpenDocument<Source, Opened, Options extends OpenOptions = OpenOptions>(
   ports: OpenDocumentPorts<Source, Opened, Options>,

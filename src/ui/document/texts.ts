@@ -10,6 +10,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.app.xlsx': ['Workbook', '工作簿'],
   'document.commands': ['Commands', '命令'],
   'document.exporting': ['Exporting…', '正在导出…'],
+  'document.me': ['Me', '我'],
   'document.notSaved': [
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',

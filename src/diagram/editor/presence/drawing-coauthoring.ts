@@ -38,7 +38,7 @@ export interface DrawingCoauthoring {
 }
 
 export interface SharingTrouble {
-  readonly kind: 'ended' | 'error' | 'refused'
+  readonly kind: 'ended' | 'error' | 'refused' | 'idsUnavailable'
   /** Who has what was to be changed. */
   readonly name?: string
 }
@@ -88,7 +88,6 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
     const joined = new Session(open, adapter, {
       ...options,
       onRefused(error) {
-        trouble.value = { kind: 'refused', name: error.parameters.name }
         ports.onRefused(error)
         options.onRefused?.(error)
       },
@@ -97,7 +96,6 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
         options.onStored?.()
       },
       onError(error, message) {
-        trouble.value = { kind: 'error' }
         ports.onError(error instanceof Error ? error : new Error(String(error)))
         options.onError?.(error, message)
       },
@@ -106,8 +104,8 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
           current = undefined
           onSelection = undefined
           show([])
-          trouble.value = reason === 'left' ? undefined : { kind: 'ended' }
-          if (reason !== 'left') ports.onCutOff(reason)
+          if (reason === 'left') trouble.value = undefined
+          else ports.onCutOff(reason)
         }
         options.onEnded?.(reason)
       },
@@ -115,6 +113,15 @@ export function useDrawingCoauthoring(ports: CoauthoringPorts): DrawingCoauthori
     current = joined
     onSelection = options.onSelection
     onSelection?.(place.value)
+    joined.subscribe((status) => {
+      if (status.type === 'error' || (status.type === 'ended' && status.reason !== 'left')) {
+        trouble.value = { kind: status.type }
+      } else if (status.type === 'refused') {
+        const { reason, holder } = status
+        const kind = reason === 'ids-exhausted' ? 'idsUnavailable' : 'refused'
+        trouble.value = { kind, ...(holder?.displayName && { name: holder.displayName }) }
+      }
+    })
     joined.subscribeParticipants((list) => show(list as readonly DrawingParticipant[]))
     return joined
   }

@@ -233,7 +233,6 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.review.deleteComments': ['Delete the comments of this cell', '删除此单元格的批注'],
   'xlsx.review.deleteNote': ['Delete the note of this cell', '删除此单元格的备注'],
   'xlsx.review.locale': ['Regional format', '区域格式'],
-  'xlsx.review.me': ['Me', '我'],
   'xlsx.review.next': ['Next', '下一条'],
   'xlsx.review.nextComment': ['Next comment', '下一条批注'],
   'xlsx.review.nextNote': ['Next note', '下一条备注'],

@@ -53,7 +53,11 @@ export interface EditorLocaleProps {
  * For the root component of an editor: gives its subtree the editor's own texts. With a locale or messages of
  * its own the editor gets an object of its own, else its texts join those of its surroundings.
  */
-export function provideEditorTexts(texts: CatalogSet, props: Readonly<EditorLocaleProps> = {}): EditorI18nHolder {
+export function provideEditorTexts(
+  texts: CatalogSet | readonly CatalogSet[],
+  props: Readonly<EditorLocaleProps> = {},
+): EditorI18nHolder {
+  const sets = [texts].flat() as readonly CatalogSet[]
   const inherited = useEditorI18n()
   const current = () => {
     const { locale, fallbackLocale, i18nMessages } = props
@@ -61,12 +65,12 @@ export function provideEditorTexts(texts: CatalogSet, props: Readonly<EditorLoca
       const own = createEditorI18n({
         locale: locale || inherited.value.locale,
         fallbackLocale: fallbackLocale || inherited.value.fallbackLocale,
-        catalogs: texts,
       })
+      for (const set of sets) own.registerCatalogs(set)
       own.registerCatalogs(i18nMessages, { override: true })
       return own
     }
-    inherited.value.registerCatalogs(texts)
+    for (const set of sets) inherited.value.registerCatalogs(set)
     return inherited.value
   }
   const holder = shallowRef(current())
