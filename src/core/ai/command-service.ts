@@ -120,6 +120,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
     readonly adapter: AiTransferAdapter<AiCommandInput>
     /** Fields of the insert command beside the handle, such as a target page. */
     readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>
+    /** What a capture takes here; a sentence for callers. */
+    readonly captures?: string
   }
 }
 
@@ -250,7 +252,7 @@ export class AiCommandService<Context = unknown> {
         this.getCommandManifest({ ...(manifestFormat && { format: manifestFormat }), ...request }),
       ),
       { ...aiSaveCommandDescriptor('document'), unavailable: unlessHost(resourceOptions?.persist) },
-      ...transferCommands<Context>(transfer?.insertFields, unlessHost(transfer)),
+      ...transferCommands<Context>(transfer, unlessHost(transfer)),
       ...(resourceOptions?.resourceHost ? resourceCommands<Context>() : []),
     ]
     const add = (command: AiCommand<Context>) => {

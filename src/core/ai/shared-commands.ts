@@ -80,14 +80,17 @@ export function resourceCommands<Context>(): AiCommand<Context>[] {
 }
 
 export function transferCommands<Context>(
-  insertFields: Readonly<Record<string, AiSchemaRecord>> | undefined,
+  {
+    insertFields,
+    captures,
+  }: { readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>; readonly captures?: string } = {},
   unavailable: () => string | undefined,
 ): AiCommand<Context>[] {
   return [
     {
       type: AI_TRANSFER_CAPTURE_COMMAND_TYPE,
       title: AI_TRANSFER_CAPTURE_TITLE,
-      description: AI_TRANSFER_CAPTURE_DESCRIPTION,
+      description: [AI_TRANSFER_CAPTURE_DESCRIPTION, captures].filter(Boolean).join(' '),
       group: 'transfer',
       effect: 'read',
       schema: aiTransferCaptureSchema,

@@ -97,6 +97,8 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     ...(transfer && {
       transfer: {
         ...transfer,
+        captures:
+          'Captures the active selection as a portable table, HTML and text so it can be inserted into any editor.',
         insertFields: {
           sheet: text('Worksheet to insert into. Defaults to the active sheet.'),
           anchor: text('Top-left cell of the insertion, such as `B4`. Defaults to the active selection.'),
