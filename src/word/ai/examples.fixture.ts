@@ -174,7 +174,6 @@ export async function examplesOf(
     { type: 'table.cells.merge', ...table, cellIds: cells },
     { type: 'table.cells.merge', ...table, from: { row: 0, column: 0 }, to: { row: 1, column: 1 } },
     { type: 'table.cell.split', ...table, cellId: cells[0], columns: 2 },
-    { type: 'table.reconcileGrid', ...table },
     { type: 'table.format', ...table, format: { alignment: 'center', borderPreset: 'outside', repeatHeaderRow: true } },
     { type: 'table.cell.format', ...table, cellIds: cells, format: { shading: 'CCCCCC', verticalAlign: 'center' } },
     { type: 'table.setModel', target: 'tab', model: form },
@@ -305,4 +304,4 @@ export async function examplesOf(
 
 /** Tried elsewhere, or with nothing to do in this document. */
 export const OTHERS =
-  'section.text.set paragraph.list style.delete table.bind table.view.set break.delete drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'
+  'section.text.set paragraph.list style.delete table.bind table.view.set break.delete drawing.elements.ungroup drawing.smartArt.node.promote template.profile.set template.fill template.stripInstructions caption.normalize reference.link reference.updateAll field.update authorities.update table.repair table.reconcileGrid citation.source.delete citation.updateAll bibliography.update section.delete headerFooter.text.replace document.property.delete comment.replaceAnchoredContent history.undo history.redo'

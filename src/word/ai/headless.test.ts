@@ -33,6 +33,16 @@ test('a session without a screen is put aside and taken up again with its ids', 
   await second.close()
 })
 
+test('what references can lead to goes by short ids, too', async () => {
+  const document = await open(openDocument(body('One')).save())
+  const { result } = await run(document, { type: 'document.text.get' })
+  const { blockId } = result.values[0].blocks[0]
+  await run(document, { type: 'paragraph.format', blockIds: [blockId], format: { outlineLevel: 0 } })
+  const { values } = (await run(document, { type: 'context.get', include: ['references.sources'] })).result
+  expect(values[0].references.sources.items).toMatchObject([{ id: `heading:${blockId}`, targetId: blockId }])
+  await document.close()
+})
+
 test('it takes pictures of its host', async () => {
   const document = await open(openDocument(body('One')).save())
   const png = new Blob([Uint8Array.from(atob(pixel), (one) => one.charCodeAt(0))], { type: 'image/png' })

@@ -194,7 +194,9 @@ function without<Key extends keyof ParagraphBlock>(paragraph: ParagraphBlock, ke
 /** Another style drops the list and the direct formats that the style sets anew. */
 function withStyle(edit: DocumentEdit, paragraph: ParagraphBlock, styleId: string | null): ParagraphBlock {
   const style = edit.get('styles').find((one) => one.id === (styleId ?? 'Normal'))
-  if (!style && styleId !== null) throw new KernelFailure('NotFound', `Style ${styleId} not found.`)
+  // Files without it still have plain paragraphs, which go by this name.
+  const isPlain = styleId === null || (!style && styleId === 'Normal')
+  if (!style && !isPlain) throw new KernelFailure('NotFound', `Style ${styleId} not found.`)
   const { styleId: _, listId, listLevel: __, outlineLevel: ___, lineHeightRule, ...rest } = paragraph
   const sets = style?.paragraphFormat ?? {}
   const dropped = new Set([...Object.keys(sets), 'listType', 'listLevel'])
@@ -204,7 +206,7 @@ function withStyle(edit: DocumentEdit, paragraph: ParagraphBlock, styleId: strin
   return {
     ...rest,
     format,
-    ...(styleId !== null && { styleId }),
+    ...(!isPlain && { styleId }),
     ...(keepsRule && { lineHeightRule }),
   }
 }

@@ -13,6 +13,7 @@ import {
   type TableRow,
   type WordBlock,
 } from '@/word/model'
+import { isEqual } from '@/schema'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { type CellPlace, coversColumn, coversRow, pointsText, shareOut, TableDraft, twipsOf } from '../edit/table-draft'
@@ -518,11 +519,14 @@ export const tableCommands = {
     edit.isTracked = false
     const draft = open(edit, tableId)
     const table = draft.toTable()
-    const rows = table.rows.map((row) => ({
-      ...row,
-      cells: row.cells.map((cell) => ({ ...cell, width: pointsText(draft.widthOf(draft.placeOf(cell.id)!)) })),
-    }))
-    edit.replace({ ...table, rows, ...(borders && gridBorders(edit)) })
+    // A cell without a width of its own is as wide as its columns anyway.
+    const fitted = (cell: TableCell): TableCell => {
+      const width = draft.widthOf(draft.placeOf(cell.id)!)
+      return cell.width === undefined || twipsOf(cell.width) === width ? cell : { ...cell, width: pointsText(width) }
+    }
+    const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map(fitted) }))
+    const next = { ...table, rows, ...(borders && gridBorders(edit)) }
+    if (!isEqual(next, edit.table(tableId))) edit.replace(next)
   },
 
   'table.format'(edit, { tableId, format }) {

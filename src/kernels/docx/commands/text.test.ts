@@ -1,5 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { blockPlainText, contentControlText, type DocxCommand, formatRuns, paragraphsOf } from '@/word/model'
+import {
+  blockPlainText,
+  contentControlText,
+  type DocxCommand,
+  formatRuns,
+  type ParagraphFormat,
+  paragraphsOf,
+} from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -195,7 +202,7 @@ test('pasted lists bring their markers', () => {
 
 test('formats of inserted paragraphs make lists, levels and heights of lines', () => {
   const kernel = openDocument(body('Start', ''))
-  const item = (text: string, format: object) => ({ runs: [{ text }], format })
+  const item = (text: string, format: ParagraphFormat) => ({ runs: [{ text }], format })
   const rule = { rule: 'exact', pt: 12 }
   run(kernel, {
     type: 'text.insertRich',

@@ -26,6 +26,9 @@ const HOSTED: ReadonlySet<string> = new Set(['zones'])
 const isIdField = (name: string, value: unknown) =>
   NAMED.has(name) || (name === 'path' && Array.isArray(value)) || (/Ids?$/.test(name) && !FOREIGN.test(name))
 
+/** What references can lead to goes by its kind and the id of a node. */
+const TARGET = /^((?:heading|numberedItem|caption|footnote|endnote):)(.+)$/
+
 /** A copy with each id mapped. */
 export function mapIdFields<Value>(
   value: Value,
@@ -33,7 +36,11 @@ export function mapIdFields<Value>(
   isActive = true,
   isHosted = false,
 ): Value {
-  if (typeof value === 'string') return (isActive ? map(value) : value) as Value
+  if (typeof value === 'string') {
+    if (!isActive) return value
+    const [, kind = '', id = value] = TARGET.exec(value) ?? []
+    return (kind + map(id)) as Value
+  }
   if (Array.isArray(value)) return value.map((entry) => mapIdFields(entry, map, isActive, isHosted)) as Value
   if (typeof value !== 'object' || value === null || value instanceof Blob) return value
   // Bookmarks are referred to by their names, which may look like ids.

@@ -21,7 +21,8 @@ const OWN_STYLES: ReadonlySet<string> = new Set(['citation.style.set', 'style.de
 /** Text in a style that the document doesn't have would look like any other. */
 export function assertStylesAreKnown({ styles, tableStyles }: WordDocument, commands: readonly AiCommandInput[]): void {
   const made = commands.flatMap(({ type, style }) => (type === 'style.set' ? [(style as { id: string }).id] : []))
-  const known = new Set([...styles.map(({ id }) => id), ...made])
+  // Plain paragraphs go by this name, also where the file has no such style.
+  const known = new Set([...styles.map(({ id }) => id), ...made, 'Normal'])
   const knownToTables = new Set(tableStyles.map(({ id }) => id))
   const check = (value: unknown, path: string, isTable: boolean): void => {
     if (Array.isArray(value)) return value.forEach((entry, index) => check(entry, `${path}[${index}]`, isTable))
