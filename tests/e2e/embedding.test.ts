@@ -151,10 +151,7 @@ test('a host of a Word editor chooses panels, puts its own things into it, and s
     )
   })
   const ask = (member: string, ...values: unknown[]) =>
-    page.evaluate(([name, given]) => window.host.editor[name]!(...given) as Promise<unknown>, [
-      member,
-      values,
-    ] as const)
+    page.evaluate(([name, given]) => window.host.editor[name]!(...given) as Promise<unknown>, [member, values] as const)
   await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
   expect(await page.getByRole('tab', { name: 'Home' }).count()).toBe(0)
   await ask('setMode', 'edit')
@@ -338,7 +335,13 @@ test('a host of a Word viewer lets people take chapters out of a document', asyn
   await page.getByRole('button', { name: 'Use selected content' }).click()
   const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
   await expect.poll(heard).toContain('content-export')
-  expect(await heard()).toEqual(expect.arrayContaining(['load-start', 'loaded', 'content-selection-change']))
+  await expect.poll(heard).toEqual(expect.arrayContaining(['load-start', 'loaded', 'content-selection-change']))
+  await page.evaluate(() => {
+    window.host.props['base'] = window.host.events.find(({ name }) => name === 'content-export')!.payload[0]
+  })
+  await page.getByRole('checkbox', { name: 'Scroll together' }).uncheck()
+  await expect.poll(heard).toContain('update:syncScroll')
+  await page.evaluate(() => (window.host.props['base'] = null))
   const text = await page.evaluate(async () => {
     const file = window.host.events.find(({ name }) => name === 'content-export')!.payload[0]
     window.host.props['source'] = file

@@ -3,6 +3,7 @@ import { createWordAi } from '@/word/ai'
 import { createDocxFormatPlugin, docxConverters } from '@/word/session'
 import DocxEditor from './DocxEditor.vue'
 import type { DocxEditorProps } from './editor-props'
+import DocxViewer from './viewer/DocxViewer.vue'
 
 const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
 const plugin = createDocxFormatPlugin({}, createWordAi)
@@ -30,7 +31,9 @@ export const docxContribution: FormatContribution = {
       ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
       ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
     }
-    return { component: DocxEditor, props }
+    if (context.role !== 'viewer') return { component: DocxEditor, props }
+    const { modelValue, ...rest } = props
+    return { component: DocxViewer, props: { ...rest, source: modelValue ?? null } }
   },
   adaptExposed: (exposed, context) =>
     createEditorAdapter(plugin.manifest, exposed, {

@@ -128,6 +128,8 @@ export interface DocxEditorProps
   /** Paints blocks as zones of a kind, such as "zone-edit", are painted. Blocks with one key belong together. */
   blockDecorations?: ReadonlyMap<string, { readonly kind: string; readonly zoneKey?: string }>
   showBookmarks?: boolean
+  /** People are asked unless given. */
+  showHiddenText?: boolean
   /** Marks what content controls protect from changes. */
   showLockMarks?: boolean
   contentControlPresentation?: ContentControlPresentationOptions
@@ -212,6 +214,7 @@ export const docxDefaults = {
   rightPanel: true,
   defaultDockOpen: undefined,
   contentControlsOpen: undefined,
+  showHiddenText: undefined,
   saveStatus: undefined,
   navigationWidth: 252,
   inspectorWidth: 304,
@@ -280,6 +283,10 @@ export interface DocxEditorEvents extends DocumentEvents, PanelEvents {
   'update:showBookmarks': [shown: boolean]
   'update:showLockMarks': [shown: boolean]
   'update:showContentControlAppearance': [shown: boolean]
+  'update:compareHighlight': [marked: boolean]
+  'update:compareWordLevel': [single: boolean]
+  'update:compareContentOnly': [only: boolean]
+  'update:compareSyncScroll': [together: boolean]
 }
 
 export type DocxEditorEmit = <Event extends keyof DocxEditorEvents>(

@@ -104,7 +104,13 @@ export function viewMembers(editor: DocxEditorController) {
   }
   return {
     showPanel: editor.showDock,
-    scrollToBlock: (blockId: string) => editor.revealBlock(blockId),
+    /** `highlight` lights blocks up for a moment. */
+    async scrollToBlock(blockId: string, { highlight }: { readonly highlight?: readonly string[] } = {}) {
+      if (highlight) editor.flashPlace({ blockIds: highlight })
+      return editor.revealBlock(blockId)
+    },
+    /** Where the page finds the picture's bytes. */
+    getPictureUrl: (picture: Parameters<typeof editor.pictureUrl.value>[0]) => editor.pictureUrl.value(picture),
     setMode(mode: 'edit' | 'readonly') {
       editor.controller.setMode(editor.props.readonly ? 'readonly' : mode)
     },

@@ -18,6 +18,7 @@ import { createWordEditorController, type WordEditorController } from '@/word/se
 import type { DocxEditorController } from '../editor-context'
 import type { DocxEditorEmit } from '../editor-props'
 import type { CompareSide } from '../review/compare'
+import { type ComparisonOptions, useComparisonOptions } from './comparison-options'
 import { pairUnits, type TranslationSide, type TranslationUnit, useTranslationUnits } from './translation-units'
 
 /** The older document beside the open one. */
@@ -34,6 +35,7 @@ export type OriginalSource = Exclude<CompareSide, { readonly kind: 'current' }> 
 export type CompareFilter = 'all' | CompareDiff['category']
 
 export interface DocxSideBySide {
+  readonly comparisonOptions: ComparisonOptions
   /** Nothing while the open document stands alone. */
   readonly comparedOriginal: Readonly<ShallowRef<ComparedOriginal | undefined>>
   readonly documentDiff: ComputedRef<DocumentDiff | undefined>
@@ -69,6 +71,7 @@ export function useDocxSideBySide(
   editor: DocxEditorController,
   ports: { readonly emit: DocxEditorEmit },
 ): DocxSideBySide {
+  const options = useComparisonOptions(editor.props, ports.emit)
   const comparedOriginal = shallowRef<ComparedOriginal>()
   const opened = shallowRef<WordDocument>()
   const compareFilter = ref<CompareFilter>('all')
@@ -180,7 +183,7 @@ export function useDocxSideBySide(
   })
   const compareDiffs = computed(() => {
     const { value: filter } = compareFilter
-    const skipsFormats = editor.props.compareContentOnly === true
+    const skipsFormats = options.compareContentOnly.value
     return (documentDiff.value?.differences ?? []).filter(
       ({ category }) => (filter === 'all' || category === filter) && !(skipsFormats && category === 'formatting'),
     )
@@ -195,14 +198,14 @@ export function useDocxSideBySide(
     computed((): readonly TextHighlight[] => {
       if (isTranslation.value) return units.value
       const { value: original } = comparedOriginal
-      if (!original || editor.props.compareHighlight === false) return []
+      if (!original || !options.compareHighlight.value) return []
       const document = side === 'removed' ? original.document : editor.analyzedDocument.value
       return compareDiffs.value.flatMap((diff) => {
-        const words = editor.props.compareWordLevel === false ? [] : diff[side]
+        const words = !options.compareWordLevel.value ? [] : diff[side]
         const isText = diff.kind === 'text' || diff.removed.length + diff.inserted.length > 0
         const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
         const whole = () => wholeOf(document, blockId)
-        const marked = words.length > 0 || (isText && editor.props.compareWordLevel !== false) ? words : whole()
+        const marked = words.length > 0 || (isText && options.compareWordLevel.value) ? words : whole()
         // Other looks and structures are marked without being struck out or underlined.
         const found = marked.map((stretch) => ({ ...stretch, kind: isText ? kind : 'diff-format' }))
         if (diff.id !== activeCompareDiffId.value) return found
@@ -243,6 +246,7 @@ export function useDocxSideBySide(
   const newerVersion = shallowRef<NewerVersion>()
 
   return {
+    comparisonOptions: options,
     comparedOriginal,
     documentDiff,
     compareFilter,

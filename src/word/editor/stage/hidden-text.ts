@@ -1,4 +1,4 @@
-import { ref, type Ref } from 'vue'
+import { ref, type Ref, watch } from 'vue'
 import {
   type HeaderFooter,
   type InlineNode,
@@ -76,7 +76,10 @@ function readPreference(): boolean | null {
 }
 
 export function useDocxHiddenText(
-  editor: Pick<DocxEditorController, 'snapshot' | 'nonPrinting' | 'setNonPrinting' | 'captureDocumentOperation'>,
+  editor: Pick<
+    DocxEditorController,
+    'props' | 'snapshot' | 'nonPrinting' | 'setNonPrinting' | 'captureDocumentOperation'
+  >,
 ): HiddenTextChoice {
   const hiddenTextPromptOpen = ref(false)
   const rememberedHiddenText = ref(readPreference())
@@ -89,6 +92,11 @@ export function useDocxHiddenText(
       // The answer holds until the editor is closed.
     }
   }
+  watch(
+    () => editor.props.showHiddenText,
+    (isShown) => isShown === undefined || editor.setNonPrinting('hiddenText', isShown),
+    { immediate: true },
+  )
   return {
     hiddenTextPromptOpen,
     rememberedHiddenText,
@@ -101,6 +109,7 @@ export function useDocxHiddenText(
     clearHiddenTextPreference: () => remember(null),
     considerHiddenText() {
       hiddenTextPromptOpen.value = false
+      if (editor.props.showHiddenText !== undefined) return
       const isCurrent = editor.captureDocumentOperation()
       // Long documents are shown first and read through afterwards.
       setTimeout(() => {

@@ -1,4 +1,10 @@
-import { type ContentUnit, type ContentUnitOptions, findParagraph, type WordDocument } from '@/word/model'
+import {
+  type ContentUnit,
+  type ContentUnitOptions,
+  findParagraph,
+  type PictureNode,
+  type WordDocument,
+} from '@/word/model'
 import type { ContentTarget } from '@/word/session'
 import { documentPictures } from '../panels/document-figures'
 import { documentTables } from '../panels/document-objects'
@@ -12,6 +18,8 @@ export interface ContentItem {
   readonly label: string
   readonly description?: string
   readonly tooltip?: string
+  /** Of a picture. */
+  readonly previewUrl?: string
   /** Of chapters. */
   readonly level?: number
   readonly parentId?: string
@@ -32,6 +40,7 @@ export function viewerContentItems(
   document: WordDocument,
   unitsOf: (options: ContentUnitOptions) => { readonly units: readonly ContentUnit[] },
   { kinds = KINDS, ...options }: ContentItemOptions = {},
+  urlOf?: (picture: PictureNode) => string | undefined,
 ): ContentItem[] {
   const items: ContentItem[] = []
   if (kinds.includes('outline')) {
@@ -71,13 +80,15 @@ export function viewerContentItems(
     }
   }
   if (kinds.includes('image')) {
-    for (const { id, blockId, caption, altText, name, detail, context } of documentPictures(document)) {
+    for (const { id, blockId, caption, altText, name, detail, context, picture } of documentPictures(document)) {
+      const previewUrl = picture && urlOf?.(picture)
       items.push({
         id: `image:${id}`,
         kind: 'image',
         label: caption ?? altText ?? name ?? detail,
         description: context ?? detail,
         blockId,
+        ...(previewUrl && { previewUrl }),
         target: { kind: 'picture', blockId, objectId: id, ...(caption && { figureCaption: caption }) },
       })
     }
