@@ -52,6 +52,17 @@ describe('refuses', () => {
       { anyOf: [{ const: 1 }, { enum: [2, 'x'] }, named('a'), range] },
       'v must be 1 or one of 2, "x" or an object with type "a" or an object with start, received number',
     ],
+    [
+      { op: 'sort' },
+      {
+        anyOf: ['sort', 'join'].map((op) => ({
+          type: 'object',
+          properties: { op: { const: op } },
+          required: ['op', `by${op}`],
+        })),
+      },
+      'v.bysort is required',
+    ],
     [7, { anyOf: [{ type: ['string'] }, {}].slice(0, 0) as JsonSchema[] }, 'v does not match any allowed shape'],
     [{}, { const: {} }, 'v must equal {}'],
     [3, { enum: [1, 'b'] }, 'v must be one of 1, "b"'],

@@ -178,14 +178,13 @@ class SchemaCompiler {
   #compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
     const shapes = list.filter(isSchemaRecord)
     const checks = shapes.map((alternative) => this.check(alternative))
-    const types = shapes.map(typesOf)
-    const byType = new Map(types.flatMap((tags, index) => tags.map((tag) => [tag, checks[index]!])))
-    const isTagged = shapes.length > 1 && types.every(({ length }) => length > 0) && byType.size === types.flat().length
+    const tags = tagsOf(shapes)
     return (value) => {
-      if (isTagged && isRecord(value) && typeof value.type === 'string') {
-        const check = byType.get(value.type)
-        if (check) return check(value)
-        return { kind: 'enum', value: value.type, schema: { enum: [...byType.keys()] }, path: '.type' }
+      const given = tags && isRecord(value) ? value[tags.member] : undefined
+      if (tags && typeof given === 'string') {
+        const index = tags.indexes.get(given)
+        if (index !== undefined) return checks[index]!(value)
+        return { kind: 'enum', value: given, schema: { enum: [...tags.indexes.keys()] }, path: `.${tags.member}` }
       }
       const alternatives: Fault[] = []
       for (const check of checks) {
@@ -336,11 +335,19 @@ class SchemaCompiler {
   }
 }
 
-/** The values of `type` that a record may have, by which alternatives are told apart. */
-function typesOf({ properties }: SchemaRecord): readonly unknown[] {
-  const type = properties?.type
-  if (!isSchemaRecord(type)) return []
-  return type.enum ?? (type.const === undefined ? [] : [type.const])
+/** The member by whose value alternatives are told apart, and which of them each value means; nothing without one. */
+function tagsOf(shapes: readonly SchemaRecord[]) {
+  if (shapes.length < 2) return undefined
+  for (const member of ['type', 'kind', 'op']) {
+    const values = shapes.map(({ properties }): readonly unknown[] => {
+      const tag = properties?.[member]
+      return isSchemaRecord(tag) ? (tag.enum ?? (tag.const === undefined ? [] : [tag.const])) : []
+    })
+    const indexes = new Map(values.flatMap((tags, index) => tags.map((tag) => [tag, index])))
+    const isClear = values.every(({ length }) => length > 0) && indexes.size === values.flat().length
+    if (isClear) return { member, indexes }
+  }
+  return undefined
 }
 
 function within(step: string, fault: Fault): Fault {

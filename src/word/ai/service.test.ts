@@ -98,6 +98,17 @@ test.each([
   await expect(write(command)).rejects.toMatchObject({ code: 'NotFound', message: expect.stringContaining('Style') })
 })
 
+test('reading on gets past what is too large for an answer', async () => {
+  const { read } = await openForAi(['One', 'x'.repeat(50_000), 'Three'])
+  const seen: object[] = []
+  for (let from: number | undefined = 0; from !== undefined && seen.length < 9;) {
+    const { paragraphs } = await read({ type: 'context.get', include: [{ field: 'paragraphs', from }] })
+    seen.push(...paragraphs.items)
+    from = paragraphs.nextFrom
+  }
+  expect(seen).toMatchObject([{ id: 'p1' }, { id: 'p2', withheld: true }, { id: 'p3', text: 'Three' }])
+})
+
 test('an answer tells apart what was made, changed and deleted', async () => {
   const { write, read } = await openForAi(['One', 'Two words'])
   const commented = await write({ type: 'comment.add', find: { blockId: 'p2', text: 'words' }, text: 'Which?' })

@@ -8,6 +8,7 @@ import {
   type AiManifestRequest,
   type AiReadCall,
   type AiResourceOptions,
+  assertAiDeliveryBudget,
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
 import type { WordEditorController } from '../session'
@@ -105,6 +106,7 @@ export class DocxAiAdapter {
     const resourceOptions = (options.resourceOptions ?? {}) as WordAiHostOptions
     const { maxInsertedTextLength = USUAL_INSERTED_LENGTH, resolveResource, permission, tagCodec } = resourceOptions
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
+    assertAiDeliveryBudget(this.maxResponseBytes)
     this.handles = new IdHandleCodec(() => documentNodeIndex(controller.getDocument()))
     this.identities = new ContentControlIdentities(controller, resourceOptions)
     const hostPorts = {

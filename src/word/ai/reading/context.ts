@@ -155,6 +155,14 @@ export function readContext(source: ContextSource, head: Fields, request: Contex
   return new BudgetedReadResult(read)
 }
 
+const isWithheld = (item: unknown) => isFields(item) && item['withheld'] === true
+
+const withheld = (item: unknown): Fields => ({
+  ...(isFields(item) && (pick(item, ['id', 'blockId']) as Fields)),
+  withheld: true,
+  bytes: aiResponseByteLength(item),
+})
+
 /** Shortens the largest pages until the answer fits; what is cut can be read on from `nextFrom`. */
 function withFewerEntries(answer: Record<string, unknown>, limit: number): Fields {
   interface Page extends Fields {
@@ -169,7 +177,8 @@ function withFewerEntries(answer: Record<string, unknown>, limit: number): Field
   for (let round = 0; round < 64 && aiResponseByteLength(next) > room; round++) {
     const pages: { readonly path: readonly string[]; readonly page: Page; readonly bytes: number }[] = []
     const add = (path: readonly string[], value: unknown) => {
-      if (isPage(value) && value.items.length > 0) pages.push({ path, page: value, bytes: aiResponseByteLength(value) })
+      if (isPage(value) && !value.items.every(isWithheld))
+        pages.push({ path, page: value, bytes: aiResponseByteLength(value) })
     }
     for (const [name, value] of Object.entries(next)) {
       add([name], value)
@@ -177,9 +186,18 @@ function withFewerEntries(answer: Record<string, unknown>, limit: number): Field
     }
     const [largest] = pages.sort((a, b) => b.bytes - a.bytes)
     if (!largest) break
-    const { nextCursor: _, ...page } = largest.page
-    const items = page.items.slice(0, Math.floor(page.items.length / 2))
-    const shorter = { ...page, items, returned: items.length, nextFrom: page.from + items.length, truncated: true }
+    const { nextCursor: _, nextFrom: __, ...page } = largest.page
+    const [first] = page.items
+    // One that doesn't fit alone is named, so that reading on gets past it.
+    const items = page.items.length > 1 ? page.items.slice(0, Math.floor(page.items.length / 2)) : [withheld(first)]
+    const end = page.from + items.length
+    const shorter = {
+      ...page,
+      items,
+      returned: items.length,
+      ...(end < page.total && { nextFrom: end }),
+      truncated: true,
+    }
     const [name, key] = largest.path as [string, string?]
     next[name] = key === undefined ? shorter : { ...(next[name] as Fields), [key]: shorter }
   }

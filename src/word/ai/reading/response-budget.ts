@@ -226,7 +226,10 @@ export function shrinkReadAnswer(answer: unknown, budget: number, commandType: s
   }
   const named = commandType ? ` (\`${commandType}\`)` : ''
   const hint = `This read exceeded the ${budget}-byte response budget and was withheld${named}. ${narrowerRequestHint(commandType)}`
-  return { truncated: true, bytes, limit: budget, hint }
+  // What comes after it can still be read.
+  const { nextCursor, nextFrom } = isFields(answer) ? answer : {}
+  const next = { ...(nextCursor !== undefined && { nextCursor }), ...(nextFrom !== undefined && { nextFrom }) }
+  return { truncated: true, bytes, limit: budget, hint, ...next }
 }
 
 /** What to ask for instead. */
