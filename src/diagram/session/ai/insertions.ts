@@ -218,7 +218,8 @@ export function planLine(batch: WriteBatch, page: VsdxPage, command: AiCommandIn
 
 export function planConnector(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, commandIndex: number): Plan {
   const { from, to, fromElementId, toElementId, routeMode, connectorType, points, text, style = {} } = command as Fields
-  if ((from === undefined) !== (to === undefined)) {
+  const isMissing = from === undefined && (fromElementId === undefined || toElementId === undefined)
+  if ((from === undefined) !== (to === undefined) || isMissing) {
     const path = `commands[${commandIndex}]`
     throw vsdxAiError('InvalidArgument', 'connector.connect needs both from and to', { commandIndex, path })
   }
