@@ -1,4 +1,4 @@
-import type { DocumentEvents, DocumentProps } from '@/ui/document'
+import type { DocumentEvents, DocumentProps, PanelEvents, PanelProps } from '@/ui/document'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { WorkbookSelection, WorkbookSource, WorkbookState } from '../session'
 import type { OpenableWorkbook } from './workbook-binding'
@@ -6,7 +6,7 @@ import type { ContextMenuSource } from './commands/editor-menus'
 import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
 
-export interface XlsxEditorProps extends DocumentProps {
+export interface XlsxEditorProps extends DocumentProps, PanelProps {
   /** A file, its address, a workbook record or an open session; nothing for a new workbook. */
   source?: OpenableWorkbook | null
   /** What a shared workbook holds beyond its file, for somebody who joins late. It can be changed once it is joined. */
@@ -42,7 +42,7 @@ export interface XlsxEditorProps extends DocumentProps {
   collaborationParticipants?: readonly GridParticipant[]
 }
 
-export interface XlsxEditorEvents extends DocumentEvents {
+export interface XlsxEditorEvents extends DocumentEvents, PanelEvents {
   loaded: [workbook: WorkbookState]
   change: [workbook: WorkbookState]
   selectionChange: [selection: WorkbookSelection]

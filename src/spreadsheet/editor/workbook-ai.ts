@@ -1,6 +1,8 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import type { DocumentFrameState } from '@/ui/document'
+import { aiResourceOptions, type DocumentFrameState, type DocumentProps } from '@/ui/document'
 import { createSpreadsheetAi, parseRangeAddress, type SpreadsheetAi, type SpreadsheetAiOptions } from '../session'
+import type { GridClipboard } from './clipboard/grid-clipboard'
+import { createWorkbookTransferAdapter } from './clipboard/transfer-adapter'
 import type { GridSelection } from './grid/grid-selection'
 import type { GridView } from './grid/grid-view'
 import type { WorkbookBinding } from './workbook-binding'
@@ -15,19 +17,22 @@ interface CellPlace {
 export interface WorkbookAi {
   readonly api: Readonly<ShallowRef<SpreadsheetAi | undefined>>
   /** For the workbook that was just opened. */
-  open(options: Omit<SpreadsheetAiOptions, 'isReadOnly' | 'reveal'>): void
+  open(): void
   close(): void
 }
 
 /** The commands by which connected applications work on the open workbook. */
 export function useWorkbookAi(
   workbook: WorkbookBinding,
-  selection: () => GridSelection,
-  view: () => GridView,
-  options: {
+  ports: {
+    readonly props: Readonly<DocumentProps>
+    readonly selection: () => GridSelection
+    readonly view: () => GridView
+    readonly clipboard: () => GridClipboard
     readonly showReads: DocumentFrameState['showReads']
   },
 ): WorkbookAi {
+  const { selection, view } = ports
   const api = shallowRef<SpreadsheetAi>()
   function reveal({ sheetId, range, highlight }: Parameters<NonNullable<SpreadsheetAiOptions['reveal']>>[0]) {
     if (highlight || sheetId !== workbook.sheet.value.id) selection().focusRange(range, sheetId)
@@ -42,14 +47,19 @@ export function useWorkbookAi(
 
   return {
     api,
-    open(given) {
+    open() {
       api.value?.close()
+      const { aiContentTransfer: store, currentUser } = ports.props
       const made = createSpreadsheetAi(workbook.session.value!, {
-        ...given,
+        ...(currentUser?.id ? { actor: { ...currentUser, id: currentUser.id } } : {}),
+        resourceOptions: aiResourceOptions(ports.props),
+        ...(store && {
+          transfer: { store, adapter: createWorkbookTransferAdapter(workbook, selection(), ports.clipboard()) },
+        }),
         isReadOnly: () => !workbook.isEditable.value,
         reveal,
       })
-      options.showReads(made, follow)
+      ports.showReads(made, follow)
       api.value = made
     },
     close: () => api.value?.close(),

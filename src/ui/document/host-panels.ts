@@ -21,10 +21,18 @@ const PROPS = { left: 'leftPanelOpen', right: 'rightPanelOpen', comments: 'comme
 /** For `withDefaults`. */
 export const panelDefaults = { leftPanelOpen: undefined, rightPanelOpen: undefined, commentsOpen: undefined } as const
 
-/** What the host says about the panels, what people make of them, and the members by which hosts open and close them. */
-export function useHostPanels(props: Readonly<PanelProps>, tell: Tell, panels: Readonly<Record<Panel, Ref<boolean>>>) {
+/**
+ * What the host says about the panels, what people make of them, and the members by which hosts open and close them.
+ * Those that an editor lacks stay closed.
+ */
+export function useHostPanels(
+  props: Readonly<PanelProps>,
+  tell: Tell,
+  panels: Readonly<Partial<Record<Panel, Ref<boolean>>>>,
+) {
   for (const panel of ['left', 'right', 'comments'] as const) {
     const isOpen = panels[panel]
+    if (!isOpen) continue
     watch(
       () => props[PROPS[panel]],
       (wanted) => wanted !== undefined && (isOpen.value = wanted),
@@ -32,7 +40,10 @@ export function useHostPanels(props: Readonly<PanelProps>, tell: Tell, panels: R
     )
     watch(isOpen, (now) => tell(`update:${PROPS[panel]}`, now))
   }
-  const set = (panel: Panel) => (isOpen: boolean) => void (panels[panel].value = isOpen)
+  const set = (panel: Panel) => (wanted: boolean) => {
+    const isOpen = panels[panel]
+    if (isOpen) isOpen.value = wanted
+  }
   return {
     setLeftPanelOpen: set('left'),
     setRightPanelOpen: set('right'),

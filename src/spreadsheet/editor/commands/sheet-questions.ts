@@ -1,0 +1,36 @@
+import type { EditorI18nHolder } from '@/ui/base'
+import { useEditorDialogs } from '@/ui/controls'
+import type { SheetQuestions } from './sheet-commands'
+
+/** What people are asked when they change sheets, in dialogs. */
+export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions {
+  const dialogs = useEditorDialogs(() => ({ locale: i18n.value.locale, theme: 'excel' }))
+  const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
+    i18n.value.t(`xlsx.dialog.${key}`, parameters)
+  return {
+    confirmDelete: (name) =>
+      dialogs.confirm(t('deleteSheet', { name }), {
+        title: t('deleteSheetTitle'),
+        confirmLabel: t('deleteSheetTitle'),
+        destructive: true,
+      }),
+    rename: ({ name }) =>
+      dialogs.prompt(t('renameSheet'), {
+        title: t('renameSheetTitle'),
+        value: name,
+        confirmLabel: t('rename'),
+        required: true,
+      }),
+    size(axis, current) {
+      const most = axis === 'row' ? 409 : 255
+      const name = axis === 'row' ? 'rowHeight' : 'columnWidth'
+      return dialogs.prompt(t(name), {
+        title: t(`${name}Title`),
+        value: String(current),
+        confirmLabel: t('apply'),
+        validate: (text) =>
+          text.trim() && Number(text) >= 0 && Number(text) <= most ? undefined : t('invalidSize', { most }),
+      })
+    },
+  }
+}
