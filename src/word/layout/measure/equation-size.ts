@@ -10,6 +10,8 @@ export interface EquationSize {
 }
 
 const PX_PER_PT = 96 / 72
+/** Room between a display equation and the lines around it, in ems. The page's style sheet has it too. */
+const DISPLAY_LEADING = 0.17
 
 /** The room of an equation as the page draws it, in pixels. A display equation has its line to itself. */
 export function equationSize(
@@ -32,7 +34,7 @@ export function equationSize(
   box.append(new DOMParser().parseFromString(markup, 'text/html').body.firstElementChild ?? '')
   const measured = probe(box, (element) => {
     const { width, height } = (element.firstElementChild ?? element).getBoundingClientRect()
-    return { width, height }
+    return { width, height: height + (display ? DISPLAY_LEADING * size : 0) }
   })
   return remember(equations, key, measured.height > 0 ? measured : estimate, 256)
 }
