@@ -211,10 +211,10 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
   // Texts that say nothing of their own look as the chart says, or have 10 points.
   const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
   const textStyle = (text: Element | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
-  // Titles are larger than the other texts.
+  // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.
   const titleStyle = (title: Element): RenderTextStyle => {
     const { fontSize, ...others } = ownTextStyle(common)
-    return { ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
+    return { bold: true, ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
   }
   const marker = (node: Element | undefined): RenderMarker | undefined => {
     const shape = childOf(node, 'spPr')
@@ -464,7 +464,7 @@ function readAxis(node: Element, read: Reader): RenderAxis {
     tickLabelSkip: numberOf(node, 'tickLblSkip'),
     tickMarkSkip: numberOf(node, 'tickMarkSkip'),
     title: chartText(childOf(node, 'title')),
-    titleStyle: read.textStyle(childOf(node, 'title')),
+    titleStyle: { bold: true, ...read.textStyle(childOf(node, 'title')) },
     textStyle: read.textStyle(childOf(node, 'txPr')),
   })
 }
