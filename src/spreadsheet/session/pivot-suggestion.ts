@@ -1,4 +1,4 @@
-import { tokenizeNumberFormatSection } from '@/text/numbers'
+import { isDateFormat } from '@/text/numbers'
 import {
   cellAt,
   type CellValue,
@@ -74,7 +74,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       nonBlankCount: filled.length,
       numericCount: filled.filter((value) => typeof value === 'number').length,
       uniqueCount: new Set(filled).size,
-      isDate: isDateCode(
+      isDate: isDateFormat(
         cellAt(cells, top + 1 + values.findIndex((value) => typeof value === 'number'), start.column + index)?.style
           ?.numberFormat,
       ),
@@ -110,8 +110,6 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
     excludedTotalRow,
   }
 }
-
-const isDateCode = (code = '') => tokenizeNumberFormatSection(code.split(';')[0]!).isDate
 
 /** Whether a row looks like the headers of the one below it. */
 function isHeader(row: readonly CellValue[], below: readonly CellValue[]): boolean {

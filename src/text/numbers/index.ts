@@ -4,6 +4,7 @@ export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheet
 export { formatGeneralNumber } from './general'
 export { type DateSystem, DEFAULT_LOCALE_SETTINGS, type LocaleSettings, normalizeLocaleSettings } from './locale'
 export {
+  isDateFormat,
   type NumberFormatSection,
   type NumberFormatToken,
   splitNumberFormatSections,

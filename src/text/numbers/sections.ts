@@ -243,3 +243,6 @@ function dateTokens(tokens: readonly NumberFormatToken[]): NumberFormatToken[] {
 }
 
 const PLAIN = { point: '.', comma: ',', percent: '%', slash: '/' } as const
+
+/** Whether numbers with this format are shown as dates or times. */
+export const isDateFormat = (code = ''): boolean => tokenizeNumberFormatSection(code.split(';')[0]!).isDate

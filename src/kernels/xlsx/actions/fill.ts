@@ -1,4 +1,4 @@
-import { dateFromSerial, serialFromDate, tokenizeNumberFormatSection } from '@/text/numbers'
+import { dateFromSerial, serialFromDate, isDateFormat } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
 import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
@@ -138,8 +138,7 @@ function lineThrough(numbers: readonly number[]): Series {
 
 function isDateCell({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): boolean {
   const style = sheet.cells.style(row, column)
-  const code = workbook.styles.get(style ? style - 1 : 0).numberFormat
-  return code !== undefined && tokenizeNumberFormatSection(code.split(';')[0]!).isDate
+  return isDateFormat(workbook.styles.get(style ? style - 1 : 0).numberFormat)
 }
 
 /** Dates go on by days, or by the months or years that lie between the source's. */

@@ -1,6 +1,6 @@
 import { attributeText } from '@/ooxml'
 import type { CellValue, PivotFieldSettings, PivotGroup, PivotTableRecord } from '@/spreadsheet/session/model'
-import { dateFromSerial, type DateSystem, tokenizeNumberFormatSection } from '@/text/numbers'
+import { dateFromSerial, type DateSystem, isDateFormat } from '@/text/numbers'
 import { encodeCellText, encodeColumnName } from '../package/cell-text'
 import { areaName } from '../package/references'
 import { MAIN_NAMESPACE } from '../package/xml-tree'
@@ -159,7 +159,7 @@ export class PivotCacheWriter {
 
   /** The values that a column has, as a list or only summed up. */
   private sharedItems(column: readonly Scalar[], items: WrittenField['items'], format: string | undefined): string {
-    const isDate = format !== undefined && isDateFormat(format)
+    const isDate = isDateFormat(format)
     let [texts, others, numbers, blanks, isWhole, least, most] = [0, 0, 0, 0, true, Infinity, -Infinity]
     for (const value of column) {
       if (value === null) blanks++
@@ -203,7 +203,7 @@ export class PivotCacheWriter {
     if (value instanceof CellError) return `<e v="${value.text}"/>`
     if (typeof value === 'boolean') return `<b v="${value ? 1 : 0}"/>`
     if (typeof value === 'string') return `<s v="${attributeText(encodeCellText(value))}"/>`
-    return format !== undefined && isDateFormat(format) ? `<d v="${this.date(value)}"/>` : `<n v="${value}"/>`
+    return isDateFormat(format) ? `<d v="${this.date(value)}"/>` : `<n v="${value}"/>`
   }
 
   private date(serial: number): string {
@@ -254,5 +254,3 @@ function numbered(list: readonly CellValue[]): Pick<WrittenField, 'items' | 'val
   }
   return { items, values }
 }
-
-const isDateFormat = (code: string) => tokenizeNumberFormatSection(code.split(';')[0]!).isDate

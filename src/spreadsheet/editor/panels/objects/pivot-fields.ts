@@ -1,3 +1,4 @@
+import { isDateFormat } from '@/text/numbers'
 import {
   cellAt,
   type CellRange,
@@ -23,7 +24,12 @@ export const SHOW_VALUES_AS: readonly NonNullable<PivotValueField['showValuesAs'
 export interface SourceColumn {
   readonly key: PivotColumn
   readonly label: string
+  /** Amounts are added up; texts and dates are counted. */
+  readonly aggregation: 'sum' | 'count'
 }
+
+/** So many rows may be empty before the first value of a column. */
+const MOST_EMPTY = 100
 
 export function sourceColumns(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange): SourceColumn[] {
   const headers = Array.from({ length: end.column - start.column + 1 }, (_, index) =>
@@ -31,7 +37,16 @@ export function sourceColumns(sheet: Pick<WorksheetState, 'cells'>, { start, end
   )
   return headers.map((header, index) => {
     const isUnique = header && headers.filter((other) => other.toLowerCase() === header.toLowerCase()).length === 1
-    return { key: isUnique ? header : index, label: header || columnIndexToName(start.column + index) }
+    const column = start.column + index
+    const first = Array.from({ length: Math.min(MOST_EMPTY, end.row - start.row) }, (_, row) =>
+      cellAt(sheet.cells, start.row + 1 + row, column),
+    ).find((cell) => (plainCellValue(cell) ?? '') !== '')
+    const isAmount = typeof plainCellValue(first) === 'number' && !isDateFormat(first?.style?.numberFormat)
+    return {
+      key: isUnique ? header : index,
+      label: header || columnIndexToName(column),
+      aggregation: isAmount ? 'sum' : 'count',
+    }
   })
 }
 
