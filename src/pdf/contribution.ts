@@ -9,7 +9,7 @@ export const pdfContribution: FormatContribution = {
   createBinding(context) {
     const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
     if (ribbonMode === 'mobile') return MOBILE_PDF_CONTRIBUTION.createBinding(context)
-    const { actor: currentUser, aiResourceOptions: aiOptions } = services
+    const { actor: currentUser, aiResourceOptions: aiOptions, aiContentTransfer } = services
     const props = {
       source,
       fileName,
@@ -18,6 +18,7 @@ export const pdfContribution: FormatContribution = {
       ribbonMode,
       currentUser,
       aiOptions,
+      aiContentTransfer,
       aiAutoScroll: false,
     }
     return { component: PdfViewer, props }

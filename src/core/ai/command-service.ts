@@ -28,6 +28,7 @@ import {
   runAiTransferInsert,
   type AiContentTransferStore,
   type AiTransferAdapter,
+  type AiTransferSource,
 } from './transfer'
 
 /** What a caller sends beside the commands. */
@@ -116,8 +117,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   readonly hostCommands?: readonly AiHostCommand<Context>[]
   readonly transfer?: {
     readonly store: AiContentTransferStore
-    /** Its `insert` gets the whole insert command. */
-    readonly adapter: AiTransferAdapter<AiCommandInput>
+    /** Its `insert` gets the whole insert command; without one content is only taken from here. */
+    readonly adapter: AiTransferSource & Partial<AiTransferAdapter<AiCommandInput>>
     /** Fields of the insert command beside the handle, such as a target page. */
     readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>
     /** What a capture takes here; a sentence for callers. */
@@ -407,7 +408,14 @@ export class AiCommandService<Context = unknown> {
 
   #transferContext() {
     const { store, adapter } = this.#options.transfer!
-    return { store, adapter, editorKind: this.#options.editorKind, error: this.#error, commandIndex: 0 }
+    // Inserting is only offered where the editor can do it.
+    return {
+      store,
+      adapter: adapter as AiTransferAdapter<AiCommandInput>,
+      editorKind: this.#options.editorKind,
+      error: this.#error,
+      commandIndex: 0,
+    }
   }
 
   async #assertPermitted(commands: readonly AiCommandInput[], baseRevision: unknown): Promise<void> {

@@ -81,12 +81,17 @@ export function resourceCommands<Context>(): AiCommand<Context>[] {
 
 export function transferCommands<Context>(
   {
+    adapter,
     insertFields,
     captures,
-  }: { readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>; readonly captures?: string } = {},
+  }: {
+    readonly adapter?: object
+    readonly insertFields?: Readonly<Record<string, AiSchemaRecord>>
+    readonly captures?: string
+  } = {},
   unavailable: () => string | undefined,
 ): AiCommand<Context>[] {
-  return [
+  const commands: AiCommand<Context>[] = [
     {
       type: AI_TRANSFER_CAPTURE_COMMAND_TYPE,
       title: AI_TRANSFER_CAPTURE_TITLE,
@@ -110,4 +115,5 @@ export function transferCommands<Context>(
       unavailable,
     },
   ]
+  return adapter && !('insert' in adapter) ? commands.slice(0, 1) : commands
 }

@@ -49,10 +49,14 @@ export interface TransferCaptureResult {
   readonly summary?: unknown
 }
 
-/** What an editor does to give and take transferred content. */
-export interface AiTransferAdapter<InsertOptions = unknown> {
+/** What an editor does to give transferred content. */
+export interface AiTransferSource {
   /** Takes the current selection. */
   capture(): TransferCapture | Promise<TransferCapture>
+}
+
+/** What an editor does to give and take transferred content. */
+export interface AiTransferAdapter<InsertOptions = unknown> extends AiTransferSource {
   /** MIME types that the editor can insert, best first. */
   accept(): readonly string[]
   insert(payload: TransferPayload, options: InsertOptions): TransferInsertResult | Promise<TransferInsertResult>
@@ -63,9 +67,9 @@ export interface TransferCapture {
   readonly summary?: unknown
 }
 
-export interface AiTransferContext<InsertOptions = unknown> {
+export interface AiTransferContext<Adapter extends AiTransferSource = AiTransferAdapter> {
   readonly store: AiContentTransferStore
-  readonly adapter: AiTransferAdapter<InsertOptions>
+  readonly adapter: Adapter
   readonly editorKind: string
   readonly error?: AiErrorFactory
   readonly commandIndex?: number
@@ -137,7 +141,7 @@ export const nothingToCapture = (): Error => aiError('InvalidArgument', 'Nothing
 
 /** Stores the editor's selection with the host. */
 export async function runAiTransferCapture(
-  transfer: AiTransferContext<never>,
+  transfer: AiTransferContext<AiTransferSource>,
   context: unknown,
   sourceRevision: number,
 ): Promise<TransferCaptureResult> {
@@ -163,7 +167,7 @@ export async function runAiTransferCapture(
 
 /** Inserts what the host keeps under a handle, in the best form that the editor takes. */
 export async function runAiTransferInsert<InsertOptions>(
-  transfer: AiTransferContext<InsertOptions>,
+  transfer: AiTransferContext<AiTransferAdapter<InsertOptions>>,
   context: unknown,
   handle: string,
   options: InsertOptions,
@@ -185,7 +189,7 @@ export async function runAiTransferInsert<InsertOptions>(
 function assertCommandPayloadSize(
   payload: TransferPayload,
   origin: 'captured' | 'resolved',
-  { error = aiError, commandIndex }: AiTransferContext<never>,
+  { error = aiError, commandIndex }: AiTransferContext<AiTransferSource>,
 ): number {
   const size = aiTransferPayloadSize(payload)
   if (size <= AI_TRANSFER_MAX_BYTES) return size

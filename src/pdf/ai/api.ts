@@ -2,13 +2,18 @@ import {
   type AiCommand,
   type AiCommandInput,
   AiCommandService,
+  type AiContentTransferStore,
   type AiExecuteOptions,
   aiReadCommand,
   type AiReadCall,
   type AiResourceOptions,
   type AiSchemaRecord,
   deliverAiOutputResource,
+  nothingToCapture,
+  type TransferCapture,
 } from '@/core/ai'
+import { escapeHtml } from '@/ooxml'
+import type { PdfSelection } from '../comments/use-pdf-comments'
 import type { PdfViewerDocument } from '../document/open-document'
 import { loadPdfKernel, PdfKernelDocument } from '../kernel/kernel-document'
 import { createPdfEditingCommands, type PdfEditingHost } from './editing-commands'
@@ -24,6 +29,8 @@ const readingStrategy =
 export interface PdfAiOptions extends PdfReadHooks {
   readonly documentName?: string
   readonly resourceOptions?: AiResourceOptions
+  /** Where the host keeps content on its way into another document. */
+  readonly transferStore?: AiContentTransferStore
   readonly getActivePage?: () => number
   /** Who takes over changes; without one the document is only read. */
   readonly editing?: PdfEditingHost
@@ -41,11 +48,22 @@ interface PdfAiContext {
   readonly documentName?: string
 }
 
+/** Selected text as other documents take it: empty lines part paragraphs. */
+function captureSelection(selection: PdfSelection | undefined): TransferCapture {
+  const text = selection?.text.trim()
+  if (!text) throw nothingToCapture()
+  const paragraphs = text.split(/\n\s*\n/).map((paragraph) => escapeHtml(paragraph).replaceAll('\n', '<br>'))
+  return {
+    payload: { plainText: text, html: paragraphs.map((paragraph) => `<p>${paragraph}</p>`).join('') },
+    summary: `${text.length} characters from page ${selection!.pageNumber}`,
+  }
+}
+
 export type PdfAi = ReturnType<typeof createPdfAiApi>
 
 /** The commands by which connected applications read an open PDF, and change it where somebody takes changes over. */
 export function createPdfAiApi(pdf: PdfViewerDocument, options: PdfAiOptions = {}) {
-  const { documentName, resourceOptions, editing } = options
+  const { documentName, resourceOptions, editing, transferStore } = options
   const isReadOnly = () => editing?.getState().readonly ?? true
   const getRevision = () => editing?.getState().revision ?? 0
   const edits = editing && createPdfEditingCommands<PdfAiContext>(pdf, editing)
@@ -245,6 +263,14 @@ export function createPdfAiApi(pdf: PdfViewerDocument, options: PdfAiOptions = {
     getContext,
     ...(edits && { write: edits.write }),
     ...(resourceOptions && { resourceOptions }),
+    ...(transferStore && {
+      transfer: {
+        store: transferStore,
+        adapter: { capture: () => captureSelection(options.getSelection?.()) },
+        captures:
+          'Captures the current selection as HTML and text so it lands in a document or a deck as content rather than as a screenshot.',
+      },
+    }),
   })
 
   return {

@@ -30,3 +30,23 @@ test('a page is answered in parts that can be read at once', async () => {
   expect((await read(formulas, { from: first.nextFrom })).values[0].id).toBe(`b${first.returned}`)
   expect(await read(documentOf(2, 300), {})).toMatchObject({ returned: 1 })
 })
+
+test('selected text is captured for other documents', async () => {
+  const records: unknown[] = []
+  let text = ''
+  const ai = createPdfAiApi(documentOf(1, 1), {
+    getSelection: () => ({ pageNumber: 3, text }),
+    transferStore: {
+      put: async (record) => (records.push(record), { handle: 'transfer-1' }),
+      resolve: () => Promise.reject(new Error('Nothing is inserted into a PDF.')),
+    },
+  })
+  const capture = () => ai.execute({ type: 'content.transfer.capture', baseRevision: 0 })
+  await expect(capture()).rejects.toThrow('Nothing is selected to capture.')
+  text = 'a < b\nand on\n\nNext'
+  expect(await capture()).toMatchObject({ values: [{ handle: 'transfer-1', editorKind: 'pdf' }] })
+  expect(records).toMatchObject([{ payload: { plainText: text, html: '<p>a &lt; b<br>and on</p><p>Next</p>' } }])
+  const offered = ai.getManifest().commands.map(({ type }) => type)
+  expect(offered).toContain('content.transfer.capture')
+  expect(offered).not.toContain('content.transfer.insert')
+})

@@ -10,9 +10,9 @@ const manifest = {
 /** PDFs that a phone can change. */
 export const MOBILE_PDF_CONTRIBUTION: FormatContribution = {
   plugin: { ...createPdfFormatPlugin(), manifest },
-  createBinding: ({ source, fileName, readonly, services: { aiResourceOptions: aiOptions } }) => ({
+  createBinding: ({ source, fileName, readonly, services: { aiResourceOptions: aiOptions, aiContentTransfer } }) => ({
     component: MobilePdf,
-    props: { source, fileName, readonly, aiOptions },
+    props: { source, fileName, readonly, aiOptions, aiContentTransfer },
   }),
   adaptExposed: (exposed, context) => createSurfaceAdapter(manifest, exposed, context, 'pdf'),
 }

@@ -1,6 +1,7 @@
 import { computed, nextTick, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
   type AiCommandInput,
+  type AiContentTransferStore,
   type AiExecuteOptions,
   type AiReadIndicator,
   type AiReadState,
@@ -20,6 +21,7 @@ export interface PdfAiPorts {
   readonly document: Readonly<ShallowRef<PdfViewerDocument | undefined>>
   readonly documentName: () => string
   readonly resourceOptions: () => AiResourceOptions | undefined
+  readonly transferStore: () => AiContentTransferStore | undefined
   readonly editing: () => PdfEditingHost | undefined
   readonly activePage: () => number
   readonly selection: () => PdfSelection | undefined
@@ -71,10 +73,15 @@ export function usePdfAi(ports: PdfAiPorts) {
     if (!document) throw new Error('The PDF is still loading.')
     if (open?.document !== document) {
       open?.api.close()
-      const [resourceOptions, editing] = [ports.resourceOptions(), ports.editing()]
+      const [resourceOptions, transferStore, editing] = [
+        ports.resourceOptions(),
+        ports.transferStore(),
+        ports.editing(),
+      ]
       const made = createPdfAiApi(document, {
         documentName: ports.documentName(),
         ...(resourceOptions && { resourceOptions }),
+        ...(transferStore && { transferStore }),
         ...(editing && { editing }),
         getActivePage: ports.activePage,
         getSelection: ports.selection,
