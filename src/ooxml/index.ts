@@ -11,12 +11,7 @@ export {
 } from './compound/vba-project'
 export { type CompoundFileContent, writeCompoundFile } from './compound/writer'
 export { decodeBase64, encodeBase64, parseDataUrl, toDataUrl } from './data-url'
-export {
-  type CoreProperties,
-  type ExtendedProperties,
-  parseCoreProps,
-  parseExtendedProps,
-} from './package/document-properties'
+export { changeProperties, parseCoreProps, setPropertyTexts, writeCoreProperties } from './package/document-properties'
 export { type DownloadOptions, downloadToBlob } from './package/download'
 export { assertOfficePackageIntegrity } from './package/integrity'
 export {

@@ -1,4 +1,4 @@
-import { type CompoundFileReader, codePageDecoder, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { type CompoundFileReader, codePageDecoder, OpenXmlPackage, PackageEditor, writeCoreProperties } from '@/ooxml'
 import { cleaned } from './cleaned'
 
 const STREAM = '\u0005SummaryInformation'
@@ -51,16 +51,8 @@ export function readSummary(file: CompoundFileReader): ReadonlyMap<string, strin
   return found
 }
 
-const PART = 'docProps/core.xml'
-
-/** Writes them into a new package, whose own list is empty. */
-export function writeSummary(editor: PackageEditor, properties: ReadonlyMap<string, string>): void {
-  const elements = [...properties].map(([name, value]) => {
-    const type = name.startsWith('dcterms:') ? ' xsi:type="dcterms:W3CDTF"' : ''
-    return `<${name}${type}>${escapeXml10Text(cleaned(value))}</${name}>`
-  })
-  editor.write(PART, editor.text(PART)!.replace('></cp:', `>${elements.join('')}</cp:`))
-}
+export const writeSummary = (editor: PackageEditor, properties: ReadonlyMap<string, string>): void =>
+  writeCoreProperties(editor, new Map(Array.from(properties, ([name, value]) => [name, cleaned(value)])))
 
 export function withSummary(bytes: Uint8Array, properties: ReadonlyMap<string, string>): Uint8Array {
   if (!properties.size) return bytes

@@ -63,6 +63,7 @@ const NAMESPACES: Readonly<Record<string, string | readonly [transitional: strin
   xda: `${MICROSOFT}/spreadsheetml/2017/dynamicarray`,
   xdr: [`${OFFICE}/drawingml/2006/spreadsheetDrawing`, `${STRICT}/drawingml/spreadsheetDrawing`],
   xm: `${MICROSOFT}/excel/2006/main`,
+  xsi: 'http://www.w3.org/2001/XMLSchema-instance',
 }
 
 /** What documents write without a prefix has none for us either, even where a document gives it one. */

@@ -1,3 +1,4 @@
+import { editableFragment, EditablePart } from '@/ooxml'
 import type { CommentReply, WordComment } from '@/word/model'
 import { openPart } from '../read/context'
 import { descendants } from '../xml/element'
@@ -6,7 +7,6 @@ import { withPrefixes } from './paragraph-ids'
 import { PartWriter, type SaveContext } from './part-writer'
 import { tag } from './property-table'
 import { bodyOf, richTextBlocks } from './rich-text'
-import { SourcePartEdit } from './source-part'
 import { NAMESPACES } from '../package/new-package'
 
 const WORD = 'http://schemas.microsoft.com/office/word'
@@ -34,8 +34,9 @@ export function writeComments(
   const source = openPart(file, path)
   const text = source.source || `${HEAD}<w:comments ${NAMESPACES}></w:comments>`
   const part = new PartWriter(save, path, text, source.relationships)
-  const edit = new SourcePartEdit(text)
-  const elements = new Map(edit.root.children.map((element) => [element.attributes['w:id'], element]))
+  const edited = new EditablePart(text)
+  const { root } = edited
+  const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   const messages = comments.flatMap((thread): Message[] => [
     { record: thread, thread },
     ...(thread.replies ?? []).map((record) => ({ record, thread })),
@@ -66,11 +67,11 @@ export function writeComments(
     }
     const xml = `${tag('w:comment', attributes).slice(0, -2)}>${BlockWriter.write(part, blocks)}</w:comment>`
     paragraphs.set(record.id, paragraphIds.named(blocks.at(-1)!.id))
-    if (element) edit.replace(element, xml)
-    else edit.insert(xml)
+    if (element) root.replace(element, xml)
+    else root.insert(editableFragment(xml))
   }
-  for (const [number, element] of elements) if (number !== undefined && !kept.has(number)) edit.replace(element, '')
-  const written = edit.toString().replace(/<(?:[\w.-]+:)?comments\b[^>]*>/, (root) => withPrefixes(root, isStrict))
+  for (const [number, element] of elements) if (number !== undefined && !kept.has(number)) root.drop(element)
+  const written = edited.write().replace(/<(?:[\w.-]+:)?comments\b[^>]*>/, (root) => withPrefixes(root, isStrict))
   if (known) editor.write(path, written)
   else if (comments.length > 0) {
     editor.add({ path, contentType: `${TYPES}.comments+xml`, content: written })

@@ -1,3 +1,4 @@
+import { editableFragment, EditablePart } from '@/ooxml'
 import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
@@ -6,7 +7,6 @@ import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
 import { type Numbers, PartWriter, type SaveContext } from './part-writer'
 import { saysTheSame } from './source'
-import { SourcePartEdit } from './source-part'
 import { bodyOf, richTextBlocks } from './rich-text'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -74,32 +74,33 @@ export function writeNotes(
   const empty = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind}s ${NAMESPACES}>${separator(kind, 'separator', -1, 'separator')}${separator(kind, 'continuationSeparator', 0, 'continuationSeparator')}</w:${kind}s>`
   const text = source.source === '' ? empty : source.source
   const part = new PartWriter(save, path, text, source.relationships)
-  const edit = new SourcePartEdit(text)
+  const edited = new EditablePart(text)
+  const { root } = edited
   const numbers = kind === 'footnote' ? save.footnotes : save.endnotes
   const before = new Map(original.map((note) => [note.id, note]))
-  const elements = new Map(edit.root.children.map((element) => [element.attributes['w:id'], element]))
+  const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
     if (before.get(note.id) === note) continue
     const element = elements.get(numbers.of(note.id))
     const xml = writeNote(part, kind, note, numbers)
-    if (element) edit.replace(element, xml)
-    else edit.insert(xml)
+    if (element) root.replace(element, xml)
+    else root.insert(editableFragment(xml))
   }
   for (const type of SEPARATORS) {
     if (saysTheSame(separators?.[type], originalSeparators?.[type])) continue
-    const element = edit.root.children.find((one) => one.attributes['w:type'] === type)
+    const element = root.children.find((one) => one.attributes['w:type'] === type)
     const id = element?.attributes['w:id'] ?? String(SEPARATOR_IDS[type])
     const xml = writeSeparator(part, kind, type, id, separators?.[type])
-    if (element) edit.replace(element, xml)
-    else edit.insert(xml)
+    if (element) root.replace(element, xml)
+    else root.insert(editableFragment(xml))
   }
   const kept = new Set(notes.map((note) => note.id))
   for (const note of original) {
     const element = kept.has(note.id) ? undefined : elements.get(numbers.of(note.id))
-    if (element) edit.replace(element, '')
+    if (element) root.drop(element)
   }
-  const written = edit
-    .toString()
+  const written = edited
+    .write()
     .replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => withPrefixes(root, isStrict))
   if (known) editor.write(path, written)
   else {

@@ -1,10 +1,8 @@
+import { editableFragment, EditablePart } from '@/ooxml'
 import { type NumberingLevel, stableStringify, type TextFormat, type WordDocument } from '@/word/model'
 import type { ListDefinition } from '../lists/labels'
 import { tag, units, valueTag, writeProperties } from './property-table'
-import { SourcePartEdit } from './source-part'
 import { textRules } from './text-format'
-
-const ORDER = ['w:numPicBullet', 'w:abstractNum', 'w:num', 'w:numIdMacAtCleanup']
 
 function writeLevel(level: NumberingLevel, definition: ListDefinition): string {
   const { leftIndentPt, hangingIndentPt = 0, tabStopPt } = level
@@ -38,13 +36,14 @@ const isSameList = (a: ListDefinition, b: ListDefinition) =>
 
 /** New and changed lists. A changed one gets levels of its own, so that others which share them stay. */
 export function writeNumbering(document: WordDocument, original: WordDocument, source: string): string {
-  const edit = new SourcePartEdit(source)
+  const part = new EditablePart(source)
+  const { root } = part
   const known = new Map(original.numberingDefinitions.map((one) => [one.id, one]))
   const elements = new Map(
-    edit.root.children.filter((one) => one.name === 'w:num').map((one) => [one.attributes['w:numId'], one]),
+    root.children.filter((one) => one.name === 'w:num').map((one) => [one.attributes['w:numId'], one]),
   )
   const abstracts = new Set(
-    edit.root.children.filter((one) => one.name === 'w:abstractNum').map((one) => one.attributes['w:abstractNumId']!),
+    root.children.filter((one) => one.name === 'w:abstractNum').map((one) => one.attributes['w:abstractNumId']!),
   )
   let highest = [...abstracts].reduce((most, id) => Math.max(most, Number(id) || 0), -1)
   /** Lists that restart others share their levels. */
@@ -66,17 +65,18 @@ export function writeNumbering(document: WordDocument, original: WordDocument, s
       written.set(key, abstractId)
       const type = definition.kind === 'multilevel' ? 'multilevel' : 'hybridMultilevel'
       const levels = definition.levels.map((level) => writeLevel(level, definition)).join('')
-      edit.insert(
-        `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${valueTag('w:name', definition.name)}${levels}</w:abstractNum>`,
-        ORDER,
+      root.insert(
+        editableFragment(
+          `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${valueTag('w:name', definition.name)}${levels}</w:abstractNum>`,
+        ),
       )
     }
     const overrides = Object.entries(definition.__startOverrides ?? {}).map(
       ([level, start]) => `<w:lvlOverride w:ilvl="${level}">${valueTag('w:startOverride', start)}</w:lvlOverride>`,
     )
     const xml = `<w:num w:numId="${definition.id}">${valueTag('w:abstractNumId', abstractId)}${overrides.join('')}</w:num>`
-    if (element) edit.replace(element, xml)
-    else edit.insert(xml, ORDER)
+    if (element) root.replace(element, xml)
+    else root.insert(editableFragment(xml))
   }
-  return edit.toString()
+  return part.write()
 }

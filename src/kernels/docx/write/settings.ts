@@ -1,14 +1,9 @@
+import { EditablePart } from '@/ooxml'
 import type { DocumentProtection, WordDocument } from '@/word/model'
 import { tag, toggle, units, valueTag } from './property-table'
 import { childOf, childrenNamed } from '../xml/element'
 import { writeNoteSettings } from './section'
 import { saysTheSame } from './source'
-import { SourcePartEdit } from './source-part'
-
-const ORDER =
-  'w:writeProtection w:view w:zoom w:removePersonalInformation w:removeDateAndTime w:doNotDisplayPageBoundaries w:displayBackgroundShape w:printPostScriptOverText w:printFractionalCharacterWidth w:printFormsData w:embedTrueTypeFonts w:embedSystemFonts w:saveSubsetFonts w:saveFormsData w:mirrorMargins w:alignBordersAndEdges w:bordersDoNotSurroundHeader w:bordersDoNotSurroundFooter w:gutterAtTop w:hideSpellingErrors w:hideGrammaticalErrors w:activeWritingStyle w:proofState w:formsDesign w:attachedTemplate w:linkStyles w:stylePaneFormatFilter w:stylePaneSortMethod w:documentType w:mailMerge w:revisionView w:trackRevisions w:doNotTrackMoves w:doNotTrackFormatting w:documentProtection w:autoFormatOverride w:styleLockTheme w:styleLockQFSet w:defaultTabStop w:autoHyphenation w:consecutiveHyphenLimit w:hyphenationZone w:doNotHyphenateCaps w:showEnvelope w:summaryLength w:clickAndTypeStyle w:defaultTableStyle w:evenAndOddHeaders w:bookFoldRevPrinting w:bookFoldPrinting w:bookFoldPrintingSheets w:drawingGridHorizontalSpacing w:drawingGridVerticalSpacing w:displayHorizontalDrawingGridEvery w:displayVerticalDrawingGridEvery w:doNotUseMarginsForDrawingGridOrigin w:drawingGridHorizontalOrigin w:drawingGridVerticalOrigin w:doNotShadeFormData w:noPunctuationKerning w:characterSpacingControl w:printTwoOnOne w:strictFirstAndLastChars w:noLineBreaksAfter w:noLineBreaksBefore w:savePreviewPicture w:doNotValidateAgainstSchema w:saveInvalidXml w:ignoreMixedContent w:alwaysShowPlaceholderText w:doNotDemarcateInvalidXml w:saveXmlDataOnly w:useXSLTWhenSaving w:saveThroughXslt w:showXMLTags w:alwaysMergeEmptyNamespace w:updateFields w:hdrShapeDefaults w:footnotePr w:endnotePr w:compat w:docVars w:rsids m:mathPr w:attachedSchema w:themeFontLang w:clrSchemeMapping'.split(
-    ' ',
-  )
 
 export const hasEvenPages = ({ sections }: WordDocument) =>
   sections.some(({ header, footer }) => header?.differentOddEven || footer?.differentOddEven)
@@ -39,9 +34,10 @@ function writeProtection(protection: DocumentProtection | undefined): string {
 
 /** Settings that have changed; all others stay as the part has them. */
 export function writeSettings(document: WordDocument, original: WordDocument, source: string): string {
-  const edit = new SourcePartEdit(source)
+  const part = new EditablePart(source)
+  const { root } = part
   const set = (name: string, now: unknown, before: unknown, xml: () => string) => {
-    if (!saysTheSame(now, before)) edit.set(name, xml(), ORDER)
+    if (!saysTheSame(now, before)) root.setMarkup(name, xml())
   }
   const { settings } = document
   const old = original.settings
@@ -74,11 +70,11 @@ export function writeSettings(document: WordDocument, original: WordDocument, so
     const now = settings[`${kind}Settings`]
     set(`w:${kind}Pr`, now, old[`${kind}Settings`], () => {
       // The same element names the notes that part pages from their notes.
-      const known = childOf(edit.root, `w:${kind}Pr`)
+      const known = childOf(root, `w:${kind}Pr`)
       const named = childrenNamed(known, `w:${kind}`).map((one) => source.slice(one.start, one.end))
       const rules = /^<[^>]*>(.*)<\/[^>]*>$/.exec(writeNoteSettings(`w:${kind}Pr`, now))?.[1] ?? ''
       return rules || named.length > 0 ? `<w:${kind}Pr>${rules}${named.join('')}</w:${kind}Pr>` : ''
     })
   }
-  return edit.toString()
+  return part.write()
 }

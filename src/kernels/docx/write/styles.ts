@@ -1,3 +1,4 @@
+import { type EditableElement, editableFragment, EditablePart } from '@/ooxml'
 import {
   type CssDeclarations,
   type ParagraphFormat,
@@ -8,7 +9,7 @@ import {
   type WordStyle,
   type WordTableStyle,
 } from '@/word/model'
-import { childOf, isOn, valueOf } from '../xml/element'
+import { childOf, isOn, valueOf, type XmlElement } from '../xml/element'
 import type { ParagraphProperties } from './paragraph-format'
 import type { SaveContext } from './part-writer'
 import {
@@ -21,7 +22,6 @@ import {
   writeAttributes,
   writeProperties,
 } from './property-table'
-import { SourcePartEdit } from './source-part'
 import { textRules } from './text-format'
 
 /** Built-in styles are stored in small letters where other programs look for them so. */
@@ -68,13 +68,13 @@ function writeStyle(
   save: SaveContext,
   style: WordStyle,
   before: WordStyle | undefined,
-  edit: SourcePartEdit,
+  element: XmlElement | undefined,
+  source: string,
   language: string | undefined,
 ): string {
-  const element = before && edit.root.children.find((one) => one.attributes['w:styleId'] === style.id)
   const known = <Value>(name: string, value: Value): PropertySource<Value> | undefined => {
     const child = childOf(element, name)
-    return child && { element: child, source: edit.source, value }
+    return child && { element: child, source, value }
   }
   const isParagraph = style.type !== 'character'
   const now = ownFormats(style, before, language)
@@ -90,7 +90,7 @@ function writeStyle(
   const written = new Set(['w:name', 'w:basedOn', 'w:next', 'w:link', 'w:qFormat', 'w:pPr', 'w:rPr'])
   const kept = (element?.children ?? [])
     .filter((child) => !written.has(child.name))
-    .map((child) => edit.source.slice(child.start, child.end))
+    .map((child) => source.slice(child.start, child.end))
   const attributes = {
     'w:type': isParagraph ? 'paragraph' : 'character',
     'w:default': element?.attributes['w:default'] ?? (style.id === 'Normal' ? '1' : undefined),
@@ -188,28 +188,17 @@ function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
   )
 }
 
-const ORDER = ['w:docDefaults', 'w:latentStyles', 'w:style']
-
 /** The language of text that names none stands in the document's defaults. */
-function writeLanguage(edit: SourcePartEdit, language: string | undefined): void {
-  const defaults = childOf(edit.root, 'w:docDefaults')
-  const run = childOf(childOf(defaults, 'w:rPrDefault'), 'w:rPr')
-  const known = childOf(run, 'w:lang')
-  const xml = tag('w:lang', { ...known?.attributes, 'w:val': language })
-  if (known) edit.replace(known, xml)
-  else if (run && run.contentStart < run.end) edit.insertInto(run, xml)
-  else {
-    const added = `<w:rPrDefault><w:rPr>${xml}</w:rPr></w:rPrDefault>`
-    const rest = childOf(defaults, 'w:pPrDefault')
-    const kept = rest ? edit.source.slice(rest.start, rest.end) : ''
-    edit.set('w:docDefaults', `<w:docDefaults>${added}${kept}</w:docDefaults>`, ORDER)
-  }
+function writeLanguage(root: EditableElement, language: string | undefined): void {
+  const run = root.ensure('w:docDefaults').ensure('w:rPrDefault').ensure('w:rPr')
+  run.ensure('w:lang').set('w:val', language)
 }
 
 /** Changed, new and deleted styles in the place of what the part says about them. */
 export function writeStyles(save: SaveContext, document: WordDocument, original: WordDocument, source: string): string {
-  const edit = new SourcePartEdit(source)
-  const elements = new Map(edit.root.children.map((element) => [element.attributes['w:styleId'], element]))
+  const part = new EditablePart(source)
+  const { root } = part
+  const elements = new Map(root.children.map((element) => [element.attributes['w:styleId'], element]))
   const known = new Map([...original.styles, ...original.tableStyles].map((style) => [style.id, style]))
   const isKept = new Set([...document.styles, ...document.tableStyles].map((style) => style.id))
   const write = <Style extends { readonly id: string }>(style: Style, make: () => string) => {
@@ -217,18 +206,20 @@ export function writeStyles(save: SaveContext, document: WordDocument, original:
     const element = elements.get(style.id)
     if (element && (before as unknown) === style) return
     if (element && before && stableStringify(before) === stableStringify(style)) return
-    if (element) edit.replace(element, make())
-    else edit.insert(make(), ORDER)
+    if (element) root.replace(element, make())
+    else root.insert(editableFragment(make()))
   }
   const { language } = document.metadata
-  if (language !== original.metadata.language) writeLanguage(edit, language)
+  if (language !== original.metadata.language) writeLanguage(root, language)
   for (const style of document.styles) {
-    write(style, () => writeStyle(save, style, known.get(style.id) as WordStyle | undefined, edit, language))
+    write(style, () =>
+      writeStyle(save, style, known.get(style.id) as WordStyle | undefined, elements.get(style.id), source, language),
+    )
   }
   for (const style of document.tableStyles) write(style, () => writeTableStyle(save, style))
   for (const [id, element] of elements) {
     const isStyle = element.name === 'w:style' && id !== undefined && known.has(id)
-    if (isStyle && !isKept.has(id) && !isOn(element.attributes['w:default'] ?? '0')) edit.replace(element, '')
+    if (isStyle && !isKept.has(id) && !isOn(element.attributes['w:default'] ?? '0')) root.drop(element)
   }
-  return edit.toString()
+  return part.write()
 }

@@ -1,13 +1,15 @@
 import {
   EMU_PER_PIXEL,
   chosenXmlBranch,
+  parseXmlElement,
   readXmlElement,
+  scanOfficeXml,
   xmlChild,
   xmlChildren,
   type XmlElement,
   xmlNumber,
   xmlShare,
-  XmlScanner,
+  type XmlScanner,
 } from '@/ooxml'
 
 export type { XmlElement }
@@ -19,64 +21,11 @@ export {
   xmlShare as shareOf,
 }
 
-const OFFICE = 'http://schemas.openxmlformats.org'
-const STRICT = 'http://purl.oclc.org/ooxml'
-const MICROSOFT = 'http://schemas.microsoft.com/office'
-
-const both = (path: string, strict: string, prefix: string) => ({
-  [`${OFFICE}/${path}`]: prefix,
-  [`${STRICT}/${strict}`]: prefix,
-})
-
-/** Both dialects of the standard by one set of prefixes. */
-export const PREFIXES: Readonly<Record<string, string>> = {
-  ...both('wordprocessingml/2006/main', 'wordprocessingml/main', 'w'),
-  ...both('officeDocument/2006/relationships', 'officeDocument/relationships', 'r'),
-  ...both('officeDocument/2006/math', 'officeDocument/math', 'm'),
-  ...both('officeDocument/2006/bibliography', 'officeDocument/bibliography', 'b'),
-  ...both('officeDocument/2006/customXml', 'officeDocument/customXml', 'ds'),
-  ...both('officeDocument/2006/extended-properties', 'officeDocument/extendedProperties', 'ep'),
-  ...both('officeDocument/2006/custom-properties', 'officeDocument/customProperties', 'cp'),
-  ...both('officeDocument/2006/docPropsVTypes', 'officeDocument/docPropsVTypes', 'vt'),
-  ...both('drawingml/2006/main', 'drawingml/main', 'a'),
-  ...both('drawingml/2006/wordprocessingDrawing', 'drawingml/wordprocessingDrawing', 'wp'),
-  ...both('drawingml/2006/picture', 'drawingml/picture', 'pic'),
-  ...both('drawingml/2006/chart', 'drawingml/chart', 'c'),
-  ...both('drawingml/2006/diagram', 'drawingml/diagram', 'dgm'),
-  [`${OFFICE}/markup-compatibility/2006`]: 'mc',
-  [`${MICROSOFT}/word/2010/wordprocessingShape`]: 'wps',
-  [`${MICROSOFT}/word/2010/wordprocessingGroup`]: 'wpg',
-  [`${MICROSOFT}/word/2010/wordprocessingCanvas`]: 'wpc',
-  [`${MICROSOFT}/word/2010/wordprocessingDrawing`]: 'wp14',
-  [`${MICROSOFT}/word/2010/wordml`]: 'w14',
-  [`${MICROSOFT}/word/2012/wordml`]: 'w15',
-  [`${MICROSOFT}/word/2016/wordml/cid`]: 'w16cid',
-  [`${MICROSOFT}/word/2018/wordml/cex`]: 'w16cex',
-  [`${MICROSOFT}/drawing/2008/diagram`]: 'dsp',
-  [`${MICROSOFT}/drawing/2014/chartex`]: 'cx',
-  [`${MICROSOFT}/drawing/2016/SVG/main`]: 'asvg',
-  'urn:schemas-microsoft-com:vml': 'v',
-  'urn:schemas-microsoft-com:office:office': 'o',
-  'urn:schemas-microsoft-com:office:word': 'w10',
-  'http://purl.org/dc/elements/1.1/': 'dc',
-  'http://purl.org/dc/terms/': 'dcterms',
-  'http://schemas.openxmlformats.org/package/2006/metadata/core-properties': 'core',
-  'http://schemas.openxmlformats.org/package/2006/relationships': '',
-  'http://schemas.openxmlformats.org/package/2006/content-types': '',
-}
-
 /** Nesting beyond this is an attack, not a document. */
-export const MAX_DEPTH = 256
+const MAX_DEPTH = 256
 
-export function scanXml(source: string): XmlScanner {
-  return new XmlScanner(source, { prefixes: PREFIXES, maxDepth: MAX_DEPTH })
-}
-
-export function parseElement(source: string): XmlElement {
-  const xml = scanXml(source)
-  while (xml.next()) if (xml.kind === 'start') return readXmlElement(xml)
-  throw new Error('The XML part is empty')
-}
+export const scanXml = (source: string): XmlScanner => scanOfficeXml(source, MAX_DEPTH)
+export const parseElement = (source: string): XmlElement => parseXmlElement(source, MAX_DEPTH)
 
 type Maybe = XmlElement | undefined
 

@@ -263,7 +263,7 @@ test('an unchanged workbook is saved as it was opened', () => {
   const names = [...readZip(workbook.save())]
     .filter(([name, entry]) => !isSame(entry.bytes(), old.get(name)!.bytes()))
     .map(([name]) => name)
-  expect(names).toEqual(['docProps/core.xml', 'xl/worksheets/sheet1.xml', 'xl/sharedStrings.xml'])
+  expect(names).toEqual(['xl/worksheets/sheet1.xml', 'xl/sharedStrings.xml'])
   workbook.undo()
   expect(workbook.save()).toEqual(bytes)
 })

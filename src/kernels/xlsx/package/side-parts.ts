@@ -44,35 +44,6 @@ export function dropSignatures(editor: PackageEditor): void {
   for (const part of editor.paths(/^_xmlsignatures\//i)) editor.remove(part)
 }
 
-/** Who changed the document last, and when. */
-export function updateCoreProperties(editor: PackageEditor, modified: Date, author: string | undefined): void {
-  const part = editor.relationshipsOf(null, 'core-properties')[0]?.[1]
-  const source = sideText(editor, part)
-  if (!part || !source) return
-  const time = `${modified.toISOString().slice(0, 19)}Z`
-  let text = source.replace(/(<dcterms:modified\b[^>]*>)[^<]*/, (_, start) => start + time)
-  if (text === source && /xmlns:dcterms=/.test(source) && /xmlns:xsi=/.test(source)) {
-    text = insertAtEnd(source, `<dcterms:modified xsi:type="dcterms:W3CDTF">${time}</dcterms:modified>`)
-  }
-  if (author) {
-    const name = escapeXml10Text(author)
-    const named = text.replace(
-      /(<cp:lastModifiedBy\b[^>]*?)(?:\/>|>[^<]*<\/cp:lastModifiedBy>)/,
-      (_, start) => `${start}>${name}</cp:lastModifiedBy>`,
-    )
-    text =
-      named === text && !text.includes('<cp:lastModifiedBy')
-        ? insertAtEnd(text, `<cp:lastModifiedBy>${name}</cp:lastModifiedBy>`)
-        : named
-  }
-  if (text !== source) editor.write(part, text)
-}
-
-function insertAtEnd(text: string, element: string): string {
-  const end = text.lastIndexOf('</')
-  return end < 0 ? text : text.slice(0, end) + element + text.slice(end)
-}
-
 const DYNAMIC_TYPE =
   '<metadataType name="XLDAPR" minSupportedVersion="120000" copy="1" pasteAll="1" pasteValues="1" merge="1" splitFirst="1" ' +
   'rowColShift="1" clearFormats="1" clearComments="1" assign="1" coerce="1" cellMeta="1"/>'

@@ -1,4 +1,4 @@
-import type { DeflatedPiece } from '@/ooxml'
+import { type DeflatedPiece, writeCoreProperties } from '@/ooxml'
 import type { CellStyle } from '@/spreadsheet/session/model'
 import type { CellPlace, FormulaEngine } from '../calculation'
 import {
@@ -36,7 +36,6 @@ import {
   dropCalculationChain,
   dropSignatures,
   removeWithParts,
-  updateCoreProperties,
   writeExternalLinks,
   writeThemePart,
 } from './side-parts'
@@ -270,7 +269,11 @@ export class WorkbookWriter {
     if (this.rows.usesDynamicEntry && !dynamicArrays.size) addDynamicArrayEntry(editor, path)
     if (content.theme !== before.theme) writeThemePart(editor, path, content.theme)
     dropSignatures(editor)
-    if (now) updateCoreProperties(editor, now, author)
+    if (now) {
+      const said = new Map([['dcterms:modified', `${now.toISOString().slice(0, 19)}Z`]])
+      if (author) said.set('cp:lastModifiedBy', author)
+      writeCoreProperties(editor, said, { creates: false })
+    }
     if (content.externalLinks === before.externalLinks) return undefined
     const references = childrenOf(childOf(parseXmlTree(text), 'externalReferences'), 'externalReference')
     const ids = references.map(({ attributes }) => attributes['r:id'] ?? '')
