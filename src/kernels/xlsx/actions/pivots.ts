@@ -9,15 +9,16 @@ import type {
   PivotValueField,
   SlicerRecord,
 } from '@/spreadsheet/session/model'
+import { finish } from '@/kernels/frame'
 import { deriveSeries, sourceText } from '../objects/chart-series'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-source'
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { findObject } from './objects'
-import { rowColumnHandlers } from './rows-columns'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -47,7 +48,7 @@ export const pivotHandlers: ActionHandlers = {
     )
     const count = build(context, table)
     context.created.add(table.id)
-    fitColumns(context, table.id)
+    fitOutput(context, table.id)
     return count
   },
 
@@ -58,7 +59,7 @@ export const pivotHandlers: ActionHandlers = {
     if (patch.name && patch.name.toLowerCase() !== table.name.toLowerCase()) checkFree(context, patch.name)
     const next = withInput(context, table, patch)
     const count = build(context, next, table, true)
-    fitColumns(context, table.id)
+    fitOutput(context, table.id)
     return count
   },
 
@@ -426,14 +427,11 @@ function writeCell(context: ActionContext, sheet: Sheet, row: number, column: nu
 }
 
 /** Makes new columns wide enough for their texts. */
-function fitColumns(context: ActionContext, id: string): void {
+function fitOutput(context: ActionContext, id: string): void {
   const { sheet, table } = findPivot(context, id)
   const { left, right } = parseArea(table.outputRange!)!
   const count = Math.min(right - left + 1, 50)
-  rowColumnHandlers['column.autofit']!(
-    { type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count },
-    context,
-  )
+  finish(fitColumns({ type: 'column.autofit', sheet: `sheet-${sheet.key}`, index: left, count }, context))
 }
 
 /** Range and series of a chart over the items of a pivot table, without its totals on the right and below. */

@@ -46,6 +46,20 @@ function output(workbook: ReturnType<typeof workbookOf>): CellValue[][] {
   return lines
 }
 
+test('a new pivot table is as wide as its texts', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(
+    workbook,
+    create({
+      rowFields: ['Region'],
+      valueFields: [{ sourceColumn: 'Amount', aggregation: 'sum', name: 'Everything that was sold' }],
+    }),
+  )
+  const { columnWidths } = workbook.introduce().model.worksheets[0]!
+  expect(columnWidths[6]).toBeGreaterThan(20)
+  expect(columnWidths[0]).toBeUndefined()
+})
+
 test.each<[string, PivotInput, CellValue[][]]>([
   [
     'rows with one value',
