@@ -89,6 +89,8 @@ export interface DocumentFramePorts {
   /** What hosts' commands are told of it beside the document. */
   readonly selection?: () => unknown
   readonly focusDocument: () => void
+  /** People write in it as soon as it is open, on phones as well. */
+  readonly isWrittenAtOnce?: boolean
 }
 
 export type NoticeTone = 'success' | 'warning'
@@ -199,7 +201,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       void nextTick(() => {
         const { activeElement, body } = window.document
         // Who opens a document at a desk types at once, unless something else has the keyboard by now.
-        if (props.ribbonMode !== 'mobile' && (!activeElement || activeElement === body)) ports.focusDocument()
+        const isWriting = props.ribbonMode !== 'mobile' || ports.isWrittenAtOnce === true
+        if (isWriting && (!activeElement || activeElement === body)) ports.focusDocument()
       })
     },
     changed(tell) {

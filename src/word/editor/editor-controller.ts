@@ -255,6 +255,10 @@ export function createDocxEditorController(
     emit,
     editorI18n,
     tr,
+    countOf(shown: number, all: number) {
+      const number = (value: number) => editorI18n.value.number(value)
+      return tr('docx.dock.shownOf', { count: number(shown), total: number(all) })
+    },
     dialogs,
     controller,
     snapshot,
@@ -461,6 +465,7 @@ export function createDocxEditorController(
       select: (id) => editor.setLayout(id as 'print'),
     },
     focusDocument: () => editor.focusDocument(),
+    isWrittenAtOnce: true,
   })
   Object.assign(editor, { frame, persistence: frame.kept.workspace } satisfies Partial<DocxEditorController>)
 
