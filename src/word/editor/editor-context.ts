@@ -66,6 +66,8 @@ export interface DocxEditorCore {
   readonly emit: DocxEditorEmit
   readonly editorI18n: EditorI18nHolder
   tr(key: string, parameters?: Readonly<Record<string, unknown>>): string
+  /** How much of a list is shown. */
+  countOf(shown: number, all: number): string
   readonly dialogs: ReturnType<typeof useEditorDialogs>
   /** Holds the document; changes go through the write dispatch. */
   readonly controller: WordEditorController

@@ -89,7 +89,7 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
         checked: (activeSection.value.columnCount ?? 1) === count,
       })),
     ),
-    selectMargins: (id) => (id === 'custom' ? editor.openPageLengths() : formatSection(marginPatch(id))),
+    selectMargins: (id) => (id === 'custom' ? editor.showDock('format') : formatSection(marginPatch(id))),
     selectOrientation: (id) => formatSection(orientationPatch(activeSection.value, id)),
     selectPageSize: (id) => formatSection(paperSizePatch(activeSection.value, id)),
     selectColumns: (id) => formatSection({ columnCount: Number(id), columnTracks: null }),

@@ -6,6 +6,7 @@ import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
 /** Panels beside the pages; at the right, unless the host wants them elsewhere. */
 export type DockPanelId =
   | 'styles'
+  | 'format'
   | 'comments'
   | 'revisions'
   | 'references'
@@ -72,6 +73,7 @@ export interface PanelPorts {
 
 const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonly icon: IconName }[] = [
   { id: 'styles', key: 'docx.dock.styles', icon: 'font' },
+  { id: 'format', key: 'docx.layout.pageSetup', icon: 'page-margins' },
   { id: 'comments', key: 'docx.dock.comments', icon: 'comments' },
   { id: 'revisions', key: 'docx.dock.revisions', icon: 'track-changes' },
   { id: 'references', key: 'docx.dock.references', icon: 'link-action' },
@@ -101,6 +103,7 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
   const isOffered = (id: DockPanelId) => {
     if (id === 'versions') return props.versionAdapter !== undefined
     if (id === 'styles') return !ports.isReadonly() && props.showStylePanel !== false
+    if (id === 'format') return !ports.isReadonly() && props.showPageSetup !== false
     if (id === 'comments') return ports.hasComments()
     if (id === 'revisions') return props.showChanges !== false
     if (id === 'content-controls') return props.contentControls !== false

@@ -149,6 +149,7 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
   'docx.layout.length.marginRight': ['Right margin', '右边距'],
   'docx.layout.length.marginTop': ['Top margin', '上边距'],
   'docx.layout.margin.custom': ['Custom margins…', '自定义页边距…'],
+  'docx.layout.ownSize': ['Its own size', '自定义大小'],
   'docx.layout.unit': ['Unit', '单位'],
 
   'docx.list.afterLevel': ['After level {level}', '级别 {level} 之后'],
