@@ -121,6 +121,7 @@ export {
 export {
   chosenXmlBranch,
   parseXmlElement,
+  parsingXmlElement,
   readXmlElement,
   xmlChild,
   xmlChildren,

@@ -1,9 +1,9 @@
+import { tag } from '@/ooxml'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { applyVsdxChanges, type VsdxChanges, type VsdxPage, type VsdxTransactionResult } from '@/diagram/model'
 import { createKernel } from './index'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from './write/blank'
 import { createDrawingPackage } from './write/new-package'
-import { tag } from './write/xml-piece'
 
 /** Cells as "Name=value" pairs, a formula behind "|": "Width=2", "LocPinX=1|Width*0.5". */
 export const cells = (list: string): string =>

@@ -9,9 +9,8 @@ import {
   type VsdxPage,
   type VsdxStencil,
 } from '@/diagram/model'
-import { assertOfficePackageIntegrity, createZipEntry, readZip, writeZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
 import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
-import { tag } from './write/xml-piece'
 
 const CUSTOM = 'http://schemas.openxmlformats.org/officeDocument/2006/custom-properties'
 

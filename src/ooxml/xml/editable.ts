@@ -119,6 +119,11 @@ export class EditableElement implements XmlElement {
     )
   }
 
+  /** All children of a name. */
+  all(name: string): EditableElement[] {
+    return this.children.filter((one) => one.name === name)
+  }
+
   /** Puts a child where the schema wants it, in the place of one of the same name. */
   put(child: EditableElement): EditableElement {
     const same = this.children.findIndex(({ name }) => name === child.name)
@@ -127,8 +132,9 @@ export class EditableElement implements XmlElement {
     return child
   }
 
-  /** Puts a child behind all that the schema wants before it. */
-  insert(child: EditableElement, order = SCHEMA_ORDER[localOf(this.name)]): EditableElement {
+  /** Puts a child, or the markup of one, behind all that the schema wants before it. */
+  insert(added: EditableElement | string, order = SCHEMA_ORDER[localOf(this.name)]): EditableElement {
+    const child = typeof added === 'string' ? editableFragment(added) : added
     const place = order?.indexOf(localOf(child.name)) ?? -1
     const next =
       place < 0
@@ -226,13 +232,13 @@ export class EditableElement implements XmlElement {
     const { text } = this.source!
     let tag = text.slice(start, contentStart)
     const writtenName = /^<([^\s/>]+)/.exec(tag)![1]!
-    const within = inside(around, this.name, writtenName)
+    const within = inside(source.isOurs ? { ...around, prefixes: NO_PREFIXES } : around, this.name, writtenName)
     const changes = known?.map((one) => one.change(within))
     if (isSame && !changes!.some((one) => one !== undefined)) return undefined
     if (newAttributes) tag = changedTag(tag, newAttributes, around.used)
     if (source.isOurs) notePrefixes(tag, around.used)
     const isSingle = tag.endsWith('/>')
-    const content = changes ? this.writeContent(changes, around.used) : this.writeText()
+    const content = changes ? this.writeContent(changes, within) : this.writeText()
     if (isSingle && !content) return tag
     const opening = isSingle ? `${tag.slice(0, -2).trimEnd()}>` : tag
     return `${opening}${content}${isSingle || contentEnd === end ? `</${writtenName}>` : text.slice(contentEnd, end)}`
@@ -244,9 +250,16 @@ export class EditableElement implements XmlElement {
     const name = written ? `${written}:${local}` : local
     const tag = `<${name}${attributesMarkup(this.attributes)}`
     notePrefixes(written === prefix ? tag : tag.slice(name.length + 1), around.used)
-    const children = this.children.map((one) => one.change(around) ?? one.copied(around.used))
+    const children = this.children.map((one) => this.place(one, one.change(around), around))
     const content = escapeXml10Text(this.text) + children.join('')
     return content ? `${tag}>${content}</${name}>` : `${tag}/>`
+  }
+
+  /** A child as text. Markup without prefixes takes that of the elements around it. */
+  private place(child: EditableElement, change: string | undefined, { prefixes, used }: Surroundings): string {
+    const text = change ?? child.copied(used)
+    const prefix = child.source?.isOurs && child.source !== this.source ? prefixes.get('') : undefined
+    return prefix ? text.replace(/<(\/?)(?=[A-Za-z_][\w.-]*[\s/>])/g, `<$1${prefix}:`) : text
   }
 
   private writeText(): string {
@@ -257,7 +270,7 @@ export class EditableElement implements XmlElement {
   }
 
   /** What stands between elements stays with the one behind it. */
-  private writeContent(changes: readonly (string | undefined)[], used: Set<string>): string {
+  private writeContent(changes: readonly (string | undefined)[], within: Surroundings): string {
     const { read, source } = this
     const last = read.children.at(-1)
     if (changes.length === 0 && !last) return this.writeText()
@@ -272,7 +285,7 @@ export class EditableElement implements XmlElement {
       const isOwn =
         child.source === source && record && record.start >= read.contentStart && record.end <= read.contentEnd
       if (isOwn) content += between(child.gapStart, record.start)
-      content += changes[index] ?? child.copied(used)
+      content += this.place(child, changes[index], within)
     }
     return last ? content + between(last.end, read.contentEnd) : content
   }
@@ -364,8 +377,11 @@ export const editableElement = (text: string, record: XmlElement): EditableEleme
 export class EditablePart {
   readonly root: EditableElement
 
-  constructor(private readonly source: string) {
-    this.root = editableElement(source, parseXmlElement(source))
+  constructor(
+    private readonly source: string,
+    record = parseXmlElement(source),
+  ) {
+    this.root = editableElement(source, record)
   }
 
   get isStrict(): boolean {

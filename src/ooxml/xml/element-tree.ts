@@ -39,29 +39,60 @@ function openElement(xml: XmlScanner): OpenElement {
   return { name, attributes, children: [], text: '', start, end, contentStart: end, contentEnd: end }
 }
 
+/** Reads the element at whose `start` the scanner stands, with all that it holds. */
+class TreeReader {
+  readonly root: OpenElement
+  private readonly open: OpenElement[]
+
+  constructor(private readonly xml: XmlScanner) {
+    this.root = openElement(xml)
+    this.open = [this.root]
+  }
+
+  /** Goes on for so many tokens; true once the element is complete. */
+  read(tokens = Infinity): boolean {
+    const { xml, open } = this
+    for (let left = tokens; left > 0; left--) {
+      if (open.length === 0 || !xml.next()) return true
+      const parent = open[open.length - 1]!
+      if (xml.kind === 'start') {
+        const element = openElement(xml)
+        parent.children.push(element)
+        open.push(element)
+      } else if (xml.kind === 'end') {
+        parent.contentEnd = xml.start
+        parent.end = xml.end
+        open.pop()
+      } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
+    }
+    return false
+  }
+}
+
 /** At a `start`: the element with all that it holds. The scanner moves to its end. */
 export function readXmlElement(xml: XmlScanner): XmlElement {
-  const root = openElement(xml)
-  const open = [root]
-  while (open.length && xml.next()) {
-    const parent = open[open.length - 1]!
-    if (xml.kind === 'start') {
-      const element = openElement(xml)
-      parent.children.push(element)
-      open.push(element)
-    } else if (xml.kind === 'end') {
-      parent.contentEnd = xml.start
-      parent.end = xml.end
-      open.pop()
-    } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
-  }
-  return root
+  const tree = new TreeReader(xml)
+  tree.read()
+  return tree.root
 }
 
 /** The root element of a part of an office document, with customary prefixes. */
 export function parseXmlElement(source: string | Uint8Array, maxDepth?: number): XmlElement {
-  const xml = scanOfficeXml(source, maxDepth)
-  while (xml.next()) if (xml.kind === 'start') return readXmlElement(xml)
+  return readXmlElement(atRoot(scanOfficeXml(source, maxDepth)))
+}
+
+/** So many tokens are read at a time. */
+const STRETCH = 5000
+
+/** The same with stops on the way, for callers that have others to serve. */
+export function* parsingXmlElement(source: string | Uint8Array): Generator<void, XmlElement> {
+  const tree = new TreeReader(atRoot(scanOfficeXml(source)))
+  while (!tree.read(STRETCH)) yield
+  return tree.root
+}
+
+function atRoot(xml: XmlScanner): XmlScanner {
+  while (xml.next()) if (xml.kind === 'start') return xml
   throw new Error('The XML part is empty')
 }
 

@@ -12,8 +12,19 @@ const SHAPE = list(
   'nvSpPr nvPicPr nvCxnSpPr nvGraphicFramePr nvGrpSpPr blipFill spPr grpSpPr style txBody xfrm graphic extLst',
 )
 
+const SHEET = list('Cell Trigger Section Text Data1 Data2 Data3 ForeignData Shapes')
+
 /** In which order the schema wants the children of an element, by local names. */
 export const SCHEMA_ORDER: Readonly<Record<string, readonly string[] | undefined>> = {
+  PageContents: list('Shapes Connects'),
+  VisioDocument: list('DocumentSettings Colors FaceNames StyleSheets DocumentSheet EventList HeaderFooterSheet'),
+  Page: list('PageSheet Rel'),
+  Comments: list('AuthorList CommentList'),
+  DocumentSheet: SHEET,
+  PageSheet: SHEET,
+  Shape: SHEET,
+  Section: list('Cell Trigger Row'),
+  Row: list('Cell Trigger'),
   numbering: list('numPicBullet abstractNum num numIdMacAtCleanup'),
   styles: list('docDefaults latentStyles style'),
   settings: list(

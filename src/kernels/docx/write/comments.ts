@@ -1,4 +1,4 @@
-import { editableFragment, EditablePart } from '@/ooxml'
+import { EditablePart } from '@/ooxml'
 import type { CommentReply, WordComment } from '@/word/model'
 import { openPart } from '../read/context'
 import { descendants } from '../xml/element'
@@ -68,7 +68,7 @@ export function writeComments(
     const xml = `${tag('w:comment', attributes).slice(0, -2)}>${BlockWriter.write(part, blocks)}</w:comment>`
     paragraphs.set(record.id, paragraphIds.named(blocks.at(-1)!.id))
     if (element) root.replace(element, xml)
-    else root.insert(editableFragment(xml))
+    else root.insert(xml)
   }
   for (const [number, element] of elements) if (number !== undefined && !kept.has(number)) root.drop(element)
   const written = edited.write().replace(/<(?:[\w.-]+:)?comments\b[^>]*>/, (root) => withPrefixes(root, isStrict))

@@ -1,4 +1,4 @@
-import { editableFragment, EditablePart } from '@/ooxml'
+import { EditablePart } from '@/ooxml'
 import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
@@ -84,7 +84,7 @@ export function writeNotes(
     const element = elements.get(numbers.of(note.id))
     const xml = writeNote(part, kind, note, numbers)
     if (element) root.replace(element, xml)
-    else root.insert(editableFragment(xml))
+    else root.insert(xml)
   }
   for (const type of SEPARATORS) {
     if (saysTheSame(separators?.[type], originalSeparators?.[type])) continue
@@ -92,7 +92,7 @@ export function writeNotes(
     const id = element?.attributes['w:id'] ?? String(SEPARATOR_IDS[type])
     const xml = writeSeparator(part, kind, type, id, separators?.[type])
     if (element) root.replace(element, xml)
-    else root.insert(editableFragment(xml))
+    else root.insert(xml)
   }
   const kept = new Set(notes.map((note) => note.id))
   for (const note of original) {

@@ -1,4 +1,4 @@
-import { editableFragment, EditablePart } from '@/ooxml'
+import { EditablePart } from '@/ooxml'
 import { type NumberingLevel, stableStringify, type TextFormat, type WordDocument } from '@/word/model'
 import type { ListDefinition } from '../lists/labels'
 import { tag, units, valueTag, writeProperties } from './property-table'
@@ -66,9 +66,7 @@ export function writeNumbering(document: WordDocument, original: WordDocument, s
       const type = definition.kind === 'multilevel' ? 'multilevel' : 'hybridMultilevel'
       const levels = definition.levels.map((level) => writeLevel(level, definition)).join('')
       root.insert(
-        editableFragment(
-          `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${valueTag('w:name', definition.name)}${levels}</w:abstractNum>`,
-        ),
+        `<w:abstractNum w:abstractNumId="${abstractId}">${valueTag('w:multiLevelType', type)}${valueTag('w:name', definition.name)}${levels}</w:abstractNum>`,
       )
     }
     const overrides = Object.entries(definition.__startOverrides ?? {}).map(
@@ -76,7 +74,7 @@ export function writeNumbering(document: WordDocument, original: WordDocument, s
     )
     const xml = `<w:num w:numId="${definition.id}">${valueTag('w:abstractNumId', abstractId)}${overrides.join('')}</w:num>`
     if (element) root.replace(element, xml)
-    else root.insert(editableFragment(xml))
+    else root.insert(xml)
   }
   return part.write()
 }

@@ -1,4 +1,4 @@
-import { type EditableElement, editableFragment, EditablePart } from '@/ooxml'
+import { type EditableElement, EditablePart } from '@/ooxml'
 import {
   type CssDeclarations,
   type ParagraphFormat,
@@ -207,7 +207,7 @@ export function writeStyles(save: SaveContext, document: WordDocument, original:
     if (element && (before as unknown) === style) return
     if (element && before && stableStringify(before) === stableStringify(style)) return
     if (element) root.replace(element, make())
-    else root.insert(editableFragment(make()))
+    else root.insert(make())
   }
   const { language } = document.metadata
   if (language !== original.metadata.language) writeLanguage(root, language)

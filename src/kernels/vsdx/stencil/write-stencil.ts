@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import { escapeXml10Text, parseDataUrl } from '@/ooxml'
+import { escapeXml10Text, parseDataUrl, tag } from '@/ooxml'
 import { vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
 import { cellTag } from '../write/sheet-editor'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
@@ -7,7 +7,6 @@ import { type ElementContext, writeElement } from '../write/element-writer'
 import { PICTURE_EXTENSIONS } from '../write/media-writer'
 import { createDrawingPackage, type NewPart, PICTURE } from '../write/new-package'
 import { SheetEditor } from '../write/sheet-editor'
-import { tag } from '../write/xml-piece'
 
 /** A stencil file with a master for each shape. */
 export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {

@@ -1,8 +1,8 @@
+import { tag } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { DEFAULT_COLORS } from '../sheet/palette'
 import { cellTag } from './sheet-editor'
 import { createDrawingPackage } from './new-package'
-import { tag } from './xml-piece'
 
 const NAMESPACE = 'http://schemas.microsoft.com/office/visio/2012/main'
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'

@@ -66,7 +66,7 @@ export function writeBox(
   for (const [cell, value, along] of places) {
     const isExpected = Math.abs((origin?.expected?.number(cell) ?? Infinity) - value) * scale < UNSEEN
     const own = editor.cell(cell)
-    const formula = isExpected || origin?.keepsFormulas ? (own ? own.attribute('F') : 'Inh') : undefined
+    const formula = isExpected || origin?.keepsFormulas ? (own ? own.attributes.F : 'Inh') : undefined
     if (kept(cell, value) === undefined) editor.set(cell, value, formula ? { formula } : part(value, along))
   }
   if (!cells) {

@@ -1,6 +1,5 @@
 import type { VsdxComment, VsdxPage } from '@/diagram/model'
-import { escapeXml10Text } from '@/ooxml'
-import { tag, XmlPiece } from './xml-piece'
+import { type EditableElement, editableFragment, EditablePart, escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 
 export interface CommentPlace {
   readonly pageId: number
@@ -38,37 +37,35 @@ export interface CommentsPart {
 
 /** The part with these comments. Entries that stay keep all that else is in them. */
 export function writeComments(text: string | undefined, comments: readonly WrittenComment[]): CommentsPart {
-  const source = text ?? EMPTY
-  const start = source.search(/<[^?!]/)
-  const root = XmlPiece.read(source.slice(start).trimEnd())
-  const holder = (name: string, after: readonly string[]) => root.child(name) ?? root.insert(XmlPiece.make(name), after)
-  const authors = holder('AuthorList', [])
-  const list = holder('CommentList', ['AuthorList'])
-  const entries = new Map(list.children('CommentEntry').map((one) => [`comment-${one.attribute('CommentID')}`, one]))
-  const taken = new Set(Array.from(entries.values(), (one) => Number(one.attribute('CommentID'))))
+  const part = new EditablePart(text ?? EMPTY)
+  const { root } = part
+  const authors = root.ensure('AuthorList')
+  const list = root.ensure('CommentList')
+  const entries = new Map(list.all('CommentEntry').map((one) => [`comment-${one.attributes.CommentID}`, one]))
+  const taken = new Set(Array.from(entries.values(), (one) => Number(one.attributes.CommentID)))
   const authorId = (name: string): string => {
-    const known = authors.children('AuthorEntry').find((one) => one.attribute('Name') === name)
-    if (known) return known.attribute('ID') ?? ''
-    const ID = Math.max(0, ...authors.children('AuthorEntry').map((one) => Number(one.attribute('ID')) || 0)) + 1
+    const known = authors.all('AuthorEntry').find((one) => one.attributes.Name === name)
+    if (known) return known.attributes.ID ?? ''
+    const ID = Math.max(0, ...authors.all('AuthorEntry').map((one) => Number(one.attributes.ID) || 0)) + 1
     const Initials = name
       .split(/\s+/)
       .map((word) => word.charAt(0))
       .join('')
-    authors.append(XmlPiece.make('AuthorEntry', { Name: name, Initials, ResolutionID: '', ID }))
+    authors.insert(newEditableElement('AuthorEntry', { Name: name, Initials, ResolutionID: '', ID }))
     return String(ID)
   }
-  const used = new Set<XmlPiece>()
+  const used = new Set<EditableElement>()
   const written = comments.map(({ pageId, shapeId, comment }) => {
     const known = entries.get(comment.id)
     const Date = comment.createdAt.replace(/(?:\.\d+)?Z$/, '')
-    if (known && !used.has(known) && Number(known.attribute('PageID')) === pageId) {
+    if (known && !used.has(known) && Number(known.attributes.PageID) === pageId) {
       used.add(known)
       const old = known.toString()
       const inner = escapeXml10Text(comment.text)
       const isSameText = old.replace(/^<[^>]*>|<\/[^>]*>$/g, '') === inner
-      const next = isSameText ? known : XmlPiece.read(`${/^<[^>]*?(?=\/?>)/.exec(old)![0]}>${inner}</CommentEntry>`)
-      const isDone = next.attribute('Done') === '1'
-      if (isDone !== Boolean(comment.resolved)) next.setAttribute('Done', comment.resolved ? 1 : 0)
+      const next = isSameText ? known : editableFragment(`${/^<[^>]*?(?=\/?>)/.exec(old)![0]}>${inner}</CommentEntry>`)
+      const isDone = next.attributes.Done === '1'
+      if (isDone !== Boolean(comment.resolved)) next.set('Done', comment.resolved ? 1 : 0)
       return next
     }
     const wanted = Number(/^comment-(\d{1,9})$/.exec(comment.id)?.[1])
@@ -83,14 +80,14 @@ export function writeComments(text: string | undefined, comments: readonly Writt
       CommentID,
       AutoCommentType: 0,
     }
-    return XmlPiece.read(tag('CommentEntry', attributes, escapeXml10Text(comment.text)))
+    return editableFragment(tag('CommentEntry', attributes, escapeXml10Text(comment.text)))
   })
   list.setChildren(written)
-  const numberOf = (index: number) => written[index]!.attribute('CommentID') ?? ''
+  const numberOf = (index: number) => written[index]!.attributes.CommentID ?? ''
   const replies = new Map<string, string>()
   for (const [index, { pageId, comment }] of comments.entries()) {
     const parent = comments.findIndex((one) => one.pageId === pageId && one.comment.id === comment.parentId)
     if (parent >= 0) replies.set(numberOf(index), numberOf(parent))
   }
-  return { text: source.slice(0, start) + root.toString(), replies }
+  return { text: part.write(), replies }
 }

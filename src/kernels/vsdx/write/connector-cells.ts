@@ -53,7 +53,7 @@ export function writeRoute(
     ] as const) {
       const name = `${cell}${axis}`
       editor.set(name, value)
-      editor.cell(name)!.setAttribute('F', formula)
+      editor.cell(name)!.set('F', formula)
     }
     if (target) editor.set(trigger, 2, { formula: `_XFTRIGGER(Sheet.${target.sheet}!EventXFMod)` })
     else editor.remove(trigger)

@@ -1,6 +1,6 @@
+import type { EditableElement } from '@/ooxml'
 import { isContainer, standingOn, type VsdxElement } from '@/diagram/model'
 import { SheetEditor } from './sheet-editor'
-import type { XmlPiece } from './xml-piece'
 
 /** What the cell "Relationships" calls the members of a container, and the containers of a member. */
 const MEMBERS = 1
@@ -9,10 +9,10 @@ const CONTAINERS = 4
 type Links = Map<number, number[]>
 
 /** The numbers of a shape's partners by the kind of relationship. */
-function readLinks(piece: XmlPiece): Links {
+function readLinks(piece: EditableElement): Links {
   const links: Links = new Map()
   if (!piece.toString().includes('DEPENDSON')) return links
-  const formula = new SheetEditor(piece).cell('Relationships')?.attribute('F') ?? ''
+  const formula = new SheetEditor(piece).cell('Relationships')?.attributes.F ?? ''
   for (const [, kind, sheets] of formula.matchAll(/DEPENDSON\((\d+),((?:[^()]|\(\))*)\)/g)) {
     links.set(Number(kind), [
       ...(links.get(Number(kind)) ?? []),
@@ -22,7 +22,7 @@ function readLinks(piece: XmlPiece): Links {
   return links
 }
 
-function writeLinks(piece: XmlPiece, links: Links): void {
+function writeLinks(piece: EditableElement, links: Links): void {
   const parts = [...links].flatMap(([kind, numbers]) =>
     numbers.length ? `DEPENDSON(${kind},${numbers.map((number) => `Sheet.${number}!SheetRef()`).join(',')})` : [],
   )
@@ -40,7 +40,11 @@ export interface LinkedElements {
  * Tells other programs what belongs to which lane or container, so that it moves along there too. Members that the file
  * names stay, unless they were moved out or deleted.
  */
-export function linkContainers(now: LinkedElements, before: LinkedElements, pieces: ReadonlyMap<number, XmlPiece>) {
+export function linkContainers(
+  now: LinkedElements,
+  before: LinkedElements,
+  pieces: ReadonlyMap<number, EditableElement>,
+) {
   const containers = now.elements.filter(isContainer)
   const membersIn = ({ elements, numberOf }: LinkedElements, container: VsdxElement | undefined) =>
     new Set(container ? standingOn(elements, [container]).map(numberOf) : [])

@@ -1,5 +1,5 @@
 import { type VsdxPage, vsdxDeepEqual } from '@/diagram/model'
-import { changedEntries, PackageEditor, readZip } from '@/ooxml'
+import { changedEntries, type EditableElement, EditablePart, PackageEditor, readZip, tag } from '@/ooxml'
 import type { DrawingFile } from '../read/drawing'
 import { type ReadPage, scaleOf } from '../read/page'
 import { readReplies, REPLIES_ROW } from '../read/comments'
@@ -13,8 +13,7 @@ import { PageEntryWriter } from './page-list-writer'
 import { type CopySource, PageWriter } from './page-writer'
 import { requestRecalculation } from './recalculation'
 import { dropUnusedRelations, forgetDeleted, removeUnusedPictures } from './leftovers'
-import { SheetEditor } from './sheet-editor'
-import { shapesIn, tag, XmlPiece } from './xml-piece'
+import { SheetEditor, shapesIn } from './sheet-editor'
 
 export type { PictureBytes }
 
@@ -44,7 +43,7 @@ export class DrawingWriter {
   /** The file's numbers of new shapes, by page. */
   readonly numbers = new Map<number, Map<string, number>>()
   private readonly byId: ReadonlyMap<number, ReadPage>
-  private readonly shapeTexts = new Map<ReadPage, readonly XmlPiece[]>()
+  private readonly shapeTexts = new Map<ReadPage, readonly EditableElement[]>()
 
   constructor(
     private readonly drawing: DrawingFile,
@@ -77,14 +76,14 @@ export class DrawingWriter {
     const { file, pagesPart } = this.drawing
     const list = pagesPart!
     const text = editor.text(list)!
-    const start = text.search(/<[^?!]/)
-    const root = XmlPiece.read(text.slice(start).trimEnd())
+    const part = new EditablePart(text)
+    const { root } = part
     const media = new MediaWriter(editor, (src) => this.drawing.pictures.partOf(src), pictures)
     const unused = new Set<string>()
     const renamed = this.renamed(pages)
-    const pieces = root.children('Page')
+    const pieces = root.all('Page')
     const entries = new Map(this.drawing.pages.map((entry, index) => [entry.id, pieces[index]!]))
-    const written: XmlPiece[] = []
+    const written: EditableElement[] = []
     for (const page of pages) {
       const read = this.byId.get(page.id)
       const isLinked = page.elements.some((element) => opensOneOf(element, renamed))
@@ -121,8 +120,7 @@ export class DrawingWriter {
     }
     removeUnusedPictures(editor, unused)
     root.setChildren(written)
-    const next = text.slice(0, start) + root.toString()
-    if (next !== text) editor.write(list, next)
+    if (root.isTouched) editor.write(list, part.write())
     this.forgetPages(editor, pages)
     forgetDeleted(editor, this.drawing.mainPart, this.read, pages)
   }
@@ -209,8 +207,7 @@ export class DrawingWriter {
     let shapes = this.shapeTexts.get(page)
     if (!shapes) {
       const text = this.drawing.file.load(page.entry.partPath!)!
-      const root = XmlPiece.read(text.slice(text.search(/<[^?!]/)).trimEnd())
-      this.shapeTexts.set(page, (shapes = shapesIn(root.child('Shapes'))))
+      this.shapeTexts.set(page, (shapes = shapesIn(new EditablePart(text).root.child('Shapes'))))
     }
     const text = shapes[page.sheets.findIndex(({ id }) => id === element.sourceShapeId)]?.toString()
     return text === undefined ? undefined : { page, element, text }
@@ -273,13 +270,9 @@ export class DrawingWriter {
   private setDocumentRow(editor: PackageEditor, row: string, value: string | undefined): void {
     const { mainPart, sheet } = this.drawing
     if (value === undefined && !sheet.sections.get('User')?.rows.has(row)) return
-    const text = editor.text(mainPart)!
-    const start = text.search(/<[^?!]/)
-    const root = XmlPiece.read(text.slice(start).trimEnd())
-    const above = ['DocumentSettings', 'Colors', 'FaceNames', 'StyleSheets']
-    const piece = root.child('DocumentSheet') ?? root.insert(XmlPiece.make('DocumentSheet'), above)
-    new SheetEditor(piece).setUserRow(row, value)
-    editor.write(mainPart, text.slice(0, start) + root.toString())
+    const part = new EditablePart(editor.text(mainPart)!)
+    new SheetEditor(part.root.ensure('DocumentSheet')).setUserRow(row, value)
+    editor.write(mainPart, part.write())
   }
 
   /** What a changed drawing needs besides its pages. */

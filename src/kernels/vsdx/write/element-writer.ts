@@ -1,3 +1,4 @@
+import { type EditableElement, newEditableElement, tag } from '@/ooxml'
 import {
   isBareGroup,
   isRoundedRectangle,
@@ -29,18 +30,17 @@ import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } fro
 import { outlineSection } from './outline-rows'
 import { writeFill, writeLine, writeShadow } from './paint-cells'
 import { resizeCells } from './resize'
-import { SheetEditor } from './sheet-editor'
+import { SheetEditor, shapesIn } from './sheet-editor'
 import { writeText, writeTextFormat } from './text-cells'
 import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
-import { shapesIn, tag, XmlPiece } from './xml-piece'
 
 /** How an element stands in the file, when it comes from there. */
 export interface Origin {
   readonly element: VsdxElement
   readonly cells: ShapeCells
   readonly frame: Frame
-  readonly piece: XmlPiece
+  readonly piece: EditableElement
   /** What stands beside a line is placed by formulas, in other programs too. */
   readonly keepsFormulas?: boolean
   /** In a group that was resized: what the formulas make of this member there. */
@@ -96,7 +96,7 @@ export function writeElement(
   context: ElementContext,
   origin?: Origin,
   follows?: Follows,
-): XmlPiece {
+): EditableElement {
   const before = origin?.element
   const isPlaced = !origin || sameFrame(origin.frame, frame)
   const isStale = context.renamed.size > 0 && opensOneOf(element, context.renamed)
@@ -104,8 +104,8 @@ export function writeElement(
   const piece = origin?.piece ?? newShape(element, number, context)
   const editor = new SheetEditor(piece)
   if (element.name !== before?.name && element.name !== undefined) {
-    piece.setAttribute('NameU', element.name).setAttribute('Name', element.name)
-    piece.setAttribute('IsCustomNameU', 1).setAttribute('IsCustomName', 1)
+    piece.set('NameU', element.name).set('Name', element.name)
+    piece.set('IsCustomNameU', 1).set('IsCustomName', 1)
   }
   if (!before || differ(before, element, LINE)) writeLine(editor, element)
   if (differ(before, element, ['shadow'])) writeShadow(editor, element)
@@ -136,9 +136,9 @@ const sameFrame = (a: Frame, b: Frame) =>
 const asStoodIn = (frame: Frame, { element, frame: old }: Origin): VsdxElement =>
   isSameScale(old, frame) ? shiftElement(element, frame.x - old.x, frame.y - old.y) : element
 
-function newShape(element: VsdxElement, number: number, { plainStyle, masterOf }: ElementContext): XmlPiece {
+function newShape(element: VsdxElement, number: number, { plainStyle, masterOf }: ElementContext): EditableElement {
   const type = element.kind === 'image' ? 'Foreign' : isGroup(element) ? 'Group' : 'Shape'
-  return XmlPiece.make('Shape', {
+  return newEditableElement('Shape', {
     ID: number,
     Type: type,
     LineStyle: plainStyle?.look,
@@ -215,10 +215,10 @@ function writeBesideLine(
     return own ? [] : written
   })
   if (!added.length) return
-  piece.setAttribute('Type', 'Group')
+  piece.set('Type', 'Group')
   const holder = piece.child('Shapes')
-  if (holder) for (const one of added) holder.append(one)
-  else piece.insert(XmlPiece.read(tag('Shapes', {}, added.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
+  if (holder) for (const one of added) holder.insert(one)
+  else piece.insert(tag('Shapes', {}, added.join('')))
 }
 
 function writeWords(
@@ -282,7 +282,7 @@ function writeImage(
     editor.addSection(outlineSection(0, frameOfPicture, [1, 0, 0, 1, 0, 0], { noFill: true, noLine: true }, [1, 1]))
   }
   const { piece } = editor
-  piece.remove(piece.child('ForeignData'))
+  piece.drop(piece.child('ForeignData'))
   const data = tag(
     'ForeignData',
     { ForeignType: 'Bitmap', CompressionType: type },
@@ -291,7 +291,7 @@ function writeImage(
       'r:id': relationshipId,
     }),
   )
-  piece.insert(XmlPiece.read(data), ['Cell', 'Trigger', 'Section', 'Text'])
+  piece.insert(data)
 }
 
 function writeShape(
@@ -464,8 +464,8 @@ function writeFoldedMembers(
   context: ElementContext,
 ): void {
   const { piece } = editor
-  piece.setAttribute('Type', 'Group')
-  piece.remove(piece.child('Shapes'))
+  piece.set('Type', 'Group')
+  piece.drop(piece.child('Shapes'))
   const follows: Follows = { sheet: group, width: size[0], height: size[1] }
   const frame: Frame = {
     x: 0,
@@ -516,7 +516,7 @@ function writeFoldedMembers(
     }
     members.push(writeElement(member, frame, context.newNumber(0), context, undefined, follows))
   }
-  piece.insert(XmlPiece.read(tag('Shapes', {}, members.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
+  piece.insert(tag('Shapes', {}, members.join('')))
 }
 
 function writeMembers(
@@ -536,7 +536,7 @@ function writeMembers(
   const scale = Math.abs(frame.scaleX)
   const follows: Follows = { sheet: number, width: shape.width / scale, height: shape.height / scale }
   const holder = piece.child('Shapes')
-  const marks = holder?.children('Shape').filter((one) => !shapesIn(holder).includes(one)) ?? []
+  const marks = holder?.all('Shape').filter((one) => !shapesIn(holder).includes(one)) ?? []
   const old = origin?.element
   const isResized = old && (old.width !== shape.width || old.height !== shape.height)
   const resized =
@@ -550,9 +550,9 @@ function writeMembers(
     return [writeElement(member, inner, id, context, own, own ? undefined : follows)]
   })
   if (!members.length && !holder) return
-  piece.setAttribute('Type', 'Group')
+  piece.set('Type', 'Group')
   if (holder) holder.setChildren([...members, ...marks])
-  else piece.insert(XmlPiece.read(tag('Shapes', {}, members.join(''))), ['Cell', 'Trigger', 'Section', 'Text'])
+  else piece.insert(tag('Shapes', {}, members.join('')))
 }
 
 /** Where a group's members count their inches from. */

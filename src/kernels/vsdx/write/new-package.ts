@@ -1,5 +1,4 @@
-import { createZipEntry, relationshipPartPathForSourcePart, relationshipTargetForPart, writeZip } from '@/ooxml'
-import { tag } from './xml-piece'
+import { createZipEntry, relationshipPartPathForSourcePart, relationshipTargetForPart, tag, writeZip } from '@/ooxml'
 
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'

@@ -1,8 +1,8 @@
+import { type EditableElement, newEditableElement, tag } from '@/ooxml'
 import { roundLength, type ShapeDataField, type VsdxElement, type VsdxPage, type VsdxShape } from '@/diagram/model'
 import { OWN_ROWS } from '../read/shape'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
 import { fieldsWrittenWith } from '../element-fields'
-import { tag, XmlPiece } from './xml-piece'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -46,16 +46,16 @@ export function writeShapeData(editor: SheetEditor, shape: VsdxShape, before: Vs
   const rowOf = (name: string) => {
     const section = editor.section('Property')
     return section
-      ?.children('Row')
-      .find((row) => row.attribute('N') === name || row.child('Cell', 'N', 'LocalName')?.attribute('V') === name)
+      ?.all('Row')
+      .find((row) => row.attributes.N === name || row.child('Cell', 'N', 'LocalName')?.attributes.V === name)
   }
-  for (const name of Object.keys(old)) if (!(name in now)) editor.section('Property')?.remove(rowOf(name))
+  for (const name of Object.keys(old)) if (!(name in now)) editor.section('Property')?.drop(rowOf(name))
   for (const [name, field] of Object.entries(now)) {
     if (field === old[name]) continue
     const isPlain = /^[A-Za-z_][\w.]*$/.test(name)
     const row =
       rowOf(name) ??
-      editor.ensureSection('Property').append(XmlPiece.make('Row', { N: isPlain ? name : rowName(editor, name) }))
+      editor.ensureSection('Property').insert(newEditableElement('Row', { N: isPlain ? name : rowName(editor, name) }))
     const value = typeof field.value === 'boolean' ? Number(field.value) : field.value
     setCell(row, 'Value', value, { unit: typeof value === 'string' ? 'STR' : undefined })
     setCell(row, 'Prompt', field.prompt ?? '')
@@ -72,8 +72,8 @@ function rowName(editor: SheetEditor, name: string): string {
   const taken = new Set(
     editor
       .section('Property')
-      ?.children('Row')
-      .map((row) => row.attribute('N')),
+      ?.all('Row')
+      .map((row) => row.attributes.N),
   )
   let found = base
   for (let number = 2; taken.has(found); number++) found = `${base}_${number}`
@@ -82,15 +82,15 @@ function rowName(editor: SheetEditor, name: string): string {
 
 export function writeHyperlink(editor: SheetEditor, { hyperlink }: VsdxElement, pages: readonly VsdxPage[]): void {
   const section = editor.section('Hyperlink')
-  const rows = section?.children('Row') ?? []
-  const isDefault = (row: XmlPiece) => row.child('Cell', 'N', 'Default')?.attribute('V') === '1'
+  const rows = section?.all('Row') ?? []
+  const isDefault = (row: EditableElement) => row.child('Cell', 'N', 'Default')?.attributes.V === '1'
   const known = rows.find(isDefault) ?? rows[0]
   if (!hyperlink) {
-    section?.remove(known)
-    if (rows.length < 2) editor.piece.remove(section)
+    section?.drop(known)
+    if (rows.length < 2) editor.piece.drop(section)
     return
   }
-  const row = known ?? editor.ensureSection('Hyperlink').append(XmlPiece.make('Row', { N: 'Row_1' }))
+  const row = known ?? editor.ensureSection('Hyperlink').insert(newEditableElement('Row', { N: 'Row_1' }))
   const { address = '', targetPageId, description = '' } = hyperlink
   const hash = address.indexOf('#')
   const target = pages.find(({ id }) => id === targetPageId)?.name ?? ''

@@ -1,7 +1,7 @@
+import { tag } from '@/ooxml'
 import { type Matrix, parsePathData, transformPath } from '@/diagram/model'
 import type { Row } from '../sheet/sheet'
 import { cellNumber, cellTag } from './sheet-editor'
-import { tag } from './xml-piece'
 
 export interface OutlineFlags {
   readonly noFill?: boolean

@@ -1,18 +1,18 @@
+import { type EditableElement, editableFragment, newEditableElement, tag } from '@/ooxml'
 import { vsdxDeepEqual, type VsdxPage, type VsdxPageTheme } from '@/diagram/model'
 import { THEME_CELLS } from '../read/page'
 import type { PlainStyle } from './element-writer'
 import { cellTag, SheetEditor } from './sheet-editor'
-import { tag, XmlPiece } from './xml-piece'
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
 /** A page's entry in the list of pages, with its sheet. */
 export class PageEntryWriter {
   readonly editor: SheetEditor
-  private readonly sheet: XmlPiece
+  private readonly sheet: EditableElement
 
-  constructor(readonly piece: XmlPiece) {
-    this.sheet = piece.child('PageSheet') ?? piece.append(XmlPiece.make('PageSheet'))
+  constructor(readonly piece: EditableElement) {
+    this.sheet = piece.child('PageSheet') ?? piece.insert(newEditableElement('PageSheet'))
     this.editor = new SheetEditor(this.sheet)
   }
 
@@ -21,7 +21,7 @@ export class PageEntryWriter {
     page: VsdxPage,
     relationshipId: string,
     plainStyle: PlainStyle | undefined,
-    like?: XmlPiece,
+    like?: EditableElement,
   ): PageEntryWriter {
     const style = { LineStyle: plainStyle?.look, FillStyle: plainStyle?.look, TextStyle: plainStyle?.look }
     const cells = [
@@ -37,18 +37,18 @@ export class PageEntryWriter {
       (/Scale/.test(name) && known?.child('Cell', 'N', name)?.toString()) || cellTag(name, value)
     const sheet = tag('PageSheet', style, cells.map(cellOf).join(''))
     const relation = tag('Rel', { 'xmlns:r': RELATIONSHIPS, 'r:id': relationshipId })
-    return new PageEntryWriter(XmlPiece.make('Page', { ID: page.id }, sheet + relation))
+    return new PageEntryWriter(editableFragment(tag('Page', { ID: page.id }, sheet + relation)))
   }
 
   /** `scale` is how many inches of paper stand for an inch of the drawing. */
   write(page: VsdxPage, before: VsdxPage | undefined, scale: number): void {
     const { piece, editor } = this
     if (page.name !== before?.name) {
-      piece.setAttribute('NameU', page.name).setAttribute('IsCustomNameU', 1)
-      piece.setAttribute('Name', page.name).setAttribute('IsCustomName', 1)
+      piece.set('NameU', page.name).set('IsCustomNameU', 1)
+      piece.set('Name', page.name).set('IsCustomName', 1)
     }
-    if (page.isBackground !== before?.isBackground) piece.setAttribute('Background', page.isBackground ? 1 : undefined)
-    if (page.backgroundPageId !== before?.backgroundPageId) piece.setAttribute('BackPage', page.backgroundPageId)
+    if (page.isBackground !== before?.isBackground) piece.set('Background', page.isBackground ? 1 : undefined)
+    if (page.backgroundPageId !== before?.backgroundPageId) piece.set('BackPage', page.backgroundPageId)
     if (page.width !== before?.width) editor.set('PageWidth', page.width / 96 / scale)
     if (page.height !== before?.height) editor.set('PageHeight', page.height / 96 / scale)
     if (page.description !== before?.description) editor.setUserRow('visAltDescription', page.description)
@@ -63,7 +63,7 @@ export class PageEntryWriter {
       else {
         // The mark tells other programs that shapes have to take over the new value.
         this.editor.remove(cell)
-        this.sheet.insert(XmlPiece.read(tag('Cell', { N: cell, V: value }, '<?NewValue V?>')), ['Cell'])
+        this.sheet.insert(tag('Cell', { N: cell, V: value }, '<?NewValue V?>'))
       }
     }
   }
@@ -71,11 +71,11 @@ export class PageEntryWriter {
   /** The number of the layer whose shapes aren't shown; made when it is first needed. Shapes may name layers that no list has. */
   hiddenLayer(named: ReadonlySet<string>): string {
     const section = this.editor.ensureSection('Layer')
-    const rows = section.children('Row')
-    const value = (row: XmlPiece, name: string) => row.child('Cell', 'N', name)?.attribute('V')
+    const rows = section.all('Row')
+    const value = (row: EditableElement, name: string) => row.child('Cell', 'N', name)?.attributes.V
     const known = rows.find((row) => value(row, 'Name') === 'Hidden' && value(row, 'Visible') === '0')
-    if (known) return known.attribute('IX') ?? '0'
-    let index = Math.max(-1, ...rows.map((row) => Number(row.attribute('IX')))) + 1
+    if (known) return known.attributes.IX ?? '0'
+    let index = Math.max(-1, ...rows.map((row) => Number(row.attributes.IX))) + 1
     while (named.has(String(index))) index++
     const cells = [
       ['Name', 'Hidden'],
@@ -90,7 +90,7 @@ export class PageEntryWriter {
       ['NameUniv', 'Hidden'],
       ['ColorTrans', 0],
     ] as const
-    section.append(XmlPiece.read(tag('Row', { IX: index }, cells.map(([name, one]) => cellTag(name, one)).join(''))))
+    section.insert(tag('Row', { IX: index }, cells.map(([name, one]) => cellTag(name, one)).join('')))
     return String(index)
   }
 }

@@ -1,4 +1,13 @@
 import {
+  type EditableElement,
+  editableFragment,
+  EditablePart,
+  newEditableElement,
+  parsingXmlElement,
+  tag,
+} from '@/ooxml'
+import { shapesIn } from './sheet-editor'
+import {
   gluedShape,
   type Point,
   type VsdxConnector,
@@ -12,7 +21,6 @@ import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
 import { linkContainers } from './container-links'
 import { type ElementContext, type Origin, type PlainStyle, writeElement } from './element-writer'
-import { shapesIn, tag, XmlPiece } from './xml-piece'
 
 /** What the page's shapes need of the package around them. */
 export interface PagePorts {
@@ -45,16 +53,15 @@ const EMPTY_PAGE =
 
 /** Writes the shapes of a page into its part. `text` is the part as it was; `read` what was read from it. */
 export class PageWriter {
-  private readonly root: XmlPiece
-  private readonly head: string
+  private readonly source: string
   private readonly frame: Frame
-  private readonly pieces = new Map<number, XmlPiece>()
+  private readonly pieces = new Map<number, EditableElement>()
   private readonly taken = new Set<number>()
   private readonly known: ReadonlyMap<string, VsdxElement>
   private readonly context: ElementContext
   /** The file's numbers of members of copied groups, by those that they have here. */
   private readonly memberNumbers = new Map<number, number>()
-  private readonly copiedConnects: XmlPiece[] = []
+  private readonly copiedConnects: EditableElement[] = []
   private highest = 0
   private elements: readonly VsdxElement[] = []
 
@@ -64,14 +71,7 @@ export class PageWriter {
     text: string | undefined,
     private readonly ports: PagePorts,
   ) {
-    const source = text ?? `<?xml version="1.0" encoding="utf-8"?>\n${EMPTY_PAGE}`
-    const start = source.search(/<[^?!]/)
-    this.head = source.slice(0, start)
-    this.root = XmlPiece.read(source.slice(start).trimEnd())
-    // The names that are written here have no prefix.
-    if (this.root.attribute('xmlns') === undefined && /^<[\w.-]+:/.test(source.slice(start))) {
-      this.root.setAttribute('xmlns', 'http://schemas.microsoft.com/office/visio/2012/main')
-    }
+    this.source = text ?? `<?xml version="1.0" encoding="utf-8"?>\n${EMPTY_PAGE}`
     this.frame = pageFrame(page.height, ports.scale)
     this.known = new Map(read?.page.elements.map((element) => [element.id, element]))
     for (const id of read?.cells.keys() ?? []) this.take(id)
@@ -130,19 +130,18 @@ export class PageWriter {
     const text = this.withOwnRelations(source)
     if (text === undefined) return undefined
     const numbers = new Map<string, number>()
-    const renumber = (piece: XmlPiece, number: number) => {
-      numbers.set(piece.attribute('ID') ?? '', number)
-      piece.setAttribute('ID', number).setAttribute('UniqueID', undefined)
-      for (const child of shapesIn(piece.child('Shapes')))
-        renumber(child, this.newNumber(Number(child.attribute('ID'))))
+    const renumber = (piece: EditableElement, number: number) => {
+      numbers.set(piece.attributes.ID ?? '', number)
+      piece.set('ID', number).set('UniqueID', undefined)
+      for (const child of shapesIn(piece.child('Shapes'))) renumber(child, this.newNumber(Number(child.attributes.ID)))
     }
-    const copy = XmlPiece.read(text)
+    const copy = editableFragment(text)
     renumber(copy, this.numberOf(element))
     this.noteCopy(source, element, numbers)
     const adapted = copy
       .toString()
       .replace(/Sheet\.(\d+)!/g, (whole, id: string) => (numbers.has(id) ? `Sheet.${numbers.get(id)}!` : whole))
-    return { element: source.element, cells, frame: source.page.frame, piece: XmlPiece.read(adapted) }
+    return { element: source.element, cells, frame: source.page.frame, piece: editableFragment(adapted) }
   }
 
   /** Connectors inside a copied group hold on to its own members. */
@@ -163,7 +162,7 @@ export class PageWriter {
       const parts = { FromPart: fromCell.startsWith('Begin') ? 9 : 12, ToPart: row ? 99 + row : 3 }
       const { FromPart, ToPart } = parts
       this.copiedConnects.push(
-        XmlPiece.make('Connect', {
+        newEditableElement('Connect', {
           FromSheet: from,
           FromCell: fromCell,
           FromPart,
@@ -227,13 +226,13 @@ export class PageWriter {
 
   /** Stops after each shape, for callers that have others to serve. */
   *writing(): Generator<void, string> {
-    const { page, read, root } = this
-    yield* root.reading()
+    const { page, read, source } = this
+    const part = new EditablePart(source, yield* parsingXmlElement(source))
+    const { root } = part
     const before = root.child('Shapes')
-    if (before) yield* before.reading()
     const sheets = shapesIn(before)
     read?.sheets.forEach(({ id }, index) => this.pieces.set(id, sheets[index]!))
-    const written = new Map<number, XmlPiece>()
+    const written = new Map<number, EditableElement>()
     // Connection points that only a connector names have to be there before it is written.
     const places = gluePlaces(page.elements)
     const elements = page.elements.map((element) => withPoints(element, places.get(element.sourceShapeId)))
@@ -241,9 +240,8 @@ export class PageWriter {
     for (const element of elements) {
       const number = this.numberOf(element)
       const piece = writeElement(element, this.frame, number, this.context, this.originOf(element))
-      written.set(number, piece)
-      // The piece keeps its text, which is joined with the others at the end.
-      piece.toString()
+      // As text already, so that little is left for the end.
+      written.set(number, piece.isTouched ? editableFragment(piece.write()) : piece)
       if (written.size % 16 === 0) yield
     }
     linkContainers(
@@ -254,20 +252,18 @@ export class PageWriter {
     const shapes = this.inOrder(elements, written)
     const holder = root.child('Shapes')
     if (holder) holder.setChildren(shapes)
-    else if (shapes.length) root.insert(XmlPiece.read(tag('Shapes', {}, shapes.join(''))), [])
+    else if (shapes.length) root.insert(tag('Shapes', {}, shapes.join('')))
     yield
-    const connects = root.child('Connects')
-    if (connects) yield* connects.reading()
-    this.writeConnects(elements, read)
+    this.writeConnects(root, elements, read)
     yield
-    return `${this.head}${root.toString()}`
+    return part.write()
   }
 
   /** Shapes that pages leave out, such as guides, stay before the one that followed them. */
-  private inOrder(elements: readonly VsdxElement[], written: ReadonlyMap<number, XmlPiece>): XmlPiece[] {
+  private inOrder(elements: readonly VsdxElement[], written: ReadonlyMap<number, EditableElement>): EditableElement[] {
     const shown = new Set(this.read?.page.elements.map(({ sourceShapeId }) => sourceShapeId))
-    const before = new Map<number | undefined, XmlPiece[]>()
-    let waiting: XmlPiece[] = []
+    const before = new Map<number | undefined, EditableElement[]>()
+    let waiting: EditableElement[] = []
     for (const { id } of this.read?.sheets ?? []) {
       if (!shown.has(id)) waiting.push(this.pieces.get(id)!)
       else if (written.has(id)) {
@@ -282,24 +278,24 @@ export class PageWriter {
     return [...ordered, ...waiting]
   }
 
-  private writeConnects(elements: readonly VsdxElement[], read: ReadPage | undefined): void {
+  private writeConnects(root: EditableElement, elements: readonly VsdxElement[], read: ReadPage | undefined): void {
     const lines = new Map<number, VsdxConnector>()
     for (const element of elements) if (element.kind === 'connector') lines.set(this.numberOf(element), element)
-    const holder = this.root.child('Connects')
+    const holder = root.child('Connects')
     const numbers = new Set(elements.map((element) => this.numberOf(element)))
-    const isGone = (piece: XmlPiece) => {
-      const to = Number(piece.attribute('ToSheet'))
+    const isGone = (piece: EditableElement) => {
+      const to = Number(piece.attributes.ToSheet)
       return this.known.has(`shape-${to}`) && !numbers.has(to)
     }
-    const isKept = (piece: XmlPiece): boolean => {
-      const from = Number(piece.attribute('FromSheet'))
+    const isKept = (piece: EditableElement): boolean => {
+      const from = Number(piece.attributes.FromSheet)
       const line = lines.get(from)
       if (!line) return (numbers.has(from) || !this.known.has(`shape-${from}`)) && !isGone(piece)
       const old = this.known.get(line.id)
       return old?.kind === 'connector' && sameGlue(old, line)
     }
-    const kept = holder?.children('Connect').filter(isKept) ?? []
-    const done = new Set(kept.map((piece) => Number(piece.attribute('FromSheet'))))
+    const kept = holder?.all('Connect').filter(isKept) ?? []
+    const done = new Set(kept.map((piece) => Number(piece.attributes.FromSheet)))
     const added = [...lines].flatMap(([number, line]) => {
       const glue = done.has(number) ? {} : this.glueOf(line)
       return (['from', 'to'] as const).flatMap((end) => {
@@ -307,7 +303,7 @@ export class PageWriter {
         if (!target) return []
         const [FromCell, FromPart] = end === 'from' ? ['BeginX', 9] : ['EndX', 12]
         const { row } = target
-        return XmlPiece.make('Connect', {
+        return newEditableElement('Connect', {
           FromSheet: number,
           FromCell,
           FromPart,
@@ -320,9 +316,9 @@ export class PageWriter {
     const connects = [...kept, ...added, ...this.copiedConnects]
     if (holder) {
       if (connects.length) holder.setChildren(connects)
-      else this.root.remove(holder)
+      else root.drop(holder)
     } else if (connects.length && (added.length || read)) {
-      this.root.insert(XmlPiece.read(tag('Connects', {}, connects.join(''))), ['Shapes'])
+      root.insert(tag('Connects', {}, connects.join('')))
     }
   }
 }

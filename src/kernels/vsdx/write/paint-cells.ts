@@ -1,8 +1,8 @@
+import { tag } from '@/ooxml'
 import type { VsdxElement, VsdxGradient, VsdxShape } from '@/diagram/model'
 import { dashPatternOf, OLDER_ANGLES } from '../read/paint'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
 import { cellTag, type SheetEditor } from './sheet-editor'
-import { tag } from './xml-piece'
 
 /** A colour and how much shows through it. */
 export function setColor(editor: SheetEditor, cell: string, transparency: string, color: string, opacity = 1): void {

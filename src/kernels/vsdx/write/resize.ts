@@ -1,7 +1,7 @@
+import { type EditableElement, newEditableElement, tag } from '@/ooxml'
 import { numberOf, type ShapeCells } from '../sheet/shape-cells'
 import { formulaOf } from '../sheet/shape-cells'
 import { setCell, type SheetEditor } from './sheet-editor'
-import { tag, XmlPiece } from './xml-piece'
 
 const BLOCK_CELLS = [
   'LocPinX',
@@ -44,7 +44,7 @@ export function resizeCells(editor: SheetEditor, cells: ShapeCells, next: ShapeC
   }
 }
 
-function rowPiece(editor: SheetEditor, key: string, row: string, type: string | undefined): XmlPiece {
+function rowPiece(editor: SheetEditor, key: string, row: string, type: string | undefined): EditableElement {
   const [, name = key, index] = /^(Geometry)(\d+)$/.exec(key) ?? []
   const section =
     editor.section(name, index === undefined ? undefined : Number(index)) ??
@@ -52,12 +52,12 @@ function rowPiece(editor: SheetEditor, key: string, row: string, type: string | 
   const by = /^\d+$/.test(row) ? 'IX' : 'N'
   const known = section.child('Row', by, row)
   if (known) return known
-  const made = XmlPiece.make('Row', { T: type, [by]: row })
+  const made = newEditableElement('Row', { T: type, [by]: row })
   // Rows of outlines stand in their order.
-  const rows = section.children('Row')
-  const later = by === 'IX' ? rows.findIndex((one) => (numberOf(one.attribute('IX')) ?? 0) > Number(row)) : -1
-  if (later < 0) return section.append(made)
-  const others = section.children()
+  const rows = section.all('Row')
+  const later = by === 'IX' ? rows.findIndex((one) => (numberOf(one.attributes.IX) ?? 0) > Number(row)) : -1
+  if (later < 0) return section.insert(made)
+  const others = section.children
   const place = others.indexOf(rows[later]!)
   section.setChildren([...others.slice(0, place), made, ...others.slice(place)])
   return made

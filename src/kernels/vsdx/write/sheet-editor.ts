@@ -1,4 +1,8 @@
-import { tag, XmlPiece } from './xml-piece'
+import { type EditableElement, newEditableElement, tag } from '@/ooxml'
+
+/** A page's or group's shapes, without the marks that stand for deleted members of a master. */
+export const shapesIn = (holder: EditableElement | undefined): EditableElement[] =>
+  holder?.all('Shape').filter((shape) => shape.attributes.Del !== '1') ?? []
 
 export type CellValue = string | number
 
@@ -22,9 +26,9 @@ const isSameValue = (before: string | undefined, after: string) =>
 
 /** Changes cells and rows of a shape's, page's or section's element. */
 export class SheetEditor {
-  constructor(readonly piece: XmlPiece) {}
+  constructor(readonly piece: EditableElement) {}
 
-  cell(name: string): XmlPiece | undefined {
+  cell(name: string): EditableElement | undefined {
     return this.piece.child('Cell', 'N', name)
   }
 
@@ -33,28 +37,28 @@ export class SheetEditor {
   }
 
   remove(name: string): void {
-    this.piece.remove(this.cell(name))
+    this.piece.drop(this.cell(name))
   }
 
-  section(name: string, index?: number): XmlPiece | undefined {
+  section(name: string, index?: number): EditableElement | undefined {
     return this.piece
-      .children('Section')
-      .find((one) => one.attribute('N') === name && (index === undefined || one.attribute('IX') === String(index)))
+      .all('Section')
+      .find((one) => one.attributes.N === name && (index === undefined || one.attributes.IX === String(index)))
   }
 
-  sections(name: string): XmlPiece[] {
-    return this.piece.children('Section').filter((one) => one.attribute('N') === name)
+  sections(name: string): EditableElement[] {
+    return this.piece.all('Section').filter((one) => one.attributes.N === name)
   }
 
   removeSections(name: string): void {
-    for (const section of this.sections(name)) this.piece.remove(section)
+    for (const section of this.sections(name)) this.piece.drop(section)
   }
 
-  addSection(text: string): XmlPiece {
-    return this.piece.insert(text, ['Cell', 'Trigger', 'Section'])
+  addSection(text: string): EditableElement {
+    return this.piece.insert(text)
   }
 
-  ensureSection(name: string): XmlPiece {
+  ensureSection(name: string): EditableElement {
     return this.section(name) ?? this.addSection(tag('Section', { N: name }))
   }
 
@@ -63,25 +67,25 @@ export class SheetEditor {
     const section = this.section('User')
     const known = section?.child('Row', 'N', row)
     if (value === undefined) {
-      section?.remove(known)
-      if (section && !section.children('Row').length) this.piece.remove(section)
+      section?.drop(known)
+      if (section && !section.all('Row').length) this.piece.drop(section)
       return
     }
-    const owner = known ?? (section ?? this.ensureSection('User')).append(XmlPiece.make('Row', { N: row }))
+    const owner = known ?? (section ?? this.ensureSection('User')).insert(newEditableElement('Row', { N: row }))
     setCell(owner, 'Value', value, { unit: 'STR' })
   }
 }
 
-export function setCell(owner: XmlPiece, name: string, value: CellValue, options: CellOptions = {}): void {
+export function setCell(owner: EditableElement, name: string, value: CellValue, options: CellOptions = {}): void {
   const known = owner.child('Cell', 'N', name)
   const text = cellNumber(value)
   if (!known) {
-    owner.insert(cellTag(name, value, options), ['Cell'])
+    owner.insert(cellTag(name, value, options))
     return
   }
-  const isSame = isSameValue(known.attribute('V'), text) && known.attribute('E') === undefined
-  if (!isSame) known.setAttribute('V', text)
-  known.setAttribute('E', undefined)
+  const isSame = isSameValue(known.attributes.V, text) && known.attributes.E === undefined
+  if (!isSame) known.set('V', text)
+  known.set('E', undefined)
   // A formula of its own would bring the old value back.
-  if (options.formula !== undefined || !isSame) known.setAttribute('F', options.formula)
+  if (options.formula !== undefined || !isSame) known.set('F', options.formula)
 }

@@ -5,11 +5,10 @@ import {
   type VsdxTextContent,
   type VsdxTextFormat,
 } from '@/diagram/model'
-import { escapeXml10Text } from '@/ooxml'
+import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 import { BULLETS } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
-import { tag, XmlPiece } from './xml-piece'
 
 /** The cells of a row that says how characters look. */
 function characterCells(format: VsdxTextFormat): [name: string, value: string | number][] {
@@ -84,10 +83,10 @@ export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
   )
   editor.addSection(tag('Section', { N: 'Paragraph' }, lines.join('')))
   const { piece } = editor
-  piece.remove(piece.child('Text'))
+  piece.drop(piece.child('Text'))
   if (content.text || content.textRuns?.length) {
-    piece.insert(XmlPiece.read(tag('Text', {}, `${text}\n`)), ['Cell', 'Trigger', 'Section'])
-  } else piece.insert(XmlPiece.read('<Text></Text>'), ['Cell', 'Trigger', 'Section'])
+    piece.insert(tag('Text', {}, `${text}\n`))
+  } else piece.insert('<Text></Text>')
 }
 
 /** Only the look of a text changed: its characters stay as they are written, with their fields. */
@@ -103,7 +102,7 @@ export function writeTextFormat(editor: SheetEditor, before: VsdxTextContent, af
 function patchRows(editor: SheetEditor, section: string, cells: readonly [string, string | number][]): void {
   if (!cells.length) return
   const owner = editor.ensureSection(section)
-  const rows = owner.children('Row')
-  if (!rows.length) rows.push(owner.append(XmlPiece.make('Row', { IX: 0 })))
+  const rows = owner.all('Row')
+  if (!rows.length) rows.push(owner.insert(newEditableElement('Row', { IX: 0 })))
   for (const row of rows) for (const [name, value] of cells) setCell(row, name, value)
 }
