@@ -49,7 +49,7 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('Times New Roman', 'serif', EXACT_METRIC, ['Liberation Serif', 'Tinos'], ['Times', 'TimesNewRomanPSMT']),
   row('Courier New', 'mono', EXACT_METRIC, ['Liberation Mono', 'Cousine'], ['Courier', 'CourierNewPSMT']),
   row('Calibri Light', '', CLOSE_METRIC, ['Carlito Light', 'Carlito']),
-  row('Arial Narrow', '', CLOSE_METRIC, ['Liberation Sans Narrow']),
+  row('Arial Narrow', '', CLOSE_METRIC, ['Liberation Sans Narrow', 'Archivo Narrow']),
   row('Georgia', 'serif', EXACT_METRIC, ['Gelasio']),
   row('Consolas', 'mono', VISUAL_FALLBACK, ['Cousine', 'Liberation Mono']),
   row('Book Antiqua', 'serif', VISUAL_FALLBACK, ['TeX Gyre Pagella']),

@@ -1,5 +1,12 @@
 import { normalizeFontFamilyKey } from './family-key'
-import { cambriaWidths, lucidaSansWidths, segoeSemilightWidths, soeiGothicWidths, verdanaWidths } from './letter-widths'
+import {
+  arialNarrowWidths,
+  cambriaWidths,
+  lucidaSansWidths,
+  segoeSemilightWidths,
+  soeiGothicWidths,
+  verdanaWidths,
+} from './letter-widths'
 import { assembleSfnt, findTable, readTableDirectory, sfntChecksum, tableBytes, viewOf } from './sfnt'
 import { readCharacterMap } from './slices'
 
@@ -26,7 +33,16 @@ const soeiGothic: StandIn = {
   latin: { family: 'Carlito', scale: 1.1, weight: 700, widths: { bold: soeiGothicWidths.letters } },
 }
 
+const { regular, bold } = arialNarrowWidths
+const arialNarrow: StandIn = {
+  family: 'Archivo Narrow',
+  scale: 1,
+  widths: { regular, italic: regular, bold, boldItalic: bold },
+}
+
 const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
+  ['arial narrow', arialNarrow],
+  ['liberation sans narrow', arialNarrow],
   ['cambria', { family: 'Caladea', scale: 1.047, widths: cambriaWidths }],
   ['calibri light', { family: 'Carlito', scale: 0.987 }],
   ['consolas', { family: 'Cousine', scale: 0.9165 }],

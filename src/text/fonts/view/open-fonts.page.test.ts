@@ -39,12 +39,23 @@ it('draws letters as wide as those of the font they stand in for', async () => {
   expect(await widthsIn('Cambria', 'ae', 700)).toEqual([535, 531])
   expect(await widthsIn('Verdana', 'aW')).toEqual([601, 989])
   expect(await widthsIn('Gulim', '한')).toEqual([expect.closeTo(1000, -1)])
+  expect(await widthsIn('Arial Narrow', 'aW')).toEqual([456, 774])
   expect(await widthsIn('HGP創英角ｺﾞｼｯｸUB', 'aコ中')).toEqual([520, 793, 1000])
 })
 
 it('gives Arabic text a font that has its letters', async () => {
   const { fallbackFonts } = await resolver.resolve({ ...request, family: 'Calibri', characters: 'aسلام' })
   expect(fallbackFonts).toMatchObject([{ resolvedFamily: 'Noto Sans Arabic' }])
+})
+
+it.each([
+  ['Garamond', 'EB Garamond'],
+  ['Gill Sans', 'Source Sans Pro'],
+  ['Avenir LT Std', 'Montserrat'],
+  ['Comic Sans MS', 'Comic Neue'],
+])('draws %s by %s', async (family, resolvedFamily) => {
+  expect(await resolver.resolve({ ...request, family, characters: 'aé' })).toMatchObject({ resolvedFamily })
+  expect(widthOf(`100px "${resolvedFamily}"`, 'Hamburg')).not.toBe(widthOf('100px sans-serif', 'Hamburg'))
 })
 
 it('gives Chinese text a font of its kind', async () => {

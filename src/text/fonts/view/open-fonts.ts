@@ -17,16 +17,21 @@ import { faceWeightOf, type OpenFontSlice } from './font-slices'
 
 type FontFiles = () => Promise<{ readonly openFontSlices: readonly OpenFontSlice[] }>
 
-/** Lists of files are long: those of further scripts load with the first document that asks for one. */
+/** Lists of files are long: those of further scripts and looks load with the first document that asks for one. */
 const commonFiles: FontFiles = () => import('./open-font-files')
 const FURTHER_FILES: Readonly<Record<string, FontFiles>> = {
   arabic: () => import('./arabic-font-files'),
   jp: () => import('./japanese-font-files'),
   kr: () => import('./korean-font-files'),
   tc: () => import('./traditional-chinese-font-files'),
+  latin: () => import('./further-latin-font-files'),
 }
-const filesOf = (family: string): FontFiles =>
-  FURTHER_FILES[/^noto (?:sans|serif|naskh) (\w+)$/.exec(normalizeFontFamilyKey(family))?.[1] ?? ''] ?? commonFiles
+const FURTHER_LATIN = /^(?:archivo narrow|comic neue|eb garamond|montserrat|source sans pro)$/
+function filesOf(family: string): FontFiles {
+  const key = normalizeFontFamilyKey(family)
+  const further = FURTHER_LATIN.test(key) ? 'latin' : /^noto (?:sans|serif|naskh) (\w+)$/.exec(key)?.[1]
+  return FURTHER_FILES[further ?? ''] ?? commonFiles
+}
 
 const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
 
