@@ -1,5 +1,6 @@
 export type * from './font-line-metrics'
 export type * from './page'
+export { bodySize } from './page'
 export type * from './piece'
 export { type Exclusion, floatStart, floatTop } from './lines/exclusions'
 export { formatFont, markerFont } from './lines/line-heights'

@@ -38,8 +38,13 @@ export interface ColumnPlace {
   readonly width: number
 }
 
-/** Where the text of a page stands, between its header and footer. Pixels. */
+/**
+ * Where the text of a page stands, between its header and footer. Pixels. Widths count along the lines and heights across
+ * them: on vertical pages widths run down the page.
+ */
 export interface PageGeometry {
+  /** Lines run down the page and follow each other to the left. */
+  readonly isVertical?: true
   readonly pageWidth: number
   readonly pageHeight: number
   /** From the top edge of the page. */
@@ -54,6 +59,10 @@ export interface PageGeometry {
   /** The distance of the lines that text snaps to. */
   readonly gridPitchPx?: number
 }
+
+/** The room of the text as it stands on the paper. */
+export const bodySize = ({ isVertical, contentWidth, contentHeight }: PageGeometry) =>
+  isVertical ? { width: contentHeight, height: contentWidth } : { width: contentWidth, height: contentHeight }
 
 /** One of several continuous sections that share a page. */
 export interface SectionBand {

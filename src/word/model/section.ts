@@ -112,6 +112,8 @@ export interface WordSection {
   readonly columnGap?: number
   readonly columnTracks?: readonly { readonly width: number; readonly space?: number }[]
   readonly columnSeparator?: boolean
+  /** Lines run down the page and follow each other to the left; to the right and down unless given. */
+  readonly textDirection?: 'vertical-rl'
   readonly docGridLinePitch?: number
   readonly pageColor?: string
   readonly pageBorder?: { readonly preset: 'box' | 'none'; readonly color?: string; readonly sizePt?: number }

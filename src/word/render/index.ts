@@ -35,6 +35,7 @@ export {
   useWordRendering,
   type WordRendering,
 } from './rendering'
+export { provideVerticalText } from './text-direction'
 export * from './review'
 export { documentProperties, textEffectStyle } from './runs/text-effects'
 export { default as WordBlocks } from './WordBlocks.vue'

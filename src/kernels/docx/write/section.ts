@@ -137,6 +137,11 @@ const properties: readonly Property<WordSection>[] = [
     write: ({ header, footer }) => (header?.differentFirstPage || footer?.differentFirstPage ? '<w:titlePg/>' : ''),
   },
   {
+    names: ['w:textDirection'],
+    of: (section) => section.textDirection,
+    write: (section) => (section.textDirection ? tag('w:textDirection', { 'w:val': 'tbRl' }) : ''),
+  },
+  {
     names: ['w:docGrid'],
     of: (section) => section.docGridLinePitch,
     write: ({ docGridLinePitch: pitch }) =>

@@ -1,5 +1,5 @@
 import { wordProperties } from '@/word/render'
-import type { LayoutPage, LayoutPiece, SectionBand } from '@/word/layout'
+import { bodySize, type LayoutPage, type LayoutPiece, type SectionBand } from '@/word/layout'
 
 export type PageView = 'print' | 'web'
 type Style = Readonly<Record<string, string | undefined>>
@@ -28,12 +28,13 @@ export function pageBorderStyle({ pageBorder }: LayoutPage['section']): Style | 
 
 /** The margins, as far as header and footer leave them. They are those that the text was laid out with. */
 function pageInsets({ section, geometry }: Pick<LayoutPage, 'section' | 'geometry'>) {
-  const { pageWidth, pageHeight, bodyTop, contentWidth, contentHeight } = geometry
+  const { pageWidth, pageHeight, bodyTop } = geometry
+  const body = bodySize(geometry)
   const left = (section.pageMargins?.left ?? 96) + (section.pageMargins?.gutter ?? 0)
   return {
     top: px(bodyTop),
-    right: px(Math.max(0, pageWidth - left - contentWidth)),
-    bottom: px(Math.max(0, pageHeight - bodyTop - contentHeight)),
+    right: px(Math.max(0, pageWidth - left - body.width)),
+    bottom: px(Math.max(0, pageHeight - bodyTop - body.height)),
     left: px(left),
   }
 }
@@ -56,6 +57,7 @@ export function pageContentStyle(page: LayoutPage, view: PageView): Style | unde
   return {
     height: px(page.geometry.pageHeight),
     padding: `${top} ${right} ${bottom} ${left}`,
+    writingMode: page.geometry.isVertical ? 'vertical-rl' : undefined,
     ...pagePlaceProperties(page),
   }
 }

@@ -78,6 +78,11 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
     const fragments = pages ? blockFragments(pages, id) : []
     return fragments.length === 0 || fragments.some((one) => one.getClientRects().length > 0)
   }
+  function isInVerticalText({ blockId }: WordPosition): boolean {
+    const pages = host()
+    const [fragment] = pages ? blockFragments(pages, blockId) : []
+    return fragment !== undefined && getComputedStyle(fragment).writingMode.startsWith('vertical')
+  }
   function inReadingOrder(index: number, step: 1 | -1): ParagraphBlock | undefined {
     const paragraphs = ranges.documentParagraphs()
     let at = index + step
@@ -265,6 +270,8 @@ export function createKeyboardNavigation(ports: NavigationPorts): KeyboardNaviga
 
     navigate(event, range) {
       if (!KEYS.includes(event.key) || event.altKey || ranges.blockOrder(range.focus.blockId) < 0) return false
+      // Where lines run down the page, the browser knows which way each arrow leads.
+      if (ARROWS.includes(event.key) && !event.ctrlKey && !event.metaKey && isInVerticalText(range.focus)) return false
       if (leaveContentControl(event, range)) {
         event.preventDefault()
         return true

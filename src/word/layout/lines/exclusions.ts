@@ -8,7 +8,7 @@ import {
   revisionChildrenForView,
   type ShapeNode,
 } from '@/word/model'
-import type { PageGeometry } from '../page'
+import { bodySize, type PageGeometry } from '../page'
 import { isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
 
 /** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
@@ -114,13 +114,14 @@ export function pageExclusions(
   paragraph: ParagraphBlock,
   column: number,
   top: number,
-  { pageHeight, bodyTop, contentHeight }: PageGeometry,
+  geometry: PageGeometry,
   view: string,
 ): readonly Exclusion[] {
+  const { pageHeight, bodyTop } = geometry
   const found = wrappedObjects(paragraph.children, view).flatMap((node): Exclusion[] => {
     if (!isPlacedByPage(node)) return []
     const { heightPx = 150, verticalPosition: { relativeTo = '', offsetPx = 0, align } = {} } = node
-    const bottom = bodyTop + contentHeight
+    const bottom = bodyTop + bodySize(geometry).height
     const [from, to] =
       relativeTo === 'page'
         ? [0, pageHeight]

@@ -35,13 +35,17 @@ export function resolveRunningHeaderFooter(
   }
   const bodyTop = extent('header', margins?.top ?? PAGE.margin, margins?.header ?? PAGE.distance)
   const bottom = extent('footer', margins?.bottom ?? PAGE.margin, margins?.footer ?? PAGE.distance)
-  const columns = columnsOf(section, contentWidth)
+  const bodyHeight = Math.max(FEWEST_PIXELS, pageHeight - bodyTop - bottom)
+  const isVertical = section.textDirection === 'vertical-rl'
+  const lineLength = isVertical ? bodyHeight : contentWidth
+  const columns = columnsOf(section, lineLength)
   return {
+    ...(isVertical && { isVertical }),
     pageWidth,
     pageHeight,
     bodyTop,
-    contentWidth,
-    contentHeight: Math.max(FEWEST_PIXELS, pageHeight - bodyTop - bottom),
+    contentWidth: lineLength,
+    contentHeight: isVertical ? contentWidth : bodyHeight,
     columns,
     columnWidth: columns[0]!.width,
     columnCount: columns.length,

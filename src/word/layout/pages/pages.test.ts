@@ -229,6 +229,14 @@ test('paragraphs with a deleted mark between them are one', () => {
   expect(pagesOf(blocks)[0]!.blocks.map((block) => block.id)).toEqual(['a', 'b', 'c'])
 })
 
+test('vertical pages hold as many lines as they are wide', () => {
+  const sections = [{ ...section, textDirection: 'vertical-rl' }] as const
+  // 260 pixels across, which is thirteen lines of 20.
+  expect(
+    pagesOf([lines('a', 26)], {}, { sections }).map(({ blocks }) => blocks.map(textOf)[0]!.split(' ').length),
+  ).toEqual([13, 13])
+})
+
 describe('after a change', () => {
   const paragraphs = Array.from({ length: 40 }, (_, index) => lines(`p${index}-`, 3))
   const replaced = (blocks: readonly WordBlock[], at: number, count: number, ...next: WordBlock[]) => [
