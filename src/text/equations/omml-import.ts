@@ -1,4 +1,4 @@
-import { parseSourceXmlRanges, serializeXmlString, type SourceXmlElement, XmlScanner } from '@/ooxml'
+import { parseXmlElement, serializeXmlString, type XmlElement } from '@/ooxml'
 import { inMathAlphabet } from './alphabets'
 import { type MathCompatibility, mathCompatibility, normalizeMathAst } from './formula'
 import { createMathNode, type MathAst, type MathNode, type MathNodeKind, mathSlot } from './math-ast'
@@ -40,64 +40,58 @@ export function findOmmlMathElement(document: Document | Element): Element | und
   )
 }
 
-class OmmlReader {
-  private readonly elements: readonly SourceXmlElement[]
+/** Equations come with any prefix, or with none that is declared. */
+const localName = ({ name }: XmlElement): string => /[^:}]*$/.exec(name)![0]
 
-  constructor(private readonly source: string) {
-    this.elements = parseSourceXmlRanges(source)
-  }
+const childNamed = ({ children }: XmlElement, name: string) => children.find((child) => localName(child) === name)
+
+const valueOf = (element: XmlElement | undefined): string | undefined =>
+  Object.entries(element?.attributes ?? {}).find(([name]) => /(?:^|[:}])val$/.test(name))?.[1]
+
+/** All text in the element, that of nested elements too. */
+const textOf = ({ text, children }: XmlElement): string => text + children.map(textOf).join('')
+
+class OmmlReader {
+  constructor(private readonly source: string) {}
 
   read(rootId: string): MathAst {
-    const top = this.elements[0]
-    if (!top) throw new Error('OMML source holds no element')
-    const display = top.localName === 'oMathPara'
-    const candidates = this.children(top).flatMap((child) =>
-      display && child.localName === 'oMath' ? this.children(child) : [child],
+    const top = parseXmlElement(this.source)
+    const display = localName(top) === 'oMathPara'
+    const candidates = top.children.flatMap((child) =>
+      display && localName(child) === 'oMath' ? child.children : [child],
     )
-    const paragraph = display ? this.child(top, 'oMathParaPr') : undefined
-    const justification = paragraph && this.value(this.child(paragraph, 'jc'))
+    const paragraph = display ? childNamed(top, 'oMathParaPr') : undefined
+    const justification = paragraph && valueOf(childNamed(paragraph, 'jc'))
     return {
       id: rootId,
       kind: 'root',
       children: candidates
-        .filter((child) => child.localName !== 'oMathParaPr')
+        .filter((child) => localName(child) !== 'oMathParaPr')
         .map((child, index) => this.convert(child, String(index))),
       display,
       ...(justification && { props: { justification } }),
-      sourceXml: this.source.slice(top.startTagStart, top.end),
+      sourceXml: this.source.slice(top.start, top.end),
     }
   }
 
-  private children(element: SourceXmlElement): SourceXmlElement[] {
-    return element.children.map((index) => this.elements[index]!)
-  }
-
-  private child(element: SourceXmlElement, localName: string): SourceXmlElement | undefined {
-    return this.children(element).find((candidate) => candidate.localName === localName)
-  }
-
-  private value(element: SourceXmlElement | undefined): string | undefined {
-    return element?.attributes.find((attribute) => attribute.localName === 'val')?.value
-  }
-
-  private convert(element: SourceXmlElement, path: string): MathNode {
-    const children = this.children(element)
-    const isRun = element.localName === 'r' && children.every((child) => /^(?:rPr|t)$/.test(child.localName))
+  private convert(element: XmlElement, path: string): MathNode {
+    const children = element.children
+    const isRun = localName(element) === 'r' && children.every((child) => /^(?:rPr|t)$/.test(localName(child)))
     if (isRun) return this.convertRun(children, path)
-    const kind = kindsByElement.get(element.localName)
+    const kind = kindsByElement.get(localName(element))
     if (!kind) {
       return createMathNode('opaque', [], {
         id: `math-opaque-${path}`,
-        text: this.textOf(element),
-        sourceXml: this.source.slice(element.startTagStart, element.end),
+        text: textOf(element),
+        sourceXml: this.source.slice(element.start, element.end),
       })
     }
-    const ignored = [`${element.localName}Pr`, 'ctrlPr', 'argPr']
-    const content = children.filter((child) => !ignored.includes(child.localName))
+    const ignored = [`${localName(element)}Pr`, 'ctrlPr', 'argPr']
+    const content = children.filter((child) => !ignored.includes(localName(child)))
     const read = Object.fromEntries(
       children
-        .filter((child) => child.localName === ignored[0])
-        .flatMap((child) => this.children(child))
+        .filter((child) => localName(child) === ignored[0])
+        .flatMap((child) => child.children)
         .flatMap((property) => this.convertProperty(property)),
     )
     const props = fromOmmlProps(kind, read, content.length)
@@ -109,32 +103,30 @@ class OmmlReader {
     return kind === 'function' ? limitFunction(node, path) : node
   }
 
-  private convertProperty(element: SourceXmlElement): [string, string | boolean][] {
-    const prop = propsByElement.get(element.localName)
+  private convertProperty(element: XmlElement): [string, string | boolean][] {
+    const prop = propsByElement.get(localName(element))
     if (!prop) return []
-    const value = this.value(element)
-    return [[prop, texts.has(element.localName) ? (value ?? '') : isOn(value)]]
+    const value = valueOf(element)
+    return [[prop, texts.has(localName(element)) ? (value ?? '') : isOn(value)]]
   }
 
-  private convertRun(children: readonly SourceXmlElement[], path: string): MathNode {
+  private convertRun(children: readonly XmlElement[], path: string): MathNode {
     let text = children
-      .filter((child) => child.localName === 't')
-      .map((child) => this.textOf(child))
+      .filter((child) => localName(child) === 't')
+      .map((child) => textOf(child))
       .join('')
     const props: Record<string, string | boolean> = {}
     const style: Record<string, string> = {}
-    for (const property of children
-      .filter((child) => child.localName === 'rPr')
-      .flatMap((child) => this.children(child))) {
-      const value = this.value(property)
-      if (property.localName === 'sty') {
+    for (const property of children.filter((child) => localName(child) === 'rPr').flatMap((child) => child.children)) {
+      const value = valueOf(property)
+      if (localName(property) === 'sty') {
         if (value === 'p') props.mathStyle = 'p'
         if (value === 'b' || value === 'bi') style['font-weight'] = 'bold'
         if (value === 'i' || value === 'bi') style['font-style'] = 'italic'
-      } else if (property.localName === 'nor') {
+      } else if (localName(property) === 'nor') {
         props.normalText = isOn(value)
         if (props.normalText) style['font-style'] = 'normal'
-      } else if (property.localName === 'scr' && value && Object.hasOwn(alphabetCommands, value)) {
+      } else if (localName(property) === 'scr' && value && Object.hasOwn(alphabetCommands, value)) {
         text = inMathAlphabet(text, alphabetCommands[value]!)
       }
     }
@@ -144,13 +136,6 @@ class OmmlReader {
       ...(Object.keys(props).length > 0 && { props }),
       ...(Object.keys(style).length > 0 && { style }),
     })
-  }
-
-  /** All text in the element, that of nested elements too. */
-  private textOf(element: SourceXmlElement): string {
-    const xml = new XmlScanner(this.source.slice(element.startTagStart, element.end))
-    xml.next()
-    return xml.readText()
   }
 }
 

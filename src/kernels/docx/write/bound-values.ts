@@ -1,12 +1,4 @@
-import {
-  appendXmlElementChild,
-  escapeXml10Text,
-  matchesXmlName,
-  parseSourceXmlRanges,
-  setXmlAttribute,
-  setXmlElementText,
-  type XmlExpandedName,
-} from '@/ooxml'
+import { EditablePart, newEditableElement, readXmlElement, XmlScanner } from '@/ooxml'
 import { type ContentControl, contentControlText, findBlock, findInlineNode, type WordDocument } from '@/word/model'
 import { childOf, childrenNamed } from '../xml/element'
 import type { SaveContext } from './part-writer'
@@ -54,7 +46,10 @@ export function withoutTypedPlaceholders(now: WordDocument, before: WordDocument
   })
 }
 
-interface Step extends XmlExpandedName {
+interface Step {
+  /** Empty for names without one. */
+  readonly namespace: string
+  readonly localName: string
   readonly isAttribute: boolean
   /** From 1. */
   readonly place: number
@@ -71,47 +66,58 @@ function stepsOf({ xpath = '', prefixMappings = '' }: NonNullable<ContentControl
     .replace(/\/text\(\)(\[1\])?$/, '')
     .split('/')) {
     const [, at, prefix, localName, place = '1'] = /^(@)?(?:([\w.-]+):)?([\w.-]+)(?:\[(\d+)\])?$/.exec(step) ?? []
-    const namespaceUri = prefix === undefined ? null : namespaces.get(prefix)
-    if (localName === undefined || namespaceUri === undefined) return undefined
-    steps.push({ namespaceUri, localName, isAttribute: at !== undefined, place: Number(place) })
+    const namespace = prefix === undefined ? '' : namespaces.get(prefix)
+    if (localName === undefined || namespace === undefined) return undefined
+    steps.push({ namespace, localName, isAttribute: at !== undefined, place: Number(place) })
   }
   return steps
 }
 
+/** The prefixes of these namespaces: the part's own, or others that it doesn't have. What has no namespace has none. */
+function prefixesFor(xml: string, steps: readonly Step[]): Readonly<Record<string, string>> {
+  const declared = new Map(
+    [...xml.matchAll(/\sxmlns:([\w.-]+)\s*=\s*(["'])(.*?)\2/g)].map(([, one, , uri]) => [uri!, one!]),
+  )
+  const used = new Set(steps.map(({ namespace }) => namespace).filter(Boolean))
+  return { none: '', ...Object.fromEntries([...used].map((uri, index) => [uri, declared.get(uri) ?? `bound${index}`])) }
+}
+
 /** The part with another value at the end of a path. What holds no plain text there stays as it is. */
 function withValue(xml: string, steps: readonly Step[], valueFor: (before: string) => string): string {
-  const elements = parseSourceXmlRanges(xml)
-  const [first, ...rest] = steps
-  let at = elements[0]!
-  const elementPath: number[] = []
-  if (!first || !matchesXmlName(at, first)) return xml
-  for (const [index, step] of rest.entries()) {
-    const isLast = index === rest.length - 1
-    const selector = { expandedName: at, elementPath }
-    if (step.isAttribute) {
-      const attribute = at.attributes.find((one) => matchesXmlName(one, step))
-      return isLast && attribute ? setXmlAttribute(xml, selector, attribute.name, valueFor(attribute.value)) : xml
-    }
-    const matches = at.children.filter((child) => matchesXmlName(elements[child]!, step))
-    const found = matches[step.place - 1]
-    if (found !== undefined) {
-      elementPath.push(at.children.indexOf(found))
-      at = elements[found]!
+  const prefixes = prefixesFor(xml, steps)
+  const scanner = new XmlScanner(xml, { prefixes })
+  while (scanner.next() && scanner.kind !== 'start');
+  const part = new EditablePart(xml, readXmlElement(scanner))
+  let at = part.root
+  for (const [index, { namespace, localName, isAttribute, place }] of steps.entries()) {
+    const isLast = index === steps.length - 1
+    const prefix = prefixes[namespace]
+    const name = prefix ? `${prefix}:${localName}` : localName
+    if (index === 0) {
+      if (at.name !== name) return xml
       continue
     }
-    if (!isLast || matches.length !== step.place - 1) return xml
-    const { localName, namespaceUri } = step
-    const bindings = [...at.namespaceBindings]
-    const prefix = bindings.findLast(([, uri]) => uri === (namespaceUri ?? ''))?.[0]
-    const name = prefix ? `${prefix}:${localName}` : localName
-    const declared = prefix === undefined && namespaceUri !== null ? ` xmlns="${namespaceUri}"` : ''
-    return appendXmlElementChild(xml, selector, `<${name}${declared}>${escapeXml10Text(valueFor(''))}</${name}>`)
+    if (isAttribute) {
+      const { [name]: before } = at.attributes
+      if (!isLast || before === undefined) return xml
+      at.set(name, valueFor(before))
+      return part.write()
+    }
+    const matches = at.all(name)
+    const found = matches[place - 1]
+    if (found) {
+      at = found
+      continue
+    }
+    if (!isLast || matches.length !== place - 1) return xml
+    const isDeclared = !prefix || at.name.startsWith(`${prefix}:`) || xml.includes(`xmlns:${prefix}`)
+    at.insert(newEditableElement(name, isDeclared ? {} : { [`xmlns:${prefix}`]: namespace }, [], valueFor('')))
+    return part.write()
   }
-  if (at.children.length > 0) return xml
-  const before = xml.slice(at.startTagEnd, at.endTagStart)
   // Text with formats is kept as a whole document in there.
-  if (/^\s*(?:&lt;|<!\[CDATA\[\s*<)/.test(before)) return xml
-  return setXmlElementText(xml, { expandedName: at, elementPath }, valueFor(before))
+  if (at.children.length > 0 || /^\s*</.test(at.text)) return xml
+  at.setText(valueFor(at.text))
+  return part.write()
 }
 
 /** The value behind an entry of a control's list. */
@@ -155,8 +161,9 @@ function storeOf({ file }: SaveContext, storeItemId: string | undefined, root: S
     )
   }
   const hasRoot = (path: string) => {
-    const element = parseSourceXmlRanges(file.load(path) ?? '<none/>')[0]
-    return element !== undefined && matchesXmlName(element, root)
+    const xml = new XmlScanner(file.load(path) ?? '')
+    while (xml.next() && xml.kind !== 'start');
+    return xml.localName === root.localName && (xml.namespace ?? '') === root.namespace
   }
   // Some programs leave the number out, or change it.
   return parts.find(isNamed) ?? parts.find(hasRoot)
