@@ -13,6 +13,9 @@ import { type ActionContext, type ActionHandlers } from './context'
 
 const PICTURE_TYPES = /^data:image\/(?:png|jpeg|gif|webp|bmp|svg\+xml|x-emf|emf|x-wmf|wmf|tiff)[;,]/
 
+/** Without a ground some programs let the cells show through. */
+export const CHART_GROUND = { background: '#FFFFFF' } as const
+
 export const objectHandlers: ActionHandlers = {
   'chart.create'({ sheet: reference, range, options = {} }, context) {
     context.calculate()
@@ -33,6 +36,7 @@ export const objectHandlers: ActionHandlers = {
       type,
       sourceRange: sourceText(source.sheet, source.area).replaceAll('$', ''),
       anchor: { row: source.area.top, column: source.area.right + 2, width: 480, height: 288, ...options.anchor },
+      style: { ...CHART_GROUND, ...options.style },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
     }
     const look = lookOfNewChart(chart, context.workbook.content.theme)

@@ -18,7 +18,7 @@ import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-sour
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
-import { findObject } from './objects'
+import { CHART_GROUND, findObject } from './objects'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -116,6 +116,7 @@ export const pivotHandlers: ActionHandlers = {
       name: options.name ?? `Chart ${number}`,
       type: options.type ?? 'column',
       anchor: { row: output.top, column: output.right + 2, width: 480, height: 288, ...options.anchor },
+      style: { ...CHART_GROUND, ...options.style },
       pivotTable: table.id,
     }
     context.set(edited, { charts: [...charts, chart] })

@@ -119,6 +119,20 @@ test('a new colour takes the place of one from the theme', () => {
   }
 })
 
+test('a first chart brings the theme along that gives it its colours', () => {
+  const entries = readZip(workbookOf(cells).save())
+  entries.delete('xl/theme/theme1.xml')
+  const relations = 'xl/_rels/workbook.xml.rels'
+  const rest = partOf(entries, relations).replace(/<Relationship [^>]*theme1.xml[^>]*>/, '')
+  entries.set(relations, createZipEntry(relations, new TextEncoder().encode(rest)))
+  const workbook = OpenWorkbook.open(writeZip(entries.values()), CLOCK)
+  const themes = () => [...readZip(workbook.save()).keys()].filter((name) => name.includes('theme'))
+  change(workbook, { type: 'cell.set', sheet, address: 'A9', cell: { value: 1 } })
+  expect(themes()).toEqual([])
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B3' })
+  expect(themes()).toEqual(['xl/theme/theme1.xml'])
+})
+
 test('a changed chart keeps what only its file knows', () => {
   const own = workbookOf(cells)
   change(own, { type: 'chart.create', sheet, range: 'A1:B3', options: { type: 'column', title: 'Old' } })

@@ -267,7 +267,9 @@ export class WorkbookWriter {
     const { path, content: before, text, dynamicArrays } = this.source
     if (!hasSameFormulaCells(before, content)) dropCalculationChain(editor, path)
     if (this.rows.usesDynamicEntry && !dynamicArrays.size) addDynamicArrayEntry(editor, path)
-    if (content.theme !== before.theme) writeThemePart(editor, path, content.theme)
+    // New charts have the colours of the theme, which some files lack.
+    const lacksTheme = !editor.relatedPart(path, 'theme') && countCharts(content) > countCharts(before)
+    if (content.theme !== before.theme || lacksTheme) writeThemePart(editor, path, content.theme)
     dropSignatures(editor)
     if (now) {
       const said = new Map([['dcterms:modified', `${now.toISOString().slice(0, 19)}Z`]])
@@ -340,3 +342,6 @@ export class WorkbookWriter {
     editor.write(part, appendStyles(styles, this.workbook.styles, this.styles, content.cellStyles, patches))
   }
 }
+
+const countCharts = ({ sheets }: WorkbookContent): number =>
+  sheets.reduce((sum, { settings }) => sum + settings.charts.length, 0)
