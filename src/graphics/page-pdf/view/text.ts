@@ -1,6 +1,7 @@
 import type { RectangleItem, TextItem } from '../plan'
 import { middleColor } from './background-layers'
 import { readColor } from './color'
+import { directionParts, drawnBracket } from './directions'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
 
@@ -160,25 +161,36 @@ export function captureText(node: Text, facts: ElementFacts, space: PageSpace, s
   const face = faceOf(style, svgScale !== undefined)
   if (!face.alpha) return []
   const isSmallCaps = style.fontVariantCaps === 'small-caps'
+  const isVertical = style.writingMode.startsWith('vertical')
   const hyphen = style.hyphens === 'auto' ? '-' : undefined
   const small = { ...face, size: face.size * 0.7 }
+  const directed = isVertical ? undefined : directionParts(node.data, style)
   const pieces: { piece: Piece; face: Face }[] = []
   for (const word of node.data.matchAll(WORDS)) {
-    const parts = isSmallCaps ? [...word[0].matchAll(CAPITALS)] : [word]
+    const cut = isVertical ? STANDING : (directed ?? (isSmallCaps ? CAPITALS : undefined))
+    const parts = cut ? [...word[0].matchAll(cut)] : [word]
     for (const part of parts) {
-      const start = word.index + (isSmallCaps ? part.index : 0)
+      const start = word.index + (cut ? part.index : 0)
       const isSmall = isSmallCaps && part[0] !== part[0].toLocaleUpperCase()
       const end = start + part[0].length
       const stretched = stretchedPiece(node, start, end)
       for (const piece of stretched ? [stretched] : piecesOf(node, start, end, hyphen)) {
-        pieces.push({ piece, face: isSmall ? small : face })
+        const text = directed && end === start + 1 ? drawnBracket(node, start, style) : piece.text
+        pieces.push({ piece: { ...piece, text }, face: isSmall ? small : face })
       }
     }
   }
   return pieces.map(({ piece, face: own }) => placed(piece, facts, own, space, svgScale))
 }
 
-const UPRIGHT = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u
+/** Of vertical text these letters stand upright, each below the one before; all others lie on their side. */
+const UPRIGHT = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}、。，．！？：；]/u
+const STANDING = new RegExp(`${UPRIGHT.source}|[^${UPRIGHT.source.slice(1, -1)}]+`, 'gu')
+/** Stops stand at the upper right instead of the lower left. */
+const STOP = /^[、。，．]$/
+const STOP_SHIFT = 0.6
+/** From the baseline of an ideograph up to its middle, in ems. */
+const IDEOGRAPH_MIDDLE = 0.38
 
 function placed(
   piece: Piece,
@@ -190,7 +202,9 @@ function placed(
   const { scale } = space
   const stretch = svg ? Math.sqrt(Math.abs(svg.a * svg.d - svg.b * svg.c)) || 1 : 1
   const matrix = svg ? new DOMMatrix([svg.a / stretch, svg.b / stretch, svg.c / stretch, svg.d / stretch, 0, 0]) : turn
-  const isSideways = style.writingMode.startsWith('vertical') && !UPRIGHT.test(piece.text)
+  const isVertical = style.writingMode.startsWith('vertical')
+  const isSideways = isVertical && !UPRIGHT.test(piece.text)
+  const isStanding = isVertical && !isSideways
   const all = isSideways ? (matrix ?? new DOMMatrix()).multiply(new DOMMatrix([0, 1, -1, 0, 0, 0])) : matrix
   const isTurned = all !== undefined && (Math.abs(all.b) > 1e-3 || all.a < 0 || all.d < 0)
   const text = transformed(piece.text.replaceAll('\u00ad', ''), style)
@@ -205,14 +219,19 @@ function placed(
     width = across > down ? (piece.width - line * down) / across : (piece.height - line * across) / down
     height = line
   }
-  const [middleX, middleY] = [piece.left + piece.width / 2, piece.top + piece.height / 2]
+  // The box of a letter that stands in vertical text is as wide as its line.
+  if (isStanding) width = piece.height
+  const shift = isStanding && STOP.test(piece.text) ? face.size * stretch * STOP_SHIFT : 0
+  const [middleX, middleY] = [piece.left + piece.width / 2 + shift, piece.top + piece.height / 2 - shift]
   const hasHyphen = piece.text.endsWith('-') && style.hyphens === 'auto'
   const drawnWidth = Math.max(0, width - face.letterSpacing * stretch) + (hasHyphen ? face.hyphenWidth * stretch : 0)
   const item: TextItem = {
     kind: 'text',
     text,
     x: space.x(middleX - width / 2),
-    baseline: space.y(middleY - height / 2 + height * face.ascent),
+    baseline: space.y(
+      isStanding ? middleY + face.size * stretch * IDEOGRAPH_MIDDLE : middleY - height / 2 + height * face.ascent,
+    ),
     width: drawnWidth * scale,
     fontFamily: face.family,
     cssFontFamily: face.families,
