@@ -10,7 +10,7 @@ import {
   type AiWriteReceipt,
 } from '@/core/ai'
 import { SpreadsheetAiError, toSpreadsheetAiError } from '../errors'
-import type { TransactionEffect, XlsxKernelSession } from '../session'
+import type { XlsxKernelSession } from '../session'
 import { buildSpreadsheetAiContext, type SpreadsheetAiContext } from './context'
 import type { RevealCells } from './object-reads'
 import { spreadsheetReadCommands } from './read-commands'
@@ -65,7 +65,10 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     refuseAsked: (type, code) => {
       const name = format.toUpperCase()
       return code
-        ? spreadsheetError(code, `${name} command is unavailable in this session: ${type}`)
+        ? spreadsheetError(
+            format === 'jmp' ? 'NotSupported' : code,
+            `${name} command is unavailable in this session: ${type}`,
+          )
         : spreadsheetError('NotSupported', `Unsupported ${name} AI command type: ${type}`)
     },
     texts: {
@@ -142,7 +145,6 @@ async function applyCommands(
     )
     return {
       ...result,
-      effects: result.effects.map(withoutContent),
       ...(diagnostics === true && {
         diagnostics: { formulaErrors: session.view.query({ type: 'formula.errors.get', limit: 50 }) },
       }),
@@ -150,11 +152,4 @@ async function applyCommands(
   } catch (failure) {
     throw toSpreadsheetAiError(failure)
   }
-}
-
-/** Pictures and other large content stay out of answers; callers learn that there is some. */
-function withoutContent(effect: TransactionEffect): TransactionEffect {
-  if (!effect.result) return effect
-  const { data, ...result } = effect.result
-  return { ...effect, result: data === undefined ? result : { ...result, hasData: true } }
 }

@@ -120,7 +120,10 @@ export const commentActions = [
     },
     {
       parentId: text('Comment that is replied to.'),
-      commentId: number('Number of the comment (1..281474976710655).', { minimum: 1, maximum: 281474976710655 }),
+      commentId: number('Optional allocated native comment integer (1..281474976710655); required for collaboration.', {
+        minimum: 1,
+        maximum: 281474976710655,
+      }),
     },
   ),
   define('comment.update', 'Edit comment', 'Change the text of a comment.', { comment, text: commentText }, { sheet }),

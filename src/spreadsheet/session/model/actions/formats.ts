@@ -75,15 +75,18 @@ export const conditionalFormatActions = [
     rule: conditionalRule,
   }),
   define('conditionalFormatting.update', 'Edit conditional format', 'Change the formulas of a conditional format.', {
-    rule: text('Rule ID.'),
+    rule: text('Rule ID from conditionalFormats.list (a standard rule, or one in a block marked x14).'),
     patch: record(
       'Formulas to change.',
       {},
       {
-        formula: ruleFormula,
-        formula1: ruleFormula,
-        formula2: ruleFormula,
-        formulas: list('Formula texts.', ruleFormula),
+        formula: text('New formula of a formula rule, as conditionalFormats.list shows it (a leading = is dropped).'),
+        formula1: text('New first operand of a cell-value rule.'),
+        formula2: text('New second operand of a cell-value rule that has one (between / not between).'),
+        formulas: list(
+          'New text for every formula of another x14 rule type, in the order conditionalFormats.list shows them.',
+          ruleFormula,
+        ),
       },
     ),
   }),

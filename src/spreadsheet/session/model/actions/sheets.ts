@@ -3,7 +3,10 @@ import { sheet } from './cells'
 import { define } from './definition'
 import { color } from './records'
 
-const sheetId = number('Number of the new sheet in the file (1..4294967295).', { minimum: 1, maximum: 4294967295 })
+const sheetId = number(
+  'Optional allocated native sheet integer (1..4294967295); required for collaboration sheet creation.',
+  { minimum: 1, maximum: 4294967295 },
+)
 const name = text('Name of the sheet.', { minLength: 1, maxLength: 31 })
 
 export const sheetActions = [
@@ -60,7 +63,12 @@ export const rowActions = [
     'Set row height',
     'Set the height of rows in points, or reset it when no size is given.',
     { sheet, index, count },
-    { size: number('Height in points.', { minimum: 0, maximum: 409 }) },
+    {
+      size: number(
+        'Row height in typographic points, from 0 to 409 inclusive. Omit size to reset to the default height.',
+        { minimum: 0, maximum: 409 },
+      ),
+    },
   ),
   define('row.autofit', 'Fit row height', 'Fit the height of rows to their content.', { sheet, index, count }),
   define('row.outline.group', 'Group rows', 'Put rows one outline level deeper.', { sheet, index, count }),
@@ -92,7 +100,12 @@ export const columnActions = [
     'Set column width',
     'Set the width of columns in characters, or reset it when no size is given.',
     { sheet, index, count },
-    { size: number('Width in characters.', { minimum: 0, maximum: 255 }) },
+    {
+      size: number(
+        'Column width in Excel character units, from 0 to 255 inclusive (not pixels). Omit size to reset to the default width.',
+        { minimum: 0, maximum: 255 },
+      ),
+    },
   ),
   define('column.autofit', 'Fit column width', 'Fit the width of columns to their content.', { sheet, index, count }),
   define('column.outline.group', 'Group columns', 'Put columns one outline level deeper.', { sheet, index, count }),
