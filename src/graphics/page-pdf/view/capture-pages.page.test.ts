@@ -86,6 +86,23 @@ it('tells lines apart that lie close together, also within words', async () => {
   expect(Math.max(...texts.map(({ width }) => width))).toBeLessThan(76)
 })
 
+it('draws brackets the way that the text around them runs', async () => {
+  const { pages } = await capturePages([
+    page('<p dir="rtl" style="margin:0">שלום (<b>Sea</b>) ה-Port:</p><p style="margin:0">Sea (שלום)</p>'),
+  ])
+  const lines = new Map<number, { x: number; text: string }[]>()
+  for (const item of pages[0]!.items) {
+    if (item.kind === 'text') lines.set(item.baseline, [...(lines.get(item.baseline) ?? []), item])
+  }
+  const drawn = [...lines.values()].map((line) =>
+    line
+      .toSorted((a, b) => a.x - b.x)
+      .map(({ text }) => text)
+      .join(' '),
+  )
+  expect(drawn).toEqual([': Port - ה ( Sea ) שלום', 'Sea ( שלום )'])
+})
+
 it('keeps pictures in backgrounds', async () => {
   const dot = `url("data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"><path d="M0 0h20v10H0z"/></svg>')}")`
   const box = document.createElement('div')
