@@ -388,7 +388,6 @@ export function createDocxEditorController(
     ...useDocxReferences(editor),
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
-    ...useDocxControlPresentation(editor),
     ...useDocxEqualValues(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxAuthorities(editor),
@@ -415,7 +414,7 @@ export function createDocxEditorController(
     statusItems: useDocxStatusItems(editor),
   } satisfies Partial<DocxEditorController>)
 
-  Object.assign(editor, useDocxTracking(editor))
+  Object.assign(editor, useDocxTracking(editor), useDocxControlPresentation(editor))
   watch(reviewUser, (user) => controller.setDefaultActor(user), { immediate: true })
 
   const frame = useDocumentFrame({

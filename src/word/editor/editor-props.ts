@@ -255,7 +255,7 @@ export interface DocxEditorEvents extends DocumentEvents, PanelEvents {
   contentControlViewChange: [change: ControlViewChange]
   contentControlPresentationError: [failure: ControlPresentationFailure]
   /** In a document that is only read. */
-  clickContentControl: [control: ContentControl, event?: MouseEvent]
+  clickContentControl: [control: ContentControl, event?: MouseEvent, source?: 'current' | 'original']
   pointerHit: [hit: PointerHit]
   modeChange: [mode: 'edit' | 'readonly']
   outlineContextMenu: [heading: OutlineHeading, event: MouseEvent]

@@ -29,10 +29,19 @@ export interface HostControlPresentation extends ContentControlPresentation {
   }
 }
 
+export type ControlSource = 'current' | 'original'
+
+/** Tells the controls of both documents apart. */
+export const controlKey = (source: ControlSource, id: string) => (source === 'original' ? `original ${id}` : id)
+
 /** A content control with its place among the others. */
 export interface PresentedControl {
   readonly control: ContentControl
   readonly id: string
+  /** The number by which other programs know it. */
+  readonly wordId: string
+  /** The open document, or the one beside it. */
+  readonly source: ControlSource
   readonly parentId: string | null
   /** The outermost first. */
   readonly ancestorIds: readonly string[]
@@ -72,24 +81,47 @@ export interface ControlPresentationFailure {
   readonly error: unknown
 }
 
+export interface ControlTarget {
+  readonly id?: string
+  readonly wordId?: string
+  readonly source?: ControlSource
+}
+
+export interface InspectedControl {
+  readonly status: 'found' | 'not-ready' | 'ambiguous' | 'not-found' | 'cancelled'
+  readonly item?: PresentedControl
+  readonly reveal?: 'revealed' | 'unavailable' | 'not-requested'
+}
+
+/** Content controls as their host sees them. Keys are those of `controlKey`. */
 export interface DocxControlPresentation {
-  /** Nothing while the host has no say in it. */
-  readonly controlPresentation: ComputedRef<ContentControlPresentationProvider | undefined>
+  /** For the pages of a document; nothing while the host has no say in it. */
+  controlPresentation(source: ControlSource): ContentControlPresentationProvider | undefined
   readonly presentedControls: ComputedRef<ReadonlyMap<string, PresentedControl>>
-  readonly focusedControlId: ShallowRef<string | undefined>
-  presentationOf(id: string): HostControlPresentation | undefined
-  activateControl(id: string | undefined, reason: Reason): void
-  hoverControl(id: string | undefined): void
+  readonly focusedControlKey: ShallowRef<string | undefined>
+  presentationOf(key: string): HostControlPresentation | undefined
+  controlState(key: string): ContentControlState
+  activateControl(key: string | undefined, reason: Reason): void
+  hoverControl(key: string | undefined): void
   /** A control, or what stands for it, was clicked. */
-  pressContentControl(id: string, event?: MouseEvent): void
-  inspectControl(
-    target: { readonly id: string },
-    options?: { readonly reveal?: boolean; readonly signal?: AbortSignal },
-  ): Promise<{ readonly status: 'found' | 'not-found' | 'cancelled'; readonly item?: PresentedControl }>
+  pressContentControl(key: string, event?: MouseEvent): void
+  /** What hosts ask about controls. */
+  readonly controlView: {
+    list(source?: ControlSource): readonly PresentedControl[]
+    getActive(): PresentedControl | null
+    inspect(
+      target: ControlTarget,
+      options?: { readonly reveal?: boolean; readonly signal?: AbortSignal },
+    ): Promise<InspectedControl>
+    clear(): void
+  }
 }
 
 /** All controls, each behind the one around it. A chain without an end begins anywhere. */
-export function presentControls(controls: readonly ContentControl[]): ReadonlyMap<string, PresentedControl> {
+export function presentControls(
+  controls: readonly ContentControl[],
+  source: ControlSource = 'current',
+): ReadonlyMap<string, PresentedControl> {
   const known = new Set(controls.map(({ id }) => id))
   const childrenOf = (id: string) => controls.filter(({ parentId }) => parentId === id)
   const found = new Map<string, PresentedControl>()
@@ -99,6 +131,8 @@ export function presentControls(controls: readonly ContentControl[]): ReadonlyMa
     found.set(control.id, {
       control,
       id: control.id,
+      wordId: String(Number(control.id) | 0),
+      source,
       parentId: ancestorIds.at(-1) ?? null,
       ancestorIds,
       childIds: children.map(({ id }) => id),
@@ -141,95 +175,137 @@ function soundTokens<Group extends object>(group: Group, onBad: () => void): Gro
 export function useDocxControlPresentation(
   editor: Pick<
     DocxEditorController,
-    'props' | 'emit' | 'snapshot' | 'readonlySurface' | 'canvasDocumentKey' | 'revealBlock' | 'selectContentControl'
+    | 'props'
+    | 'emit'
+    | 'snapshot'
+    | 'loading'
+    | 'readonlySurface'
+    | 'canvasDocumentKey'
+    | 'comparedOriginal'
+    | 'wantedOriginalBlock'
+    | 'revealBlock'
+    | 'selectContentControl'
   >,
 ): DocxControlPresentation {
-  const activeId = shallowRef<string>()
-  const hoveredId = shallowRef<string>()
-  const focusedControlId = shallowRef<string>()
+  const activeKey = shallowRef<string>()
+  const hoveredKey = shallowRef<string>()
+  const focusedControlKey = shallowRef<string>()
   const options = () => editor.props.contentControlPresentation
   /** The same list while only text changes, so that the host isn't asked anew for every letter. */
-  const controls = computed(() => editor.snapshot.value.document.contentControls)
-  const items = computed(() => presentControls(controls.value))
-  const itemOf = (id: string | undefined) => (id === undefined ? null : (items.value.get(id) ?? null))
+  const current = computed(() => editor.snapshot.value.document.contentControls)
+  const original = computed(() => editor.comparedOriginal.value?.document.contentControls ?? [])
+  const items = computed(() => {
+    const all = [...presentControls(current.value).values(), ...presentControls(original.value, 'original').values()]
+    return new Map(all.map((item) => [controlKey(item.source, item.id), item]))
+  })
+  const itemOf = (key: string | undefined) => (key === undefined ? null : (items.value.get(key) ?? null))
   const tell = (reason: Reason) =>
     editor.emit('contentControlViewChange', {
-      active: itemOf(activeId.value),
-      hovered: itemOf(hoveredId.value),
+      active: itemOf(activeKey.value),
+      hovered: itemOf(hoveredKey.value),
       reason,
     })
   const isLocked = ({ lock }: ContentControl) => lock === 'contentLocked' || lock === 'sdtContentLocked'
 
   /** Answers of the host, asked once for each state of the controls. */
   const answers = computed(() => {
-    const [given, readonly] = [options(), editor.readonlySurface.value]
+    const [given, isReadonly] = [options(), editor.readonlySurface.value]
     const known = new Map<string, HostControlPresentation | undefined>()
     const { value: all } = items
-    return (id: string) => {
-      const item = all.get(id)
+    return (key: string) => {
+      const item = all.get(key)
       if (!given || !item) return undefined
-      if (known.has(id)) return known.get(id)
+      if (known.has(key)) return known.get(key)
       const fail = (phase: ControlPresentationFailure['phase'], error: unknown) =>
         editor.emit('contentControlPresentationError', { item, phase, error })
       let answer: HostControlPresentation | undefined
       try {
-        const contentLocked = [id, ...item.ancestorIds].some((one) => isLocked(all.get(one)!.control))
-        const own = given.resolve({ item, readonly, contentLocked })
+        const contentLocked = [item.id, ...item.ancestorIds].some((id) =>
+          isLocked(all.get(controlKey(item.source, id))!.control),
+        )
+        const own = given.resolve({ item, readonly: isReadonly || item.source === 'original', contentLocked })
         const onBad = () => fail('tokens', new TypeError('Invalid content control presentation token'))
         answer = own ? soundTokens(own, onBad) : undefined
       } catch (error) {
         fail('resolve', error)
       }
-      known.set(id, answer)
+      known.set(key, answer)
       return answer
     }
   })
-  const state = (id: string): ContentControlState => ({
-    active: activeId.value === id,
-    hovered: hoveredId.value === id,
-    focused: focusedControlId.value === id,
-    ancestorOfActive: itemOf(activeId.value)?.ancestorIds.includes(id) === true,
-  })
+  function controlState(key: string): ContentControlState {
+    const active = itemOf(activeKey.value)
+    const item = itemOf(key)
+    return {
+      active: activeKey.value === key,
+      hovered: hoveredKey.value === key,
+      focused: focusedControlKey.value === key,
+      ancestorOfActive: !!item && active?.source === item.source && active.ancestorIds.includes(item.id),
+    }
+  }
 
-  function activateControl(id: string | undefined, reason: Reason) {
-    if (!options() || activeId.value === id) return
-    activeId.value = id
+  function activateControl(key: string | undefined, reason: Reason) {
+    if (!options() || activeKey.value === key) return
+    activeKey.value = key
     tell(reason)
   }
-  watch(editor.canvasDocumentKey, () => {
-    const hadAny = activeId.value !== undefined || hoveredId.value !== undefined
-    activeId.value = hoveredId.value = focusedControlId.value = undefined
-    if (hadAny) tell('document-change')
+  function clear(reason: Reason) {
+    const hadAny = activeKey.value !== undefined || hoveredKey.value !== undefined
+    activeKey.value = hoveredKey.value = focusedControlKey.value = undefined
+    if (hadAny) tell(reason)
+  }
+  watch([editor.canvasDocumentKey, () => editor.comparedOriginal.value?.document], () => clear('document-change'))
+
+  const providers = computed(() => {
+    const provider = (source: ControlSource): ContentControlPresentationProvider => ({
+      presentation: (id) => answers.value(controlKey(source, id)),
+      state: (id) => controlState(controlKey(source, id)),
+    })
+    return options() ? { current: provider('current'), original: provider('original') } : undefined
   })
 
   return {
     presentedControls: items,
-    focusedControlId,
-    controlPresentation: computed(() =>
-      options() ? { presentation: (id: string) => answers.value(id), state } : undefined,
-    ),
-    presentationOf: (id) => answers.value(id),
+    focusedControlKey,
+    controlPresentation: (source) => providers.value?.[source],
+    presentationOf: (key) => answers.value(key),
+    controlState,
     activateControl,
-    hoverControl(id) {
-      if (hoveredId.value === id) return
-      hoveredId.value = id
+    hoverControl(key) {
+      if (hoveredKey.value === key) return
+      hoveredKey.value = key
       tell('pointer')
     },
-    pressContentControl(id, event) {
-      const item = itemOf(id)
+    pressContentControl(key, event) {
+      const item = itemOf(key)
+      if (!item) return
       // A click by the keyboard counts none.
-      activateControl(id, event?.detail === 0 ? 'keyboard' : 'pointer')
-      if (item && options() && editor.readonlySurface.value) editor.emit('clickContentControl', item.control, event)
-      else editor.selectContentControl(id, true)
+      activateControl(key, event?.detail === 0 ? 'keyboard' : 'pointer')
+      const isRead = item.source === 'original' || (options() && editor.readonlySurface.value)
+      if (isRead) editor.emit('clickContentControl', item.control, event, item.source)
+      else editor.selectContentControl(item.id, true)
     },
-    async inspectControl({ id }, { reveal, signal } = {}) {
-      if (signal?.aborted) return { status: 'cancelled' }
-      const item = itemOf(id)
-      if (!item) return { status: 'not-found' }
-      activateControl(id, 'api')
-      const [first] = item.control.blockIds ?? []
-      if (reveal && first !== undefined) await editor.revealBlock(first)
-      return signal?.aborted ? { status: 'cancelled' } : { status: 'found', item }
+    controlView: {
+      list: (source = 'current') => Array.from(items.value.values()).filter((item) => item.source === source),
+      getActive: () => itemOf(activeKey.value),
+      clear: () => clear('clear'),
+      async inspect({ id, wordId, source = 'current' }, { reveal, signal } = {}) {
+        if (signal?.aborted) return { status: 'cancelled' }
+        if (editor.loading.value) return { status: 'not-ready' }
+        const [item, ...others] = Array.from(items.value.values()).filter(
+          (one) => one.source === source && (id === undefined ? one.wordId === wordId : one.id === id),
+        )
+        if (!item) return { status: 'not-found' }
+        if (others.length > 0) return { status: 'ambiguous' }
+        activateControl(controlKey(source, item.id), 'api')
+        if (!reveal) return { status: 'found', item, reveal: 'not-requested' }
+        const [first] = item.control.blockIds ?? []
+        let isShown = first !== undefined
+        if (source === 'original') editor.wantedOriginalBlock.value = first
+        else isShown &&= await editor.revealBlock(first!)
+        if (signal?.aborted) return { status: 'cancelled' }
+        return { status: 'found', item, reveal: isShown ? 'revealed' : 'unavailable' }
+      },
     },
   }
 }

@@ -20,6 +20,7 @@ import {
 } from '@/word/model'
 import { expandFontFamilyStack } from '@/text/fonts'
 import { fontRuns, isInline } from '../../layout'
+import { contentControlFrameStyle } from '../controls/control-presentation'
 import { cssText, pt, px } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordInlineObject from '../objects/WordInlineObject.vue'
@@ -252,9 +253,18 @@ function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNo
     [marks.contentControlId]: control.id,
     [marks.contentControlLock]: isLocked ? control.lock : undefined,
     title: control.title,
+    ...ownFrame(control.id, context.rendering),
     ...(isCheckBox(control) && { [marks.checkBox]: 'content-control' }),
   }
   return h('span', props, children)
+}
+
+/** As whoever shows the document wants it. */
+function ownFrame(id: string, { contentControlPresentation: provider, exporting }: InlineContext['rendering']) {
+  const presentation = provider?.presentation(id)
+  if (!provider || !presentation) return {}
+  const style = cssText(contentControlFrameStyle(presentation, provider.state(id), true, exporting))
+  return { 'data-cc-custom': 'true', style }
 }
 
 const isCheckBox = ({ type, checkBox }: ContentControl): boolean => type === 'checkBox' || checkBox !== undefined
