@@ -1,4 +1,4 @@
-import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
+import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { assertValidXml10String } from '../xml/characters'
 import { decodeSourceXmlPart } from '../xml/encoding'
 import { readZip } from '../zip/reader'

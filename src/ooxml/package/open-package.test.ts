@@ -3,7 +3,6 @@ import { vbaProject } from '../compound/vba-project.fixture'
 import { writeCompoundFile } from '../compound/writer'
 import { createZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
-import { parseCoreProps, parseExtendedProps } from './document-properties'
 import { inspectOfficePackageMacros, officePackageBytesMimeType } from './macros'
 import { OpenXmlPackage } from './open-package'
 import { RelationshipTypes } from './relationship-types'
@@ -89,12 +88,4 @@ test('MIME types of packages', () => {
     officePackageBytesMimeType(bytes, 'other'),
   )
   expect(types).toEqual(['application/vnd.ms-excel.sheet.macroEnabled.12', 'other', 'other'])
-})
-
-test('document properties', () => {
-  const core = `<cp:p xmlns:cp="urn:c" xmlns:dc="urn:d"><dc:title>A</dc:title><dc:title>B &amp; C</dc:title>
-    <cp:revision/><cp:category>x</cp:category><cp:lastModifiedBy>D</cp:lastModifiedBy></cp:p>`
-  expect(parseCoreProps(core)).toEqual({ title: 'B & C', lastModifiedBy: 'D' })
-  const extended = '<Properties><TotalTime>12</TotalTime><AppVersion>16.0</AppVersion><Pages>many</Pages></Properties>'
-  expect(parseExtendedProps(extended)).toEqual({ totalTime: 12, appVersion: '16.0' })
 })

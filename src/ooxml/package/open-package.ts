@@ -1,4 +1,4 @@
-import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
+import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { CompoundFileReader } from '../compound/reader'
 import { isCompoundFile } from '../compound/format'
 import { decodeXmlBytes } from '../xml/encoding'

@@ -1,4 +1,4 @@
-import { RELATIONSHIPS_NAMESPACE_URI } from '../source/elements'
+import { RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { attributeText, decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import { type DeflatedPiece, deflatePiece } from '../zip/deflate'

@@ -1,17 +1,12 @@
 import { expect, test } from 'vitest'
 import {
-  contentTypeOverridePartName,
   isOpcPartName,
   normalizePackagePartPath,
-  opcPartKey,
   opcPartKeyLenient,
-  partNameExtension,
   relationshipPartPathForSourcePart,
   relationshipTargetForPart,
-  resolveCanonicalRelationshipTarget,
   resolveInternalRelationshipTarget,
   sourcePartPathForRelationshipPart,
-  sourcePartPathForRelationshipPartIgnoringCase,
 } from './part-paths'
 
 const DOCUMENT = 'word/document.xml'
@@ -47,13 +42,12 @@ test.each([
 })
 
 test.each([
-  ['Word/_RELS/Doc.xml.RELS', undefined, 'Word/Doc.xml'],
-  ['_Rels/.rels', undefined, null],
-  ['word/_rels/.rels', undefined, undefined],
-  [DOCUMENT, undefined, undefined],
-])('%s holds relationships only whatever its case', (path, exact, ignoringCase) => {
-  expect(sourcePartPathForRelationshipPart(path)).toBe(exact)
-  expect(sourcePartPathForRelationshipPartIgnoringCase(path)).toBe(ignoringCase)
+  ['Word/_RELS/Doc.xml.RELS', 'Word/Doc.xml'],
+  ['_Rels/.rels', null],
+  ['word/_rels/.rels', undefined],
+  [DOCUMENT, undefined],
+])('%s holds the relationships of %s, whatever its case', (path, source) => {
+  expect(sourcePartPathForRelationshipPart(path)).toBe(source)
 })
 
 test.each([
@@ -66,26 +60,6 @@ test.each([
   ['..', 'Invalid OOXML package part path: '],
 ])('resolves the target %s leniently', (target, expected) => {
   expect(outcome(() => resolveInternalRelationshipTarget(DOCUMENT, target))).toBe(expected)
-})
-
-test.each([
-  ['media/image%201.png', 'word/media/image 1.png'],
-  ['/Media/./a.png', 'Media/a.png'],
-  ['media/image 1.png', 'Internal OOXML relationship target contains unsafe characters: media/image 1.png'],
-  ['a.png?x', 'Internal OOXML relationship target must not contain query or fragment: a.png?x'],
-  ['x:a.png', 'Internal OOXML relationship target must be a package-relative URI: x:a.png'],
-  ['//host/a.png', 'Internal OOXML relationship target must be a package-relative URI: //host/a.png'],
-  ['media//a.png', 'Internal OOXML relationship target is not canonical: media//a.png'],
-  ['media/', 'Internal OOXML relationship target is not canonical: media/'],
-  ['..', 'Internal OOXML relationship target must name a part: ..'],
-  ['../../a', 'OOXML relationship target escapes the package root: ../../a'],
-  ['media/%2e.png', 'Non-canonical percent escape in OPC URI segment: %2e.png'],
-  ['media/%2E.png', 'Percent-encoded unreserved character in OPC URI segment: %2E.png'],
-  ['a%2Fb.png', 'Encoded path separator or NUL in OPC URI segment: a%2Fb.png'],
-  ['a%C3.png', 'Malformed UTF-8 percent encoding in OPC URI segment: a%C3.png'],
-  ['a%4.png', 'Malformed percent escape in OPC URI segment: a%4.png'],
-])('resolves the target %s strictly', (target, expected) => {
-  expect(outcome(() => resolveCanonicalRelationshipTarget(DOCUMENT, target).canonicalPartPath)).toBe(expected)
 })
 
 test.each([
@@ -111,27 +85,6 @@ test.each(['', '/a', 'a/', 'a//b', 'a.', '..', 'a b', 'a ', '[Content_Types].xml
 )
 
 test('compares parts by key', () => {
-  expect(opcPartKey('/Word/Media/Image%201.PNG')).toBe('word/media/image 1.png')
-  expect(outcome(() => opcPartKey('A//B'))).toBe('Invalid OOXML package part path: A//B')
+  expect(opcPartKeyLenient('/Word/Media/Image%201.PNG')).toBe('word/media/image 1.png')
   expect(opcPartKeyLenient('A//B')).toBe('a//b')
-})
-
-test.each([
-  ['/Word/a%20b.xml', 'Word/a b.xml'],
-  ['word/a.xml', 'OOXML content-type Override PartName must be absolute: word/a.xml'],
-  ['//word/a.xml', 'OOXML content-type Override PartName must be absolute: //word/a.xml'],
-  ['/word/a b.xml', 'Invalid OOXML content-type Override PartName: /word/a b.xml'],
-  ['/word/a.xml#b', 'Invalid OOXML content-type Override PartName: /word/a.xml#b'],
-])('reads the override %s', (name, expected) => {
-  expect(outcome(() => contentTypeOverridePartName(name))).toBe(expected)
-})
-
-test.each([
-  ['a/B.XML', 'XML'],
-  ['a/b.tar.gz', 'gz'],
-  ['a.x/b', null],
-  ['a/b.', null],
-  ['_rels/.rels', null],
-])('%s has the extension %s', (path, extension) => {
-  expect(partNameExtension(path)).toBe(extension)
 })

@@ -22,20 +22,15 @@ export function relationshipPartPathForSourcePart(source: string | null): string
   return `${path.slice(0, nameStart)}_rels/${path.slice(nameStart)}.rels`
 }
 
-/** The part whose relationships a part holds, null for the package; undefined when it is no relationships part. */
+/**
+ * The part whose relationships a part holds, null for the package; undefined when it is no relationships part. "_rels"
+ * and ".rels" may be in any case.
+ */
 export function sourcePartPathForRelationshipPart(path: string): string | null | undefined {
-  return matchRelationshipPart(normalizePackagePartPath(path), /^(?:(.*)\/)?_rels\/([^/]+)\.rels$/s)
-}
-
-/** The same for a name as an archive stores it, whatever the case of "_rels" and ".rels". */
-export function sourcePartPathForRelationshipPartIgnoringCase(path: string): string | null | undefined {
-  return matchRelationshipPart(path, /^(?:(.*)\/)?_rels\/([^/]+)\.rels$/is)
-}
-
-function matchRelationshipPart(path: string, shape: RegExp): string | null | undefined {
-  if (path === '_rels/.rels' || (shape.ignoreCase && path.toLowerCase() === '_rels/.rels')) return null
-  const match = shape.exec(path)
-  return match ? (match[1] === undefined ? match[2] : `${match[1]}/${match[2]}`) : undefined
+  const name = normalizePackagePartPath(path)
+  if (name.toLowerCase() === '_rels/.rels') return null
+  const [, folder, source] = /^(?:(.*)\/)?_rels\/([^/]+)\.rels$/is.exec(name) ?? []
+  return folder === undefined ? source : `${folder}/${source}`
 }
 
 /** Resolves an internal target as editors write them: a query or fragment is dropped, doubled slashes are forgiven. */
@@ -48,28 +43,6 @@ export function resolveInternalRelationshipTarget(source: string | null, target:
   }
   return normalizePackagePartPath(segments.join('/'))
 }
-
-/** Resolves an internal target by the letter of the packaging standard; compare the result by its lower-case form. */
-export function resolveCanonicalRelationshipTarget(
-  source: string | null,
-  target: string,
-): { readonly canonicalPartPath: string } {
-  if (!target) throw new Error('Internal OOXML relationship target must name a part')
-  const refuse = (fault: string) => new Error(`Internal OOXML relationship target ${fault}: ${target}`)
-  if (UNSAFE_URI_CHARACTER.test(target)) throw refuse('contains unsafe characters')
-  if (/[?#]/.test(target)) throw refuse('must not contain query or fragment')
-  if (/^(?:\/\/|[a-z][a-z\d+.-]*:)/i.test(target)) throw refuse('must be a package-relative URI')
-  const isAbsolute = target.startsWith('/')
-  const path = isAbsolute ? target.slice(1) : target
-  if (!path || path.endsWith('/') || path.includes('//')) throw refuse('is not canonical')
-  const segments = isAbsolute || source === null ? [] : folderOf(canonicalOpcPartPath(source))
-  for (const segment of path.split('/')) followSegment(segments, decodeOpcUriSegment(segment), target)
-  if (!segments.length) throw refuse('must name a part')
-  return { canonicalPartPath: segments.join('/') }
-}
-
-// eslint-disable-next-line no-control-regex
-const UNSAFE_URI_CHARACTER = /[\0- \x7f\\]/
 
 function folderOf(path: string): string[] {
   return path.split('/').slice(0, -1)
@@ -114,7 +87,7 @@ function canonicalOpcPartPath(path: string): string {
 }
 
 /** Equal for two paths exactly when they name the same part: escapes decoded, lower case. */
-export function opcPartKey(path: string): string {
+function opcPartKey(path: string): string {
   return canonicalOpcPartPath(path).toLowerCase()
 }
 
@@ -125,20 +98,6 @@ export function opcPartKeyLenient(path: string): string {
   } catch {
     return path.toLowerCase()
   }
-}
-
-/** The canonical path of the part that an `Override` of the content types names. */
-export function contentTypeOverridePartName(name: string): string {
-  if (!/^\/(?!\/)/.test(name)) throw new Error(`OOXML content-type Override PartName must be absolute: ${name}`)
-  if (/[?#]/.test(name) || UNSAFE_URI_CHARACTER.test(name)) {
-    throw new Error(`Invalid OOXML content-type Override PartName: ${name}`)
-  }
-  return canonicalOpcPartPath(name.slice(1))
-}
-
-/** The extension of a part's name in the case in which it is written, or null. */
-export function partNameExtension(path: string): string | null {
-  return /[^/]\.([^./]+)$/.exec(canonicalOpcPartPath(path))?.[1] ?? null
 }
 
 function decodeOpcUriSegment(segment: string): string {

@@ -1,4 +1,4 @@
-import { escapeXml10Text } from './characters'
+import { attributeText, decodeXmlEntities, escapeXml10Text } from './characters'
 import { parseXmlElement, type XmlElement } from './element-tree'
 import { type AttributeValues, attributesMarkup, attributeValue } from './markup'
 import { declaredPrefixes, officeNamespace } from './namespaces'
@@ -329,10 +329,9 @@ function changedTag(tag: string, attributes: Attributes, used: Set<string>): str
       const value = attributes[name] ?? (name.includes(':') ? sameLocal(attributes, name) : undefined)
       if (value === undefined) return ''
       seen.add(localOf(name))
-      const written = attributesMarkup({ x: value }).slice(4, -1)
-      return written === whole.slice(space.length + name.length + equals.length + 1, -1)
-        ? whole
-        : `${space}${name}${equals}"${written}"`
+      const start = space.length + name.length + equals.length
+      if (decodeXmlEntities(whole.slice(start + 1, -1)) === value) return whole
+      return `${whole.slice(0, start)}"${attributeText(value)}"`
     },
   )
   const added = attributesMarkup(
@@ -341,7 +340,7 @@ function changedTag(tag: string, attributes: Attributes, used: Set<string>): str
     ),
   )
   notePrefixes(added, used)
-  return added ? changed.replace(/\s*(\/?>)$/, (_, end: string) => `${added}${end}`) : changed
+  return added ? changed.replace(/\s*\/?>$/, (end) => added + end) : changed
 }
 
 /** Documents may have another prefix for a namespace than we. */

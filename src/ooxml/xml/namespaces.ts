@@ -4,6 +4,9 @@ const OFFICE = 'http://schemas.openxmlformats.org'
 const STRICT = 'http://purl.oclc.org/ooxml'
 const MICROSOFT = 'http://schemas.microsoft.com/office'
 
+export const RELATIONSHIPS_NAMESPACE_URI = `${OFFICE}/package/2006/relationships`
+export const CONTENT_TYPES_NAMESPACE_URI = `${OFFICE}/package/2006/content-types`
+
 /**
  * All namespaces of office documents by their customary prefix; where both dialects of the standard have one, that of
  * the strict dialect comes second. Readers get names with these prefixes, whatever the document uses, and writers
@@ -71,8 +74,8 @@ const BARE: readonly string[] = [
   ...NAMESPACES.x!,
   `${MICROSOFT}/visio/2012/main`,
   `${MICROSOFT}/visio/2011/1/core`,
-  `${OFFICE}/package/2006/relationships`,
-  `${OFFICE}/package/2006/content-types`,
+  RELATIONSHIPS_NAMESPACE_URI,
+  CONTENT_TYPES_NAMESPACE_URI,
 ]
 
 /** The namespace of a customary prefix in one of the dialects. */
@@ -124,8 +127,8 @@ export function repairMissingNamespaceDeclarations(text: string): string {
 const FIRM: ReadonlySet<string> = new Set(['a', 'p', 'r', 'w'])
 /** The same for elements that documents begin with and that have no prefix. */
 const ROOTS: Readonly<Record<string, readonly string[]>> = {
-  Relationships: [`${OFFICE}/package/2006/relationships`],
-  Types: [`${OFFICE}/package/2006/content-types`],
+  Relationships: [RELATIONSHIPS_NAMESPACE_URI],
+  Types: [CONTENT_TYPES_NAMESPACE_URI],
   sst: [...NAMESPACES.x!],
   styleSheet: [...NAMESPACES.x!],
   workbook: [...NAMESPACES.x!],

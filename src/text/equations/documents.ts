@@ -1,5 +1,5 @@
 import type { DocumentKind } from '../../../tools/documents/kind'
-import { SourcePreservingPackage, XmlScanner } from '@/ooxml'
+import { OpenXmlPackage, XmlScanner } from '@/ooxml'
 import { mathFormulaKey } from './formula'
 import { parseMathLinear } from './linear-parser'
 import { serializeMathLinear } from './linear-writer'
@@ -12,11 +12,10 @@ import { type ImportedMath, importOmmlMathAst } from './omml-import'
 export const documents: DocumentKind<readonly ImportedMath[]> = {
   extensions: ['docx', 'docm', 'pptx', 'pptm'],
   open(bytes) {
-    const source = new SourcePreservingPackage(bytes)
-    return source
-      .listParts()
+    const file = new OpenXmlPackage(bytes)
+    return [...file.entries.keys()]
       .filter((path) => path.endsWith('.xml'))
-      .flatMap((path) => equationsOf(source.readText(path)))
+      .flatMap((path) => equationsOf(file.load(path)!))
       .map((text) => importOmmlMathAst(text))
   },
   checks: {

@@ -1,4 +1,4 @@
-import { OpenXmlPackage, parseTheme, parseXmlString, XmlParser } from '@/ooxml'
+import { OpenXmlPackage, parseXmlElement, parseXmlString, xmlChild } from '@/ooxml'
 import type { Drawings } from '../../../../tools/look/drawing'
 import { readRenderChart, type SchemeColors } from '../model'
 import { renderChartNode } from '../slides'
@@ -8,8 +8,12 @@ const [WIDTH, HEIGHT] = [398, 240]
 
 function schemeColors(file: OpenXmlPackage): SchemeColors {
   const path = [...file.entries.keys()].find((name) => name.endsWith('theme/theme1.xml'))
-  const theme = path && parseTheme(parseXmlString(file.load(path)!).documentElement, new XmlParser())
-  return (name) => (theme ? theme.colorScheme?.colors[SLOTS[name] ?? name] : undefined)
+  const theme = path === undefined ? undefined : parseXmlElement(file.load(path)!)
+  const scheme = xmlChild(xmlChild(theme, 'a:themeElements'), 'a:clrScheme')
+  return (name) => {
+    const slot = xmlChild(scheme, `a:${SLOTS[name] ?? name}`)
+    return xmlChild(slot, 'a:srgbClr')?.attributes.val ?? xmlChild(slot, 'a:sysClr')?.attributes.lastClr
+  }
 }
 
 /** All charts of a document, in the order of their parts. */

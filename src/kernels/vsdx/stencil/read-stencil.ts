@@ -8,7 +8,7 @@ import type {
 } from '@/diagram/model'
 import { formatPathData, type Matrix, multiply, parsePathData, rotationAbout, transformPath } from '@/diagram/model'
 import type { Steps } from '@/kernels/frame'
-import { parseCoreProps } from '@/ooxml'
+import { parseXmlElement, xmlChild } from '@/ooxml'
 import type { DrawingFile, MasterEntry } from '../read/drawing'
 import { withoutGaps } from '../read/record'
 import { presetOfMaster } from '../read/shape'
@@ -26,7 +26,7 @@ export function* readStencil(drawing: DrawingFile, fileName: string | undefined)
 
 function titleOf({ file }: DrawingFile): string | undefined {
   const part = file.relatedPart(null, 'core-properties')
-  return part && parseCoreProps(file.load(part)!).title?.trim()
+  return part && xmlChild(parseXmlElement(file.load(part)!), 'dc:title')?.text.trim()
 }
 
 /** Presets of all masters that people may see. With `isOwn` they name the master of the open drawing. */
