@@ -1,4 +1,5 @@
-import { domToJpeg } from 'modern-screenshot'
+import { createContext, destroyContext, domToDataUrl } from 'modern-screenshot'
+import { SLICE_MS, yieldToPage } from '@/core/artifacts'
 import { captureEpubCover } from './book-cover'
 
 /** Previews are at most this large, in pixels; small pages are drawn larger. */
@@ -11,7 +12,7 @@ const TALLEST = 1.4
 
 const slide = ':is(.qrn-kit-pptx-stage, .qrn-kit-pptx-reading) .qrn-kit-pptx-slide-view'
 const wordPage = '.qrn-kit-docx-word-page'
-const pdfCanvas = '.qrn-kit-pdf-viewer__page-grid .qrn-kit-pdf-page-canvas'
+const pdfCanvas = '.qrn-kit-pdf-viewer__page-grid .qrn-kit-pdf-page-canvas > canvas'
 const diagramPage = '.qrn-kit-vsdx-viewer__page'
 const pages = [
   slide,
@@ -22,8 +23,7 @@ const pages = [
   diagramPage,
 ].join(', ')
 const pagedSurfaces = `${slide}, ${wordPage}:not([data-word-page-id="word-web-page"]), ${pdfCanvas}, ${diagramPage}`
-const pageCanvases =
-  'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer, canvas.qrn-kit-pdf-page-canvas'
+const pageCanvases = 'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer'
 const selectionMarks =
   '.qrn-kit-pptx-editor-selection-overlay-host, .qrn-kit-ui-selection-overlay, .qrn-kit-xlsx-selection-outline'
 /** Parts of surfaces without pages. What a picture cuts off needn't be drawn. */
@@ -103,18 +103,36 @@ async function renderElement(page: HTMLElement, width: number, height: number, i
     // The picture begins at the top, wherever the page is scrolled to.
     return shown > 0 && top + page.scrollTop * zoom >= cutLine
   }
-  const render = () =>
-    domToJpeg(page, {
+  let pause = performance.now() + SLICE_MS
+  /** Each part is copied with all its styles, which takes long. */
+  const liveOn = async () => {
+    if (performance.now() < pause) return
+    await yieldToPage()
+    pause = performance.now() + SLICE_MS
+  }
+  const render = async () => {
+    const context = await createContext(page, {
+      type: 'image/jpeg',
+      onCloneEachNode: liveOn,
+      onCreateForeignObjectSvg: () => yieldToPage(),
+      includeStyleProperties: [...namedProperties(page)],
       width: captureWidth,
       height,
       scale,
       quality: 0.75,
       backgroundColor: /^rgba\(.*, 0\)$/.test(background) ? '#ffffff' : background,
       font: false,
-      fetch: { placeholderImage: 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==' },
+      fetch: { placeholderImage: 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==' },
       style: { width: `${width}px`, transform: 'none', zoom: '1', margin: '0', overflow: 'visible' },
       filter: (node) => !(node instanceof Element) || !(node.matches(selectionMarks) || isBelowCut(node)),
     })
+    try {
+      context.sandbox = await emptyFrame()
+      return await domToDataUrl(context)
+    } finally {
+      destroyContext(context)
+    }
+  }
   return withCaptureMarker(page, async () => {
     const first = await render()
     // WebKit draws pictures only the second time.
@@ -124,6 +142,35 @@ async function renderElement(page: HTMLElement, width: number, height: number, i
     await new Promise((resolve) => setTimeout(resolve, SETTLE_TIME))
     return render()
   })
+}
+
+/** Where elements are as they are by themselves. */
+async function emptyFrame(): Promise<HTMLIFrameElement> {
+  const frame = document.createElement('iframe')
+  frame.style.cssText = 'position: fixed; width: 0; height: 0; visibility: hidden'
+  frame.srcdoc = '<!DOCTYPE html><title></title>'
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
+  document.body.append(frame)
+  await loaded
+  return frame
+}
+
+/**
+ * The properties that any style sets. Elements are by themselves what they are in all others, of which there are more,
+ * and copying them would take most of the time.
+ */
+function namedProperties(page: HTMLElement): ReadonlySet<string> {
+  const names = new Set<string>()
+  const add = (rules: CSSRuleList) => {
+    for (const rule of rules as Iterable<CSSRule & Partial<CSSStyleRule>>) {
+      for (const name of rule.style ?? []) names.add(name)
+      if (rule.cssRules) add(rule.cssRules)
+    }
+  }
+  for (const { cssRules } of [...document.styleSheets, ...document.adoptedStyleSheets]) add(cssRules)
+  for (const { style } of [page, ...page.querySelectorAll<HTMLElement>('[style]')])
+    for (const name of style) names.add(name)
+  return names
 }
 
 const captures = new WeakMap<Element, { count: number; before: string | null }>()
