@@ -167,6 +167,12 @@ function anyCommand({ controller }: Opened, pick: (below: number) => number): Ai
     { type: 'contentControl.update', ...control, binding: { key: 'k', sensitive: pick(2) === 0 } },
     { type: one(['contentControl.unwrap', 'contentControl.delete']), ...control },
     { type: 'table.insert', at: place(), rows: 1, columns: 2 },
+    { type: 'table.setModel', at: place(), model: { type: 'table', rows: [{ cells: [{ text: 'Form' }] }] } },
+    {
+      type: 'page.setModel',
+      clientKey: `k${pick(2)}`,
+      model: { blocks: [{ type: 'paragraph', runs: [{ text: 'x' }] }] },
+    },
   ]
   return one(commands)
 }
