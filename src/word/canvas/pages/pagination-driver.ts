@@ -1,5 +1,5 @@
 import { nextTick, onScopeDispose, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
-import type { WordBlock, WordDocument } from '@/word/model'
+import type { WordDocument } from '@/word/model'
 import { type LayoutPage, type PaginationOptions, WordPaginator } from '@/word/layout'
 import type { CanvasPorts } from '../canvas-props'
 
@@ -12,19 +12,10 @@ export interface Pagination {
   isSettled(): boolean
 }
 
-const MANY_BLOCKS = 1000
 /** Milliseconds between the partial results of a long document. */
 const PARTIAL_RESULTS = 100
-
-/** Blocks of the body and the rows of its tables, counted only as far as it matters. */
-export function isLargeDocument(blocks: readonly WordBlock[]): boolean {
-  let count = 0
-  for (const block of blocks) {
-    count += block.type === 'table' ? 1 + block.rows.length : 1
-    if (count >= MANY_BLOCKS) return true
-  }
-  return false
-}
+/** What is laid out in so many milliseconds appears whole, with its true number of pages. */
+const SHORT_DOCUMENT = 50
 
 /** New pages, then those shown before that they don't reach yet. */
 export const mergePartialPages = (
@@ -78,6 +69,7 @@ export function usePagination(
       const pages = await paginator.paginateAsync(seen(document), options.value, {
         signal: control.signal,
         immediate: true,
+        ...(before.length === 0 && { firstSlice: SHORT_DOCUMENT }),
         onProgress: showPart,
       })
       if (!control.signal.aborted) settle(document, pages)
@@ -98,11 +90,7 @@ export function usePagination(
       bodyPages.value = []
       return
     }
-    const isFirst = bodyPages.value.length === 0
-    // Short documents appear whole, with their true number of pages.
-    if (isFirst && !isLargeDocument(document.blocks))
-      settle(document, paginator.paginate(seen(document), options.value))
-    else void run(document)
+    void run(document)
   }
 
   watch([() => props.document, options], paginate, { immediate: true })

@@ -20,6 +20,8 @@ export interface AsyncPaginationOptions {
   readonly onProgress?: (pages: readonly LayoutPage[]) => void
   /** Begins at once instead of letting other work go first. */
   readonly immediate?: boolean
+  /** Milliseconds before others get their turn for the first time. */
+  readonly firstSlice?: number
 }
 
 /** What a run was made of: if one of these differs, nothing of it can be used again. */
@@ -67,13 +69,13 @@ export class WordPaginator {
   async paginateAsync(
     document: WordDocument,
     options: PaginationOptions = {},
-    { signal, onProgress, immediate }: AsyncPaginationOptions = {},
+    { signal, onProgress, immediate, firstSlice = SLICE }: AsyncPaginationOptions = {},
   ): Promise<readonly LayoutPage[]> {
     throwIfAborted(signal)
     if (!immediate) await pause(signal)
     const job = this.begin(document, options)
-    for (;;) {
-      const deadline = performance.now() + SLICE
+    for (let slice = firstSlice; ; slice = SLICE) {
+      const deadline = performance.now() + slice
       const isDone = job.advance(() => performance.now() >= deadline)
       if (isDone) break
       onProgress?.(job.assembler.pages.slice())
