@@ -18,6 +18,7 @@ import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { type CellPlace, coversColumn, coversRow, pointsText, shareOut, TableDraft, twipsOf } from '../edit/table-draft'
 import { textWidthAt } from '../edit/text-width'
+import { trackedLooks } from '../track/properties'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { withWrittenFormats } from './paragraphs'
@@ -498,16 +499,17 @@ export const tableCommands = {
   },
 
   'table.row.resize'(edit, { tableId, rowId, heightPt }) {
-    edit.isTracked = false
     const table = edit.table(tableId)
     edit.checkBlocks([tableId])
     if (!table.rows.some((row) => row.id === rowId)) return notFound('Row', rowId)
     edit.affected.add(rowId)
     edit.replace({
       ...table,
-      rows: table.rows.map((row) =>
-        row.id === rowId ? { ...row, height: `${Math.round(heightPt * 20) / 20}pt`, heightRule: 'atLeast' } : row,
-      ),
+      rows: table.rows.map((row) => {
+        if (row.id !== rowId) return row
+        const next: TableRow = { ...row, height: `${Math.round(heightPt * 20) / 20}pt`, heightRule: 'atLeast' }
+        return trackedLooks(edit, row, next, { tableId, rowId })
+      }),
     })
   },
 
@@ -530,22 +532,22 @@ export const tableCommands = {
   },
 
   'table.format'(edit, { tableId, format }) {
-    edit.isTracked = false
     const table = edit.table(tableId)
     edit.checkBlocks([tableId])
     const { repeatHeaderRow, ...patch } = format
-    const next = patchFormat<TableBlock>(table, patch)
+    const next = trackedLooks(edit, table, patchFormat<TableBlock>(table, patch), { tableId })
     if (repeatHeaderRow === undefined) return edit.replace(next)
     const rows = next.rows.map((row, index) => {
       const { isHeader, ...rest } = row
-      if (index > 0) return repeatHeaderRow || !isHeader ? row : rest
-      return repeatHeaderRow ? { ...row, isHeader: true } : rest
+      const isKept = index > 0 ? repeatHeaderRow || !isHeader : false
+      if (isKept) return row
+      const changed = repeatHeaderRow ? { ...row, isHeader: true } : rest
+      return trackedLooks<TableRow>(edit, row, changed, { tableId, rowId: row.id })
     })
     edit.replace({ ...next, rows })
   },
 
   'table.cell.format'(edit, { tableId, cellIds, format }) {
-    edit.isTracked = false
     const table = edit.table(tableId)
     edit.checkBlocks([tableId])
     const left = new Set(cellIds)
@@ -554,7 +556,8 @@ export const tableCommands = {
       const cells = row.cells.map((cell) => {
         if (!left.delete(cell.id)) return cell
         edit.affected.add(cell.id)
-        return patchFormat<TableCell>(cell, format)
+        const place = { tableId, rowId: row.id, cellId: cell.id }
+        return trackedLooks(edit, cell, patchFormat<TableCell>(cell, format), place)
       })
       return { ...row, cells }
     })

@@ -3,6 +3,10 @@ import {
   type ParagraphPropertyRevision,
   type SectionSetup,
   stableStringify,
+  type TableBlock,
+  type TableCell,
+  type TableRow,
+  type WordRevision,
   type WordSection,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
@@ -34,6 +38,56 @@ export function changeProperties(edit: DocumentEdit, next: ParagraphBlock): void
   const { actor: author, date } = edit.settings
   const id = edit.revisionId('format', { blockId: next.id, paragraphFormat: true })
   edit.replace({ ...plain, propertyRevision: { id, author, date, ...previousProperties(before) } })
+}
+
+export type TablePart = TableBlock | TableRow | TableCell
+
+/** Other properties than these belong to what a change of format may have changed. */
+const KEPT: ReadonlySet<string> = new Set([
+  'id',
+  'type',
+  'rows',
+  'cells',
+  'blocks',
+  'revision',
+  'rowSpan',
+  'columnSpan',
+  'columns',
+  'clientKey',
+  'sourcePath',
+  'sourceType',
+  'gridBefore',
+  'gridAfter',
+])
+
+const part = (holder: object, isWanted: (key: string) => boolean) =>
+  Object.fromEntries(Object.entries(holder).filter(([key]) => isWanted(key)))
+
+export const withoutLooks = (holder: object) => part(holder, (key) => KEPT.has(key))
+
+/** What a tracked change of a table, row or cell keeps of it. */
+const looksOf = (holder: object) => part(holder, (key) => !KEPT.has(key) && key !== 'propertyRevision')
+
+/** A table, row or cell that looks different, with a record of its earliest looks while changes are tracked. */
+export function trackedLooks<Holder extends TablePart>(
+  edit: DocumentEdit,
+  before: Holder,
+  next: Holder,
+  place: NonNullable<WordRevision['table']>,
+): Holder {
+  const known = before.propertyRevision
+  const tracks = edit.isTracked && !edit.get('settings').doNotTrackFormatting
+  if (!tracks && !known) return next
+  const { propertyRevision: _, ...plain } = next
+  const previous = known?.previous ?? looksOf(before)
+  if (stableStringify(looksOf(plain)) === stableStringify(previous)) {
+    if (known) edit.dropRevisions(new Set([known.id]))
+    return plain as Holder
+  }
+  if (known) return next
+  const { actor: author, date } = edit.settings
+  const id = edit.revisionId('format', { table: { ...place, property: true } })
+  return { ...next, propertyRevision: { id, author, date, previous } }
 }
 
 const trackedHeader = ({ header }: Pick<WordSection, 'header'>): SectionSetup['header'] => ({

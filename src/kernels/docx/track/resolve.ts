@@ -23,7 +23,7 @@ import { joinCuts } from '../edit/inline-edit'
 import type { MarkerNode } from '../read/inline'
 import { richTextOf } from '../read/rich-text'
 import { templateText } from '../read/section'
-import { withPreviousSetup } from './properties'
+import { type TablePart, withoutLooks, withPreviousSetup } from './properties'
 
 /** Whether a pending change is to be decided now. */
 type IsMeant = (revisionId: string) => boolean
@@ -174,34 +174,12 @@ function decideTable(table: TableBlock, decision: Decision): TableBlock | undefi
   return isChanged ? { ...own, rows } : own
 }
 
-/** Other properties than these belong to what a change of format may have changed. */
-const KEPT = new Set([
-  'id',
-  'type',
-  'rows',
-  'cells',
-  'blocks',
-  'revision',
-  'rowSpan',
-  'columnSpan',
-  'columns',
-  'clientKey',
-  'sourcePath',
-  'sourceType',
-  'gridBefore',
-  'gridAfter',
-])
-
-function decideProperties<Holder extends TableBlock | TableRow | TableRow['cells'][number]>(
-  holder: Holder,
-  decision: Decision,
-): Holder {
+function decideProperties<Holder extends TablePart>(holder: Holder, decision: Decision): Holder {
   const change = holder.propertyRevision
   if (!change || !decision.isMeant(change.id)) return holder
   const { propertyRevision: _, ...rest } = holder
   if (decision.accepts) return rest as Holder
-  const kept = Object.fromEntries(Object.entries(rest).filter(([key]) => KEPT.has(key)))
-  return { ...kept, ...(change.previous as object) } as Holder
+  return { ...withoutLooks(rest), ...(change.previous as object) } as Holder
 }
 
 function decideRow(row: TableRow, decision: Decision): TableRow | undefined {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
-import type { DocxCommand } from '@/word/model'
+import type { DocxCommand, TableBlock } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -199,4 +199,37 @@ test('the set-up of a section is a change that can be taken back, and another pr
     expect(again.document.revisions).toEqual([])
     expect(widths(again)).toEqual(widths(one))
   }
+})
+
+test('other looks of tables, rows and cells are changes that can be taken back', () => {
+  const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const kernel = openDocument(
+    `<w:tbl><w:tblPr><w:jc w:val="right"/></w:tblPr><w:tr>${cell('a')}${cell('b')}</w:tr></w:tbl><w:p/>`,
+  )
+  const tableOf = (one: WordKernel) => one.document.blocks[0] as TableBlock
+  const { id: tableId, rows } = tableOf(kernel)
+  const [row] = rows
+  const tracked = { intents: [{ tracked: true }] }
+  const looks = (one: WordKernel) => {
+    const { alignment, rows: all } = tableOf(one)
+    return [alignment, all[0]!.height, all[0]!.cells[1]!.shading]
+  }
+  const before = looks(kernel)
+  run(kernel, { type: 'table.format', tableId, format: { alignment: 'center' } }, tracked)
+  run(kernel, { type: 'table.row.resize', tableId, rowId: row!.id, heightPt: 40 }, tracked)
+  const format = { shading: 'FF0000' }
+  run(kernel, { type: 'table.cell.format', tableId, cellIds: [row!.cells[1]!.id], format }, tracked)
+  expect(kernel.document.revisions.map(({ type }) => type)).toEqual(['format', 'format', 'format'])
+  for (const [type, expected] of [
+    ['revision.accept', looks(kernel)],
+    ['revision.reject', before],
+  ] as const) {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    expect(again.document.revisions).toHaveLength(3)
+    run(again, { type })
+    expect([again.document.revisions, looks(again)]).toEqual([[], expected])
+  }
+  run(kernel, { type: 'table.format', tableId, format: { alignment: 'right' } }, tracked)
+  expect(kernel.document.revisions).toHaveLength(2)
 })
