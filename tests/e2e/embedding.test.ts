@@ -61,6 +61,13 @@ test.for(editors)(
     await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
     expect(await heard()).toEqual(expect.arrayContaining(['ready', 'loaded']))
     expect(await ask('isDirty')).toBe(false)
+    const commands = () => {
+      const { api } = window.host.editor as unknown as {
+        readonly api: { getCommandManifest(): { readonly commands: readonly unknown[] } }
+      }
+      return api.getCommandManifest().commands.length
+    }
+    expect(await page.evaluate(commands)).toBeGreaterThan(20)
 
     await editor.type(page)
     await expect.poll(() => ask('isDirty')).toBe(true)

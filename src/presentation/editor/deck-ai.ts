@@ -1,9 +1,11 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import type { DocumentFrameState } from '@/ui/document'
+import type { HistoryTarget } from '@/ui/tools'
 import { createPresentationAi, type PresentationAi } from '../ai'
 import { loadSlideCapture, type SlideCaptureOptions } from '../render'
-import { aiSourcesOf, applyEditorActions } from '../session'
+import type { PptxDeckSelection, PptxDocument } from '../model'
+import { aiSourcesOf, applyEditorActions, findText, type SearchOptions, type TextHit } from '../session'
 import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
 import type { DeckBinding } from './deck-binding'
@@ -25,12 +27,23 @@ interface DeckAiOptions {
   /** What is being typed belongs into the deck first. */
   readonly finishTyping: () => void
   readonly showReads: DocumentFrameState['showReads']
+  readonly history: () => HistoryTarget
+}
+
+/** What hosts find on it beside the commands. */
+type DeckAi = PresentationAi & {
+  getDocument(): PptxDocument
+  getSelection(): PptxDeckSelection
+  getHistoryState(): { readonly canUndo: boolean; readonly canRedo: boolean }
+  undo(): void
+  redo(): void
+  findText(query: string, options?: SearchOptions): readonly TextHit[]
 }
 
 /** The commands by which connected applications work on the open presentation. */
-export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<PresentationAi | undefined>> {
+export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | undefined>> {
   const { deck, selection, clipboard, fileName, finishTyping } = options
-  const ai = shallowRef<PresentationAi>()
+  const ai = shallowRef<DeckAi>()
   const measure = createTextMeasurer(() => deck.parts.value)
   watch(
     deck.session,
@@ -79,10 +92,19 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<Presentat
           }),
         },
       )
-      ai.value = options.showReads(api, ({ slideId, elementIds = [] }: ReadSlide) => {
+      const shown = options.showReads(api, ({ slideId, elementIds = [] }: ReadSlide) => {
         if (!deck.document.value?.slides.some(({ id }) => id === slideId)) return
         selection.selectSlide(slideId!)
         selection.select(elementIds)
+      })
+      const history = options.history()
+      ai.value = Object.assign(shown, {
+        getDocument: () => session.peekDocument(),
+        getSelection: () => selection.record.value,
+        getHistoryState: () => ({ canUndo: history.canUndo(), canRedo: history.canRedo() }),
+        undo: () => void history.undo(),
+        redo: () => void history.redo(),
+        findText: (query: string, search?: SearchOptions) => findText(session.peekDocument(), query, search),
       })
     },
     { flush: 'sync' },

@@ -16,9 +16,6 @@ export function createWorkbookInterface(
   }
   const focusRange = (range: string, sheet?: string) => selection.focusRange(range, sheet)
   return {
-    get api() {
-      return ports.ai()
-    },
     getContext: () => requireAi().getContext(),
     getManifest: () => requireAi().getCommandManifest(),
     executeCommands: (...values: Parameters<SpreadsheetAi['executeCommands']>) =>

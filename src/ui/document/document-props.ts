@@ -27,6 +27,8 @@ export interface DocumentProps extends EditorLocaleProps, HostRibbon {
 
   /** "compact" without a title bar of its own: undoing and what else stands there moves beside the tabs. */
   headerMode?: string
+  /** Whether the title bar has a button for saving. */
+  titlebarSave?: boolean
   /** Stands for the format in the title bar, such as "W". */
   appMark?: string
   /** False leaves right clicks in the document to the host, and takes away the title bar. */
@@ -69,6 +71,7 @@ export const documentDefaults = {
   fileExports: true,
   fileSaveAs: true,
   menus: true,
+  titlebarSave: true,
   chrome: true,
   statusBar: true,
   search: true,

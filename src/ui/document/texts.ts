@@ -22,6 +22,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.opening.preparing': ['Preparing {name}…', '正在准备 {name}…'],
   'document.opening.rendering': ['Rendering {name}…', '正在绘制 {name}…'],
   'document.ribbon.file': ['File', '文件'],
+  'document.save': ['Save', '保存'],
   'document.state.loading': ['Opening…', '正在打开…'],
   'document.state.readonly': ['Read-only', '只读'],
   'document.state.saved': ['All changes saved', '所有更改已保存'],

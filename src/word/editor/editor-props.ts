@@ -203,21 +203,20 @@ export interface DocxEditorProps
   resourceMemoryBudgetBytes?: number
 }
 
-/** For `withDefaults`. */
-export const docxDefaults = {
+/** For `withDefaults`, of what editor and viewer both take. */
+export const docxViewDefaults = {
   ...documentDefaults,
-  ...panelDefaults,
+  leftPanelOpen: undefined,
+  commentsOpen: undefined,
   source: null,
   modelValue: null,
   src: null,
   leftPanel: true,
   rightPanel: true,
-  defaultDockOpen: undefined,
   contentControlsOpen: undefined,
   showHiddenText: undefined,
   saveStatus: undefined,
   navigationWidth: 252,
-  inspectorWidth: 304,
   zoom: 1,
   webViewportMinHeight: 374,
   autoFit: true,
@@ -228,7 +227,6 @@ export const docxDefaults = {
   contentControls: true,
   comments: true,
   showChanges: true,
-  showComments: true,
   renderHeaders: true,
   renderFooters: true,
   autoCorrect: true,
@@ -238,10 +236,19 @@ export const docxDefaults = {
   equations: true,
   references: true,
   compareDocuments: true,
+  compareDismissible: true,
+} as const
+
+/** For `withDefaults` of the editor. */
+export const docxDefaults = {
+  ...docxViewDefaults,
+  ...panelDefaults,
+  defaultDockOpen: undefined,
+  inspectorWidth: 304,
+  showComments: true,
   compareHighlight: true,
   compareSyncScroll: true,
   compareWordLevel: true,
-  compareDismissible: true,
 } as const
 
 export interface DocxEditorEvents extends DocumentEvents, PanelEvents {

@@ -115,6 +115,13 @@ export function createExposedEditor(
     setView: editor.setView,
     focus: editor.focusDocument,
     ...createPhoneInterface(editor),
+    get fileName() {
+      return editor.editorFileName.value
+    },
+    /** The editor's element. */
+    get host() {
+      return editor.editorRoot.value
+    },
     get api() {
       return openAi()
     },

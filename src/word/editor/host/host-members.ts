@@ -79,9 +79,6 @@ export function documentMembers(editor: DocxEditorController) {
     replaceAll: (query: string, replacement: string) =>
       editor.findSource.replaceAll?.(query, replacement, { limit: Infinity }),
     exportFormats: EXPORT_FORMATS,
-    get fileName() {
-      return editor.editorFileName.value
-    },
     /** As it was opened. */
     getBaselineDocument: () => editor.openedDocument.value,
     /** Fonts that the document asks for, from a resolver or the host's own. */
@@ -119,9 +116,6 @@ export function viewMembers(editor: DocxEditorController) {
     setPageLayout: editor.setPageLayout,
     getPageLayout: () => editor.localPageLayout.value,
     getEffectiveZoom: () => editor.localZoom.value,
-    get host() {
-      return editor.editorRoot.value
-    },
     getPageCount: () => editor.pageStatus.value.total,
     openContentControlsPanel: () => editor.showDock('content-controls'),
     closeContentControlsPanel: closePanel('content-controls'),
