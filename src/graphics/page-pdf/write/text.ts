@@ -27,7 +27,14 @@ import {
   stroke,
   TextRenderingMode,
 } from '@cantoo/pdf-lib'
-import { encodeTextRuns, type PdfTextPiece, simulatedEmphasisOf, substituteUnencodableText } from '@/text/fonts/pdf'
+import {
+  encodeTextRuns,
+  type GlyphPlace,
+  glyphPlaces,
+  type PdfTextPiece,
+  simulatedEmphasisOf,
+  substituteUnencodableText,
+} from '@/text/fonts/pdf'
 import type { TextItem } from '../plan'
 import { colorOf, type PdfExport } from './pdf-export'
 
@@ -35,7 +42,12 @@ const SLANT = Math.tan((12 * Math.PI) / 180)
 
 type BallotBox = Extract<PdfTextPiece, { ballotBox: unknown }>['ballotBox']
 type Run = { readonly width: number } & (
-  | { readonly font: PDFFont; readonly text: string; readonly actualText?: string }
+  | {
+      readonly font: PDFFont
+      readonly text: string
+      readonly actualText?: string
+      readonly places?: readonly GlyphPlace[]
+    }
   | { readonly ballotBox: BallotBox; readonly text: string }
 )
 
@@ -48,19 +60,29 @@ function runsOf(font: PDFFont, { text, fontSize, fontFamily }: TextItem, shared:
   let isSubstituted = false
   const runs = pieces.flatMap((piece): Run[] => {
     if (!('font' in piece)) return [{ ...piece, width: fontSize * [...piece.text].length }]
-    if (isStrict) return [{ ...piece, width: piece.font.widthOfTextAtSize(piece.text, fontSize) }]
+    if (isStrict) return [{ ...piece, ...measured(piece.font, piece.text, fontSize) }]
     const { text: drawn, substituted } = substituteUnencodableText(piece.font, piece.text)
     isSubstituted ||= substituted
     if (!drawn) return []
     const actualText = piece.actualText ?? (substituted ? piece.text : undefined)
-    const width = piece.font.widthOfTextAtSize(drawn, fontSize)
-    return [{ font: piece.font, text: drawn, width, ...(actualText !== undefined && { actualText }) }]
+    const size = measured(piece.font, drawn, fontSize)
+    return [{ font: piece.font, text: drawn, ...size, ...(actualText !== undefined && { actualText }) }]
   })
   if (isSubstituted) {
     const message = `Substituted characters unsupported by the PDF fallback font in ${startOf(text)}.`
     diagnostics.push({ kind: 'text', fontFamily, message })
   }
   return runs
+}
+
+function measured(
+  font: PDFFont,
+  text: string,
+  fontSize: number,
+): Pick<Run, 'width'> & { places?: readonly GlyphPlace[] } {
+  const places = glyphPlaces(font, text)
+  if (!places) return { width: font.widthOfTextAtSize(text, fontSize) }
+  return { places, width: fontSize * places.reduce((sum, { advance }) => sum + advance, 0) }
 }
 
 /** Whether letters would be lost, so that a picture of them is better. */
@@ -138,14 +160,18 @@ export async function textOperators(
     function fontOperators(run: Extract<Run, { font: PDFFont }>, left: number): PDFOperator[] {
       tellOfFallback(font, run.font, item, shared)
       const { bold, italic } = simulatedEmphasisOf(run.font) ?? {}
+      const matrixAt = (across: number, up: number) =>
+        setTextMatrix(stretch, 0, italic ? SLANT : 0, -rise, left + across * stretch, baseline - lift - up)
+      const encoded = run.font.encodeText(run.text)
       const drawn = [
         beginText(),
         setFontAndSize(fontKey(run.font), fontSize),
         ...(letterSpacing ? [setCharacterSpacing(letterSpacing)] : []),
         ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
-        setTextMatrix(stretch, 0, italic ? SLANT : 0, -rise, left, baseline - lift),
-        showText(run.font.encodeText(run.text)),
+        ...(run.places
+          ? placedGlyphs(encoded, run.places, fontSize, letterSpacing, matrixAt)
+          : [matrixAt(0, 0), showText(encoded)]),
         ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
       ]
@@ -166,6 +192,24 @@ export async function textOperators(
     if (reach) operators.push(rectangle(x, baseline + fontSize * offset - thickness / 2, reach, thickness), fillPath())
   }
   return operators
+}
+
+/** Each glyph by itself. The font encodes them by four digits. */
+function placedGlyphs(
+  encoded: PDFHexString,
+  places: readonly GlyphPlace[],
+  fontSize: number,
+  letterSpacing: number,
+  matrixAt: (across: number, up: number) => PDFOperator,
+): PDFOperator[] {
+  const digits = encoded.asString()
+  let pen = 0
+  return places.flatMap(({ x, y, advance }, index) => {
+    const glyph = PDFHexString.of(digits.slice(4 * index, 4 * index + 4))
+    const drawn = [matrixAt(pen + x * fontSize, y * fontSize), showText(glyph)]
+    pen += advance * fontSize + (advance ? letterSpacing : 0)
+    return drawn
+  })
 }
 
 /** Searching and copying find the text that the drawn letters stand for. */

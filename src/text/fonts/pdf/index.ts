@@ -9,6 +9,7 @@ export {
   resolveExportFont,
 } from './export-fonts'
 export { assessFontFace, checkEmbeddingPermission, type FaceAssessment, type FontRun } from './face'
+export { type GlyphPlace, glyphPlaces } from './glyph-places'
 export { embeddedSymbolTextOf, simulatedEmphasisOf, type SimulatedEmphasis } from './font-records'
 export {
   collectExportFontSamples,

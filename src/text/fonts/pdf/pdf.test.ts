@@ -7,6 +7,7 @@ import type { PdfFontDiagnostic } from './embed'
 import { type ExportFontOptions, type ExportTextRun, resolveExportFont } from './export-fonts'
 import { assessFontFace, checkEmbeddingPermission } from './face'
 import { embeddedSymbolTextOf, simulatedEmphasisOf } from './font-records'
+import { glyphPlaces } from './glyph-places'
 import { openFont, resolverOf } from './pdf.fixture'
 import { stripAatTables } from './program'
 import { collectExportFontSamples, encodeTextRuns, substituteUnencodableText } from './text-runs'
@@ -167,6 +168,15 @@ describe('exported fonts', () => {
     expect(() => cut('中', 'Carlito')).toThrow('PDF/A-2b: Carlito has no glyph for U+4E2D.')
     expect(() => cut('☑', 'Carlito', true)).toThrow('Original font Carlito has no glyph for U+2611.')
     expect(substituteUnencodableText(font, 'aḁ中\u2060')).toEqual({ text: 'aa?', substituted: true })
+  })
+
+  it('tells where the dots of Arabic letters stand', async () => {
+    const source = openFont('noto-sans-arabic', ['arabic'])
+    const { font } = await embed({ fontResolver: resolverOf({ Arabic: { source } }) }, { fontFamily: 'Arabic' })
+    const places = glyphPlaces(font, 'في')!
+    expect(places).toHaveLength(font.encodeText('في').asString().length / 4)
+    expect(places.some(({ x, y, advance }) => x && y && !advance)).toBe(true)
+    expect(glyphPlaces(font, '123')).toBeUndefined()
   })
 })
 
