@@ -1,4 +1,4 @@
-import { tableCellGrid, type TableBlock, type TableCell, type TableRow } from '@/word/model'
+import { presetBorders, tableCellGrid, type TableBlock, type TableCell, type TableRow } from '@/word/model'
 import type { TableBorders } from '../read/table'
 import { childOf, type XmlElement } from '../xml/element'
 import type { BlockWriter } from './block-writer'
@@ -54,21 +54,6 @@ function writeBorders(name: string, borders: TableBorders | undefined): string {
     return [tag(`w:${side}`, { 'w:val': value, 'w:sz': width, 'w:space': 0, 'w:color': hex(border.color) ?? 'auto' })]
   })
   return lines.length > 0 ? `<${name}>${lines.join('')}</${name}>` : ''
-}
-
-const SOLID = { style: 'single', widthPt: 0.5, color: '000000' }
-const NO_LINE = { style: 'none' }
-
-/** The lines that a preset stands for. */
-function presetBorders({ borders, borderPreset }: TableBlock): TableBorders | undefined {
-  if (borders || !borderPreset) return borders
-  const [outer, inner] = {
-    all: [SOLID, SOLID],
-    outside: [SOLID, NO_LINE],
-    inside: [NO_LINE, SOLID],
-    none: [NO_LINE, NO_LINE],
-  }[borderPreset] ?? [undefined, undefined]
-  return outer && inner && { top: outer, left: outer, bottom: outer, right: outer, insideH: inner, insideV: inner }
 }
 
 function writeMargins(name: string, margins: Partial<Record<string, number | undefined>>): string {
@@ -147,7 +132,8 @@ const tableProperties: readonly Property<TableBlock>[] = [
   {
     names: ['w:tblBorders'],
     of: ({ borders, borderPreset }) => [borders, borderPreset],
-    write: (table) => writeBorders('w:tblBorders', presetBorders(table)),
+    write: ({ borders, borderPreset }) =>
+      writeBorders('w:tblBorders', borders ?? (borderPreset ? presetBorders(borderPreset) : undefined)),
   },
   { names: ['w:shd'], of: ({ shading }) => shading, write: ({ shading }) => shade(shading) },
   {

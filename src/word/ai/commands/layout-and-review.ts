@@ -1,6 +1,9 @@
 import type { AiSchema } from '@/core/ai'
+import type { CheckBoxSymbol, NoteSettings, WordSection } from '@/word/model'
 import {
+  fieldsOf,
   flag,
+  hexColor,
   languageTag,
   listOf,
   name,
@@ -33,33 +36,100 @@ const controlFields = {
   placeholder: text('Shown while it is empty.'),
   lock: oneOf('What people may change.', 'unlocked', 'sdtLocked', 'contentLocked', 'sdtContentLocked'),
 }
+const symbol = (description: string) =>
+  record(
+    fieldsOf<CheckBoxSymbol>()({ char: text('One letter.', { pattern: '^.$' }), font: name('Its font.') }, {}),
+    ['char'],
+    description,
+  )
 const clientKey = name('Your key for the page: the same key replaces it.')
 const property = { name: name('Name.') }
+
+const pixels = (description = 'Pixels.') => number(description, 0, 2112)
+const margins = {
+  marginTop: pixels(),
+  marginRight: pixels(),
+  marginBottom: pixels(),
+  marginLeft: pixels(),
+  marginHeader: pixels('Pixels from the edge to the header.'),
+  marginFooter: pixels('Pixels from the edge to the footer.'),
+}
+const noteSettings = (description: string, ...places: readonly string[]) =>
+  record(
+    fieldsOf<NoteSettings>()(
+      {
+        position: oneOf('Where they stand.', ...places),
+        numberingFormat: oneOf(
+          'How they are counted.',
+          'decimal',
+          'lowerLetter',
+          'upperLetter',
+          'lowerRoman',
+          'upperRoman',
+          'chicago',
+          'chineseCounting',
+          'decimalEnclosedCircle',
+        ),
+        numberingStart: whole('First number.', 1),
+        numberingRestart: oneOf('Where it begins anew.', 'continuous', 'eachSect', 'eachPage'),
+      },
+      {},
+    ),
+    [],
+    description,
+  )
+const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
+  {
+    pageSize,
+    sectionType,
+    columnCount: whole('Columns.', 1, 12),
+    columnGap: number('Pixels between columns.', 0),
+    columnTracks: listOf(
+      record({ width: pixels(), space: pixels('Pixels to the next column.') }, ['width']),
+      'Columns of different widths, in the place of columnGap; as many as columnCount says.',
+    ),
+    columnSeparator: flag('A line between columns.'),
+    pageColor: hexColor('Six hexadecimal digits.'),
+    pageBorder: record(
+      {
+        preset: oneOf('Whether there is one.', 'box', 'none'),
+        color: hexColor('Six hexadecimal digits.'),
+        sizePt: number('Width in points.', 0.25, 12),
+      },
+      ['preset'],
+      'Line round the pages.',
+    ),
+    watermark: text('Text behind the pages; none when empty.'),
+    lineNumbers: {
+      anyOf: [
+        record({
+          countBy: whole('Shows every so many numbers.', 1, 100),
+          start: whole('First number.', 0),
+          restart: oneOf('Where it begins anew.', 'newPage', 'newSection', 'continuous'),
+          distance: pixels('Pixels from the text.'),
+        }),
+        { type: 'null' },
+      ],
+      description: 'Numbers beside the lines; null takes them away.',
+    },
+    footnoteSettings: noteSettings('Footnotes.', 'pageBottom', 'beneathText'),
+    endnoteSettings: noteSettings('Endnotes.', 'docEnd', 'sectEnd'),
+    suppressEndnotes: flag('Leaves the endnotes to the section after it.'),
+  },
+  {
+    pageMargins: 'marginTop and the others set them.',
+    docGridLinePitch: 'Follows from the language of the document.',
+    textDirection: 'Comes with documents whose lines run down the page.',
+    clientKey: 'page.setModel sets it.',
+  },
+)
 
 export const layoutCommands = [
   write('layout', 'section.insert', 'Begin a section.', {}, { ...afterBlock, sectionType }),
   write('layout', 'section.delete', 'Take a section break away: its text joins the section after it.', { sectionId }),
   write('layout', 'section.format', 'Set up the pages of a section.', {
     sectionId,
-    format: record(
-      {
-        pageSize,
-        marginTop: number('Pixels.', 0, 2112),
-        marginRight: number('Pixels.', 0, 2112),
-        marginBottom: number('Pixels.', 0, 2112),
-        marginLeft: number('Pixels.', 0, 2112),
-        columnCount: whole('Columns.', 1, 12),
-        columnGap: number('Pixels between columns.', 0),
-        columnSeparator: flag('A line between columns.'),
-        marginHeader: number('Pixels from the edge to the header.', 0, 2112),
-        marginFooter: number('Pixels from the edge to the footer.', 0, 2112),
-        sectionType: sectionType,
-        pageColor: text('Six hexadecimal digits.', { pattern: '^[0-9a-fA-F]{6}$' }),
-        watermark: text('Text behind the pages; none when empty.'),
-      },
-      [],
-      'Only what is named changes.',
-    ),
+    format: record({ ...sectionFields, ...margins }, [], 'Only what is named changes.'),
   }),
   write(
     'layout',
@@ -211,19 +281,34 @@ export const layoutCommands = [
     { at: position(), kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol') },
     { checked: flag('Ticked.'), title: text('Title.'), tag: text('Tag.') },
   ),
-  write('controls', 'checkBox.update', 'Tick or clear a check box.', {
-    target: record(
-      {
-        kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol'),
-        id: name('Content control.'),
-        fieldId: name('Form field.'),
-        at: position('Place of the symbol.'),
+  write(
+    'controls',
+    'checkBox.update',
+    'Tick or clear a check box, or change how it looks.',
+    {
+      target: record(
+        {
+          kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol'),
+          id: name('Content control.'),
+          fieldId: name('Form field.'),
+          at: position('Place of the symbol.'),
+        },
+        ['kind'],
+        'Check box.',
+      ),
+    },
+    {
+      checked: flag('Ticked.'),
+      checkedSymbol: symbol('Sign of a ticked content control.'),
+      uncheckedSymbol: symbol('Sign of a cleared content control.'),
+      defaultChecked: flag('Whether a form field is ticked at first.'),
+      enabled: flag('Whether people can tick a form field.'),
+      sizeHalfPoints: {
+        anyOf: [whole('Half points.', 2, 3168), { type: 'null' }],
+        description: 'Size of a form field in half points; that of the text with null.',
       },
-      ['kind'],
-      'Check box.',
-    ),
-    checked: flag('Ticked.'),
-  }),
+    },
+  ),
 ]
 
 const expectedText = text('Text that the comment is about; what stands there now without it.')

@@ -1,10 +1,39 @@
 import type { AiSchema, AiSchemaDefinitions } from '@/core/ai'
 import { MADE_CHART_KINDS } from '@/graphics/charts'
-import { flag, listOf, name, names, number, oneOf, position, record, shared, text, textFormat, whole } from '../schemas'
+import type { DrawingChartSpec, ObjectPlacement, PictureNode, WordDrawingElement } from '@/word/model'
+import {
+  fieldsOf,
+  flag,
+  listOf,
+  name,
+  names,
+  number,
+  oneOf,
+  position,
+  record,
+  shared,
+  text,
+  textFormat,
+  whole,
+} from '../schemas'
 import { newId, write } from './row'
 
 const WRAPS = ['inline', 'square', 'tight', 'through', 'topBottom', 'behindText', 'inFrontText'] as const
 const ARROWS = ['none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow'] as const
+const DASHES = [
+  'solid',
+  'dot',
+  'dash',
+  'lgDash',
+  'dashDot',
+  'lgDashDot',
+  'lgDashDotDot',
+  'sysDot',
+  'sysDash',
+  'sysDashDot',
+  'sysDashDotDot',
+] as const
+const site = whole('Side at which it is held: 0 above, 1 right, 2 below, 3 left, or a point of the form.', 0, 100)
 const color = (description: string) => text(description, { pattern: '^(?:#?[0-9a-fA-F]{6}|none|transparent)$' })
 const side = { type: 'number', minimum: 0 } as const
 const corner = { type: 'number', minimum: 0, maximum: 21_600 } as const
@@ -19,57 +48,164 @@ const place = (description: string, origins: readonly string[], sides: readonly 
     description,
   )
 
-/** Where an object stands on its page and how text goes around it. */
-const placement = {
+const notWritten = 'Follows from the rest.'
+const sized = {
   name: name('Name.'),
   altText: text('What it shows, for people who can’t see it.'),
   widthPx: number('Width in pixels.', 8, 10_000),
   heightPx: number('Height in pixels.', 8, 10_000),
-  wrap: oneOf('How text goes around it.', ...WRAPS),
-  alignment: oneOf('Side of the text.', 'left', 'center', 'right'),
-  horizontalPosition: place('Place across.', ['column', 'character'], ['left', 'right']),
-  verticalPosition: place('Place down.', ['paragraph', 'line'], ['top', 'bottom']),
-  moveWithText: flag('Moves with its paragraph.'),
-  lockAnchor: flag('Keeps its paragraph.'),
-  allowOverlap: flag('May cover other objects.'),
-  layoutInCell: flag('Counts from the table cell around it.'),
-  distanceFromTextPx: record({ top: side, right: side, bottom: side, left: side }, [], 'Room around it.'),
-  wrapPolygon: {
-    ...listOf(record({ x: corner, y: corner }, ['x', 'y']), 'Outline that text follows, in shares of 21600.', 3),
-    maxItems: 256,
-  },
+}
+/** Where an object stands on its page and how text goes around it. */
+const placement = {
+  ...sized,
+  ...fieldsOf<ObjectPlacement>()(
+    {
+      wrap: oneOf('How text goes around it.', ...WRAPS),
+      wrapText: oneOf('Sides on which text goes on.', 'bothSides', 'left', 'right', 'largest'),
+      alignment: oneOf('Side of the text.', 'left', 'center', 'right'),
+      horizontalPosition: place('Place across.', ['column', 'character'], ['left', 'right']),
+      verticalPosition: place('Place down.', ['paragraph', 'line'], ['top', 'bottom']),
+      moveWithText: flag('Moves with its paragraph.'),
+      lockAnchor: flag('Keeps its paragraph.'),
+      allowOverlap: flag('May cover other objects.'),
+      layoutInCell: flag('Counts from the table cell around it.'),
+      distanceFromTextPx: record({ top: side, right: side, bottom: side, left: side }, [], 'Room around it.'),
+      wrapPolygon: {
+        ...listOf(record({ x: corner, y: corner }, ['x', 'y']), 'Outline that text follows, in shares of 21600.', 3),
+        maxItems: 256,
+      },
+    },
+    {},
+  ),
 }
 
+const cut = { type: 'number', minimum: 0, maximum: 0.98 } as const
 const pictureFormat = record(
-  { ...placement, rotation: number('Degrees clockwise.') },
+  {
+    ...placement,
+    ...fieldsOf<Omit<PictureNode, keyof typeof placement>>()(
+      {
+        rotation: number('Degrees clockwise.'),
+        crop: record(
+          { top: cut, right: cut, bottom: cut, left: cut },
+          [],
+          'What is cut off at each side, in shares of the picture. What is left fills widthPx and heightPx.',
+        ),
+      },
+      {
+        src: 'Pictures are registered, or come by path.',
+        assetId: 'picture.replace sets it.',
+        runHidden: 'text.format hides it.',
+        mediaReplacement: notWritten,
+        embeddedObject: 'Files come by path.',
+        extendedChart: notWritten,
+      },
+    ),
+  },
   [],
   'Look of the picture; only what is named changes.',
 )
 
-const elementFields = {
-  kind: oneOf('Kind.', 'shape', 'connector', 'image'),
-  x: number('Left edge in pixels.'),
-  y: number('Top edge in pixels.'),
-  width: number('Width in pixels.', 0),
-  height: number('Height in pixels.', 0),
-  rotation: number('Degrees clockwise.'),
-  zIndex: number('Elements with higher numbers cover others.'),
-  shapeType: name('Form, such as "rect", "roundRect", "ellipse" or "rightArrow".'),
-  text: text('Text inside.'),
-  textFormat,
-  textAlignment: oneOf('Side of the text.', 'left', 'center', 'right'),
-  verticalAlignment: oneOf('Height of the text.', 'top', 'middle', 'bottom'),
-  fill: color('Colour inside.'),
-  stroke: color('Colour of the line.'),
-  strokeWidth: number('Width of the line in pixels.', 0),
-  startArrow: oneOf('Head at the beginning.', ...ARROWS),
-  endArrow: oneOf('Head at the end.', ...ARROWS),
-  fromElementId: name('Element at which a connector begins.'),
-  toElementId: name('Element at which it ends.'),
-  assetId: name('Registered picture.'),
-  altText: text('What it shows.'),
-  clientKey: name('A key of your own, by which drawing.applyPatch finds it.'),
-}
+const opacity = number('1 covers what is behind it.', 0, 1)
+const pixels = (description: string) => number(description, 0, 1000)
+const degrees = number('Degrees clockwise.', 0, 360)
+const elementFields = fieldsOf<WordDrawingElement>()(
+  {
+    kind: oneOf('Kind.', 'shape', 'connector', 'image'),
+    name: name('Name.'),
+    altText: text('What it shows.'),
+    x: number('Left edge in pixels.'),
+    y: number('Top edge in pixels.'),
+    width: number('Width in pixels.', 0),
+    height: number('Height in pixels.', 0),
+    rotation: number('Degrees clockwise.'),
+    zIndex: number('Elements with higher numbers cover others.'),
+    hidden: flag('Not shown.'),
+    locked: flag('People can neither move nor change it.'),
+    shapeType: name('Form, such as "rect", "roundRect", "ellipse" or "rightArrow".'),
+    shapeAdjustments: listOf(
+      record({ name: name('Handle, such as "adj".'), value: number('Place, mostly from 0 to 100000.') }, [
+        'name',
+        'value',
+      ]),
+      'Handles of the form, such as how round its corners are.',
+    ),
+    text: text('Text inside.'),
+    textFormat,
+    textAlignment: oneOf('Side of the text.', 'left', 'center', 'right'),
+    verticalAlignment: oneOf('Height of the text.', 'top', 'middle', 'bottom'),
+    textMargins: record({ top: side, right: side, bottom: side, left: side }, [], 'Room around the text in pixels.'),
+    textDirection: oneOf('How the text runs.', 'horizontal', 'vertical', 'vertical270'),
+    textWrap: flag('Lines end at its sides; on without it.'),
+    textFit: oneOf('What gives way to much text.', 'none', 'shrink', 'resize'),
+    fill: color('Colour inside.'),
+    fillOpacity: opacity,
+    fillGradient: record(
+      {
+        type: oneOf('Kind.', 'linear', 'radial'),
+        angle: degrees,
+        stops: listOf(
+          record({ offset: number('Place from 0 to 1.', 0, 1), color: color('Colour.'), opacity }, ['offset', 'color']),
+          'Colours along the way.',
+          2,
+        ),
+      },
+      ['stops'],
+      'In the place of one colour.',
+    ),
+    stroke: color('Colour of the line.'),
+    strokeOpacity: opacity,
+    strokeWidth: number('Width of the line in pixels.', 0),
+    strokeDash: oneOf('Kind of line.', ...DASHES),
+    shadow: record(
+      {
+        angle: degrees,
+        distancePx: pixels('Distance.'),
+        blurPx: pixels('Softness.'),
+        color: color('Colour.'),
+        opacity,
+      },
+      [],
+      'Shadow.',
+    ),
+    glow: record({ color: color('Colour.'), radiusPx: pixels('Width.'), opacity }, ['radiusPx'], 'Glow.'),
+    connectorType: oneOf('How a connector runs.', 'straight', 'elbow', 'curved'),
+    startArrow: oneOf('Head at the beginning.', ...ARROWS),
+    endArrow: oneOf('Head at the end.', ...ARROWS),
+    fromElementId: name('Element at which a connector begins.'),
+    fromConnectionSite: site,
+    toElementId: name('Element at which it ends.'),
+    toConnectionSite: site,
+    assetId: name('Registered picture.'),
+    clientKey: name('A key of your own, by which drawing.applyPatch finds it.'),
+  },
+  {
+    groupId: 'drawing.elements.group sets it.',
+    src: 'Pictures are registered.',
+    textBlocks: 'text and textFormat make them.',
+    textRuns: notWritten,
+    defaultTabStopPx: notWritten,
+    customGeometry: 'Forms go by their names.',
+    geometry: notWritten,
+    connectionPoints: notWritten,
+    routePoints: 'Connectors find their way.',
+    fromConnectionPosition: 'Sites do.',
+    toConnectionPosition: 'Sites do.',
+    startDirection: notWritten,
+    endDirection: notWritten,
+    diagramShapeId: notWritten,
+    // Only canvases of other editors have these.
+    opacity: notWritten,
+    cornerRadius: notWritten,
+    bevel: notWritten,
+    dataGraphic: notWritten,
+    textBox: notWritten,
+    textBackground: notWritten,
+    textBackgroundOpacity: notWritten,
+    imageFit: notWritten,
+    pictureOutline: notWritten,
+  },
+)
 const element = (description: string, required: readonly string[]) =>
   record({ ...(required.length > 0 && { id: newId }), ...elementFields }, required, description)
 
@@ -86,15 +222,48 @@ const series = listOf(
   'Series.',
 )
 const chartKind = oneOf('Kind.', ...MADE_CHART_KINDS.map((kind) => kind.name))
-const chart = record(
+const axis = record(
+  {
+    title: text('Title.'),
+    min: number('Least value.'),
+    max: number('Greatest value.'),
+    majorUnit: number('Step between marks.', 0),
+    numberFormat: name('Number format, such as "0.0%".'),
+  },
+  [],
+  'Axis.',
+)
+const chartFields = fieldsOf<DrawingChartSpec>()(
   {
     kind: chartKind,
     title: text('Title.'),
     series,
+    legend: record(
+      {
+        visible: flag('Shown; on without it.'),
+        position: oneOf('Place.', 'top', 'right', 'bottom', 'left', 'topRight'),
+        overlay: flag('Lies over the chart.'),
+      },
+      [],
+      'Legend.',
+    ),
+    categoryAxis: axis,
+    valueAxis: axis,
+    dataLabels: record(
+      {
+        visible: flag('Shown; on without it.'),
+        showValue: flag('Values.'),
+        showCategoryName: flag('Categories.'),
+        showSeriesName: flag('Names of series.'),
+        showPercent: flag('Shares.'),
+      },
+      [],
+      'What stands at the values.',
+    ),
   },
-  ['kind', 'series'],
-  'A chart.',
+  { style: 'Colours stand at the series.' },
 )
+const chart = record(chartFields, ['kind', 'series'], 'A chart.')
 
 /** A diagram as it is written: a layout and its entries. */
 export const objectDefinitions: AiSchemaDefinitions = {
@@ -283,7 +452,7 @@ export const objectCommands = [
   write('objects', 'drawing.move', 'Move a drawing to another place in the text.', { ...drawing, at: position() }),
   write('objects', 'drawing.chart.update', 'Change a chart.', {
     ...drawing,
-    patch: record({ kind: chartKind, title: text('Title.'), series }, [], 'Only what is named changes.'),
+    patch: record(chartFields, [], 'Only what is named changes.'),
   }),
   write('objects', 'drawing.smartArt.node.update', 'Change the text of an entry of a diagram.', {
     ...node,

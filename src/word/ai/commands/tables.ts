@@ -1,8 +1,12 @@
+import type { CellBorder, TableBlock, TableCell, TablePosition, TableStyleOptions } from '@/word/model'
 import {
   borderPreset,
   cellAlignment,
+  fieldsOf,
   flag,
+  hexColor,
   listOf,
+  MOST_POINTS,
   name,
   names,
   number,
@@ -13,6 +17,7 @@ import {
   shading,
   shared,
   tableAlignment,
+  text,
   whole,
 } from '../schemas'
 import { columnDefinition, stepList } from '../tables/steps'
@@ -35,6 +40,105 @@ export const bindingParents = {
 
 const corner = (description: string) =>
   record({ row: whole('Row.'), column: whole('Column.') }, ['row', 'column'], description)
+
+const border = record(
+  fieldsOf<CellBorder>()(
+    {
+      style: oneOf('Line.', 'none', 'single', 'double', 'dashed', 'dotted', 'thick'),
+      widthPt: number('Width in points.', 0.25, 12),
+      color: hexColor('Six hexadecimal digits.'),
+    },
+    {},
+  ),
+  ['style'],
+)
+const sides = { top: border, right: border, bottom: border, left: border }
+const width = text('Width, such as "200pt" or "50%".', { pattern: '^\\d+(?:\\.\\d+)?(?:pt|px|%)$' })
+const padding = { type: 'number', minimum: 0, maximum: MOST_POINTS } as const
+const distance = text('Length, such as "12pt".', { pattern: '^-?\\d+(?:\\.\\d+)?(?:pt|px)$' })
+
+const notWritten = 'Follows from the rest.'
+const tableFields = fieldsOf<Omit<TableBlock, 'rows'>>()(
+  {
+    styleId: name('Table style; context.get lists them.'),
+    styleOptions: record(
+      fieldsOf<TableStyleOptions>()(
+        {
+          headerRow: flag('The first row looks like a header.'),
+          totalRow: flag('The last row looks like a sum.'),
+          firstColumn: flag('The first column stands out.'),
+          lastColumn: flag('The last column stands out.'),
+          bandedRows: flag('Rows alternate.'),
+          bandedColumns: flag('Columns alternate.'),
+        },
+        {},
+      ),
+      [],
+      'Which parts of the style show; all of them at once.',
+    ),
+    rowBandSize: whole('Rows of one band.', 1, 1000),
+    columnBandSize: whole('Columns of one band.', 1, 63),
+    alignment: tableAlignment,
+    width,
+    autoFit: oneOf('How columns find their widths.', 'content', 'window', 'fixed'),
+    borderPreset,
+    borders: record(
+      { ...sides, insideH: border, insideV: border },
+      [],
+      'Lines round the table, between rows and between columns, in the place of those that it has.',
+    ),
+    shading,
+    cellPaddingPt: {
+      anyOf: [padding, record({ top: padding, right: padding, bottom: padding, left: padding })],
+      description: 'Room round the text of cells in points, one for all sides or one for each.',
+    },
+    position: record(
+      fieldsOf<TablePosition>()(
+        {
+          x: distance,
+          y: distance,
+          xSpec: oneOf('In the place of x.', 'left', 'center', 'right', 'inside', 'outside'),
+          ySpec: oneOf('In the place of y.', 'top', 'center', 'bottom', 'inside', 'outside', 'inline'),
+          horizontalAnchor: oneOf('What x counts from.', 'text', 'margin', 'page'),
+          verticalAnchor: oneOf('What y counts from.', 'text', 'margin', 'page'),
+          leftFromText: distance,
+          rightFromText: distance,
+          topFromText: distance,
+          bottomFromText: distance,
+        },
+        {},
+      ),
+      [],
+      'Lets text run round the table.',
+    ),
+    overlap: flag('Other tables that text runs round may cover it.'),
+    clientKey: name('A key of your own, by which form.applyValues finds the table.'),
+  },
+  {
+    columns: 'table.column.resize sets them.',
+    style: notWritten,
+    generatedListEnd: notWritten,
+    viewState: 'table.view.set works it out.',
+    viewMetadataError: notWritten,
+  },
+)
+const cellFields = fieldsOf<Omit<TableCell, 'blocks'>>()(
+  {
+    borders: record(sides, [], 'Lines of the cell; the other sides have those of the table.'),
+    shading,
+    verticalAlign: cellAlignment,
+    hideMark: flag('An empty cell is no higher than its row needs.'),
+    clientKey: name('A key of your own.'),
+    semanticField,
+  },
+  {
+    width: 'table.column.resize sets it.',
+    columnSpan: 'table.cells.merge and table.cell.split set it.',
+    rowSpan: 'table.cells.merge and table.cell.split set it.',
+    style: notWritten,
+    verticalMerge: notWritten,
+  },
+)
 
 export const tableCommands = [
   write(
@@ -124,14 +228,7 @@ export const tableCommands = [
   write('tables', 'table.format', 'Format a table.', {
     ...table,
     format: record(
-      {
-        styleId: name('Table style.'),
-        alignment: tableAlignment,
-        autoFit: oneOf('How columns find their widths.', 'content', 'window', 'fixed'),
-        borderPreset,
-        shading,
-        repeatHeaderRow: flag('Repeats the first row on each page.'),
-      },
+      { ...tableFields, repeatHeaderRow: flag('Repeats the first row on each page.') },
       [],
       'Only what is named changes.',
     ),
@@ -139,7 +236,7 @@ export const tableCommands = [
   write('tables', 'table.cell.format', 'Format cells.', {
     ...table,
     cellIds: names('Cells.'),
-    format: record({ shading, verticalAlign: cellAlignment, semanticField }, [], 'Only what is named changes.'),
+    format: record(cellFields, [], 'Only what is named changes.'),
   }),
   write(
     'tables',

@@ -1,12 +1,17 @@
 import type { AiSchemaRecord } from '@/core/ai'
+import type { NumberingLevel } from '@/word/model'
 import {
   content,
+  fieldsOf,
   flag,
+  hexColor,
   listOf,
   name,
   names,
+  number,
   oneOf,
   paragraphFormat,
+  points,
   position,
   range,
   record,
@@ -34,6 +39,37 @@ const findOptions = record(
   },
   [],
   'How to search.',
+)
+
+const levelFields = fieldsOf<NumberingLevel>()(
+  {
+    level: whole('Level from 0.', 0, 8),
+    start: whole('First number.'),
+    format: oneOf(
+      'How it counts.',
+      'bullet',
+      'decimal',
+      'decimalZero',
+      'lowerLetter',
+      'upperLetter',
+      'lowerRoman',
+      'upperRoman',
+    ),
+    levelText: text(
+      'The sign of a bullet, or what stands around numbers: "%1.%2" shows those of the first two levels.',
+    ),
+    suffix: oneOf('What stands between number and text.', 'tab', 'space', 'nothing'),
+    alignment: oneOf('Side of the number.', 'left', 'center', 'right'),
+    leftIndentPt: points('Indent of the text', 0),
+    hangingIndentPt: points('How far the number stands before the text', 0),
+    tabStopPt: points('Where the text begins after a tab', 0),
+    markerFontFamily: name('Font of the number or sign.'),
+    markerFontSizePt: number('Its size in points.', 1, 1638),
+    markerColor: hexColor('Its colour.'),
+    style: name('Paragraph style that takes this level by itself.'),
+    restartAfter: whole('Level, counted from 1, after which it begins anew; never with 0.', 0, 8),
+  },
+  { bulletPictureId: 'Pictures come with documents.' },
 )
 
 export const textCommands = [
@@ -141,16 +177,30 @@ export const textCommands = [
     {
       blockIds: names('Paragraphs.'),
       action: oneOf(
-        'What happens; apply joins the list of listId.',
+        'What happens; apply joins the list of listId, or makes one of a definition.',
         'apply',
         'promote',
         'demote',
         'continue',
         'restart',
         'startNew',
+        'updateDefinition',
       ),
     },
-    { level: whole('Level from 0.', 0, 8), startAt: whole('First number.'), listId: name('List to join.') },
+    {
+      level: whole('Level from 0.', 0, 8),
+      startAt: whole('First number.'),
+      listId: name('List to join.'),
+      definition: record(
+        {
+          kind: oneOf('Kind.', 'bullet', 'numbering', 'multilevel'),
+          name: name('Name shown to people.'),
+          levels: listOf(record(levelFields, ['level']), 'Levels that differ from the usual ones.'),
+        },
+        ['kind', 'levels'],
+        'How a list counts: apply makes one, updateDefinition changes that of the paragraphs.',
+      ),
+    },
   ),
   write('paragraphs', 'document.blocks.move', 'Move blocks.', { blockIds: names('Blocks in a row.') }, afterBlock),
   write('paragraphs', 'document.blocks.copy', 'Copy blocks.', { blockIds: names('Blocks in a row.') }, afterBlock),
@@ -165,6 +215,8 @@ export const textCommands = [
         nextStyleId: name('Style of the paragraph after it.'),
         textFormat,
         paragraphFormat,
+        linkedStyleId: name('Character style that goes with a paragraph style, or the other way round.'),
+        quickStyle: flag('Stands among those offered first.'),
         outlineLevel: whole('Level in the outline, from 0.', 0, 8),
       },
       ['id'],

@@ -1,4 +1,11 @@
-import { createParagraph, type InlineNode, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
+import {
+  createParagraph,
+  type InlineNode,
+  type ParagraphBlock,
+  presetBorders,
+  type TableBlock,
+  type WordBlock,
+} from '@/word/model'
 import { withoutNullFormats } from './new-formats'
 
 type Fields = Readonly<Record<string, unknown>>
@@ -54,11 +61,11 @@ function paragraphOf({ runs, format = {}, styleId, condition }: WrittenParagraph
 const linesOf = (text: string) => text.split(/\r\n|\r|\n/).map((line) => paragraphOf({ runs: [{ text: line }] }))
 
 /** A table as callers write it, as the document holds one. */
-export function tableOf({ columnWidthsPt, rows, ...table }: WrittenTable): TableBlock {
-  const borderPreset = table.borderPreset ?? (table.styleId === undefined ? 'all' : undefined)
+export function tableOf({ columnWidthsPt, rows, borderPreset, ...table }: WrittenTable): TableBlock {
+  const preset = borderPreset ?? (table.styleId === undefined ? 'all' : undefined)
   return {
     ...table,
-    ...(borderPreset !== undefined && { borderPreset }),
+    ...(preset !== undefined && { borders: presetBorders(preset) }),
     id,
     rows: rows.map(({ cells, ...row }) => ({
       ...row,

@@ -28,6 +28,8 @@ import { updateSection } from './section-update'
 import { writeCustomXml } from './custom-xml'
 import { changeStyle } from './style-change'
 import { setProperty } from './document-property'
+import { changeList } from './list-definition'
+import { formatTable } from './table-lines'
 import { fillTracked } from './tracked-table-fill'
 import { matchCommentAnchor, type TextFind } from './text-anchor'
 import { TouchedNodes } from './touched-nodes'
@@ -423,8 +425,9 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       assertRoomForText(expansion.document, plain as DocxCommand<'section.format'>)
       return [plain]
     case 'paragraph.list':
-      if (command['action'] !== 'apply' || command['listId'] !== undefined) return [plain]
-      throw invalid('apply needs a listId. To make a list, use paragraph.format with a listType.', { path: 'listId' })
+      return [changeList(expansion.document, command)]
+    case 'table.format':
+      return formatTable(expansion.document, command)
     case 'caption.insert':
       return [captionInsertStep(expansion.document, command)]
     case 'table.setModel':
