@@ -107,11 +107,16 @@ const chart = {
   valueAxis: { title: 'Sums', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0' },
   dataLabels: { showValue: true, showSeriesName: true },
 }
+const header = {
+  runs: [{ text: 'Page ' }, { text: '{{PAGE}}', format: { bold: true } }],
+  format: { alignment: 'right' },
+}
 const level = { level: 0, format: 'upperRoman', levelText: '%1)', start: 3, suffix: 'space', markerColor: 'FF0000' }
 
 test('how applications make things look stands in the saved file', async () => {
   const { write, controller } = await openForAi(['One', 'Two', 'Three', 'Four', ''])
   const { id: assetId } = await controller.registerMediaAsset(new Blob([decodeBase64(PICTURE)], { type: 'image/png' }))
+  const [{ id: sectionId }] = controller.getDocument().sections as [{ id: string }]
   await write(
     { type: 'text.format', range: range('p1', 0, 3), format: letters },
     { type: 'paragraph.format', blockIds: ['p1'], format: lines },
@@ -120,7 +125,8 @@ test('how applications make things look stands in the saved file', async () => {
     { type: 'picture.insert', at: at('p4', 0), assetId, format: picture },
     { type: 'drawing.insert', at: at('p5', 0), drawing: { wrap: 'square', elements: [shape] } },
     { type: 'drawing.insert', at: at('p5', 0), drawing: { wrap: 'square', widthPx: 300, heightPx: 200, chart } },
-    { type: 'section.format', sectionId: controller.getDocument().sections[0]!.id, format: section },
+    { type: 'section.format', sectionId, format: section },
+    { type: 'headerFooter.set', sectionId, kind: 'header', body: [header] },
   )
   const cellId = tableOf(controller.getDocument()).rows[0]!.cells[0]!.id
   await write(
@@ -135,6 +141,12 @@ test('how applications make things look stands in the saved file', async () => {
   expect(document.numberingDefinitions.find(({ id }) => id === second.listId)!.levels[0]).toMatchObject(level)
   expect(tableOf(document)).toMatchObject({ ...table, rows: [{ cells: [cell, {}] }, {}] })
   expect(document.sections[0]).toMatchObject(section)
+  expect(document.sections[0]!.header!.content).toMatchObject([
+    {
+      alignment: 'right',
+      runs: [{ text: 'Page ' }, { type: 'field', fieldType: 'PAGE', format: { bold: true } }],
+    },
+  ])
   const objects = document.blocks.flatMap((block: any) => block.children ?? []).filter(({ type }) => type !== 'text')
   expect(objects.find(({ type }) => type === 'inlinePicture')).toMatchObject(picture)
   expect(objects.find(({ elements }) => elements?.length)).toMatchObject({ elements: [shape] })

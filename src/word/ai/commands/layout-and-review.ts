@@ -27,7 +27,6 @@ import { afterBlock, write } from './row'
 import { commentFields } from './text'
 
 const sectionId = name('Section; context.get lists them under layout.')
-const noteText = { text: text('What it says.') }
 const sectionType = oneOf('Where it begins.', 'nextPage', 'continuous', 'evenPage', 'oddPage')
 const comment = { commentId: name('Comment.') }
 const controlFields = {
@@ -135,8 +134,9 @@ export const layoutCommands = [
     'layout',
     'headerFooter.set',
     'Write a header or footer. {{PAGE}} and {{NUMPAGES}} stand for the numbers.',
-    { sectionId, kind: oneOf('Which.', 'header', 'footer'), ...noteText },
+    { sectionId, kind: oneOf('Which.', 'header', 'footer') },
     {
+      ...content,
       variant: oneOf('Pages.', 'default', 'first', 'even'),
       includePageNumber: flag('Adds the page number.'),
       differentFirstPage: flag('The first page has its own.'),

@@ -21,7 +21,7 @@ import {
 import { invalid, placeError, refusal } from '../errors'
 import { captionInsertStep } from '../references/caption-insertion'
 import { pageOf, tableOf, type WrittenTable } from './content-model'
-import { expandHeaderFooterReplacement } from './header-footer-text'
+import { expandHeaderFooter, expandHeaderFooterReplacement } from './header-footer-text'
 import { withoutNullFormats } from './new-formats'
 import { assertRoomForText } from './section-room'
 import { updateSection } from './section-update'
@@ -439,6 +439,8 @@ function expandOne(expansion: Expansion, command: Command): readonly DocxCommand
       return [{ ...command, model: pageOf(command['model']) } as unknown as DocxCommand]
     case 'drawing.canvas.fit':
       return [{ padding: 1, ...command } as unknown as DocxCommand]
+    case 'headerFooter.set':
+      return [expandHeaderFooter(command)]
     case 'headerFooter.text.replace':
       return expandHeaderFooterReplacement(expansion.document, command)
     default:

@@ -1,7 +1,15 @@
 import type { AiCommandInput } from '@/core/ai'
-import { type DocxCommand, resolveHeaderFooterVariant, type WordDocument } from '@/word/model'
-import { refusal } from '../errors'
+import {
+  type DocxCommand,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  type HeaderFooterTextRun,
+  resolveHeaderFooterVariant,
+  type WordDocument,
+} from '@/word/model'
+import { invalid, refusal } from '../errors'
 import type { RunningPart } from '../reading/find'
+import { withoutNullFormats } from './new-formats'
 
 interface Replacement {
   readonly part: RunningPart
@@ -33,4 +41,34 @@ export function expandHeaderFooterReplacement(document: WordDocument, command: A
   // One that was written since the file was read has no part yet.
   const next = text.slice(0, before + start) + replacement + text.slice(before + end)
   return [{ type: 'headerFooter.set', sectionId, kind, variant, text: next }]
+}
+
+const FIELD_OR_TAB = /(\{\{[A-Z]+\}\}|\t)/
+
+/** Formatted text of a header or footer: "{{PAGE}}" and the like are fields there, too. */
+export function expandHeaderFooter(command: AiCommandInput): DocxCommand<'headerFooter.set'> {
+  const { text, body, ...rest } = command as unknown as DocxCommand<'headerFooter.set'> & {
+    readonly body?: readonly HeaderFooterMarkup[]
+  }
+  if ((text === undefined) === (body === undefined)) {
+    throw invalid('headerFooter.set needs exactly one of text and body.')
+  }
+  if (!body) return { ...rest, text: text! }
+  const content = withoutNullFormats(body).map(
+    ({ runs, format: { alignment, tabStops, ...format } = {}, ...line }) => ({
+      ...line,
+      format,
+      ...(alignment !== undefined && { alignment }),
+      ...(tabStops && { tabStops }),
+      runs: (runs as readonly HeaderFooterTextRun[]).flatMap(({ text: words, ...run }) =>
+        words.split(FIELD_OR_TAB).flatMap((part, index): HeaderFooterRun[] => {
+          if (part === '') return []
+          if (index % 2 === 0) return [{ ...run, type: 'text', text: part }]
+          const look = run.format ? { format: run.format } : {}
+          return [part === '\t' ? { type: 'tab', ...look } : { type: 'field', fieldType: part.slice(2, -2), ...look }]
+        }),
+      ),
+    }),
+  )
+  return { ...rest, content }
 }
