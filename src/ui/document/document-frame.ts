@@ -86,6 +86,8 @@ export interface DocumentFramePorts {
     readonly compareNewer?: () => Promise<void>
     readonly mergeNewer?: () => Promise<void>
   }
+  /** Buttons for the title bar that only this format has. */
+  readonly tools?: () => readonly (QuickAccessItem & { run(): void })[]
   /** What hosts' commands are told of it beside the document. */
   readonly selection?: () => unknown
   readonly focusDocument: () => void
@@ -242,6 +244,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       ...(ports.selection && { selection: ports.selection() }),
     })),
     titleItems: computed(() => [
+      ...(ports.tools?.() ?? []),
       ...(props.versionAdapter
         ? [{ id: 'versions', icon: 'history', label: t('versions'), active: ports.versions.isOpen() } as const]
         : []),
@@ -249,7 +252,12 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     ]),
     chooseTitleItem({ id }) {
       if (id === 'commands') isPaletteOpen.value = true
-      else ports.versions.toggle()
+      else if (id === 'versions') ports.versions.toggle()
+      else
+        ports
+          .tools?.()
+          .find((tool) => tool.id === id)
+          ?.run()
     },
     ...useApplicationReads(props),
     requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),

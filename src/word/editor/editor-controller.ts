@@ -447,6 +447,18 @@ export function createDocxEditorController(
       compareNewer: () => editor.compareWithNewer(),
       mergeNewer: () => editor.mergeWithNewer(),
     },
+    tools: () =>
+      editor.leftPanelAvailable.value
+        ? [
+            {
+              id: 'outline',
+              icon: 'table-of-contents',
+              label: tr('docx.dock.outline'),
+              active: editor.navigationOpen.value,
+              run: () => editor.setLeftPanelOpen(!editor.navigationOpen.value),
+            },
+          ]
+        : [],
     selection: () => snapshot.value.selection,
     requestNew: () => editor.newFile(),
     zoom: {

@@ -58,9 +58,15 @@ export interface TextMarks {
 }
 
 /** Paints marks over the texts of the slide on the stage. */
-export function useTextMarks(selection: DeckSelection, view: StageView, revision: () => number): TextMarks {
+export function useTextMarks(
+  selection: DeckSelection,
+  view: StageView,
+  revision: () => number,
+  wanted: () => readonly TextMark[] | undefined,
+): TextMarks {
   const found = shallowRef<readonly TextMark[]>([])
   const given = shallowRef<readonly TextMark[]>([])
+  watch(wanted, (marks) => (given.value = marks ?? []), { immediate: true })
   const painter = createHighlightPainter(
     [HIGHLIGHT_FIND_MATCH, HIGHLIGHT_FIND_CURRENT, HIGHLIGHT_MARK, HIGHLIGHT_MARK_CURRENT],
     () => {
