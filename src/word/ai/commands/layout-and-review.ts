@@ -41,6 +41,9 @@ const symbol = (description: string) =>
     ['char'],
     description,
   )
+/** What a control is bound to, and whether its text is hidden from applications. */
+const ofPeople = { binding: 'People and hosts bind controls.' }
+const named = 'The answer names it.'
 const clientKey = name('Your key for the page: the same key replaces it.')
 const property = { name: name('Name.') }
 
@@ -125,7 +128,14 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
 
 export const layoutCommands = [
   write('layout', 'section.insert', 'Begin a section.', {}, { ...afterBlock, sectionType }),
-  write('layout', 'section.delete', 'Take a section break away: its text joins the section after it.', { sectionId }),
+  write(
+    'layout',
+    'section.delete',
+    'Take a section break away: its text joins the section after it.',
+    { sectionId },
+    {},
+    { without: { removeEmpty: 'text.delete and paragraph.delete take text away.' } },
+  ),
   write('layout', 'section.format', 'Set up the pages of a section.', {
     sectionId,
     format: record({ ...sectionFields, ...margins }, [], 'Only what is named changes.'),
@@ -141,6 +151,16 @@ export const layoutCommands = [
       includePageNumber: flag('Adds the page number.'),
       differentFirstPage: flag('The first page has its own.'),
       differentOddEven: flag('Even pages have their own.'),
+    },
+    {
+      without: {
+        content: 'body makes it.',
+        format: 'body has formats.',
+        remove: 'An empty text does.',
+        linkedToPrevious: 'headerFooter.configure sets it.',
+        pageNumberFormat: 'headerFooter.configure sets it.',
+        pageNumberStart: 'headerFooter.configure sets it.',
+      },
     },
   ),
   write(
@@ -231,12 +251,19 @@ export const layoutCommands = [
   ),
   write('layout', 'document.title.set', 'Set the title of the document.', { title: text('Title.') }),
   write('layout', 'document.language.set', 'Set the language of the document.', { language: languageTag }),
-  write('layout', 'document.property.set', 'Set a custom property of the document.', {
-    ...property,
-    value: { type: ['string', 'number', 'boolean'], description: 'Value.' },
-    category: { const: 'custom' },
-    valueType: oneOf('Kind of value.', 'string', 'number', 'boolean', 'date'),
-  }),
+  write(
+    'layout',
+    'document.property.set',
+    'Set a custom property of the document.',
+    {
+      ...property,
+      value: { type: ['string', 'number', 'boolean'], description: 'Value.' },
+      category: { const: 'custom' },
+      valueType: oneOf('Kind of value.', 'string', 'number', 'boolean', 'date'),
+    },
+    {},
+    { without: { formatId: 'The document numbers its properties.' } },
+  ),
   write('layout', 'document.property.delete', 'Delete a custom property of the document.', {
     ...property,
     category: { const: 'custom' },
@@ -256,6 +283,7 @@ export const layoutCommands = [
       range: range('Text within one paragraph.'),
       ...controlFields,
     },
+    { without: { ...ofPeople, id: named, takeoverControlIds: 'For co-authors only.' } },
   ),
   write(
     'controls',
@@ -263,6 +291,7 @@ export const layoutCommands = [
     'Change a content control.',
     { id: name('Content control.') },
     controlFields,
+    { without: ofPeople },
   ),
   write('controls', 'contentControl.unwrap', 'Remove a content control and keep what it holds.', {
     id: name('Content control.'),
@@ -280,6 +309,7 @@ export const layoutCommands = [
     'Insert a check box.',
     { at: position(), kind: oneOf('Kind.', 'contentControl', 'formField', 'symbol') },
     { checked: flag('Ticked.'), title: text('Title.'), tag: text('Tag.') },
+    { without: { id: named } },
   ),
   write(
     'controls',
@@ -347,9 +377,12 @@ export const reviewCommands = [
       marker: commentFields['marker']!,
       externalId: commentFields['externalId']!,
     },
+    { without: { scope: 'blockId says it.' } },
   ),
   write('review', 'comment.reply', 'Answer a comment.', comment, content),
-  write('review', 'comment.edit', 'Change a comment.', comment, content),
+  write('review', 'comment.edit', 'Change a comment.', comment, content, {
+    without: { suggestionStatus: 'People decide on suggestions.' },
+  }),
   write('review', 'comment.resolve', 'Resolve or reopen a comment.', { ...comment, resolved: flag('Resolved.') }),
   write('review', 'comment.delete', 'Delete a comment with its answers.', comment),
   write(

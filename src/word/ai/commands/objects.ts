@@ -439,7 +439,14 @@ export const objectCommands = [
     elementIds,
     mode: oneOf('Where to.', 'bringToFront', 'bringForward', 'sendBackward', 'sendToBack'),
   }),
-  write('objects', 'drawing.elements.group', 'Group elements of a drawing.', { ...drawing, elementIds }),
+  write(
+    'objects',
+    'drawing.elements.group',
+    'Group elements of a drawing.',
+    { ...drawing, elementIds },
+    {},
+    { without: { groupId: 'The document names groups.' } },
+  ),
   write('objects', 'drawing.elements.ungroup', 'Part the groups that elements belong to.', { ...drawing, elementIds }),
   write(
     'objects',
@@ -450,10 +457,17 @@ export const objectCommands = [
   ),
   write('objects', 'drawing.duplicate', 'Copy a drawing.', drawing, { at: position(), ...shift }),
   write('objects', 'drawing.move', 'Move a drawing to another place in the text.', { ...drawing, at: position() }),
-  write('objects', 'drawing.chart.update', 'Change a chart.', {
-    ...drawing,
-    patch: record(chartFields, [], 'Only what is named changes.'),
-  }),
+  write(
+    'objects',
+    'drawing.chart.update',
+    'Change a chart.',
+    {
+      ...drawing,
+      patch: record(chartFields, [], 'Only what is named changes.'),
+    },
+    {},
+    { without: { allowCachedSeriesOnly: 'Numbers that only the picture shows would be lost.' } },
+  ),
   write('objects', 'drawing.smartArt.node.update', 'Change the text of an entry of a diagram.', {
     ...node,
     text: text('New text.'),
@@ -478,11 +492,24 @@ export const objectCommands = [
     appearance: shared('smartArtAppearance', 'Colours and style.'),
     reset: flag('Takes formats of single entries away first.'),
   }),
-  write('objects', 'drawing.smartArt.node.add', 'Add an entry to a diagram.', drawing, {
-    text: text('Its text.'),
-    parentNodeId: name('Entry below which it goes.'),
-    afterNodeId: name('Entry after which it goes.'),
-  }),
+  write(
+    'objects',
+    'drawing.smartArt.node.add',
+    'Add an entry to a diagram.',
+    drawing,
+    {
+      text: text('Its text.'),
+      parentNodeId: name('Entry below which it goes.'),
+      afterNodeId: name('Entry after which it goes.'),
+    },
+    {
+      without: {
+        id: 'The answer names it.',
+        position: 'parentNodeId and afterNodeId say where.',
+        referenceNodeId: 'parentNodeId and afterNodeId say where.',
+      },
+    },
+  ),
   write('objects', 'drawing.smartArt.node.delete', 'Delete an entry of a diagram.', node),
   write('objects', 'drawing.smartArt.node.move', 'Move an entry of a diagram.', {
     ...node,

@@ -136,7 +136,7 @@ const find = record(
   'The words, and the paragraph or section in which they are.',
 )
 const hyperlink = flag('Leads there; on without it.')
-const textStyleId = name('Character style of the reference.')
+const textStyleId = name('Character style that it takes.')
 const alone = { batchable: false }
 const cluster = record(
   {
@@ -212,7 +212,7 @@ const source = record(
 )
 
 export const referenceCommands = [
-  write('references', 'link.add', 'Make text a link.', { range: range(), url: address }),
+  write('references', 'link.add', 'Make text a link.', { range: range(), url: address }, { textStyleId }),
   write(
     'references',
     'link.edit',
@@ -494,5 +494,12 @@ export const referenceCommands = [
     { at: position('Paragraph after which it goes.') },
     { title: text('Heading.'), gallery: oneOf('What it lists.', 'bibliography', 'references', 'worksCited') },
   ),
-  write('citations', 'bibliography.update', 'Bring the lists of works up to date.'),
+  write(
+    'citations',
+    'bibliography.update',
+    'Bring the lists of works up to date.',
+    {},
+    {},
+    { without: { fieldId: 'All are brought up to date.' } },
+  ),
 ]

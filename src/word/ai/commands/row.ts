@@ -1,19 +1,65 @@
 import { type AiCommand, type AiSchema, aiWriteCommand } from '@/core/ai'
+import type { DocxCommand, DocxCommandType } from '@/word/model'
 import { listOf, name, section } from '../schemas'
 
 type Fields = Readonly<Record<string, AiSchema>>
 
-/** A row of the table of changes. Its title is the beginning of its description. */
-export function write<const Type extends string>(
+/** What the editor adds to commands on their way to the document and to co-authors. */
+type Added =
+  | 'type'
+  | 'mediaAssets'
+  | 'nativePosition'
+  | 'nativeIdSeed'
+  | 'nativeTableGuards'
+  | 'assignNativeIds'
+  | 'assignTableRowParaId'
+  | 'trailingSeed'
+  | 'outsideContentControl'
+  | 'markDirty'
+  | 'resolvedPages'
+  | 'renderedText'
+  | 'renderedTextByFieldId'
+  | 'renderedEntries'
+type FieldsOf<Command> = keyof { [Field in keyof Command as string extends Field ? never : Field]: true }
+type Lacking<Type, Offered> = Type extends DocxCommandType
+  ? Exclude<FieldsOf<DocxCommand<Type>>, Added | keyof Offered>
+  : never
+
+interface Options {
+  readonly batchable?: boolean
+}
+
+/**
+ * A row of the table of changes. Its title is the beginning of its description. The compiler asks for each field that the
+ * document's own command has: it is offered, or stands in `without` with the reason.
+ */
+export function write<
+  const Type extends string,
+  const Required extends Fields = {},
+  const Optional extends Fields = {},
+>(
   group: string,
   type: Type,
   description: string,
-  required: Fields = {},
-  optional: Fields = {},
-  more: { readonly batchable?: boolean } = {},
+  required?: Required,
+  optional?: Optional,
+  ...[more]: [Lacking<Type, Required & Optional>] extends [never]
+    ? [more?: Options]
+    : [more: Options & { readonly without: Readonly<Record<Lacking<Type, Required & Optional>, string>> }]
 ): AiCommand & { readonly type: Type } {
   const [title] = description.split(/[.:;(]/)
-  return { ...aiWriteCommand(type, { title: title!.trim(), description, group, required, optional, ...more }), type }
+  const { batchable } = more ?? {}
+  return {
+    ...aiWriteCommand(type, {
+      title: title!.trim(),
+      description,
+      group,
+      ...(required && { required }),
+      ...(optional && { optional }),
+      ...(batchable !== undefined && { batchable }),
+    }),
+    type,
+  }
 }
 
 /** By which later commands of the same call can name what a command makes. */

@@ -38,6 +38,7 @@ export const bindingParents = {
   ),
 }
 
+const named = 'columnIndexes names them.'
 const corner = (description: string) =>
   record({ row: whole('Row.'), column: whole('Column.') }, ['row', 'column'], description)
 
@@ -152,7 +153,17 @@ export const tableCommands = [
       before: name('Block before which it goes.'),
       values,
       headerStyleId: name('Paragraph style of the first row.'),
-      bodyStyleId: name('Paragraph style of the other rows.'),
+      firstColumnStyleId: name('Paragraph style of the first column.'),
+      bodyStyleId: name('Paragraph style of the other cells.'),
+    },
+    {
+      without: {
+        clientKey: 'table.setModel takes keys.',
+        rowKeys: 'table.setModel takes keys.',
+        columnKeys: 'table.setModel takes keys.',
+        spans: 'table.setModel takes spans.',
+        trailingParagraph: 'The document keeps tables apart.',
+      },
     },
   ),
   write(
@@ -181,29 +192,57 @@ export const tableCommands = [
       headerRows: whole('Rows at the top that stay.'),
       keepStyles: flag('Keeps how the cells look.'),
     },
+    {
+      without: {
+        id: 'tableId names the table.',
+        columns: 'Columns are inserted and deleted by their own commands.',
+        spans: 'table.cells.merge merges.',
+      },
+    },
   ),
-  write('tables', 'table.row.insert', 'Insert rows.', table, {
-    afterRowId: name('Row above.'),
-    beforeRowId: name('Row below.'),
-    count: whole('How many.', 1, 1000),
-    values,
-    inheritFromRowId: name('Row whose looks they take.'),
-  }),
+  write(
+    'tables',
+    'table.row.insert',
+    'Insert rows.',
+    table,
+    {
+      afterRowId: name('Row above.'),
+      beforeRowId: name('Row below.'),
+      count: whole('How many.', 1, 1000),
+      values,
+      inheritFromRowId: name('Row whose looks they take.'),
+    },
+    { without: { mergeCells: 'table.cells.merge does it.' } },
+  ),
   write('tables', 'table.row.delete', 'Delete rows.', { ...table, rowIds: names('Rows.') }),
   write('tables', 'table.row.resize', 'Change the height of a row.', {
     ...table,
     rowId: name('Row.'),
     heightPt: number('Least height in points.', 0, 1584),
   }),
-  write('tables', 'table.column.insert', 'Insert columns.', table, {
-    afterColumn: whole('Column on the left, from 0; -1 for the beginning.', -1),
-    count: whole('How many.', 1, 63),
-    values,
-  }),
-  write('tables', 'table.column.delete', 'Delete columns.', {
-    ...table,
-    columnIndexes: listOf({ type: 'integer', minimum: 0 }, 'Columns from 0.'),
-  }),
+  write(
+    'tables',
+    'table.column.insert',
+    'Insert columns.',
+    table,
+    {
+      afterColumn: whole('Column on the left, from 0; -1 for the beginning.', -1),
+      count: whole('How many.', 1, 63),
+      values,
+    },
+    { without: { columnIndex: 'afterColumn says where.' } },
+  ),
+  write(
+    'tables',
+    'table.column.delete',
+    'Delete columns.',
+    {
+      ...table,
+      columnIndexes: listOf({ type: 'integer', minimum: 0 }, 'Columns from 0.'),
+    },
+    {},
+    { without: { afterColumn: named, count: named, values: 'Nothing is written.' } },
+  ),
   write('tables', 'table.column.resize', 'Change the width of a column.', {
     ...table,
     columnIndex: whole('Column from 0.'),

@@ -159,6 +159,7 @@ export const textCommands = [
       inheritTypography: flag('Takes over how the letters beside it look.'),
       comment,
     },
+    { without: { position: 'after and before say where.' } },
   ),
   write('paragraphs', 'paragraph.split', 'Split a paragraph.', { at: position() }),
   write('paragraphs', 'paragraph.merge', 'Join two neighbouring paragraphs.', {
