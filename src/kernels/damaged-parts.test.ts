@@ -82,6 +82,25 @@ test.each(Object.entries(FORMATS))('a %s file with a damaged part opens, is edit
   expect(failures).toEqual([])
 })
 
+/** Without these there is no document. */
+const NEEDED =
+  /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/(?:document|pages\/pages))\.xml$|visio\/_rels/
+
+test.each(Object.entries(FORMATS))('a %s file that lacks a part opens, is edited and saved', async (_, format) => {
+  const entries = [...readZip(format.file()).values()]
+  const failures: string[] = []
+  for (const missing of entries) {
+    if (NEEDED.test(missing.name)) continue
+    try {
+      const { opened } = await openWithMending(writeZip(entries.filter((one) => one !== missing)), format.edit)
+      format.edit(opened)
+    } catch (error) {
+      failures.push(`${missing.name}: ${(error as Error).message}`)
+    }
+  }
+  expect(failures).toEqual([])
+})
+
 test.each(Object.entries(FORMATS))(
   'a %s file that was cut off near its end opens, is edited and saved',
   async (_, format) => {

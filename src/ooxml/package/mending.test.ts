@@ -38,6 +38,17 @@ test.each<[what: string, changes: Record<string, string>, part: string]>([
   expect([file.mainPart, file.load('word/document.xml')]).toEqual(['word/document.xml', PARTS['word/document.xml']])
 })
 
+test('what is left of a cut off part has all its prefixes, and nothing leads to a part that is missing', () => {
+  const text = '<w:document xmlns:own="urn:own"><w:body><w:p own:a="1" other:b="2"/></w:body></w:document>'
+  const list = PARTS['_rels/.rels']!.replace('</', '<Relationship Id="rId2" Type="urn:x/app" Target="app.xml"/></')
+  const { bytes, parts } = mendPackage(packed({ 'word/document.xml': text.slice(0, -4), '_rels/.rels': list }))!
+  expect(parts).toEqual(['word/document.xml', 'app.xml'])
+  const file = new OpenXmlPackage(bytes)
+  expect(file.loadRelationships(null)).toHaveLength(1)
+  const xmlns = `xmlns:w="${OFFICE}/wordprocessingml/2006/main" xmlns:other="urn:unknown:other"`
+  expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
+})
+
 test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {
   const sound = packed()
   expect(mendPackage(sound)).toBeUndefined()

@@ -13,8 +13,8 @@ export interface MendedPackage {
 }
 
 /**
- * Puts the readable content of damaged parts in their place, and leaves out those that hold none. Sound parts stay as
- * they are packed. Nothing when no part is damaged.
+ * Puts the readable content of damaged parts in their place, and leaves out those that hold none or are missing. Sound
+ * parts stay as they are packed. Nothing when no part is damaged.
  */
 export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
   const { entries, isWhole } = readableEntries(bytes)
@@ -50,10 +50,8 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     if (main) editor.relate(null, ...main)
     if (main) parts.push('_rels/.rels')
   }
-  if (!isWhole) {
-    forgetMissingParts(editor)
-    parts.push('/')
-  }
+  const missing = forgetMissingParts(editor)
+  parts.push(...(isWhole ? missing : ['/']))
   if (parts.length === 0) return undefined
   return { bytes: editor.finish() as Uint8Array<ArrayBuffer>, parts }
 }
@@ -68,17 +66,21 @@ function readableEntries(bytes: Uint8Array) {
   }
 }
 
-/** Nothing may lead to parts that were cut off: other programs would refuse the package. */
-function forgetMissingParts(editor: PackageEditor): void {
+/** Nothing may lead to parts that are missing: other programs would refuse the package. Gives their paths. */
+function forgetMissingParts(editor: PackageEditor): readonly string[] {
+  const missing: string[] = []
   for (const list of editor.paths(/\.rels$/i)) {
-    const source = sourcePartPathForRelationshipPart(list) || null
-    for (const { id, isExternal, partPath } of editor.relationships(source)) {
-      if (!isExternal && partPath === undefined) editor.unrelate(source, id)
+    const source = sourcePartPathForRelationshipPart(list) ?? null
+    for (const { id, isExternal, partPath, target } of editor.relationships(source)) {
+      if (isExternal || partPath !== undefined) continue
+      missing.push(target)
+      editor.unrelate(source, id)
     }
   }
   const types = editor.text('[Content_Types].xml') ?? ''
   for (const [, path] of types.matchAll(/\sPartName\s*=\s*["']\/([^"']*)["']/g))
     if (!editor.has(path!)) editor.remove(path!)
+  return missing
 }
 
 /** What the package should begin with, where its relationships don't tell. */

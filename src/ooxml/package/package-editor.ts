@@ -11,6 +11,7 @@ import {
   relationshipPartPathForSourcePart,
   relationshipTargetForPart,
   resolveInternalRelationshipTarget,
+  sourcePartPathForRelationshipPart,
 } from './part-paths'
 import { isSoundPart, mendPart } from './readable-part'
 import { relationshipKind } from './relationship-types'
@@ -136,9 +137,11 @@ export class PackageEditor {
   /** Ties a part to another, or to an outside address, and gives the relationship's id. `kind` is the type's last word. */
   relate(source: string | null, kind: string, target: string, isExternal = false): string {
     const path = relationshipPartPathForSourcePart(source)
-    const text =
-      this.text(path) ||
-      `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<Relationships xmlns="${RELATIONSHIPS_NAMESPACE_URI}"></Relationships>`
+    const known = this.text(path) ?? ''
+    // A damaged list may hold nothing that belongs into one.
+    const text = /<(?:[\w.-]+:)?Relationships\b/.test(known)
+      ? known
+      : `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<Relationships xmlns="${RELATIONSHIPS_NAMESPACE_URI}"></Relationships>`
     const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id))
     let number = taken.size + 1
     while (taken.has(`rId${number}`)) number++
@@ -197,12 +200,37 @@ export class PackageEditor {
 
   /** The first free path: "%" stands for the number. Without it, a number is added only to a name that is taken. */
   freePath(name: string): string {
-    if (!name.includes('%') && !this.has(name)) return name
+    if (!name.includes('%') && this.isFree(name)) return name
     const pattern = name.includes('%') ? name : name.replace(/(?=\.\w+$)/, '%')
     for (let number = 1; ; number++) {
       const path = pattern.replace('%', String(number))
-      if (!this.has(path)) return path
+      if (this.isFree(path)) return path
     }
+  }
+
+  /** Whether a new part may have this path. One that is missing is still referred to, and would be taken for it. */
+  isFree(path: string): boolean {
+    this.missing ??= this.findMissing()
+    return !this.has(path) && !this.missing.has(opcPartKeyLenient(path))
+  }
+
+  private missing: ReadonlySet<string> | undefined
+
+  private findMissing(): ReadonlySet<string> {
+    const missing = new Set<string>()
+    for (const list of this.paths(/(?:^|\/)_rels\/[^/]*\.rels$/i)) {
+      const source = sourcePartPathForRelationshipPart(list)
+      if (source === undefined) continue
+      for (const { isExternal, partPath, target } of this.relationships(source)) {
+        if (isExternal || partPath !== undefined) continue
+        try {
+          missing.add(opcPartKeyLenient(resolveInternalRelationshipTarget(source, target)))
+        } catch {
+          // A target outside the package is nobody's.
+        }
+      }
+    }
+    return missing
   }
 
   /** Packs long texts that were written, with stops on the way, for callers that have others to serve. */

@@ -3,7 +3,7 @@ import { mendXml } from '../xml/mend'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
-import { withKnownNamespaces } from '../xml/namespaces'
+import { repairMissingNamespaceDeclarations, withKnownNamespaces } from '../xml/namespaces'
 
 /** Parts that hold what their authors like. */
 const isFree = (name: string): boolean => /^\/?customXml\//i.test(name)
@@ -53,5 +53,8 @@ export function mendPart(entry: ZipEntry): string | undefined {
   const decoder = new TextDecoder(detectXmlEncoding(first).encoding)
   const text = pieces.map((piece) => decoder.decode(piece, { stream: true })).join('') + decoder.decode()
   const mended = mendXml(text)?.replace(/^(<\?xml[^>]*?\sencoding=)(?:"[^"]*"|'[^']*')/, '$1"UTF-8"')
-  return isFree(entry.name) ? mended : mended?.replace(/<[^\s/>!?][^>]*>/, withKnownNamespaces)
+  if (mended === undefined) return undefined
+  const known = isFree(entry.name) ? mended : mended.replace(/<[^\s/>!?][^>]*>/, withKnownNamespaces)
+  // A tag that was cut off has lost declarations.
+  return repairMissingNamespaceDeclarations(known, (prefix) => `urn:unknown:${prefix}`)
 }

@@ -2,6 +2,7 @@
 const TOKEN =
   /<!--[^]*?-->|<!\[CDATA\[[^]*?\]\]>|<\?[^]*?\?>|<\/([^\s<>/=]+)\s*>|<([^\s<>/=!?"']+)((?:\s+[^\s<>/="']+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*)\s*(\/?)>/y
 const BROKEN_TAG = /<(\/?)([^\s<>/=!?"']*)([^<>]*)>?/y
+const NAME = /^[\p{L}_][\p{L}\p{N}_.-]*(?::[\p{L}_][\p{L}\p{N}_.-]*)?$/u
 const ATTRIBUTE = /\s([^\s<>/="']+)\s*=\s*("[^"<]*"|'[^'<]*')/g
 
 // oxlint-disable-next-line no-control-regex -- these are what XML forbids
@@ -45,9 +46,9 @@ export function mendXml(source: string): string | undefined {
     BROKEN_TAG.lastIndex = tag
     const [whole, slash, name, rest] = BROKEN_TAG.exec(source)!
     at = tag + whole.length
-    if (!name) continue
-    if (slash) end(name)
-    else start(name, mendText(withoutRepeats(rest!)), /\/\s*$/.test(rest!))
+    if (!NAME.test(name!)) continue
+    if (slash) end(name!)
+    else start(name!, mendText(withoutRepeats(rest!)), /\/\s*$/.test(rest!))
   }
   while (open.length > 0) out += `</${open.pop()}>`
   return hasRoot ? out : undefined

@@ -108,9 +108,9 @@ export const scanOfficeXml = (source: string | Uint8Array | Iterable<Uint8Array>
 
 /**
  * Declares the customary prefixes that a text uses but whose root element doesn't declare; some writers leave them
- * out. The text stays the same when none is missing.
+ * out. The text stays the same when none is missing. `namespaceFor` may give a namespace to prefixes that nobody knows.
  */
-export function repairMissingNamespaceDeclarations(text: string): string {
+export function repairMissingNamespaceDeclarations(text: string, namespaceFor?: (prefix: string) => string): string {
   const root = /<((?:[A-Za-z_][\w.-]*:)?[A-Za-z_][\w.-]*)(?=[\s>/])/.exec(text)
   if (!root) return text
   const nameEnd = root.index + root[0].length
@@ -119,8 +119,14 @@ export function repairMissingNamespaceDeclarations(text: string): string {
   const used = new Set(Array.from(text.matchAll(/(?:<\/?|\s)([A-Za-z_][\w.-]*):[A-Za-z_]/g), (match) => match[1]!))
   const declared = new Set(Array.from(rootTag.matchAll(/\sxmlns:([\w.-]+)\s*=/g), (match) => match[1]!))
   const missing = Object.keys(NAMESPACES).filter((prefix) => used.has(prefix) && !declared.has(prefix))
-  if (missing.length === 0) return text
-  return text.slice(0, nameEnd) + declaredPrefixes(missing.join(' ')) + text.slice(nameEnd)
+  const unknown = [...used].filter(
+    (prefix) =>
+      namespaceFor && !/^xml(?:ns)?$/.test(prefix) && !(prefix in NAMESPACES) && !text.includes(`xmlns:${prefix}=`),
+  )
+  if (missing.length + unknown.length === 0) return text
+  const others = unknown.map((prefix) => ` xmlns:${prefix}="${namespaceFor!(prefix)}"`)
+  const customary = missing.length > 0 ? declaredPrefixes(missing.join(' ')) : ''
+  return text.slice(0, nameEnd) + customary + others.join('') + text.slice(nameEnd)
 }
 
 /** Prefixes that no office document gives another meaning. */

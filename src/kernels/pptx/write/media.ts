@@ -100,7 +100,10 @@ export class Media {
 export function nextPath(editor: PackageEditor, prefix: string, extension: string): string {
   const pattern = new RegExp(`^/?${prefix.replaceAll('/', '\\/')}(\\d+)\\.[^./]+$`, 'i')
   const numbers = editor.paths(pattern).map((path) => Number(pattern.exec(path)![1]))
-  return `${prefix}${Math.max(0, ...numbers) + 1}.${extension}`
+  const pathOf = (number: number) => `${prefix}${number}.${extension}`
+  let number = Math.max(0, ...numbers) + 1
+  while (!editor.isFree(pathOf(number))) number++
+  return pathOf(number)
 }
 
 export const stagedAssets = (assets: Readonly<Record<string, string>>): ReadonlyMap<string, Uint8Array> =>

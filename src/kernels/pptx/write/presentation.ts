@@ -65,15 +65,17 @@ export function writePresentation(
     editor.relate(path, 'slide', target)
   const present = root.child('p:sldIdLst')
   const old = new Map(childrenNamed(present, 'p:sldId').map((one) => [one.attributes.id, one as EditableElement]))
-  const slides = deck.slides.map(({ id }) => {
-    const { path: target, number } = saved.get(id)!
-    const entry = old.get(number)
-    // A new slide may have the number of one that was deleted.
-    const part = relationships.find((one) => one.id === entry?.attributes['r:id'])?.partPath
-    return entry && (part === target || part === undefined)
-      ? entry
-      : newElement('p:sldId', { id: number, 'r:id': idOf(target) })
-  })
+  const entries = new Map(
+    deck.slides.flatMap(({ id }) => {
+      const { path: target, number } = saved.get(id)!
+      const entry = old.get(number)
+      // A new slide may have the number of one that was deleted.
+      const part = relationships.find((one) => one.id === entry?.attributes['r:id'])?.partPath
+      if (entry && (part === target || part === undefined)) return [[id, entry] as const]
+      return target === '' ? [] : [[id, newElement('p:sldId', { id: number, 'r:id': idOf(target) })] as const]
+    }),
+  )
+  const slides = [...entries.values()]
   const now = present?.children ?? []
   if (slides.length !== now.length || slides.some((one, index) => one !== now[index])) {
     if (slides.length === 0) root.remove('p:sldIdLst')
@@ -84,11 +86,7 @@ export function writePresentation(
 
   writeSize(root, deck)
   writeSections(root, deck, saved)
-  writeCustomShows(
-    root,
-    deck,
-    (slideId) => slides[deck.slides.findIndex(({ id }) => id === slideId)]?.attributes['r:id'],
-  )
+  writeCustomShows(root, deck, (slideId) => entries.get(slideId)?.attributes['r:id'])
   const text = part.write()
   if (text !== editor.text(path)) editor.write(path, text)
 }

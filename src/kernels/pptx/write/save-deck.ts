@@ -116,7 +116,8 @@ function writeSlides(
   for (const slide of deck.slides) {
     const old = slide.path === undefined ? undefined : byPath.get(slide.path)
     const known = slide.path !== undefined && editor.has(slide.path) ? slide : withoutPath(slide)
-    const path = known.path ?? nextPath(editor, 'ppt/slides/slide', 'xml')
+    // One that is missing keeps its entry, and gets no part.
+    const path = known.path ?? (slide.partMissing ? '' : nextPath(editor, 'ppt/slides/slide', 'xml'))
     saved.set(slide.id, { path, number: numbers.get(slide.id)! })
     if (slide.loadError || (known.path !== undefined && !hasTemplates && (old === slide || isEqual(old, slide))))
       continue

@@ -65,9 +65,12 @@ export function writeWorkbookPart({
     workbook.setMarkup(name, xml, ORDER)
   }
 
-  const order = orderSheets(content.sheets, fileSheets)
+  // Sheets of a damaged file may lead nowhere.
+  const found = fileSheets.filter(({ key, path }) => key !== undefined || path !== undefined)
+  const order = orderSheets(content.sheets, found)
   const sheetKey = ({ key, name, settings }: Sheet) => `${key} ${name} ${settings.visibility}`
   const isSameList =
+    found.length === fileSheets.length &&
     before.sheets.length === content.sheets.length &&
     content.sheets.every(({ key }) => fileSheets.some((one) => one.key === key)) &&
     content.sheets.every((sheet, index) => sheetKey(sheet) === sheetKey(before.sheets[index]!))
