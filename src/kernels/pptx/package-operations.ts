@@ -5,7 +5,6 @@ import {
   OpenXmlPackage,
   PackageEditor,
   scanOfficePartXml,
-  sourcePartPathForRelationshipPart,
 } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import type { PptxFileMutation } from '@/presentation/model'
@@ -120,30 +119,16 @@ export function changeFiles(file: OpenXmlPackage, mutations: readonly PptxFileMu
   return editor.finish()
 }
 
-/** Every relationship of the package that leads to a part. */
-function referencesTo(editor: PackageEditor, path: string): { readonly source: string | null; readonly id: string }[] {
-  return editor.paths(/(^|\/)_rels\/[^/]*\.rels$/i).flatMap((relationships) => {
-    const source = sourcePartPathForRelationshipPart(relationships)
-    if (source === undefined) return []
-    return editor.relationshipsOf(source).flatMap(([id, part]) => (part === path ? [{ source, id }] : []))
-  })
-}
-
 function deleteFile(editor: PackageEditor, path: string, policy: string): void {
   if (path === '[Content_Types].xml') {
     throw new KernelFailure('InvalidRequest', 'The list of content types cannot be deleted.')
   }
   if (!editor.has(path)) throw missing(path)
-  const references = policy === 'none' ? [] : referencesTo(editor, path)
-  if (policy === 'require-unreferenced' && references.length > 0) {
+  if (policy === 'orphan-cleanup') return editor.removeWhole(path)
+  const references = policy === 'none' ? [] : editor.referencesTo(path)
+  if (references.length > 0) {
     const by = references.map(({ source }) => source ?? 'the package').join(', ')
     throw new KernelFailure('InvalidRequest', `"${path}" cannot be deleted while ${by} refers to it.`)
   }
-  for (const { source, id } of references) editor.unrelate(source, id)
-  const below = policy === 'orphan-cleanup' ? editor.relationshipsOf(path).map(([, part]) => part) : []
   editor.remove(path)
-  // What only this part used goes with it.
-  for (const part of new Set(below)) {
-    if (editor.has(part) && referencesTo(editor, part).length === 0) deleteFile(editor, part, policy)
-  }
 }

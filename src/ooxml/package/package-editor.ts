@@ -134,6 +134,35 @@ export class PackageEditor {
     if (this.hasOverride(path)) this.changeContentTypes((text) => removeOverride(text, path))
   }
 
+  /** Every relationship that leads to a part. */
+  referencesTo(path: string): { readonly source: string | null; readonly id: string }[] {
+    const name = this.nameOf(path)
+    return this.sources().flatMap((source) =>
+      this.relationshipsOf(source).flatMap(([id, part]) => (part === name ? [{ source, id }] : [])),
+    )
+  }
+
+  /** Removes a part with everything that refers to it, and the parts that nothing else uses. */
+  removeWhole(path: string): void {
+    const partsOf = (source: string | null) => this.relationshipsOf(source).map(([, part]) => part)
+    const gone = new Set([this.nameOf(path) ?? path])
+    for (const one of gone) for (const part of partsOf(one)) gone.add(part)
+    for (const { source, id } of this.referencesTo(path)) this.unrelate(source, id)
+    // What others still use stays, and so does what that uses.
+    const kept = this.sources().flatMap((source) => (source !== null && gone.has(source) ? [] : partsOf(source)))
+    for (let part = kept.pop(); part !== undefined; part = kept.pop())
+      if (gone.delete(part)) kept.push(...partsOf(part))
+    for (const part of gone) this.remove(part)
+  }
+
+  /** All parts that have relationships; null is the package. */
+  private sources(): (string | null)[] {
+    return this.paths(/(?:^|\/)_rels\/[^/]*\.rels$/i).flatMap((list) => {
+      const source = sourcePartPathForRelationshipPart(list)
+      return source === undefined ? [] : [source]
+    })
+  }
+
   /** Ties a part to another, or to an outside address, and gives the relationship's id. `kind` is the type's last word. */
   relate(source: string | null, kind: string, target: string, isExternal = false): string {
     const path = relationshipPartPathForSourcePart(source)
@@ -218,9 +247,7 @@ export class PackageEditor {
 
   private findMissing(): ReadonlySet<string> {
     const missing = new Set<string>()
-    for (const list of this.paths(/(?:^|\/)_rels\/[^/]*\.rels$/i)) {
-      const source = sourcePartPathForRelationshipPart(list)
-      if (source === undefined) continue
+    for (const source of this.sources()) {
       for (const { isExternal, partPath, target } of this.relationships(source)) {
         if (isExternal || partPath !== undefined) continue
         try {

@@ -1,17 +1,18 @@
 import { finish, type Steps } from '@/kernels/frame'
-import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import {
+  type EditableElement,
+  EditablePart,
+  newEditableElement,
+  OpenXmlPackage,
+  PackageEditor,
+  parsingXmlElement,
+} from '@/ooxml'
 import type { ImportRepair } from '@/word/session/model'
-import { parseElement, type XmlElement } from '../xml/element'
+import { parseElement } from '../xml/element'
 
 export interface RepairedPackage {
   readonly repairsApplied: readonly ImportRepair[]
   readonly bytes: Uint8Array
-}
-
-interface Splice {
-  readonly start: number
-  readonly end: number
-  readonly xml: string
 }
 
 const COLORS: Readonly<Record<string, readonly string[]>> = {
@@ -25,76 +26,51 @@ const COLORS: Readonly<Record<string, readonly string[]>> = {
 
 const isColor = (value: string) => value === 'auto' || /^[0-9a-f]{6}$/i.test(value)
 
-/** What would keep a main part's content from being read whole. */
+/** Mends what would keep a main part's content from being read whole. */
 class PartRepair {
-  readonly splices: Splice[] = []
   readonly repairs = new Map<string, string>()
-  private readonly openRanges = new Map<string, XmlElement>()
+  private readonly openRanges = new Map<string, () => void>()
 
   constructor(
-    private readonly source: string,
     private readonly notes: NoteIds,
     private readonly mendsColors: boolean,
   ) {}
 
-  visit(element: XmlElement): void {
-    const { name, attributes } = element
-    if (name === 'w:tc' && !element.children.some((child) => child.name !== 'w:tcPr')) {
-      this.mend('emptyCell', 'Cells without a paragraph got an empty one.')
-      const isBare = element.contentStart === element.end
-      const prefix = /^<((?:[\w.-]+:)?)/.exec(this.source.slice(element.start, element.contentStart))![1]
-      const paragraph = `<${prefix}p/>`
-      if (isBare) {
-        const tag = this.source.slice(element.start, element.end).replace(/\s*\/>$/, '>')
-        this.splices.push({ start: element.start, end: element.end, xml: `${tag}${paragraph}</${prefix}tc>` })
-      } else this.splices.push({ start: element.contentEnd, end: element.contentEnd, xml: paragraph })
+  visit(element: EditableElement): void {
+    for (const child of element.children) {
+      const { name, attributes } = child
+      const id = attributes['w:id'] ?? ''
+      const drop = (code: string, message: string) => {
+        this.repairs.set(code, message)
+        element.drop(child)
+      }
+      if (name === 'w:tc' && !child.children.some((one) => one.name !== 'w:tcPr')) {
+        this.repairs.set('emptyCell', 'Cells without a paragraph got an empty one.')
+        child.insert(newEditableElement('w:p'))
+      }
+      if (this.notes[name]?.has(id) === false) {
+        drop('missingNote', 'References to missing notes and comments were removed.')
+      } else if (name === 'w:bookmarkStart') {
+        this.openRanges.set(id, () => drop('unclosedRange', 'Beginnings of bookmarks without an end were removed.'))
+      } else if (name === 'w:bookmarkEnd' && !this.openRanges.delete(id)) {
+        drop('unopenedRange', 'Ends of bookmarks without a beginning were removed.')
+      }
+      if (this.mendsColors) this.colors(child)
+      this.visit(child)
     }
-    const known = this.notes[name]
-    if (known && !known.has(attributes['w:id'] ?? '')) {
-      this.mend('missingNote', 'References to missing notes and comments were removed.')
-      this.splices.push({ start: element.start, end: element.end, xml: '' })
-    }
-    if (name === 'w:bookmarkStart') this.openRanges.set(attributes['w:id'] ?? '', element)
-    if (name === 'w:bookmarkEnd' && !this.openRanges.delete(attributes['w:id'] ?? '')) {
-      this.mend('unopenedRange', 'Ends of bookmarks without a beginning were removed.')
-      this.splices.push({ start: element.start, end: element.end, xml: '' })
-    }
-    if (this.mendsColors) this.colors(element)
-    for (const child of element.children) this.visit(child)
   }
 
   finish(): void {
-    for (const { start, end } of this.openRanges.values()) {
-      this.mend('unclosedRange', 'Beginnings of bookmarks without an end were removed.')
-      this.splices.push({ start, end, xml: '' })
-    }
+    for (const drop of this.openRanges.values()) drop()
   }
 
-  private colors({ name, attributes, start, contentStart }: XmlElement): void {
-    const wrong = COLORS[name]?.filter((key) => attributes[key] !== undefined && !isColor(attributes[key])) ?? []
-    if (wrong.length === 0) return
-    this.mend('invalidColor', 'Colours that are none became automatic.')
-    let tag = this.source.slice(start, contentStart)
-    for (const key of wrong) {
-      const local = key.slice(key.indexOf(':') + 1)
-      tag = tag.replace(new RegExp(`(\\s(?:[\\w.-]+:)?${local}\\s*=\\s*)(?:"[^"]*"|'[^']*')`), '$1"auto"')
+  private colors(element: EditableElement): void {
+    for (const key of COLORS[element.name] ?? []) {
+      const { [key]: color } = element.attributes
+      if (color === undefined || isColor(color)) continue
+      this.repairs.set('invalidColor', 'Colours that are none became automatic.')
+      element.set(key, 'auto')
     }
-    this.splices.push({ start, end: contentStart, xml: tag })
-  }
-
-  private mend(code: string, message: string): void {
-    this.repairs.set(code, message)
-  }
-
-  get text(): string {
-    let out = ''
-    let from = 0
-    for (const { start, end, xml } of this.splices.sort((a, b) => a.start - b.start)) {
-      if (start < from) continue
-      out += this.source.slice(from, start) + xml
-      from = end
-    }
-    return out + this.source.slice(from)
   }
 }
 
@@ -140,14 +116,13 @@ export function* repairInSteps(bytes: Uint8Array, mendsColors: boolean): Steps<R
   }
   if (isSound(source, notes, mendsColors)) return { repairsApplied: [], bytes }
   yield
-  const root = parseElement(source)
-  yield
-  const part = new PartRepair(source, notes, mendsColors)
-  part.visit(root)
-  part.finish()
-  if (part.splices.length === 0) return { repairsApplied: [], bytes }
+  const part = new EditablePart(source, yield* parsingXmlElement(source))
+  const repair = new PartRepair(notes, mendsColors)
+  repair.visit(part.root)
+  repair.finish()
+  if (!part.root.isTouched) return { repairsApplied: [], bytes }
   const editor = new PackageEditor(file, undefined)
-  editor.write(mainPart, part.text)
-  const repairsApplied = Array.from(part.repairs, ([code, message]) => ({ code, partPath: mainPart, message }))
+  editor.write(mainPart, part.write())
+  const repairsApplied = Array.from(repair.repairs, ([code, message]) => ({ code, partPath: mainPart, message }))
   return { repairsApplied, bytes: editor.finish() }
 }

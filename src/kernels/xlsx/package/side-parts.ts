@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text, type OpenXmlPackage, sourcePartPathForRelationshipPart } from '@/ooxml'
+import { attributeText, escapeXml10Text, type OpenXmlPackage } from '@/ooxml'
 import { type ExternalLink, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
 import { THEME_COLOR_ELEMENTS } from '../styles/theme'
 import { attempt, sideText } from './damaged-part'
@@ -17,22 +17,6 @@ export function dropCalculationChain(editor: PackageEditor, mainPath: string): v
     editor.unrelate(mainPath, id)
     editor.remove(part)
   }
-}
-
-/** Removes a part of the opened package, and with it the parts that nothing else refers to. */
-export function removeWithParts(editor: PackageEditor, file: OpenXmlPackage, path: string): void {
-  const gone = new Set([path])
-  const partsOf = (source: string) => file.loadRelationships(source).flatMap(({ partPath }) => partPath ?? [])
-  for (const one of gone) for (const part of partsOf(one)) gone.add(part)
-  // What others still use stays, and so does what that uses.
-  const kept: string[] = []
-  for (const name of file.entries.keys()) {
-    const source = sourcePartPathForRelationshipPart(name)
-    if (source === undefined || (source !== null && gone.has(source))) continue
-    for (const { partPath } of file.loadRelationships(source)) if (partPath && partPath !== path) kept.push(partPath)
-  }
-  for (let part = kept.pop(); part !== undefined; part = kept.pop()) if (gone.delete(part)) kept.push(...partsOf(part))
-  for (const part of gone) editor.remove(part)
 }
 
 /** Signatures say that nothing was changed. */

@@ -35,7 +35,6 @@ import {
   countCellMetadata,
   dropCalculationChain,
   dropSignatures,
-  removeWithParts,
   writeExternalLinks,
   writeThemePart,
 } from './side-parts'
@@ -105,7 +104,7 @@ export class WorkbookWriter {
     for (const { key, relationship, path } of source.sheets) {
       if (key === undefined || content.sheets.some((sheet) => sheet.key === key)) continue
       editor.unrelate(source.path, relationship)
-      if (path) removeWithParts(editor, source.file, path)
+      if (path) editor.removeWhole(path)
     }
     const pivots = writePivots({
       editor,
