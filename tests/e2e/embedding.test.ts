@@ -35,7 +35,8 @@ test.for(editors)(
     await page.waitForFunction(() => window.embed !== undefined)
     await page.evaluate(async (format) => {
       const kept: { version: object; blob: Blob }[] = []
-      window.host = await window.embed(format, {
+      const slots = { 'titlebar-content': ({ title }: Record<string, unknown>) => `Our ${String(title)}` }
+      const given = {
         locale: 'en-US',
         fileName: `harbour.${format}`,
         recoveryEnabled: false,
@@ -50,7 +51,8 @@ test.for(editors)(
             return version
           },
         },
-      })
+      }
+      window.host = await window.embed(format, given, slots)
     }, format)
     const ask = (member: string, ...values: unknown[]) =>
       page.evaluate(([name, given]) => window.host.editor[name]!(...given) as Promise<unknown>, [
@@ -76,7 +78,7 @@ test.for(editors)(
     // A version is saved, and later one goes back to it.
     await ask('openVersionHistory')
     await page.getByRole('button', { name: 'Save version' }).click()
-    await expect.poll(heard).toContain('versionSaved')
+    await expect.poll(heard).toEqual(expect.arrayContaining(['versionSaved', 'update:rightPanelOpen']))
     await page.getByRole('button', { name: 'Restore' }).first().click()
     await expect.poll(heard).toContain('versionRestored')
     await page.getByRole('button', { name: 'Open as copy' }).click()
@@ -115,7 +117,7 @@ test.for(editors)(
       await page.keyboard.press('Escape')
       return count > 0
     }
-    await expect.poll(() => title.innerText()).toContain('harbour')
+    await expect.poll(() => title.innerText()).toContain('Our harbour')
     expect(await menuAfterRightClick()).toBe(true)
     await set({ menus: false, ribbonSections: { 'home.clipboard': false } })
     await expect.poll(() => title.count()).toBe(0)

@@ -17,7 +17,7 @@ import {
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
 import type { DialogTheme, SegmentedControlItem } from '@/ui/controls'
-import type { QuickAccessItem } from '@/ui/shell'
+import type { QuickAccessItem, StatusBarItem } from '@/ui/shell'
 import {
   type EditorCommandContext,
   type EditorFindSource,
@@ -86,6 +86,8 @@ export interface DocumentFramePorts {
     readonly compareNewer?: () => Promise<void>
     readonly mergeNewer?: () => Promise<void>
   }
+  /** What the host says of saving in place of the editor; null says nothing. */
+  readonly saveStatus?: () => SaveStatus | null | undefined
   /** Buttons for the title bar that only this format has. */
   readonly tools?: () => readonly (QuickAccessItem & { run(): void })[]
   /** What hosts' commands are told of it beside the document. */
@@ -96,6 +98,11 @@ export interface DocumentFramePorts {
 }
 
 export type NoticeTone = 'success' | 'warning'
+
+export interface SaveStatus {
+  readonly label: string
+  readonly tone?: StatusBarItem['tone']
+}
 
 /** What all editors have around their document. `DocumentFrame` draws it. */
 export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads {
@@ -110,7 +117,7 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   stored(): void
   readonly isPhone: ComputedRef<boolean>
   /** Whether the document is saved, in words. */
-  readonly saving: ComputedRef<{ readonly label: string; readonly tone?: NoticeTone }>
+  readonly saving: ComputedRef<SaveStatus | undefined>
   /** A short notice for the person; empty when there is nothing to say. */
   readonly notice: Ref<string>
   readonly noticeTone: Readonly<Ref<NoticeTone>>
@@ -223,7 +230,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       notifyHost()
     },
     isPhone: computed(() => props.ribbonMode === 'mobile'),
-    saving: computed(() => {
+    saving: computed((): SaveStatus | undefined => {
+      const given = ports.saveStatus?.()
+      if (given !== undefined) return given ?? undefined
       if (document.loading.value) return { label: t('state.loading') }
       if (isReadOnly()) return { label: t('state.readonly') }
       return files.isDirty.value

@@ -459,6 +459,7 @@ export function createDocxEditorController(
             },
           ]
         : [],
+    saveStatus: () => props.saveStatus,
     selection: () => snapshot.value.selection,
     requestNew: () => editor.newFile(),
     zoom: {

@@ -51,8 +51,8 @@ export function useDocxStatusItems(
     if (!editor.readonlySurface.value) {
       if (editor.trackingEnabled.value)
         items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
-      const given = editor.props.saveStatus
-      if (given !== null) items.push({ id: 'save', ...editor.frame.saving.value, ...given })
+      const { value: saving } = editor.frame.saving
+      if (saving) items.push({ id: 'save', ...saving })
     }
     if (refusal) items.push(refusal)
     return items
