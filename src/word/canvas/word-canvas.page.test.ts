@@ -37,7 +37,7 @@ async function mountCanvas(blocks: readonly WordBlock[], props: object = {}) {
   element.style.width = '1000px'
   const app = createApp(App)
   app.mount(element)
-  await nextTick()
+  await vi.waitFor(() => expect(element.querySelector('[data-word-block-id]')).not.toBeNull())
   onTestFinished(() => {
     app.unmount()
     element.remove()

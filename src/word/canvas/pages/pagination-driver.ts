@@ -68,8 +68,8 @@ export function usePagination(
     try {
       const pages = await paginator.paginateAsync(seen(document), options.value, {
         signal: control.signal,
-        immediate: true,
-        ...(before.length === 0 && { firstSlice: SHORT_DOCUMENT }),
+        // Before the first pages, the page shows what stands around them.
+        ...(before.length > 0 ? { immediate: true } : { firstSlice: SHORT_DOCUMENT }),
         onProgress: showPart,
       })
       if (!control.signal.aborted) settle(document, pages)
