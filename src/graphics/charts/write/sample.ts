@@ -22,10 +22,11 @@ const PRICES = [
   [32, 35, 34, 35],
 ]
 
-/** What a new chart shows until people type their own numbers. */
+/** What a new chart shows until people type their own numbers: `numbers`, where its kind shows any. */
 export function sampleChart(
   kind: string,
   words: { readonly category: (number: number) => string; readonly series: (number: number) => string },
+  numbers: readonly (readonly number[])[] = VALUES,
 ): SampleChart {
   const { axes, look, name } = chartKind(kind) ?? {}
   const rows =
@@ -35,7 +36,7 @@ export function sampleChart(
         ? PRICES
         : axes === 'values'
           ? VALUES.slice(0, 1)
-          : VALUES
+          : numbers
   return {
     categories: [1, 2, 3, 4].map(words.category),
     series: rows.map((values, index) => ({

@@ -67,6 +67,12 @@ export interface DocxDrawings extends DrawingElementEditing {
 const FILL = '#D9EAF7'
 const OUTLINE = '#156082'
 
+/** A new chart compares these, unless its kind needs other numbers. */
+const NEW_SERIES = [
+  { name: 'docx.insert.chartActual', values: [12, 18, 15, 24], color: '156082' },
+  { name: 'docx.insert.chartPlan', values: [10, 16, 20, 22], color: '4EA72E' },
+]
+
 const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
 
 export function useDocxDrawings(
@@ -231,10 +237,13 @@ export function useDocxDrawings(
       }
     },
     insertChart(kind) {
-      const { categories, series } = sampleChart(kind, {
-        category: (number) => tr('docx.chart.newCategory', { number }),
-        series: (number) => tr('docx.chart.newSeries', { number }),
-      })
+      const words = {
+        category: (number: number) => `Q${number}`,
+        series: (number: number) => tr('docx.chart.newSeries', { number }),
+      }
+      const numbers = NEW_SERIES.map(({ values }) => values)
+      const { categories, series } = sampleChart(kind, words, numbers)
+      const known = series.length === NEW_SERIES.length ? NEW_SERIES : []
       insert({
         name: tr('docx.insert.chart'),
         altText: tr('docx.insert.chartAltText'),
@@ -243,7 +252,11 @@ export function useDocxDrawings(
         chart: {
           kind,
           title: tr('docx.insert.chartDefaultTitle'),
-          series: series.map(({ xValues, ...one }) => ({ ...one, categories: xValues ?? categories })),
+          series: series.map(({ xValues, ...one }, index) => ({
+            ...one,
+            ...(known[index] && { name: tr(known[index].name), color: known[index].color }),
+            categories: xValues ?? categories,
+          })),
           legend: { visible: true, position: 'right' },
         },
       })
