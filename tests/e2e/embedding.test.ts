@@ -117,7 +117,8 @@ test.for(editors)(
       await page.keyboard.press('Escape')
       return count > 0
     }
-    await expect.poll(() => title.innerText()).toContain('Our harbour')
+    // The new document isn't the old one's file.
+    await expect.poll(() => title.innerText()).toMatch(/Our (?:Document|presentation|Drawing|workbook)/)
     expect(await menuAfterRightClick()).toBe(true)
     await set({ menus: false, ribbonSections: { 'home.clipboard': false } })
     await expect.poll(() => title.count()).toBe(0)

@@ -317,17 +317,26 @@ export function exposeDocument<Source, Options extends ExportOptions, Opening ex
   },
 ) {
   const { files: state, history, kept } = frame
+  /** A file brings its name along. */
+  async function open(source: Source | undefined, options?: Opening) {
+    await document.open(source, options)
+    const { loading, openError } = frame.document
+    if (source instanceof File && !loading.value && !openError.value) settings.setFileName(source.name)
+  }
   return {
     ready: () => frame.document.isOpen() && !frame.document.loading.value,
     getLoadError: () => frame.document.openError.value,
     getRevision: frame.revision,
     isDirty: () => state.isDirty.value,
     subscribe: frame.subscribe,
-    open: document.open,
-    openFile: document.open,
+    open,
+    openFile: open,
     /** The document as it is in its file; what was changed since is lost. */
     reload: document.reload,
-    newFile: () => document.open(undefined),
+    async newFile() {
+      await document.open(undefined)
+      settings.setFileName(frame.nameless)
+    },
     /** Tries a document again that couldn't be opened. */
     retryOpen: () => frame.document.retryOpen(),
     destroy: document.destroy,

@@ -83,6 +83,8 @@ export function documentMembers(editor: DocxEditorController) {
     getBaselineDocument: () => editor.openedDocument.value,
     /** Fonts that the document asks for, from a resolver or the host's own. */
     resolveFonts: editor.resolveFonts,
+    /** What others begin with who join later. */
+    exportCollaborationBase: () => controller.collaboration.exportCollaborationState(),
     exportCollaborationState: () => controller.collaboration.exportCollaborationState(),
     async captureCollaborationState<Value>(options?: { readonly signal?: AbortSignal; readonly read?: () => Value }) {
       if (!editor.loading.value) return controller.collaboration.captureCollaborationState(options)
