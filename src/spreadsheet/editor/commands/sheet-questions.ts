@@ -9,7 +9,7 @@ export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions {
     i18n.value.t(`xlsx.dialog.${key}`, parameters)
   return {
     confirmDelete: (name) =>
-      dialogs.confirm(t('deleteSheet', { name }), {
+      dialogs.confirm(i18n.value.t('xlsx.ui.deleteWorksheetConfirm', { name }), {
         title: t('deleteSheetTitle'),
         confirmLabel: t('deleteSheetTitle'),
         destructive: true,

@@ -13,6 +13,8 @@ export interface MenuCommand extends MenuItem {
 type Translate = (key: string) => string
 
 interface Entry {
+  /** The key of its label, where that isn't its name below "xlsx.grid". */
+  readonly text?: string
   readonly icon?: IconName
   readonly run: () => unknown
   readonly isOff?: boolean
@@ -23,9 +25,9 @@ interface Entry {
 function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<string, Entry | false>>): MenuCommand[] {
   return Object.entries(table)
     .filter((row): row is [string, Entry] => row[1] !== false)
-    .map(([key, { icon, run, isOff, danger }], index) => ({
+    .map(([key, { text = `xlsx.grid.${key}`, icon, run, isOff, danger }], index) => ({
       id: key,
-      label: t(`xlsx.grid.${key}`),
+      label: t(text),
       ...(icon ? { icon } : {}),
       disabled: isReadOnly || isOff === true,
       ...(danger ? { danger } : {}),
@@ -52,7 +54,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     },
     {
       id: 'pasteSpecial',
-      label: `${t('xlsx.panels.pasteSpecial')}…`,
+      label: t('xlsx.menu.pasteSpecial'),
       disabled: isReadOnly || !clipboard.source.value,
       run: () => panels.open('pasteSpecial'),
     },
@@ -63,7 +65,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
   }
   const formatCells: MenuCommand = {
     id: 'formatCells',
-    label: `${t('xlsx.panels.numberFormat')}…`,
+    label: t('xlsx.menu.formatCells'),
     disabled: isReadOnly,
     separatorBefore: true,
     run: () => panels.open('numberFormat'),
@@ -79,10 +81,10 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     ...submenu(
       'sortAndFilter',
       'filter',
-      entries((key) => t(key.replace('xlsx.grid', 'xlsx.ribbon')), isReadOnly, {
-        sortAscending: { icon: 'arrow-up', run: () => data.sort('ascending') },
-        sortDescending: { icon: 'arrow-down', run: () => data.sort('descending') },
-        filter: { icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
+      entries(t, isReadOnly, {
+        sortAscending: { text: 'xlsx.ribbon.ascending', icon: 'arrow-up', run: () => data.sort('ascending') },
+        sortDescending: { text: 'xlsx.ribbon.descending', icon: 'arrow-down', run: () => data.sort('descending') },
+        filter: { text: 'xlsx.ui.filter', icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
       }),
     ),
     separatorBefore: true,
@@ -113,8 +115,9 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
         },
       }),
       ...entries(t, isReadOnly, clear),
-      ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.cells')), isReadOnly, {
+      ...entries(t, isReadOnly, {
         [isRow ? 'rowHeight' : 'columnWidth']: {
+          text: isRow ? 'xlsx.menu.rowHeight' : 'xlsx.menu.columnWidth',
           icon: isRow ? 'match-height' : 'match-width',
           run: () => sheets.askSize(target),
         },
@@ -123,23 +126,34 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
         [`autoFit${name}`]: { icon: isRow ? 'autofit-row' : 'autofit-column', run: () => sheets.autoFit(target) },
         [`hide${name}`]: { icon: 'eye-off', run: () => sheets.setHidden(target, true), isOff: isAll(target) },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
-      ...entries((key) => t(key.replace('xlsx.grid', 'xlsx.cells')), isReadOnly, {
-        [isRow ? 'unhideRows' : 'unhideColumns']: { icon: 'eye', run: () => sheets.setHidden(target, false) },
+      ...entries(t, isReadOnly, {
+        [isRow ? 'unhideRows' : 'unhideColumns']: {
+          text: 'xlsx.menu.unhide',
+          icon: 'eye',
+          run: () => sheets.setHidden(target, false),
+        },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
       ...entries(t, isReadOnly, {
         [isRow ? 'moveRowsUp' : 'moveColumnsLeft']: {
+          text: isRow ? 'xlsx.ribbon.moveRowsUp' : 'xlsx.ribbon.moveColumnsLeft',
           icon: isRow ? 'arrow-up' : 'arrow-left',
           run: () => sheets.moveBy(target, -1),
         },
         [isRow ? 'moveRowsDown' : 'moveColumnsRight']: {
+          text: isRow ? 'xlsx.ribbon.moveRowsDown' : 'xlsx.ribbon.moveColumnsRight',
           icon: isRow ? 'arrow-down' : 'arrow-right',
           run: () => sheets.moveBy(target, 1),
         },
         freezeThrough: target === 'column' && {
+          text: 'xlsx.ui.freezeThroughColumn',
           icon: 'freeze-column',
           run: () => sheets.freezeColumns(selection.range.value.end.column + 1),
         },
-        unfreeze: isFrozen && { icon: 'unfreeze-panes', run: () => sheets.freeze('none') },
+        unfreeze: isFrozen && {
+          text: 'xlsx.ribbon.unfreezePanes',
+          icon: 'unfreeze-panes',
+          run: () => sheets.freeze('none'),
+        },
       }),
       sortAndFilter,
       { ...formatCells, separatorBefore: false },
@@ -160,7 +174,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
         'insert',
         'plus',
         entries(t, isReadOnly, {
-          insertCells: { icon: 'table-grid', run: () => panels.open('insertCells') },
+          insertCells: { text: 'xlsx.menu.insertCells', icon: 'table-grid', run: () => panels.open('insertCells') },
           insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
           insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
         }),
@@ -171,7 +185,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       'delete',
       'trash',
       entries(t, isReadOnly, {
-        deleteCells: { icon: 'clear-contents', run: () => panels.open('deleteCells') },
+        deleteCells: { text: 'xlsx.menu.deleteCells', icon: 'clear-contents', run: () => panels.open('deleteCells') },
         deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row') },
         deleteColumn: { icon: 'column-delete', run: () => sheets.delete('column'), isOff: isAll('column') },
       }),
@@ -180,10 +194,10 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     sortAndFilter,
     ...entries(t, isReadOnly, {
       chooseEntry: choices.hasList.value && { icon: 'bullet-list', run: () => choices.open() },
-      newComment: { icon: 'comment-add', run: () => panels.open('comments') },
-      newNote: { icon: 'notes', run: () => panels.open('comments', { kind: 'note' }) },
-      defineName: { icon: 'tag', run: () => panels.open('names') },
-      link: { icon: 'link-action', run: () => panels.open('hyperlink') },
+      newComment: { text: 'xlsx.menu.newComment', icon: 'comment-add', run: () => panels.open('comments') },
+      newNote: { text: 'xlsx.menu.newNote', icon: 'notes', run: () => panels.open('comments', { kind: 'note' }) },
+      defineName: { text: 'xlsx.menu.defineName', icon: 'tag', run: () => panels.open('names') },
+      link: { text: 'xlsx.menu.link', icon: 'link-action', run: () => panels.open('hyperlink') },
       richText: isText(selection.activeCell.value) && { icon: 'text', run: () => panels.open('richText') },
     }),
     formatCells,
@@ -266,8 +280,13 @@ export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: ()
       newSheet: { icon: 'plus', run: () => sheets.add() },
       renameSheet: { icon: 'editor', run: rename },
       duplicateSheet: { icon: 'duplicate', run: () => sheets.duplicate(sheetId) },
-      moveCopySheet: { icon: 'move', run: () => panels.open('moveCopySheet', { id: sheetId }) },
+      moveCopySheet: {
+        text: 'xlsx.sheetTab.moveOrCopy',
+        icon: 'move',
+        run: () => panels.open('moveCopySheet', { id: sheetId }),
+      },
       protectSheet: {
+        text: 'xlsx.sheetTab.protect',
         icon: 'lock',
         run: () => {
           sheets.activate(sheetId)

@@ -2,8 +2,14 @@ import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { SelectedObjects } from '../grid/selected-object'
 
 const BASIC = ['home', 'insert', 'formulas', 'pageLayout', 'data', 'view', 'review'] as const
-/** Shown while something of their kind is selected. */
-const CONTEXTUAL = ['picture-format', 'shape-format', 'table-design', 'pivot-analyze'] as const
+/** Shown while something of their kind is selected, with the names of their texts. */
+const CONTEXTUAL = {
+  'picture-format': 'pictureFormat',
+  'shape-format': 'shapeFormat',
+  'table-design': 'tableDesign',
+  'pivot-analyze': 'pivotTableAnalyze',
+} as const
+type ContextualTab = keyof typeof CONTEXTUAL
 
 export function useRibbonTabs(
   objects: SelectedObjects,
@@ -11,10 +17,10 @@ export function useRibbonTabs(
   host: Readonly<HostRibbon>,
 ): EditorTabs {
   return useEditorTabs(host, {
-    ids: [...BASIC, ...CONTEXTUAL],
+    ids: [...BASIC, ...Object.keys(CONTEXTUAL)],
     tabs() {
       const kind = objects.drawing.value?.type
-      const isShown: Readonly<Record<(typeof CONTEXTUAL)[number], boolean>> = {
+      const isShown: Readonly<Record<ContextualTab, boolean>> = {
         'picture-format': kind === 'image',
         'shape-format': kind === 'shape',
         'table-design': objects.table.value !== undefined,
@@ -26,7 +32,9 @@ export function useRibbonTabs(
           label: label(id),
           ...(id === 'pageLayout' || id === 'review' ? { mobileHidden: true } : {}),
         })),
-        ...CONTEXTUAL.filter((id) => isShown[id]).map((id) => ({ id, label: label(id), context: id })),
+        ...Object.entries(CONTEXTUAL)
+          .filter(([id]) => isShown[id as ContextualTab])
+          .map(([id, text]) => ({ id, label: label(text), context: id })),
       ]
     },
   })
