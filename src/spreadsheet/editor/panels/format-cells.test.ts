@@ -23,6 +23,7 @@ const line = { style: 'thin', color: '#000000' }
 
 test.each<[string, readonly string[], Partial<FormatFields>, unknown[], object?]>([
   ['nothing changed', ['B2:C4'], {}, []],
+  ['an emptied size', ['B2'], { size: '' as unknown as number }, []],
   [
     'only what changed',
     ['B2', 'D4'],

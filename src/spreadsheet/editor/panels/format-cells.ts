@@ -97,6 +97,8 @@ function changedFont(before: FormatFields, after: FormatFields): CellFont {
   for (const name of ['family', 'size', 'bold', 'italic', 'strike', 'color'] as const) {
     if (after[name] !== before[name]) font[name] = after[name]
   }
+  // A field that was emptied asks for nothing.
+  if (!(after.size >= 1)) delete font.size
   const { underline, position } = after
   if (underline !== before.underline)
     font.underline = underline === 'none' ? false : underline === 'single' || underline
@@ -116,7 +118,7 @@ function fillOf(fields: FormatFields): CellStyle {
     { position: 0, color: fillColor },
     { position: 1, color: gradientColor },
   ]
-  return { fill: fillColor, fillGradient: { type: 'linear', degree: gradientAngle, stops } }
+  return { fill: fillColor, fillGradient: { type: 'linear', degree: Number(gradientAngle) || 0, stops } }
 }
 
 /** What differs between the fields, as a patch of the look. */

@@ -81,7 +81,8 @@ export type SeriesFields = ReturnType<typeof readSeriesFields>
 
 function changedSeries(before: ChartSeries, fields: SeriesFields): ChartSeries {
   const { trendline: _, errorBars: __, ...series } = before
-  const { trend: type, order, period, displayEquation, displayRSquared } = fields
+  const { trend: type, displayEquation, displayRSquared } = fields
+  const [order, period] = [Number(fields.order) || 2, Number(fields.period) || 2]
   return {
     ...series,
     axis: fields.axis,
