@@ -1,3 +1,4 @@
+import { pictureTypeOf } from '@/graphics/pictures'
 import { toDataUrl } from '@/ooxml'
 import { AiError } from './error'
 
@@ -28,7 +29,7 @@ export function createResourceResolver(restore: (handle: string) => KeptResource
     if (kept) return kept.blob
     if (path.startsWith('blob:')) {
       const response = await fetch(path).catch(() => undefined)
-      if (response?.ok) return response.blob()
+      if (response?.ok) return assertPicture(await response.blob(), path)
     }
     const message = `Nothing stands behind "${path}". Give the handle of a live resource, or a blob: address that this page has made.`
     throw new AiError('ResourceNotFound', message)
@@ -47,6 +48,17 @@ export function createResourceResolver(restore: (handle: string) => KeptResource
     const [type, format] = blob.type.split(/[/+;]/)
     return { blob, ...(type === 'image' && { fileName: `picture.${format}` }) }
   }
+}
+
+const PIXELS = /^image\/(?:png|jpe?g|gif|webp|bmp|tiff)$/i
+
+/** Nobody could see what only calls itself a picture. */
+async function assertPicture(blob: Blob, path: string): Promise<Blob> {
+  if (!PIXELS.test(blob.type) || pictureTypeOf(new Uint8Array(await blob.slice(0, 12).arrayBuffer()))) return blob
+  throw new AiError(
+    'InvalidArgument',
+    `What stands behind "${path}" calls itself ${blob.type}, but is no such picture.`,
+  )
 }
 
 function checkedAddress(address: string): string {

@@ -78,11 +78,11 @@ describe('a resource', () => {
   it('counts against the limits while the host still stores it', async () => {
     let release = () => {}
     const gate = new Promise<void>((resolve) => (release = resolve))
-    const resources = manager({ maxResources: 2, host: { persist: () => gate } })
+    const persist = vi.fn(() => gate)
+    const resources = manager({ maxResources: 2, host: { persist } })
     const slow = [1, 2].map((n) => resources.create(png(`${n}`), { extension: 'png' }))
-    await vi.waitFor(() =>
-      expect(resources.create(png('3'), { extension: 'png' })).rejects.toThrow(code('LimitExceeded')),
-    )
+    await vi.waitFor(() => expect(persist).toHaveBeenCalledTimes(2))
+    await expect(resources.create(png('3'), { extension: 'png' })).rejects.toThrow(code('LimitExceeded'))
     release()
     await Promise.all(slow)
   })

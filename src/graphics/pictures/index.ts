@@ -1,1 +1,2 @@
 export { encodePng } from './png'
+export { pictureTypeOf, type PictureType } from './type'

@@ -1,10 +1,12 @@
+import { pictureTypeOf } from '@/graphics/pictures'
+
 /** How the kinds of pictures begin that are imported. */
 
 const textAt = (bytes: Uint8Array, from: number, to: number): string => String.fromCharCode(...bytes.subarray(from, to))
 
-export const isGif = (bytes: Uint8Array): boolean => ['GIF87a', 'GIF89a'].includes(textAt(bytes, 0, 6))
-export const isBmp = (bytes: Uint8Array): boolean => bytes.length >= 26 && textAt(bytes, 0, 2) === 'BM'
-export const isTiff = (bytes: Uint8Array): boolean => ['II*\0', 'MM\0*'].includes(textAt(bytes, 0, 4))
+export const isGif = (bytes: Uint8Array): boolean => pictureTypeOf(bytes) === 'image/gif'
+export const isBmp = (bytes: Uint8Array): boolean => bytes.length >= 26 && pictureTypeOf(bytes) === 'image/bmp'
+export const isTiff = (bytes: Uint8Array): boolean => pictureTypeOf(bytes) === 'image/tiff'
 
 const heicBrands = ['heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'mif1', 'msf1']
 export const isHeic = (bytes: Uint8Array): boolean =>

@@ -1,20 +1,17 @@
 import { detectMetafileFormat, parseMetafile, type MetafileDocument } from '@/graphics/metafile'
+import { pictureTypeOf } from '@/graphics/pictures'
 import { ImageError } from './error'
 import type { ImageOutputFormat, ImageSize } from './state'
 
 export type EditableImageType = 'image/png' | 'image/jpeg' | 'image/webp' | 'image/emf' | 'image/wmf'
 
-const pngSignature = [137, 80, 78, 71, 13, 10, 26, 10]
-const startsWith = (bytes: Uint8Array, signature: readonly number[]): boolean =>
-  bytes.length >= signature.length && signature.every((byte, index) => bytes[index] === byte)
 const textAt = (bytes: Uint8Array, offset: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(offset, offset + length))
 
 /** The kind of a picture by its first bytes; nothing for one that can't be edited as it is. */
 export function sniffEditableImageType(bytes: Uint8Array): EditableImageType | undefined {
-  if (startsWith(bytes, pngSignature)) return 'image/png'
-  if (startsWith(bytes, [0xff, 0xd8, 0xff])) return 'image/jpeg'
-  if (bytes.length >= 12 && textAt(bytes, 0, 4) === 'RIFF' && textAt(bytes, 8, 4) === 'WEBP') return 'image/webp'
+  const type = pictureTypeOf(bytes)
+  if (type === 'image/png' || type === 'image/jpeg' || type === 'image/webp') return type
   const metafile = detectMetafileFormat(bytes)
   return metafile ? `image/${metafile}` : undefined
 }

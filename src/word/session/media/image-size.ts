@@ -1,3 +1,4 @@
+import { pictureTypeOf, type PictureType } from '@/graphics/pictures'
 import { readImageSize, sniffEditableImageType } from '@/image/model'
 
 export interface SniffedImage {
@@ -40,14 +41,11 @@ const tiffSize: SizeReader = (view) => {
   return { width: values.get(TIFF_WIDTH) ?? 0, height: values.get(TIFF_HEIGHT) ?? 0 }
 }
 
-const startsWith = (bytes: Uint8Array, text: string) =>
-  bytes.length >= text.length && Array.from(text).every((character, index) => bytes[index] === character.charCodeAt(0))
-
-const OTHERS: readonly { readonly mimeType: string; readonly marks: readonly string[]; readonly size: SizeReader }[] = [
-  { mimeType: 'image/gif', marks: ['GIF87a', 'GIF89a'], size: gifSize },
-  { mimeType: 'image/bmp', marks: ['BM'], size: bmpSize },
-  { mimeType: 'image/tiff', marks: ['II*\0', 'MM\0*'], size: tiffSize },
-]
+const OTHERS: Readonly<Partial<Record<PictureType, SizeReader>>> = {
+  'image/gif': gifSize,
+  'image/bmp': bmpSize,
+  'image/tiff': tiffSize,
+}
 
 /** What a picture is and how large it is shown, by its first bytes. Nothing when they tell no size. */
 export function sniffImageSize(bytes: Uint8Array): SniffedImage | undefined {
@@ -59,9 +57,10 @@ export function sniffImageSize(bytes: Uint8Array): SniffedImage | undefined {
       return undefined
     }
   }
-  const kind = OTHERS.find(({ marks }) => marks.some((mark) => startsWith(bytes, mark)))
-  const size = kind && bytes.length >= 8 && kind.size(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength))
-  return size && size.width > 0 && size.height > 0 ? { mimeType: kind.mimeType, ...size } : undefined
+  const mimeType = pictureTypeOf(bytes)
+  if (!mimeType || bytes.length < 8) return undefined
+  const size = OTHERS[mimeType]?.(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength))
+  return size && size.width > 0 && size.height > 0 ? { mimeType, ...size } : undefined
 }
 
-export const isTiff = (bytes: Uint8Array) => startsWith(bytes, 'II*\0') || startsWith(bytes, 'MM\0*')
+export const isTiff = (bytes: Uint8Array) => pictureTypeOf(bytes) === 'image/tiff'

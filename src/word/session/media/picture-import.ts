@@ -1,4 +1,5 @@
 import { detectMetafileFormat, isMetafileFileName, isMetafileMimeType, parseMetafile } from '@/graphics/metafile'
+import { pictureTypeOf } from '@/graphics/pictures'
 import { WordEditorError } from '@/word/model'
 import { isTiff, sniffImageSize } from './image-size'
 import type { WordMediaAsset } from './media-asset'
@@ -37,7 +38,8 @@ export async function normalizeImportedPicture(
   }
   // What the bytes say holds: a wrong type would keep other programs from showing the picture.
   const kind = sniffed?.mimeType ?? type
-  if (!RASTER.test(kind)) throw new WordEditorError('InvalidArgument', `Unsupported image type: ${type}`)
+  if (!RASTER.test(kind) || !pictureTypeOf(data))
+    throw new WordEditorError('InvalidArgument', `Unsupported image type: ${type}`)
   const extension = kind === 'image/jpeg' ? 'jpg' : kind.slice('image/'.length)
   return {
     data,
