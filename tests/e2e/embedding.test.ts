@@ -240,7 +240,9 @@ test('a host of a Word editor finds places, takes parts out and brings others in
   await page.getByRole('button', { name: 'Filled by us' }).click()
   await page.getByText('Third boat').click()
   const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
-  await expect.poll(heard).toEqual(expect.arrayContaining(['contentControlViewChange', 'pointerHit']))
+  await expect
+    .poll(heard)
+    .toEqual(expect.arrayContaining(['contentControlViewChange', 'clickContentControl', 'pointerHit']))
 
   // Its entries in the context menu fit what was pressed.
   await page.evaluate(() => {

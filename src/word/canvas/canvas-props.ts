@@ -168,7 +168,8 @@ export interface WordCanvasEvents {
   objectSelect: [nodeId: string, blockId: string, event: MouseEvent]
   mathEdit: [mathId: string, operation: MathOperation]
   mathSlotSelect: [slot: MathSlot]
-  contentControlSelect: [contentControlId: string]
+  /** The innermost one, by its label or by what is in it. */
+  contentControlSelect: [contentControlId: string, event: MouseEvent]
   embeddedObjectActivate: [nodeId: string]
   formCheckBoxOptions: [fieldId: string]
   lockedEdit: [contentControlId: string]

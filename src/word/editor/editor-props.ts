@@ -13,7 +13,7 @@ import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
 import type { CompareDiff } from '@/word/compare'
-import type { ContentControl, ReviewPolicy, WordComment, WordSelection } from '@/word/model'
+import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { CellPaintProvider } from '@/word/render'
 import type {
   AppliedBindings,
@@ -25,6 +25,7 @@ import type {
 } from '@/word/session'
 import type { HostCitationProcessors } from './citations/host-processor'
 import type {
+  ContentControlClick,
   ContentControlPresentationOptions,
   ControlPresentationFailure,
   ControlViewChange,
@@ -261,11 +262,12 @@ export interface DocxEditorEvents extends DocumentEvents, PanelEvents {
   /** Another control is worked with, or lies under the pointer, while the host gives controls their look. */
   contentControlViewChange: [change: ControlViewChange]
   contentControlPresentationError: [failure: ControlPresentationFailure]
-  /** In a document that is only read. */
-  clickContentControl: [control: ContentControl, event?: MouseEvent, source?: 'current' | 'original']
+  /** With a listener, the labels of controls no longer open their panel. */
+  clickContentControl: [click: ContentControlClick]
   pointerHit: [hit: PointerHit]
   modeChange: [mode: 'edit' | 'readonly']
-  outlineContextMenu: [heading: OutlineHeading, event: MouseEvent]
+  /** Whoever prevents the event's default shows a menu of their own. */
+  outlineContextMenu: [press: { readonly item: OutlineHeading; readonly event: MouseEvent }]
   /** An edit met a locked content control. */
   lockedEditRejected: [edit: LockedEdit]
   contentControlDataApplied: [result: AppliedBindings]

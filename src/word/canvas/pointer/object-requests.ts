@@ -128,9 +128,6 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])
     },
-    'word-content-control-select'({ contentControlId }) {
-      emit('contentControlSelect', contentControlId)
-    },
     'word-picture-crop'({ nodeId, crop, widthPx, heightPx }) {
       if (nodeOf(nodeId)) write([{ type: 'picture.format', pictureId: nodeId, format: { crop, widthPx, heightPx } }])
     },

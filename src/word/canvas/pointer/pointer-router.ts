@@ -117,6 +117,8 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     onClick(event) {
       const target = targetOf(event)
       if (!target || target.closest('[data-word-canvas-overlay]')) return
+      const controlId = target.closest(`[${marks.contentControlId}]`)?.getAttribute(marks.contentControlId)
+      if (controlId) emit('contentControlSelect', controlId, event)
       if (target.closest(`[${marks.embeddedOpen}]`)) {
         event.preventDefault()
         event.stopPropagation()

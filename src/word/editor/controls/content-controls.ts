@@ -22,6 +22,8 @@ export interface DocxContentControls {
   readonly selectedContentControl: ComputedRef<ContentControl | undefined>
   /** Some text of a paragraph is selected, which a control can surround. */
   readonly canSurroundText: ComputedRef<boolean>
+  /** Its properties are shown wherever the panel is open. */
+  chooseContentControl(id: string): void
   /** Opens its properties, and brings it into view unless it was pressed there. */
   selectContentControl(id: string, isInView?: boolean): void
   clearContentControlChoice(): void
@@ -128,6 +130,7 @@ export function useDocxContentControls(
       const range = textRange()
       return !!range && !isCollapsed(range) && range.anchor.blockId === range.focus.blockId
     }),
+    chooseContentControl: (id) => (chosenId.value = id),
     selectContentControl,
     clearContentControlChoice: () => (chosenId.value = undefined),
     insertContentControl(around) {

@@ -1,9 +1,16 @@
-import { computed, type ComputedRef, shallowRef, type ShallowRef, watch } from 'vue'
+import { computed, type ComputedRef, getCurrentInstance, shallowRef, type ShallowRef, watch } from 'vue'
 import type { ContentControl } from '@/word/model'
 import type { ContentControlPresentation, ContentControlPresentationProvider, ContentControlState } from '@/word/render'
 import type { DocxEditorController } from '../editor-context'
 
 type Visibility = 'always' | 'interaction' | 'never'
+
+/** Where a control of the open document, or of the one beside it, was clicked. */
+export interface ContentControlClick {
+  readonly control: ContentControl
+  readonly source: ControlSource
+  readonly event: MouseEvent
+}
 
 /** How a host wants a content control to look. What it leaves out looks as usual. */
 export interface HostControlPresentation extends ContentControlPresentation {
@@ -77,7 +84,7 @@ export interface ControlViewChange {
 
 export interface ControlPresentationFailure {
   readonly item: PresentedControl
-  readonly phase: 'tokens' | 'resolve'
+  readonly phase: 'tokens' | 'resolve' | 'marker-slot' | 'popover-slot'
   readonly error: unknown
 }
 
@@ -104,7 +111,7 @@ export interface DocxControlPresentation {
   activateControl(key: string | undefined, reason: Reason): void
   hoverControl(key: string | undefined): void
   /** A control, or what stands for it, was clicked. */
-  pressContentControl(key: string, event?: MouseEvent): void
+  pressContentControl(key: string, event: MouseEvent): void
   /** What hosts ask about controls. */
   readonly controlView: {
     list(source?: ControlSource): readonly PresentedControl[]
@@ -172,6 +179,9 @@ function soundTokens<Group extends object>(group: Group, onBad: () => void): Gro
   return Object.fromEntries(entries) as Group
 }
 
+/** What stands for a whole control. */
+const LABEL = '.qrn-kit-docx-word-content-control__label, .qrn-kit-docx-cc-label, .qrn-kit-docx-cc-marker'
+
 export function useDocxControlPresentation(
   editor: Pick<
     DocxEditorController,
@@ -184,9 +194,11 @@ export function useDocxControlPresentation(
     | 'comparedOriginal'
     | 'wantedOriginalBlock'
     | 'revealBlock'
+    | 'chooseContentControl'
     | 'selectContentControl'
   >,
 ): DocxControlPresentation {
+  const host = getCurrentInstance()
   const activeKey = shallowRef<string>()
   const hoveredKey = shallowRef<string>()
   const focusedControlKey = shallowRef<string>()
@@ -280,10 +292,14 @@ export function useDocxControlPresentation(
       const item = itemOf(key)
       if (!item) return
       // A click by the keyboard counts none.
-      activateControl(key, event?.detail === 0 ? 'keyboard' : 'pointer')
-      const isRead = item.source === 'original' || (options() && editor.readonlySurface.value)
-      if (isRead) editor.emit('clickContentControl', item.control, event, item.source)
-      else editor.selectContentControl(item.id, true)
+      activateControl(key, event.detail === 0 ? 'keyboard' : 'pointer')
+      if (item.source === 'current') {
+        const isLabel = event.target instanceof Element && event.target.closest(LABEL) !== null
+        // Whoever listens to clicks shows what belongs to the control.
+        if (isLabel && !host?.vnode.props?.['onClickContentControl']) editor.selectContentControl(item.id, true)
+        else editor.chooseContentControl(item.id)
+      }
+      editor.emit('clickContentControl', { control: item.control, source: item.source, event })
     },
     controlView: {
       list: (source = 'current') => Array.from(items.value.values()).filter((item) => item.source === source),

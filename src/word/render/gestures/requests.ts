@@ -14,7 +14,6 @@ export interface WordRequests {
   'word-picture-crop': PictureCropRequest
   /** Content of another format is to become text of the document. */
   'word-alt-chunk-convert': { readonly blockId: string }
-  'word-content-control-select': { readonly contentControlId: string }
 }
 
 export interface TableRangeSelectionRequest {
