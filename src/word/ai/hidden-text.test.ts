@@ -104,6 +104,14 @@ test('what has nothing to do with hidden text goes on working', async () => {
   expect(texts()).toEqual(['Zanzibar', 'Zanzibar plan\ufffc', 'See ', 'End'])
 })
 
+test('only people lift the protection of a document', async () => {
+  const { write, controller } = await openForAi(['One'])
+  const protection = { mode: 'readOnly', enforcement: true }
+  controller.execute({ type: 'document.protection.set', protection } as never)
+  await expect(write({ type: 'history.undo' })).rejects.toThrow('Only people')
+  expect(controller.getDocument().documentProtection).toMatchObject(protection)
+})
+
 /** Any command that reaches text, at any place of the document. */
 function anyCommand({ controller }: Opened, pick: (below: number) => number): AiCommandInput {
   const one = <Item>(items: readonly Item[]) => items[pick(items.length)]!
@@ -164,7 +172,7 @@ function anyCommand({ controller }: Opened, pick: (below: number) => number): Ai
       revisionIds: document.revisions.slice(0, 1).map(({ id }) => id),
     },
     { type: 'contentControl.insert', blockIds: [blockId] },
-    { type: 'contentControl.update', ...control, binding: { key: 'k', sensitive: pick(2) === 0 } },
+    { type: 'contentControl.update', ...control, binding: { key: 'k' } },
     { type: one(['contentControl.unwrap', 'contentControl.delete']), ...control },
     { type: 'table.insert', at: place(), rows: 1, columns: 2 },
     { type: 'table.setModel', at: place(), model: { type: 'table', rows: [{ cells: [{ text: 'Form' }] }] } },

@@ -1,5 +1,5 @@
 import type { AiSchema } from '@/core/ai'
-import type { CheckBoxSymbol, NoteSettings, WordSection } from '@/word/model'
+import type { CheckBoxSymbol, ContentControlBinding, NoteSettings, WordSection } from '@/word/model'
 import {
   fieldsOf,
   flag,
@@ -34,6 +34,39 @@ const controlFields = {
   tag: text('Tag.'),
   placeholder: text('Shown while it is empty.'),
   lock: oneOf('What people may change.', 'unlocked', 'sdtLocked', 'contentLocked', 'sdtContentLocked'),
+  binding: record(
+    fieldsOf<ContentControlBinding>()(
+      {
+        key: name('Name of the value that it shows.'),
+        valueType: oneOf('Kind of value.', 'text', 'richText', 'image', 'date', 'number', 'boolean'),
+        format: name('How the value is written, such as "yyyy-MM-dd".'),
+        region: oneOf('Whether it is repeated for each value of a list.', 'single', 'repeating'),
+        condition: record(
+          {
+            operator: oneOf(
+              'Test.',
+              'exists',
+              'notExists',
+              'equals',
+              'notEquals',
+              'contains',
+              'greaterThan',
+              'lessThan',
+            ),
+            value: { type: ['string', 'number', 'boolean'], description: 'What the value is compared with.' },
+          },
+          ['operator'],
+          'When its content stays.',
+        ),
+        xpath: name('Where the value stands in a Custom XML part.'),
+        storeItemId: name('Id of that part.'),
+        prefixMappings: name('Namespaces of the path, such as "xmlns:a=\'urn:a\'".'),
+      },
+      { sensitive: 'People say what is hidden from applications.' },
+    ),
+    [],
+    'The data that it shows, all of it at once.',
+  ),
 }
 const symbol = (description: string) =>
   record(
@@ -41,8 +74,6 @@ const symbol = (description: string) =>
     ['char'],
     description,
   )
-/** What a control is bound to, and whether its text is hidden from applications. */
-const ofPeople = { binding: 'People and hosts bind controls.' }
 const named = 'The answer names it.'
 const clientKey = name('Your key for the page: the same key replaces it.')
 const property = { name: name('Name.') }
@@ -283,7 +314,7 @@ export const layoutCommands = [
       range: range('Text within one paragraph.'),
       ...controlFields,
     },
-    { without: { ...ofPeople, id: named, takeoverControlIds: 'For co-authors only.' } },
+    { without: { id: named, takeoverControlIds: 'For co-authors only.' } },
   ),
   write(
     'controls',
@@ -291,7 +322,6 @@ export const layoutCommands = [
     'Change a content control.',
     { id: name('Content control.') },
     controlFields,
-    { without: ofPeople },
   ),
   write('controls', 'contentControl.unwrap', 'Remove a content control and keep what it holds.', {
     id: name('Content control.'),

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import type { WordEditorController } from '../../session'
 import { refusal } from '../errors'
@@ -85,10 +86,14 @@ export function guardHiddenText(before: WordDocument, plan: () => WordDocument, 
 /** Refuses a step through the history that takes protection away, or that moves text out of it. */
 export function guardHistoryStep(controller: WordEditorController, direction: 'undo' | 'redo'): void {
   const step = controller.nextStep(direction)
+  if (!step) return
+  const [from, to] = direction === 'undo' ? [step.after, step.before] : [step.before, step.after]
+  if (!isEqual(from.documentProtection, to.documentProtection)) {
+    throw refusal('PermissionDenied', 'Only people protect documents and lift their protection.')
+  }
   const current = controller.getDocument()
   const hidden = sensitiveBlockIds(current)
-  if (!step || hidden.size === 0) return
-  const [from, to] = direction === 'undo' ? [step.after, step.before] : [step.before, step.after]
+  if (hidden.size === 0) return
   const hiddenThen = sensitiveBlockIds(to)
   const old = new Map(paragraphsOf(from).map((paragraph) => [paragraph.id, paragraph]))
   const changed = paragraphsOf(to).filter((paragraph) => old.get(paragraph.id) !== paragraph)
