@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { readZip } from '@/ooxml'
+import { createMathNode, createMathRoot } from '@/text/equations'
 import {
   type EditorAction,
   editorActionFields,
@@ -201,6 +202,21 @@ test('words that are written back keep the colours and fonts of the theme, chang
   const [kept, red] = (deck.saved().element('text', 1) as PptxTextElement).paragraphs[0]!.runs
   const { color: _, ...fonts } = run!.themeRefs!
   expect([kept!.themeRefs, red!.color, red!.themeRefs]).toEqual([run!.themeRefs, '#FF0000', fonts])
+})
+
+test('an equation keeps its place in the line, its size and its colour', () => {
+  const { deck, slideId, element } = deckWith(box)
+  const math = { plainText: 'x', tree: createMathRoot([createMathNode('run', [], { text: 'x' })]) }
+  const look = { fontSize: 28, color: '#FF0000', bold: true }
+  const write = (...runs: object[]) => {
+    const action = { type: 'rewriteSlideText', slideId, elementId: element.id, paragraphs: [{ runs }] }
+    deck.run(action as unknown as EditorAction)
+    return (deck.saved().element('text', 1) as PptxTextElement).paragraphs[0]!.runs
+  }
+  const written = write({ text: 'Let ' }, { text: 'x', math, ...look }, { text: ' be' })
+  expect(written).toMatchObject([{ text: 'Let ' }, { text: 'x', ...look }, { text: ' be' }])
+  expect(written[1]!.math!.display).toBeUndefined()
+  expect(write({ text: 'So ' }, { text: 'x', math, ...look, fontSize: 30 })[1]).toMatchObject({ ...look, fontSize: 30 })
 })
 
 test('connectors follow what they are glued to', () => {

@@ -107,7 +107,9 @@ function writeRuns(node: EditableElement, wanted: readonly PptxRun[], base: Pptx
   )
   const written = grouped(wanted.slice(from, to)).map((run) => {
     const name = run.math ? 'mc:AlternateContent' : run.fieldType ? 'a:fld' : run.text === '\n' ? 'a:br' : 'a:r'
-    const index = run.math ? -1 : left.findIndex((one) => one.name === name)
+    const index = left.findIndex((one) =>
+      run.math ? isEqual(readRuns(one, base, part.scope), [run]) : one.name === name,
+    )
     const [own] = index < 0 ? [] : left.splice(index, 1)
     return writeRun(own ?? newRun(name, run, models[0] ?? node.child('a:endParaRPr')), run, base, part)
   })
@@ -132,16 +134,30 @@ function newRun(name: string, { math, text }: PptxRun, model: EditableElement | 
 
 /** Programs that know no equations in text show its letters. */
 function newEquation(omml: string, text: string): EditableElement {
-  const markup = omml.startsWith('<m:oMathPara') ? omml : `<m:oMathPara>${omml}</m:oMathPara>`
   return fragment(
-    `<mc:AlternateContent><mc:Choice Requires="a14"><a14:m>${markup}</a14:m></mc:Choice>` +
+    `<mc:AlternateContent><mc:Choice Requires="a14"><a14:m>${omml}</a14:m></mc:Choice>` +
       `<mc:Fallback><a:r><a:rPr/><a:t>${escapeXml10Text(text)}</a:t></a:r></mc:Fallback></mc:AlternateContent>`,
   )
 }
 
+/** All letters of an equation, and of the text that stands in for it. */
+const equationPieces = (element: EditableElement): EditableElement[] =>
+  element.name === 'm:r' || element.name === 'a:r' ? [element] : element.children.flatMap(equationPieces)
+
 function writeRun(element: EditableElement, run: PptxRun, base: PptxRunStyle, part: PartWriter): EditableElement {
-  if (run.math) return element
-  const { text, fieldType, fieldId, math: _, ...style } = run
+  const { text, fieldType, fieldId, math, ...style } = run
+  if (math) {
+    const [now] = readRuns(element, base, part.scope)
+    if (!isEqual({ ...now, text, math }, run)) {
+      for (const piece of equationPieces(element)) {
+        const properties = piece.child('a:rPr') ?? newElement('a:rPr')
+        writeRunStyle(properties, style, base, part)
+        const [before, after] = [piece.all('m:rPr'), piece.children.filter(({ name }) => !/^.:rPr$/.test(name))]
+        piece.setChildren([...before, properties, ...after])
+      }
+    }
+    return element
+  }
   const present = element.child('a:rPr')
   const properties = present ?? newElement('a:rPr')
   writeRunStyle(properties, style, base, part)

@@ -1,8 +1,9 @@
-import { mathAstText, type MathAst } from '@/text/equations'
+import { mathAstText, type MathAst, normalizeMathAst } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
 import type { TextPoint, TextRange } from './text-dom'
 
-export const equationRun = (tree: MathAst, display: boolean): PptxRun => {
+export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
+  const tree = { ...normalizeMathAst(typed), display }
   const plainText = mathAstText(tree)
   return { text: plainText, math: { plainText, tree, display } }
 }
