@@ -357,6 +357,7 @@ export function createDocxEditorController(
       wantedZoom: () => props.zoom ?? 1,
       view: () => editor.localView.value,
       fits: () => props.autoFit !== false,
+      gutter: () => props.fitGutter,
       isShared: () => editor.comparedOriginal.value !== undefined,
       sections: () => snapshot.value.document.sections,
       activeSection: () => editor.activeSection.value,

@@ -117,6 +117,8 @@ export interface DocxEditorProps
   zoom?: number
   /** False keeps that zoom where a page is wider than the window. */
   autoFit?: boolean
+  /** Room that a fitted page keeps at each side. CSS pixels. */
+  fitGutter?: number
   singlePage?: boolean
   webViewportMinHeight?: number
   showRuler?: boolean

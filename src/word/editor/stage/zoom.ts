@@ -22,6 +22,8 @@ export interface ZoomPorts {
   readonly wantedZoom: () => number
   /** Whether a page may become smaller than wanted, so that it fits the window. */
   readonly fits: () => boolean
+  /** Room wanted at each side of a page that fits. Pixels. */
+  readonly gutter?: () => number | undefined
   readonly view: () => 'print' | 'web'
   /** Another document stands beside this one. */
   readonly isShared: () => boolean
@@ -33,6 +35,7 @@ export const MIN_ZOOM = 0.5
 export const MAX_ZOOM = 2
 /** Room beside a page: its margin to the window, and the scroll bar. */
 const SIDE_ROOM = 84
+const SCROLL_BAR = 16
 const END_ROOM = 72
 const PAGE_WIDTH = 816
 const PAGE_HEIGHT = 1056
@@ -60,7 +63,9 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
     }
     const widest = Math.max(PAGE_WIDTH, ...ports.sections().map(({ pageSize }) => sizeOr(pageSize?.width, PAGE_WIDTH)))
     const width = stageWidth() || 900
-    const room = width < 640 ? 16 : SIDE_ROOM
+    const gutter = ports.gutter?.()
+    const usual = gutter === undefined ? SIDE_ROOM : 2 * gutter + SCROLL_BAR
+    const room = width < 640 ? 16 : usual
     const fit = limited((width - room) / widest, leastFit())
     localZoom.value = zoomMode.value === 'fit-width' ? fit : Math.min(ports.wantedZoom(), fit)
     if (stage?.clientWidth) isSettled = true
