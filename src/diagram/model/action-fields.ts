@@ -243,6 +243,15 @@ const image = recordOf<VsdxImage>()(
   { ...baseFields, ...imageFields },
 )
 
+/** How elements look, for whoever describes them. */
+export const VSDX_LOOKS = {
+  textFormat,
+  textRuns: textFields.textRuns,
+  shadow: baseFields.shadow,
+  fillGradient: shapeFields.fillGradient,
+  dataGraphic: shapeFields.dataGraphic,
+}
+
 /** What the fields of actions refer to. */
 export const VSDX_DEFINITIONS = { Element: anyOf('', shape, connector, image) as Field<VsdxElement> }
 

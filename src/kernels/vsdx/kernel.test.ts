@@ -147,6 +147,16 @@ test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), change
   },
 )
 
+test('dashes that are chosen take the place of a pattern that only files name', () => {
+  const drawing = open(...TWO_BOXES)
+  const draw = (changes: object) =>
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes } as never)
+  draw({ dashPattern: 'dash', linePatternCode: 9 })
+  draw({ dashPattern: 'dot' })
+  expect(drawing.page.elements[0]).toMatchObject({ dashPattern: 'dot' })
+  expect(drawing.page.elements[0]).not.toHaveProperty('linePatternCode')
+})
+
 test('a change touches its own shape only, and nothing that isn’t understood', () => {
   const strange =
     '<Cell N="Strange" V="1" F="SETF()"/><Section N="Actions"><Row N="A"><Cell N="Menu" V="x"/></Row></Section>'

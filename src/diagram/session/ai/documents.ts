@@ -37,6 +37,11 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
     at('line.insert', { start: { x: 0, y: 0 }, end: { x: 50, y: 0 }, style: { endArrow: 'triangle' } }),
     at('connector.connect', { from: { elementId }, to: { elementId: second }, text: 'then' }),
     one('element.update', { changes: { text: 'New', fill: '#00FF00', x: 40 } }),
+    one('element.update', {
+      changes: { shadow: { angle: 45, distancePx: 4, blurPx: 2, color: '#333333', opacity: 0.5 } },
+    }),
+    one('element.update', { changes: { textRuns: [{ text: 'New', format: { bold: true } }, { text: ' words' }] } }),
+    one('element.update', { changes: { text: null, textFormat: { strikethrough: true } } }),
     many('elements.delete'),
     many('elements.duplicate'),
     many('elements.group', {}, pair),

@@ -150,7 +150,7 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
   const element = elementOf(batch.elementsOf(page), page.id, elementId, commandIndex)
   // A locked element can only be unlocked.
   if (changes.locked !== false) editable(batch, page, command, commandIndex)
-  const next = { ...changes }
+  const next = Object.fromEntries(Object.entries(changes).map(([name, value]) => [name, value ?? undefined]))
   if ('opacity' in changes && element.kind !== 'image') {
     if (element.kind === 'shape') {
       const message =
@@ -158,7 +158,7 @@ function planUpdate(batch: WriteBatch, page: VsdxPage, command: AiCommandInput, 
       const path = `commands[${commandIndex}].changes.opacity`
       throw vsdxAiError('InvalidArgument', message, { commandIndex, path })
     }
-    next.strokeOpacity = changes.opacity
+    next.strokeOpacity = next.opacity
     delete next.opacity
   }
   // Rounded corners belong to the plain outline.

@@ -1,4 +1,6 @@
 import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from '@/core/ai'
+import { nullable } from '@/schema'
+import { VSDX_LOOKS } from '../../model'
 
 type Fields = Readonly<Record<string, AiSchema>>
 
@@ -105,17 +107,13 @@ export const VSDX_AI_DEFINITIONS: AiSchemaDefinitions = {
   ),
 }
 
-const changes = record({
-  x: ref('coordinate'),
-  y: ref('coordinate'),
-  width: ref('coordinate'),
-  height: ref('coordinate'),
+/** What elements can do without: null takes it away. */
+const optionalFields: Fields = {
   rotation: number(-360, 360),
   name: text(256, 0),
   text: ref('text'),
   altText: text(2000, 0),
   semanticRole: text(128, 0),
-  shapeType: text(128),
   cornerRadius: number(0, 10_000),
   hidden: flag,
   locked: flag,
@@ -131,14 +129,24 @@ const changes = record({
   startArrow: ref('arrowhead'),
   endArrow: ref('arrowhead'),
   arrowSize: oneOf('small', 'medium', 'large'),
-  connectorType: oneOf('straight', 'elbow', 'curved'),
   imageFit: oneOf('fill', 'contain', 'cover'),
-  textFormat: ref('textFormat'),
   textAlignment: oneOf('left', 'center', 'right'),
   verticalAlignment: oneOf('top', 'middle', 'bottom'),
   textMargins: ref('textMargins'),
   textBackground: ref('color'),
   textBackgroundOpacity: number(0, 1),
+  ...VSDX_LOOKS,
+}
+const changes = record({
+  x: ref('coordinate'),
+  y: ref('coordinate'),
+  width: ref('coordinate'),
+  height: ref('coordinate'),
+  shapeType: text(128),
+  connectorType: oneOf('straight', 'elbow', 'curved'),
+  ...Object.fromEntries(
+    Object.entries(optionalFields).map(([name, field]) => [name, nullable(field as AiSchemaRecord)]),
+  ),
 })
 
 const pageId = integer()
@@ -408,6 +416,11 @@ export const VSDX_FIELD_TEXTS: Readonly<Record<string, string>> = {
   endArrow: 'Arrowhead at the end.',
   dashPattern: 'Line dashes.',
   changes: 'Fields with their new values.',
+  textRuns: 'Stretches of the text with looks of their own, in the place of text.',
+  textFormat: 'Look of the letters.',
+  shadow: 'Shadow; angle in degrees.',
+  fillGradient: 'Colors along the shape, in the place of fill; positions from 0 to 1.',
+  dataGraphic: 'Shows a field of the shape data beside the shape: type "text", "bar", "icon" or "color".',
   offsetX: 'Distance to the right in pixels; 16 when left out.',
   offsetY: 'Distance downwards in pixels; 16 when left out.',
   dx: 'Distance to the right in pixels.',

@@ -131,8 +131,11 @@ export function elementStyle(element: VsdxElement): Fields {
     })
   }
   const { fillOpacity, strokeOpacity, textFormat, textAlignment, verticalAlignment, shapeType, cornerRadius } = element
+  const { shadow, fillGradient } = element
   return told({
     ...common,
+    fillGradient,
+    shadow,
     fillOpacity,
     strokeOpacity,
     textFormat,

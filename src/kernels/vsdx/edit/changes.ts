@@ -21,7 +21,13 @@ export function merged<T extends object>(record: T, changes: object, unset: read
  */
 export function followChanges(before: VsdxElement, after: VsdxElement, changed: ReadonlySet<string>): VsdxElement {
   if (after.kind === 'image') return after
-  let next: VsdxElement = followText(before as VsdxTextContent, after, changed)
+  // Dashes that are chosen take the place of a pattern that only files name.
+  const isDashed = changed.has('dashPattern') && !changed.has('linePatternCode')
+  let next: VsdxElement = followText(
+    before as VsdxTextContent,
+    isDashed ? merged(after, {}, ['linePatternCode']) : after,
+    changed,
+  )
   if (next.kind !== 'shape' || before.kind !== 'shape') return next
   next = followBox(before, keepsMembers(before, next))
   return changed.has('geometry') ? next : followPaint(before, next, changed)
