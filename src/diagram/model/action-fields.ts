@@ -300,6 +300,17 @@ const onElements = { ...onPage, elementIds: list(text) }
 const unset = list(text)
 const axis = oneOf('horizontal', 'vertical')
 
+export const VSDX_ALIGNMENTS = oneOf(
+  'left',
+  'center',
+  'right',
+  'top',
+  'middle',
+  'bottom',
+  'distributeHorizontal',
+  'distributeVertical',
+)
+
 /** An action of each type. One without its fields here doesn't compile. */
 export const VSDX_ACTION_FIELDS: { readonly [T in VsdxActionType]: Field<VsdxActionOf<T>> } = {
   'element.add': record({ type: oneOf('element.add'), ...onPage, element }),
@@ -310,16 +321,7 @@ export const VSDX_ACTION_FIELDS: { readonly [T in VsdxActionType]: Field<VsdxAct
   'elements.align': record({
     type: oneOf('elements.align'),
     ...onElements,
-    alignment: oneOf(
-      'left',
-      'center',
-      'right',
-      'top',
-      'middle',
-      'bottom',
-      'distributeHorizontal',
-      'distributeVertical',
-    ),
+    alignment: VSDX_ALIGNMENTS,
   }),
   'elements.arrange': record({
     type: oneOf('elements.arrange'),

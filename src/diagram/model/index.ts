@@ -17,7 +17,7 @@ export {
   type VsdxTransactionResult,
   type VsdxTransactionSource,
 } from './action'
-export { VSDX_LOOKS } from './action-fields'
+export { VSDX_ALIGNMENTS, VSDX_LOOKS } from './action-fields'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
 export { connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'

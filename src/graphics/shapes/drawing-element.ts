@@ -132,6 +132,21 @@ export interface TextMargins {
   readonly left?: number
 }
 
+/** Lines by the names that office files have for them. */
+export const LINE_DASHES = [
+  'solid',
+  'dot',
+  'dash',
+  'lgDash',
+  'dashDot',
+  'lgDashDot',
+  'lgDashDotDot',
+  'sysDash',
+  'sysDot',
+  'sysDashDot',
+  'sysDashDotDot',
+] as const
+
 export interface DrawingElement {
   readonly id: string
   readonly kind: 'shape' | 'connector' | 'image'

@@ -31,6 +31,7 @@ export {
   parseDrawingmlCustomGeometry,
 } from './custom-geometry'
 export type * from './drawing-element'
+export { LINE_DASHES } from './drawing-element'
 export {
   arcBetweenPoints,
   boxGuides,

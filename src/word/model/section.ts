@@ -4,6 +4,18 @@ import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } 
 
 export type SectionType = 'nextPage' | 'continuous' | 'evenPage' | 'oddPage' | 'nextColumn'
 
+/** How people can have notes counted. */
+export const NOTE_NUMBER_FORMATS = [
+  'decimal',
+  'lowerLetter',
+  'upperLetter',
+  'lowerRoman',
+  'upperRoman',
+  'chicago',
+  'chineseCounting',
+  'decimalEnclosedCircle',
+] as const
+
 export interface NoteSettings {
   /** Footnotes: "pageBottom" or "beneathText"; endnotes: "docEnd" or "sectEnd". */
   readonly position?: string

@@ -1,6 +1,6 @@
 import type { AiSchema, AiSchemaDefinitions, AiSchemaRecord } from '@/core/ai'
 import { nullable } from '@/schema'
-import { VSDX_LOOKS } from '../../model'
+import { VSDX_ALIGNMENTS, VSDX_LOOKS } from '../../model'
 
 type Fields = Readonly<Record<string, AiSchema>>
 
@@ -286,16 +286,7 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
   'elements.align': row('arrange', 'Align elements', 'Align elements with one another, or spread them evenly.', {
     pageId,
     elementIds,
-    alignment: oneOf(
-      'left',
-      'center',
-      'right',
-      'top',
-      'middle',
-      'bottom',
-      'distributeHorizontal',
-      'distributeVertical',
-    ),
+    alignment: VSDX_ALIGNMENTS,
   }),
   'elements.space': row(
     'arrange',

@@ -1,4 +1,5 @@
 import { COLOR_NAMES } from '@/graphics/colour'
+import { LINE_DASHES } from '@/graphics/shapes'
 import { internal, map, patchOf, recordOf, shared } from '@/schema'
 import { MATH_DEFINITIONS, mathTree } from '@/text/equations'
 import type { PptxSlideShow, PptxView } from '../deck'
@@ -66,19 +67,7 @@ const COLOR: SchemaRecord = {
     `|#?(?:[\\da-fA-F]{3,4}|[\\da-fA-F]{6}|[\\da-fA-F]{8})|rgba?\\([\\d.,%/ ]+\\)|none|transparent|${COLOR_NAMES.join('|')})$`,
 }
 
-const dash = nameAmong(
-  'solid',
-  'dot',
-  'dash',
-  'lgDash',
-  'dashDot',
-  'lgDashDot',
-  'lgDashDotDot',
-  'sysDash',
-  'sysDot',
-  'sysDashDot',
-  'sysDashDotDot',
-)
+const dash = nameAmong(...LINE_DASHES)
 
 /** What a value inherits, and which of its colours and fonts follow the theme. */
 export const inheriting = { own: internal(list(name)), themeRefs: internal(map('', text)) }

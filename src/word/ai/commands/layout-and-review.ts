@@ -1,5 +1,11 @@
 import type { AiSchema } from '@/core/ai'
-import type { CheckBoxSymbol, ContentControlBinding, NoteSettings, WordSection } from '@/word/model'
+import {
+  type CheckBoxSymbol,
+  type ContentControlBinding,
+  NOTE_NUMBER_FORMATS,
+  type NoteSettings,
+  type WordSection,
+} from '@/word/model'
 import {
   fieldsOf,
   flag,
@@ -92,17 +98,7 @@ const noteSettings = (description: string, ...places: readonly string[]) =>
     fieldsOf<NoteSettings>()(
       {
         position: oneOf('Where they stand.', ...places),
-        numberingFormat: oneOf(
-          'How they are counted.',
-          'decimal',
-          'lowerLetter',
-          'upperLetter',
-          'lowerRoman',
-          'upperRoman',
-          'chicago',
-          'chineseCounting',
-          'decimalEnclosedCircle',
-        ),
+        numberingFormat: oneOf('How they are counted.', ...NOTE_NUMBER_FORMATS),
         numberingStart: whole('First number.', 1),
         numberingRestart: oneOf('Where it begins anew.', 'continuous', 'eachSect', 'eachPage'),
       },

@@ -1,5 +1,6 @@
 import type { AiSchema, AiSchemaDefinitions } from '@/core/ai'
 import { MADE_CHART_KINDS } from '@/graphics/charts'
+import { LINE_DASHES } from '@/graphics/shapes'
 import type { DrawingChartSpec, ObjectPlacement, PictureNode, WordDrawingElement } from '@/word/model'
 import {
   fieldsOf,
@@ -20,19 +21,6 @@ import { newId, write } from './row'
 
 const WRAPS = ['inline', 'square', 'tight', 'through', 'topBottom', 'behindText', 'inFrontText'] as const
 const ARROWS = ['none', 'triangle', 'stealth', 'diamond', 'oval', 'arrow'] as const
-const DASHES = [
-  'solid',
-  'dot',
-  'dash',
-  'lgDash',
-  'dashDot',
-  'lgDashDot',
-  'lgDashDotDot',
-  'sysDot',
-  'sysDash',
-  'sysDashDot',
-  'sysDashDotDot',
-] as const
 const site = whole('Side at which it is held: 0 above, 1 right, 2 below, 3 left, or a point of the form.', 0, 100)
 const color = (description: string) => text(description, { pattern: '^(?:#?[0-9a-fA-F]{6}|none|transparent)$' })
 const side = { type: 'number', minimum: 0 } as const
@@ -156,7 +144,7 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     stroke: color('Colour of the line.'),
     strokeOpacity: opacity,
     strokeWidth: number('Width of the line in pixels.', 0),
-    strokeDash: oneOf('Kind of line.', ...DASHES),
+    strokeDash: oneOf('Kind of line.', ...LINE_DASHES),
     shadow: record(
       {
         angle: degrees,

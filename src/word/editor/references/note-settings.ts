@@ -1,6 +1,13 @@
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import { type NoteKind, noteSettings } from '@/word/layout'
-import { type DocxCommand, formatListNumber, inlineOffsetOf, type NoteSettings, paragraphsOf } from '@/word/model'
+import {
+  type DocxCommand,
+  formatListNumber,
+  inlineOffsetOf,
+  NOTE_NUMBER_FORMATS,
+  type NoteSettings,
+  paragraphsOf,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { collectNoteReferences, type NoteReference } from './notes'
 
@@ -39,16 +46,10 @@ export const NOTE_POSITIONS: Readonly<Record<NoteKind, readonly string[]>> = {
   footnote: ['pageBottom', 'beneathText'],
   endnote: ['sectEnd', 'docEnd'],
 }
-export const NOTE_FORMATS = [
-  'decimal',
-  'lowerLetter',
-  'upperLetter',
-  'lowerRoman',
-  'upperRoman',
-  'chicago',
-  'chineseCounting',
-  'decimalEnclosedCircle',
-].map((value) => ({ value, label: `${[1, 2, 3].map((number) => formatListNumber(number, value)).join(', ')}, …` }))
+export const NOTE_FORMATS = NOTE_NUMBER_FORMATS.map((value) => ({
+  value,
+  label: `${[1, 2, 3].map((number) => formatListNumber(number, value)).join(', ')}, …`,
+}))
 
 export const isNoteStart = (text: string) => /^[1-9]\d{0,4}$/.test(text.trim())
 
