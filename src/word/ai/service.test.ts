@@ -110,7 +110,8 @@ test('reading on gets past what is too large for an answer', async () => {
 })
 
 test('an answer tells apart what was made, changed and deleted', async () => {
-  const { write, read } = await openForAi(['One', 'Two words'])
+  const { write, read, controller } = await openForAi(['One', 'Two words'])
+  controller.setDefaultActor({ id: 'eva', name: 'Eva', initials: 'E' })
   const commented = await write({ type: 'comment.add', find: { blockId: 'p2', text: 'words' }, text: 'Which?' })
   expect(commented).toMatchObject({
     createdIds: ['cm1'],
@@ -136,6 +137,7 @@ test('an answer tells apart what was made, changed and deleted', async () => {
   expect((await read({ type: 'context.get', include: ['comments'] })).comments.items).toMatchObject([
     { id: 'cm1', authorName: 'AI Assistant', text: 'Which?', range: range('p2', 4, 9) },
   ])
+  expect(controller.getDocument().comments[0]).not.toHaveProperty('initials')
 })
 
 test('an answer speaks of page numbers that come after the write, and one undo takes back both', async () => {

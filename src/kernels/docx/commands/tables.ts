@@ -445,8 +445,19 @@ function repairTable(edit: DocumentEdit, tableId: string): void {
 
 /** Widths and cells that a table written by somebody else lacks. */
 export function completeTable(edit: DocumentEdit, tableId: string): void {
-  if (!edit.table(tableId).columns?.length) close(edit, tableId, open(edit, tableId))
+  const { width, autoFit, columns } = edit.table(tableId)
   repairTable(edit, tableId)
+  const draft = open(edit, tableId)
+  for (const place of draft.places) {
+    place.cell = { ...place.cell, width: place.cell.width ?? pointsText(draft.widthOf(place)) }
+  }
+  const total = draft.widths.reduce((sum, each) => sum + each, 0)
+  edit.replace({
+    ...draft.toTable(),
+    width: width ?? pointsText(total),
+    // Columns that nobody gave a width are as wide together as the text.
+    ...(!columns?.length && autoFit === undefined && { autoFit: 'window' }),
+  })
 }
 
 /** All cells with the keys of a table, by the names that a form gives its values. */

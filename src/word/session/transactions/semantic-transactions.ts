@@ -213,7 +213,7 @@ export class SemanticTransactions {
     policy: PreparedPolicy,
   ): Execution {
     const { state, remote } = this
-    const { document, selection, siteId, actorInitials: initials, sequence } = state
+    const { document, selection, siteId, sequence } = state
     const commands = intents.map((intent) => intent.command)
     const isRecorded = intents.some((intent) => intent.transactionId !== undefined)
     const metadata = executionIntents(intents, {
@@ -226,6 +226,7 @@ export class SemanticTransactions {
       groups: remote || isRecorded || policy.untracked ? new Map() : revisionGroups(commands, options),
     })
     const { actorId: actor, actorName, timestamp } = policy
+    const initials = actor === state.actorId ? state.actorInitials : undefined
     const members = {
       intents: metadata,
       hold: true,
