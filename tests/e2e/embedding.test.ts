@@ -107,6 +107,17 @@ test.for(editors)(
     await ask('newFile')
     expect(await ask('ready')).toBe(true)
 
+    // Of a file that can't be written, person and host hear once.
+    await page.evaluate(() => {
+      window.host.events.length = 0
+      HTMLAnchorElement.prototype.click = () => {
+        throw new Error('The disk is full.')
+      }
+    })
+    await page.keyboard.press('Control+s')
+    await page.getByText('Your changes are still available. The disk is full.').first().waitFor()
+    expect((await heard()).filter((name) => name === 'error')).toHaveLength(1)
+
     // The host chooses what stands around the document.
     const set = (props: object) => page.evaluate((given) => void Object.assign(window.host.props, given), props)
     const title = page.getByRole('banner', { name: 'Title bar' })

@@ -109,20 +109,22 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       return makePdf(pdfOptions)
     },
     exportSlides,
-    async deliverSlides(slideIds) {
-      const blob = await exportSlides(slideIds)
-      const numbers = slideIds.map(numberOf).toSorted((a, b) => a - b)
-      await requestFileDelivery({
-        blob,
-        fileName: `${files.baseName()} ${numbers.join(', ').slice(0, 40)}.pptx`,
-        intent: 'export',
-      })
-    },
-    async deliverPicture(slideId, options) {
-      finishTyping()
-      const { captureSlide } = await loadSlideCapture()
-      const { blob } = await captureSlide(deck.document.value!, slideId, deck.parts.value!, { ...options, scale: 2 })
-      await requestFileDelivery({ blob, fileName: `${files.baseName()} ${numberOf(slideId)}.png`, intent: 'export' })
-    },
+    deliverSlides: (slideIds) =>
+      files.attempt(async () => {
+        const blob = await exportSlides(slideIds)
+        const numbers = slideIds.map(numberOf).toSorted((a, b) => a - b)
+        await requestFileDelivery({
+          blob,
+          fileName: `${files.baseName()} ${numbers.join(', ').slice(0, 40)}.pptx`,
+          intent: 'export',
+        })
+      }),
+    deliverPicture: (slideId, options) =>
+      files.attempt(async () => {
+        finishTyping()
+        const { captureSlide } = await loadSlideCapture()
+        const { blob } = await captureSlide(deck.document.value!, slideId, deck.parts.value!, { ...options, scale: 2 })
+        await requestFileDelivery({ blob, fileName: `${files.baseName()} ${numberOf(slideId)}.png`, intent: 'export' })
+      }),
   }
 }

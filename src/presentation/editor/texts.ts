@@ -319,10 +319,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     'This presentation is too large to be edited here. It can be read, searched and shown.',
     '此演示文稿过大，无法在此编辑，但可以阅读、搜索和放映。',
   ],
-  'pptx.message.notSaved': [
-    'The file could not be saved. Your changes are still available.',
-    '无法保存文件。您的更改仍然保留。',
-  ],
   'pptx.message.refused': ['This can’t be done here: {reason}', '此处无法执行该操作：{reason}'],
   'pptx.message.savedPartly': ['Saved, but not all of it: {reason}', '已保存，但部分内容未写入：{reason}'],
   'pptx.notes.label': ['Speaker notes', '演讲者备注'],

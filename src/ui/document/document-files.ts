@@ -59,6 +59,8 @@ export interface DocumentFiles<Format extends string, Options extends ExportOpti
   deliver(format: Format, intent: FileDeliveryIntent, fileName?: string): Promise<void>
   /** As `deliver`, for buttons and keys: people and host hear of failures. */
   deliverFromUi(format: Format, intent: FileDeliveryIntent): Promise<void>
+  /** The same for other work on files. */
+  attempt(work: () => Promise<void>): Promise<void>
   /** A file that takes a while is being written. */
   readonly isExporting: Readonly<ReturnType<typeof ref<boolean>>>
   /** The file's name without its ending. */
@@ -113,6 +115,15 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     else await send(await exportFile(format))
   }
 
+  async function attempt(work: () => Promise<void>) {
+    try {
+      await work()
+    } catch (error) {
+      if (error instanceof Error && error.name === 'AbortError') return
+      ports.onFailure(error instanceof Error ? error : new Error(String(error)))
+    }
+  }
+
   return {
     isDirty: computed(() => {
       if (session) return session.isDirty()
@@ -125,15 +136,10 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     deliver,
     async deliverFromUi(format, intent) {
       isExporting.value = format !== nativeFormat
-      try {
-        await deliver(format, intent)
-      } catch (error) {
-        if (error instanceof Error && error.name === 'AbortError') return
-        ports.onFailure(error instanceof Error ? error : new Error(String(error)))
-      } finally {
-        isExporting.value = false
-      }
+      await attempt(() => deliver(format, intent))
+      isExporting.value = false
     },
+    attempt,
     isExporting,
     baseName: () => baseName(),
   }

@@ -143,8 +143,8 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   openBeside(file: File): Promise<void>
   /** Tells person and host. */
   fail(error: unknown): void
-  /** The same of a document that couldn't be written to a file. */
-  failToSave(error: Error): void
+  /** The same of a document that couldn't be written to a file; hosts may have heard of it by then. */
+  failToSave(error: Error, hasHostHeard?: boolean): void
   /** Whoever follows the document hears that something changed. */
   notifyHost(): void
   subscribe(listener: () => void): () => void
@@ -285,9 +285,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
       }
     },
     fail,
-    failToSave(error) {
-      notice.value = t('notSaved')
-      emit('error', error)
+    failToSave(error, hasHostHeard = false) {
+      const reason = failureText(i18n.value, error, format)
+      notice.value = reason === i18n.value.t('failure.inner') ? t('notSaved') : `${t('notSaved')} ${reason}`
+      if (!hasHostHeard) emit('error', error)
     },
     notifyHost,
     subscribe(listener) {

@@ -332,7 +332,7 @@ export function createDocxEditorController(
       frame.saved(file)
       autoSave.resetAutoSaveAttempts()
     },
-    onFailure: (error) => say(failureText(editorI18n.value, error, 'docx'), 'warning'),
+    onFailure: (error, hasHostHeard) => frame.failToSave(error, hasHostHeard),
   })
 
   Object.assign(editor, {

@@ -139,26 +139,18 @@ export function provideDeckMenu(
     ]
   }
 
-  /** Files of their own for what is selected. */
-  const attempt = async (work: () => Promise<void>) => {
-    try {
-      await work()
-    } catch (error) {
-      if (!(error instanceof Error && error.name === 'AbortError')) deck.message.value = t('message.notSaved')
-    }
-  }
   const savePicture = (elementIds?: readonly string[]): MenuCommand => ({
     id: 'savePicture',
     icon: 'image',
     label: t('command.savePicture'),
     separatorBefore: true,
-    run: () => attempt(() => files.deliverPicture(selection.slide.value!.id, elementIds ? { elementIds } : {})),
+    run: () => files.deliverPicture(selection.slide.value!.id, elementIds ? { elementIds } : {}),
   })
   const saveSlides = (): MenuCommand => ({
     id: 'saveSlides',
     icon: 'save-as',
     label: t('command.saveSlides'),
-    run: () => attempt(() => files.deliverSlides(selection.slideIds.value)),
+    run: () => files.deliverSlides(selection.slideIds.value),
   })
 
   function elementCommands(): MenuCommand[] {

@@ -34,8 +34,8 @@ export interface OutputPorts {
   /** What was being typed elsewhere goes into the document first. */
   readonly commitPendingInput: () => void
   readonly onSaved: (file: Blob) => void
-  /** Tells the person of a failure. */
-  readonly onFailure: (error: Error) => void
+  /** Tells the person of a failure, and the host unless it has heard of it. */
+  readonly onFailure: (error: Error, hasHostHeard: boolean) => void
 }
 
 const ENDING = /\.(?:docx|docm|dotm|dotx|pdf|html|txt)$/i
@@ -43,6 +43,7 @@ const ENDING = /\.(?:docx|docm|dotm|dotx|pdf|html|txt)$/i
 export function useDocxOutput(ports: OutputPorts): DocumentOutput {
   const { controller, emit, isDirty } = ports
   const ownFiles = new WeakSet<object>()
+  const reported = new WeakSet<Error>()
 
   async function ask(action: 'save' | 'export') {
     if (!(await ports.confirm(action))) throw new DOMException('The issues of the document come first.', 'AbortError')
@@ -70,6 +71,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
       if (error.name !== 'AbortError') {
         emit('saveError', error)
         emit('error', error)
+        reported.add(error)
       }
       throw error
     }
@@ -99,7 +101,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
         return format === 'pdf' ? ports.exportPdf(options) : controller.export(format, options)
       },
       onDownload: ports.onDownload,
-      onFailure: ports.onFailure,
+      onFailure: (error) => ports.onFailure(error, reported.has(error)),
     }),
     saveUnattended() {
       ports.commitPendingInput()
