@@ -23,6 +23,7 @@ export { hasPasteableContent, mergeClipboardContent } from './clipboard/clipboar
 export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboard-content'
 export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer } from './clipboard/event-data'
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
+export { withLostFormats } from './clipboard/written-copy'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

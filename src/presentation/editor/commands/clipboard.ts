@@ -24,6 +24,7 @@ import {
   readSystemClipboard,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
+  withLostFormats,
 } from '@/ui/canvas'
 import { type EditorAction, type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
 import type { PptxKernelSession } from '../../session'
@@ -444,7 +445,9 @@ export function useDeckClipboard(
       if (subject === 'elements') void addPicture(taken)
       return true
     },
-    pasteFrom: (data) => paste(readDataTransfer(data, formats)),
+    async pasteFrom(data) {
+      return paste(await withLostFormats(readDataTransfer(data, formats), formats))
+    },
     async run(command, subject = 'elements', look = 'destination') {
       if (command === 'paste') {
         const found = await readSystemClipboard(formats)

@@ -1,7 +1,7 @@
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
-import { withOwnFormats } from './written-copy'
+import { rememberCopy, withLostFormats } from './written-copy'
 
 /** Formats of our own pass through the system under this word, which browsers demand. */
 const webFormat = (mime: string) => `web ${normalizeMimeType(mime)}`
@@ -27,6 +27,7 @@ export async function writeSystemClipboard(content: ClipboardContent): Promise<b
 export async function offerToSystem(content: ClipboardContent): Promise<boolean> {
   const clipboard = platformClipboard()
   if (!clipboard) return false
+  rememberCopy(content)
   if (typeof ClipboardItem === 'function' && clipboard.write) {
     const base: Record<string, Blob | Promise<Blob>> = { 'text/plain': blobOf(content.plainText, 'text/plain') }
     if (content.html !== undefined && content.html !== null) base['text/html'] = blobOf(content.html, 'text/html')
@@ -80,7 +81,7 @@ export async function readSystemClipboard(mimeTypes: readonly string[] = []): Pr
   try {
     const requested = new Map(mimeTypes.map((type) => [withoutWeb(type), type]))
     for (const item of await clipboard.read()) await gather(item, requested, found)
-    return withOwnFormats({ ...found, readStatus: 'success' }, mimeTypes)
+    return await withLostFormats({ ...found, readStatus: 'success' }, mimeTypes)
   } catch (failure) {
     let readStatus = statusOf(failure)
     let plainText = ''

@@ -1,24 +1,74 @@
 import { customFormatsOf, normalizeMimeType } from './clipboard-content'
-import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+import type { ClipboardContent, ClipboardReadResult, CustomFormat } from './clipboard-content'
 
-/** What a copy event of this page handed to the system last. */
+/** What this page handed to the system last. */
 let written: ClipboardContent | undefined
 
-export const rememberCopy = (content: ClipboardContent): void => void (written = content)
+/** Here pages of this browser ask each other for what the system keeps from them. */
+const CHANNEL = 'vornhall-copy'
+/** How long another page may take to answer, in milliseconds. */
+const PATIENCE = 300
+let answering: BroadcastChannel | undefined
 
 /** What marks the HTML of a copy as its own. */
 const markOf = (html = ''): string | undefined => /\sdata-[\w-]+(?:="[^"]*")?/.exec(html)?.[0]
 
+interface Message {
+  readonly asked?: string
+  readonly found?: string
+  readonly formats?: readonly CustomFormat[]
+}
+
+export function rememberCopy(content: ClipboardContent): void {
+  written = content
+  if (answering || typeof document === 'undefined') return
+  const channel = new BroadcastChannel(CHANNEL)
+  answering = channel
+  channel.addEventListener('message', ({ data: { asked } }: MessageEvent<Message>) => {
+    if (asked === undefined || asked !== markOf(written?.html)) return
+    channel.postMessage({ found: asked, formats: customFormatsOf(written!) } satisfies Message)
+  })
+}
+
 /**
- * Browsers keep the custom formats of copy events from commands that paste, and give them only text and HTML. They are
- * added again where these are the page's own last copy.
+ * Browsers keep the custom formats of copy events from commands that paste, and those of commands that copy from paste
+ * events. The page that has made the copy still knows them.
  */
-export function withOwnFormats(found: ClipboardReadResult, mimeTypes: readonly string[]): ClipboardReadResult {
+export async function withLostFormats(
+  found: ClipboardReadResult,
+  mimeTypes: readonly string[],
+): Promise<ClipboardReadResult> {
   const mark = markOf(written?.html)
   const sameText = (text: string) => text.replaceAll('\r\n', '\n')
-  const isOwn = mark && found.html.includes(mark) && sameText(found.plainText) === sameText(written!.plainText)
-  if (!isOwn) return found
-  const payloads = new Map(customFormatsOf(written!).map(({ mime, payload }) => [normalizeMimeType(mime), payload]))
+  if (mark && found.html.includes(mark) && sameText(found.plainText) === sameText(written!.plainText)) {
+    return withFormats(found, customFormatsOf(written!), mimeTypes)
+  }
+  const foreign = /\sdata-vornhall-copy="[^"]*"/.exec(found.html)?.[0]
+  const isWhole = !foreign || Object.keys(found.custom).length > 0
+  return isWhole ? found : withFormats(found, await formatsOfOtherPage(foreign), mimeTypes)
+}
+
+function formatsOfOtherPage(mark: string): Promise<readonly CustomFormat[]> {
+  return new Promise((resolve) => {
+    const channel = new BroadcastChannel(CHANNEL)
+    const end = (answer: readonly CustomFormat[]) => {
+      channel.close()
+      resolve(answer)
+    }
+    setTimeout(() => end([]), PATIENCE)
+    channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
+      if (data.found === mark) end(data.formats ?? [])
+    })
+    channel.postMessage({ asked: mark } satisfies Message)
+  })
+}
+
+function withFormats(
+  found: ClipboardReadResult,
+  formats: readonly CustomFormat[],
+  mimeTypes: readonly string[],
+): ClipboardReadResult {
+  const payloads = new Map(formats.map(({ mime, payload }) => [normalizeMimeType(mime), payload]))
   const own = mimeTypes.flatMap((type) => {
     const payload = payloads.get(normalizeMimeType(type))
     return payload === undefined ? [] : [[type, payload] as const]
