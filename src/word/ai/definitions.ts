@@ -1,5 +1,5 @@
 import type { AiSchemaDefinitions, AiSchemaRecord } from '@/core/ai'
-import { paragraphFormatFields, textFormatFields } from './formats'
+import { effectColorDefinition, paragraphFormatFields, textFormatFields } from './formats'
 import {
   address,
   borderPreset,
@@ -125,6 +125,7 @@ export const definitions: AiSchemaDefinitions = {
     [],
     'Exactly one of blockId, key and heading.',
   ),
+  effectColor: effectColorDefinition,
   textFormat: patch(textFormatFields),
   paragraphFormat: patch(paragraphFormatFields),
 }

@@ -20,6 +20,7 @@ import {
   oneOf,
   points,
   record,
+  shared,
   text,
   whole,
 } from './schemas'
@@ -27,7 +28,8 @@ import {
 const share = (description: string) => number(description, 0, 1)
 
 const THEME = ['accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'tx1', 'bg1', 'tx2', 'bg2'] as const
-const effectColor = record(
+const effectColor = shared('effectColor', 'Colour.')
+export const effectColorDefinition = record(
   fieldsOf<EffectColor>()(
     {
       value: hexColor('Six hexadecimal digits.'),
@@ -40,8 +42,6 @@ const effectColor = record(
     },
     {},
   ),
-  [],
-  'Colour.',
 )
 const paint = {
   color: effectColor,
