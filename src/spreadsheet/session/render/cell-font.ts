@@ -19,12 +19,15 @@ function fontsOf(theme: WorkbookTheme): ThemeFonts {
   return fonts
 }
 
-/** The families of a font with all that may stand in for them. */
-export function fontStack(font: CellFont | undefined, theme: WorkbookTheme, script: ScriptTag = 'latin'): string {
+export function fontFamily(font: CellFont | undefined, theme: WorkbookTheme): string {
   const slot = font?.scheme && (font.scheme === 'major' ? '+mj-lt' : '+mn-lt')
   const family = (slot && resolveThemeFontSlot(slot, fontsOf(theme))) || font?.family || theme.minorFont
-  return expandFontFamilyStack(family || 'Aptos Narrow', script)
+  return family || 'Aptos Narrow'
 }
+
+/** The families of a font with all that may stand in for them. */
+export const fontStack = (font: CellFont | undefined, theme: WorkbookTheme, script: ScriptTag = 'latin'): string =>
+  expandFontFamilyStack(fontFamily(font, theme), script)
 
 /** The script that decides about the fonts standing in: that of the first letter that isn't Latin. */
 export function scriptOf(text: string): ScriptTag {

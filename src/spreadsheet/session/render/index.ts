@@ -1,6 +1,6 @@
 export { type AxisLayout, createAxisLayout, indexAt, sizeOf, startOf, stepFrom, totalOf } from './axis-layout'
 export { createAutomaticHeights } from './automatic-heights'
-export { fontStack } from './cell-font'
+export { fontFamily, fontStack } from './cell-font'
 export { CellPresentation, type CellView, type PresentationFrame, type RowView } from './cell-presentation'
 export {
   type Box,
