@@ -369,3 +369,34 @@ test('a click chooses a header or footer, until something is done in the text', 
   await nextTick()
   expect(region.className).not.toContain('is-selected')
 })
+
+test('what stands behind the text, in headers too, lies between the letters and the paper', async () => {
+  const picture = (id: string) => ({
+    id,
+    type: 'inlinePicture' as const,
+    src: PIXEL,
+    widthPx: 200,
+    heightPx: 100,
+    wrap: 'behindText' as const,
+    horizontalPosition: { relativeTo: 'page', offsetPx: 96 },
+    verticalPosition: { relativeTo: 'page', offsetPx: 90 },
+  })
+  const [section] = createBlankDocument('').sections
+  const header = { content: [{ runs: [{ type: 'object', node: picture('above') }] }] }
+  const paragraph = createParagraph('p', 'Some letters')
+  const blocks = [{ ...paragraph, children: [picture('own'), ...paragraph.children] }]
+  const { host } = await mountCanvas([], {
+    document: { ...createBlankDocument(''), blocks, sections: [{ ...section, header }] },
+  })
+  const letters = () => host.querySelector('[data-word-block-id=p]')?.getBoundingClientRect()
+  await expect.poll(letters).toBeTruthy()
+  const { left, top } = letters()!
+  const order = () =>
+    document.elementsFromPoint(left + 20, top + 6).flatMap((element) => {
+      if (element.matches('.qrn-kit-docx-word-page')) return ['paper']
+      if (element.matches('[data-word-block-id=p]')) return ['letters']
+      const id = element.getAttribute('data-word-node-id')
+      return id ? [id] : []
+    })
+  await expect.poll(() => [...new Set(order())]).toEqual(['letters', 'own', 'above', 'paper'])
+})

@@ -35,9 +35,12 @@ export interface WordDrawingElement extends Omit<DrawingElement, 'kind' | 'textF
   readonly relationshipId?: string
   /** The part whose relationship that is, when it isn't the one that holds the drawing. */
   readonly partPath?: string
+  /** Text art: the letters are stretched to fill the shape. */
   readonly __vmlPlainTextFit?: {
     readonly kerning?: boolean
+    /** The letters reach the edges, without the room that their font keeps above and below them. */
     readonly trim?: boolean
-    readonly alternate?: { readonly runs: readonly unknown[]; readonly lineHeightPt?: number }
+    /** The colour of their outlines. */
+    readonly outline?: string
   }
 }

@@ -368,6 +368,7 @@ class VmlReader {
       ...(customGeometry && { customGeometry }),
       ...readFill(shape),
       ...this.text(shape, path),
+      ...readTextArt(shape),
     })
   }
 
@@ -375,12 +376,41 @@ class VmlReader {
     const box = shape.children.findIndex((child) => child.name === 'v:textbox')
     const content = shape.children[box]?.children.findIndex((child) => child.name === 'w:txbxContent') ?? -1
     if (content < 0) {
-      const string = descendants(shape, 'v:textpath')[0]?.attributes.string
-      return string === undefined ? {} : { text: string }
+      return {}
     }
     const at = pathOf(pathOf(path, box), content)
     const textBlocks = this.context.readBlocks(shape.children[box]!.children[content]!.children, at, this.part)
     return { textBlocks, text: textBlocks.map(blockText).join('\n') }
+  }
+}
+
+/** Letters that fill the shape's box, in the colours of the shape. */
+function readTextArt(shape: XmlElement): Partial<WordDrawingElement> {
+  const art = descendants(shape, 'v:textpath')[0]?.attributes
+  if (art?.string === undefined) return {}
+  const style = parseStyle(art.style)
+  const paint = readFill(shape)
+  const { stroke } = readStroke(shape)
+  const size = pixels(style['font-size'])
+  return {
+    text: art.string,
+    shapeType: 'rect',
+    fill: 'none',
+    stroke: 'none',
+    textMargins: { left: 0, right: 0, top: 0, bottom: 0 },
+    textFormat: {
+      ...(paint.fill !== 'none' && { color: paint.fill }),
+      ...(style['font-family'] && { fontFamily: style['font-family'].replace(/^["']|["']$/g, '') }),
+      ...(size && { fontSizePt: size * 0.75 }),
+      ...(style['font-weight'] === 'bold' && { bold: true }),
+      ...(style['font-style'] === 'italic' && { italic: true }),
+    },
+    ...('fillOpacity' in paint && { opacity: paint.fillOpacity }),
+    __vmlPlainTextFit: {
+      kerning: style['v-text-kern'] === 't',
+      trim: art.trim === 't' || art.trim === 'true',
+      ...(stroke !== 'none' && { outline: stroke }),
+    },
   }
 }
 
