@@ -74,6 +74,12 @@ test.for(editors)(
     await editor.type(page)
     await expect.poll(() => ask('isDirty')).toBe(true)
     expect(await heard()).toContain('change')
+    // The host runs commands of the editor's by their names.
+    const run = (id: string) => page.evaluate((name) => window.host.commands.run(name), `${format}.${id}`)
+    await run('edit.undo')
+    await expect.poll(() => ask('isDirty')).toBe(false)
+    await run('edit.redo')
+    await expect.poll(() => ask('isDirty')).toBe(true)
 
     // A version is saved, and later one goes back to it.
     await ask('openVersionHistory')

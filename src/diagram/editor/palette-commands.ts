@@ -1,26 +1,16 @@
-import { onScopeDispose, watch } from 'vue'
-import type { IconName } from '@/ui/base'
-import { type CommandAvailability, EditorCommandRegistry } from '@/ui/tools'
+import type { ComputedRef } from 'vue'
+import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
+import type { EditorCommandRegistry } from '@/ui/tools'
 import { group, ungroup } from './commands/arrange'
 import { addPage } from './commands/pages'
 import type { DiagramEditor } from './editor-context'
 
-interface Ports {
-  readonly editor: DiagramEditor
-  readonly save: () => unknown
-  readonly find: () => unknown
-}
-
-type Row = readonly [
-  id: string,
-  icon: IconName,
-  run: () => unknown,
-  canRun: () => CommandAvailability,
-  shortcut?: string,
-]
-
-/** What can be found by typing, in a registry of its own and in the language of the moment. */
-export function usePaletteCommands({ editor, save, find }: Ports): EditorCommandRegistry {
+/** What can be found by typing. */
+export function usePaletteCommands(
+  editor: DiagramEditor,
+  frame: DocumentFrameState,
+  find: () => unknown,
+): ComputedRef<EditorCommandRegistry> {
   const { selection, view, stage, i18n } = editor
   const t = (key: string) => i18n.value.t(`vsdx.palette.${key}`)
   const isLoaded = () => editor.session.value !== undefined || t('loading')
@@ -29,8 +19,8 @@ export function usePaletteCommands({ editor, save, find }: Ports): EditorCommand
     const writable = isWritable()
     return writable === true ? selection.elementIds.value.length > 0 || t('selectFirst') : writable
   }
-  const rows: readonly Row[] = [
-    ['file.save', 'save', save, isLoaded, 'Ctrl+S'],
+  const rows: readonly CommandRow[] = [
+    ['file.save', 'save', () => frame.deliver('save'), isLoaded, 'Ctrl+S'],
     ['file.print', 'print', () => editor.print(), isLoaded, 'Ctrl+P'],
     ['edit.undo', 'undo', editor.undo, isWritable, 'Ctrl+Z'],
     ['edit.redo', 'redo', editor.redo, isWritable, 'Ctrl+Y'],
@@ -44,33 +34,5 @@ export function usePaletteCommands({ editor, save, find }: Ports): EditorCommand
     ['view.fitPage', 'zoom-selection', stage.fitPage, isLoaded],
     ['view.gallery', 'sorter-view', () => (view.mode.value = 'gallery'), isLoaded],
   ]
-  const registry = new EditorCommandRegistry()
-  let removals: readonly (() => void)[] = []
-  const removeAll = () => {
-    for (const remove of removals) remove()
-    removals = []
-  }
-  watch(
-    i18n,
-    () => {
-      removeAll()
-      removals = rows.map(([id, icon, run, availability, shortcut]) =>
-        registry.register({
-          descriptor: {
-            id: `vsdx.${id}`,
-            label: t(id),
-            category: t(`category.${id.split('.')[0]}`),
-            format: 'vsdx',
-            icon,
-            ...(shortcut && { shortcut }),
-          },
-          availability,
-          run,
-        }),
-      )
-    },
-    { immediate: true },
-  )
-  onScopeDispose(removeAll)
-  return registry
+  return useCommandRows(frame, rows, 'vsdx.palette')
 }

@@ -1,4 +1,5 @@
 import { type Component, createApp, h, shallowReactive } from 'vue'
+import { EditorCommandRegistry } from '@/ui/tools'
 
 /** The editors as a host mounts them, without the workspace. */
 const editors = {
@@ -16,17 +17,15 @@ export interface Host {
   readonly events: { readonly name: string; readonly payload: readonly unknown[] }[]
   /** Change them as a host would. */
   readonly props: Record<string, unknown>
+  /** Where the editor lists its commands for the host. */
+  readonly commands: EditorCommandRegistry
 }
 
 /** What the host puts into the editor: texts will do. */
 type Slots = Record<string, (values: Record<string, unknown>) => string>
 
 /** Mounts an editor and hears all of its events. Tests call it in the page. */
-async function embed(
-  format: keyof typeof editors,
-  given: Record<string, unknown>,
-  slots: Slots = {},
-): Promise<Host> {
+async function embed(format: keyof typeof editors, given: Record<string, unknown>, slots: Slots = {}): Promise<Host> {
   const component = (await editors[format]()) as Component & { readonly emits?: readonly string[] }
   const events: Host['events'] = []
   const listeners = Object.fromEntries(
@@ -35,7 +34,13 @@ async function embed(
       (...payload: unknown[]) => void events.push({ name, payload }),
     ]),
   )
-  const host: Host = { editor: {}, events, props: shallowReactive({ ...given }) }
+  const commands = new EditorCommandRegistry()
+  const host: Host = {
+    editor: {},
+    events,
+    props: shallowReactive<Record<string, unknown>>({ commandRegistry: commands, ...given }),
+    commands,
+  }
   createApp({
     render: () =>
       h(

@@ -1,36 +1,36 @@
-import { onScopeDispose, watch } from 'vue'
-import type { IconName } from '@/ui/base'
-import { type CommandAvailability, type CommandRegistration, EditorCommandRegistry } from '@/ui/tools'
+import type { ComputedRef } from 'vue'
+import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
+import type { EditorCommandRegistry } from '@/ui/tools'
 import type { PresentationEditor } from '../editor-context'
 
 interface Ports {
   readonly editor: PresentationEditor
+  readonly frame: DocumentFrameState
   readonly undo: () => unknown
   readonly redo: () => unknown
-  readonly save: () => unknown
   readonly print: () => unknown
   readonly find: () => unknown
 }
 
-type Row = readonly [
-  id: string,
-  label: string,
-  icon: IconName,
-  run: () => unknown,
-  canRun: () => CommandAvailability,
-  shortcut?: string,
-]
+type LabelledRow = CommandRow extends readonly [infer Id, ...infer Rest] ? readonly [Id, label: string, ...Rest] : never
 
 /** What can be found by typing. The names are those of the ribbon. */
-export function buildPaletteCommands({ editor, undo, redo, save, print, find }: Ports): CommandRegistration[] {
+export function usePaletteCommands({
+  editor,
+  frame,
+  undo,
+  redo,
+  print,
+  find,
+}: Ports): ComputedRef<EditorCommandRegistry> {
   const { deck, selection, slides, arrange, insert, regions, panels, i18n } = editor
   const t = (key: string) => i18n.value.t(`pptx.${key}`)
   const isLoaded = () => deck.document.value !== undefined || t('palette.loading')
   const isWritable = () =>
     deck.isEditable.value ? true : deck.session.value ? t('palette.readonly') : t('palette.loading')
   const hasElements = () => (arrange.isPossible.value ? true : t('palette.selectFirst'))
-  const rows: readonly Row[] = [
-    ['file.save', 'palette.save', 'save', save, isLoaded, 'Ctrl+S'],
+  const rows: readonly LabelledRow[] = [
+    ['file.save', 'palette.save', 'save', () => frame.deliver('save'), isLoaded, 'Ctrl+S'],
     ['file.print', 'palette.print', 'print', print, isLoaded, 'Ctrl+P'],
     ['file.properties', 'palette.properties', 'metadata', () => (panels.open.value = 'properties'), isLoaded],
     ['edit.undo', 'palette.undo', 'undo', undo, isWritable, 'Ctrl+Z'],
@@ -60,36 +60,11 @@ export function buildPaletteCommands({ editor, undo, redo, save, print, find }: 
     ],
     ['arrange.all', 'palette.selectAll', 'pane-selection', selection.selectAll, isLoaded, 'Ctrl+A'],
   ]
-  return rows.map(([id, label, icon, run, availability, shortcut]) => ({
-    descriptor: {
-      id: `pptx.${id}`,
-      label: t(label),
-      category: t(`palette.category.${id.split('.')[0]}`),
-      format: 'pptx',
-      icon,
-      ...(shortcut && { shortcut }),
-    },
-    availability,
-    run,
-  }))
-}
-
-/** The commands in a registry of their own or the host's, in the language of the moment. */
-export function usePaletteCommands(ports: Ports, shared?: EditorCommandRegistry): EditorCommandRegistry {
-  const registry = shared ?? new EditorCommandRegistry()
-  let removals: readonly (() => void)[] = []
-  const removeAll = () => {
-    for (const remove of removals) remove()
-    removals = []
-  }
-  watch(
-    ports.editor.i18n,
-    () => {
-      removeAll()
-      removals = buildPaletteCommands(ports).map((command) => registry.register(command))
-    },
-    { immediate: true },
+  const labels = new Map(rows.map(([id, label]) => [id, `pptx.${label}`]))
+  return useCommandRows(
+    frame,
+    rows.map(([id, , ...rest]): CommandRow => [id, ...rest]),
+    'pptx.palette',
+    (id) => labels.get(id)!,
   )
-  onScopeDispose(removeAll)
-  return registry
 }

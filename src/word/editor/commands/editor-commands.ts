@@ -1,27 +1,17 @@
-import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
-import type { IconName } from '@/ui/base'
-import { type CommandAvailability, type CommandRegistration, EditorCommandRegistry } from '@/ui/tools'
+import type { ComputedRef } from 'vue'
+import { type CommandRow, useCommandRows } from '@/ui/document'
+import type { EditorCommandRegistry } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 
 export interface DocxCommandPorts {
   readonly focusDocumentSearch: () => void
 }
 
-type Row = readonly [
-  id: string,
-  icon: IconName,
-  run: () => unknown,
-  availability: () => CommandAvailability,
-  shortcut?: string,
-  /** Other words by which people look for it, parted by commas. */
-  keywords?: string,
-]
-
 /** The commands that palette and host list, search and run. */
-export function createDocxEditorCommands(
+export function useDocxCommands(
   editor: DocxEditorController,
   { focusDocumentSearch }: DocxCommandPorts,
-): CommandRegistration[] {
+): ComputedRef<EditorCommandRegistry> {
   const { tr, props } = editor
   const because = (key: string) => tr(`docx.commands.unavailable.${key}`)
   const editable = () => !editor.readonlySurface.value || because('readOnly')
@@ -32,7 +22,7 @@ export function createDocxEditorCommands(
   const withReferences = () => (props.references === false ? because('references') : selected())
   const always = () => true
   const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
-  const rows: readonly Row[] = [
+  const rows: readonly CommandRow[] = [
     ['file.save', 'save', () => editor.files.deliverFromUi('docx', 'save'), editable, 'Ctrl+S', 'save, document'],
     [
       'file.saveAs',
@@ -155,50 +145,5 @@ export function createDocxEditorCommands(
     ['view.fitWidth', 'match-width', editor.fitWidth, always],
     ['view.wholePage', 'layout', editor.wholePage, always],
   ]
-  return rows.map(([id, icon, run, availability, shortcut, keywords]) => {
-    const [category, name] = id.split('.')
-    return {
-      descriptor: {
-        id: `docx.${id}`,
-        label: tr(`docx.commands.${name}`),
-        category: tr(`docx.commands.category.${category}`),
-        format: 'docx',
-        icon,
-        ...(shortcut && { shortcut }),
-        ...(keywords && { keywords: keywords.split(', ') }),
-      },
-      availability,
-      run,
-    }
-  })
-}
-
-/** Keeps the editor's commands in its registry, in the language of the moment. */
-export function useDocxCommands(
-  editor: DocxEditorController,
-  ports: DocxCommandPorts,
-): ComputedRef<EditorCommandRegistry> {
-  const { props } = editor
-  const own = new EditorCommandRegistry()
-  const commandRegistry = computed(() => props.commandRegistry ?? own)
-  let unregister: (() => void)[] = []
-  const removeAll = () => {
-    for (const remove of unregister) remove()
-    unregister = []
-  }
-  watch(
-    [commandRegistry, editor.editorI18n],
-    ([registry]) => {
-      removeAll()
-      try {
-        for (const command of createDocxEditorCommands(editor, ports)) unregister.push(registry.register(command))
-      } catch (error) {
-        removeAll()
-        editor.reportFailure(error)
-      }
-    },
-    { immediate: true },
-  )
-  onScopeDispose(removeAll)
-  return commandRegistry
+  return useCommandRows(editor.frame, rows, 'docx.commands', (id) => `docx.commands.${id.split('.')[1]}`)
 }

@@ -1,0 +1,62 @@
+import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
+import type { IconName } from '@/ui/base'
+import { type CommandAvailability, EditorCommandRegistry } from '@/ui/tools'
+import type { DocumentFrameState } from './document-frame'
+
+export type CommandRow = readonly [
+  /** Without the format: "file.save". The first part is its category. */
+  id: string,
+  icon: IconName,
+  run: () => unknown,
+  canRun: () => CommandAvailability,
+  shortcut?: string,
+  /** Other words by which people look for it, parted by commas. */
+  keywords?: string,
+]
+
+/**
+ * The commands that people and hosts list, search and run, in the language of the moment. They stand in the host's
+ * registry, or in one of the editor's own. `area` is the first part of the keys of their texts.
+ */
+export function useCommandRows(
+  { props, i18n, format, fail }: Pick<DocumentFrameState, 'props' | 'i18n' | 'format' | 'fail'>,
+  rows: readonly CommandRow[],
+  area: string,
+  labelKey = (id: string) => `${area}.${id}`,
+): ComputedRef<EditorCommandRegistry> {
+  const own = new EditorCommandRegistry()
+  const registry = computed(() => props.commandRegistry ?? own)
+  let removals: (() => void)[] = []
+  function removeAll() {
+    for (const remove of removals) remove()
+    removals = []
+  }
+  function register([id, icon, run, availability, shortcut, keywords]: CommandRow) {
+    const descriptor = {
+      id: `${format}.${id}`,
+      label: i18n.value.t(labelKey(id)),
+      category: i18n.value.t(`${area}.category.${id.split('.')[0]}`),
+      format,
+      icon,
+      ...(shortcut && { shortcut }),
+      ...(keywords && { keywords: keywords.split(', ') }),
+    }
+    removals.push(registry.value.register({ descriptor, availability, run }))
+  }
+  watch(
+    [registry, i18n],
+    () => {
+      removeAll()
+      try {
+        rows.forEach(register)
+      } catch (error) {
+        // Another editor has put the same commands into the host's registry.
+        removeAll()
+        fail(error)
+      }
+    },
+    { immediate: true },
+  )
+  onScopeDispose(removeAll)
+  return registry
+}
