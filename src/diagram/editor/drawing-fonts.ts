@@ -1,5 +1,4 @@
-import type { FontResolver } from '@/text/fonts'
-import { type FontUse, useDocumentFonts } from '@/ui/document'
+import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import type { VsdxElement, VsdxTextFormat } from '../model'
 import type { DrawingBinding } from './drawing-binding'
 
@@ -19,14 +18,14 @@ function fontUses(elements: readonly VsdxElement[], found: FontUse[] = []): Font
 /** Loads the fonts that the texts of a drawing name. `onLoaded` draws the page again. */
 export function useDrawingFonts(
   { pages, session }: DrawingBinding,
-  resolver: () => FontResolver | undefined,
+  props: DocumentProps,
   onLoaded: () => void,
   onError: (error: Error) => void,
 ): void {
   useDocumentFonts({
     format: 'vsdx',
     session: () => session.value,
-    resolver,
+    props,
     defaultFamily: () => 'Aptos',
     parts: () => pages.value,
     usesOf: (page) => fontUses(page.elements),

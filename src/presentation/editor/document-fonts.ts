@@ -1,5 +1,5 @@
 import { createEmbeddedFontResolver, type FontResolver } from '@/text/fonts'
-import { type FontUse, useDocumentFonts } from '@/ui/document'
+import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import type { PptxElement, PptxParagraph } from '../model'
 import type { DeckBinding } from './deck-binding'
 
@@ -36,16 +36,12 @@ export function deckFontResolver({ document, session }: DeckBinding, host?: Font
 }
 
 /** Loads the fonts that the texts of a presentation name. */
-export function useDeckFonts(
-  deck: DeckBinding,
-  resolver: () => FontResolver | undefined,
-  onError: (error: Error) => void,
-): void {
+export function useDeckFonts(deck: DeckBinding, props: DocumentProps, onError: (error: Error) => void): void {
   const { document, session } = deck
   useDocumentFonts({
     format: 'pptx',
     session: () => session.value,
-    resolver,
+    props,
     withOwn: (host) => deckFontResolver(deck, host),
     defaultFamily: () => document.value?.theme?.minorFont?.latin || 'Aptos',
     parts: () => document.value?.slides ?? [],

@@ -1,5 +1,4 @@
-import type { FontResolver } from '@/text/fonts'
-import { type FontUse, useDocumentFonts } from '@/ui/document'
+import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import { cellAt } from '../session'
 import { fontFamily, type RowView } from '../session/render'
 import type { GridView } from './grid/grid-view'
@@ -9,7 +8,7 @@ import type { WorkbookBinding } from './workbook-binding'
 export function useCellFonts(
   { sheet, snapshot, session }: WorkbookBinding,
   { frozenRows, rows, measureAgain }: GridView,
-  resolver: () => FontResolver | undefined,
+  props: DocumentProps,
   onError: (error: Error) => void,
 ): void {
   const usesOf = ({ cells }: RowView): FontUse[] => {
@@ -26,7 +25,7 @@ export function useCellFonts(
   useDocumentFonts({
     format: 'xlsx',
     session: () => session.value,
-    resolver,
+    props,
     defaultFamily: () => fontFamily(undefined, snapshot.value.workbook.theme),
     parts: () => [...frozenRows.value, ...rows.value],
     usesOf,

@@ -1,6 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { collectFontRequirements, EditorFontSession, type FontResolver } from '@/text/fonts'
 import { BrowserFontRegistration, installOpenFonts } from '@/text/fonts/view'
+import type { DocumentProps } from './document-props'
 import { asError } from './open-document'
 
 /** Changes come in rows. */
@@ -16,8 +17,8 @@ export interface DocumentFontsOptions<Part extends object> {
   readonly format: 'pptx' | 'vsdx' | 'xlsx'
   /** Another one begins anew. */
   readonly session: () => unknown
-  /** The host's fonts. */
-  readonly resolver: () => FontResolver | undefined
+  /** The host's fonts, and for which document they are asked. */
+  readonly props: Pick<DocumentProps, 'fontResolver' | 'documentId'>
   /** Adds the fonts that the open document brings along. */
   readonly withOwn?: (host: FontResolver | undefined) => FontResolver | undefined
   readonly defaultFamily: () => string
@@ -37,7 +38,7 @@ interface KnownFont {
 
 /** Loads the fonts that a document's texts are set in, and more when people choose others or type new characters. */
 export function useDocumentFonts<Part extends object>(options: DocumentFontsOptions<Part>): void {
-  const { parts, usesOf, onLoaded, onError } = options
+  const { format, props, parts, usesOf, onLoaded, onError } = options
   let fonts: EditorFontSession | undefined
   let abort = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -93,13 +94,12 @@ export function useDocumentFonts<Part extends object>(options: DocumentFontsOpti
   }
 
   watch(
-    [options.session, options.resolver],
+    [options.session, () => props.fontResolver],
     ([session, host]) => {
       const resolver = session ? (options.withOwn ? options.withOwn(host) : host) : undefined
-      begin(
-        resolver &&
-          new EditorFontSession({ format: options.format, resolver, registry: new BrowserFontRegistration() }),
-      )
+      const { documentId } = props
+      const registry = new BrowserFontRegistration()
+      begin(resolver && new EditorFontSession({ format, ...(documentId && { documentId }), resolver, registry }))
       void load()
     },
     { immediate: true },

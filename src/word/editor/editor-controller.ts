@@ -130,6 +130,7 @@ export function createDocxEditorController(
   const fonts = useDocxFonts({
     document: () => controller.getDocument(),
     resolver: () => props.fontResolver,
+    documentId: () => props.documentId,
     embeddedFonts: () => controller.embeddedFonts(),
     onError: reportError,
   })

@@ -26,6 +26,8 @@ export interface DocxFontsOptions {
   readonly document: () => WordDocument
   /** The host's fonts. */
   readonly resolver: () => FontResolver | undefined
+  /** What the host is told when it's asked for fonts. */
+  readonly documentId?: () => string | undefined
   /** The fonts that the open document brings along: `controller.embeddedFonts()`. */
   readonly embeddedFonts: () => EmbeddedFontPackage
   readonly onError: (error: Error) => void
@@ -52,7 +54,7 @@ export interface DocxFonts {
 }
 
 /** Loads the fonts of an open document into the page, as long as its editor lives. */
-export function useDocxFonts({ document, resolver, embeddedFonts, onError }: DocxFontsOptions): DocxFonts {
+export function useDocxFonts({ document, resolver, documentId, embeddedFonts, onError }: DocxFontsOptions): DocxFonts {
   const fontLineMetrics = shallowRef<FontLineMetrics>()
   const documentFontFamilies = shallowRef<readonly string[]>([])
   let session: EditorFontSession | undefined
@@ -80,8 +82,10 @@ export function useDocxFonts({ document, resolver, embeddedFonts, onError }: Doc
     const found = provider()
     if (!found) return
     abort = abort.signal.aborted ? new AbortController() : abort
+    const id = documentId?.()
     session ??= new EditorFontSession({
       format: 'docx',
+      ...(id && { documentId: id }),
       resolver: found,
       registry: new BrowserFontRegistration(),
     })
