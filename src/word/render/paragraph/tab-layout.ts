@@ -12,6 +12,7 @@ export interface TabRequest {
   readonly isGeneratedList: boolean
 }
 
+const BEFORE_RIGHT_STOP = 0.25
 const TAB = '.qrn-kit-docx-word-inline--tab'
 const LINE_BOX = '.qrn-kit-docx-word-inline-paragraph-run'
 
@@ -76,7 +77,7 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
   for (let index = 0; index < most; index++) {
     const placed = paragraphs.flatMap(({ paragraph, request, tabs }): Placed[] => {
       const tab = tabs[index]
-      const found = tab && placeTab(tab, paragraph, request, index === tabs.length - 1)
+      const found = tab && placeTab(tab, paragraph, request, index === tabs.length - 1, tabs[index - 1])
       return found ? [found] : []
     })
     for (const { tab, width, alignment, leader } of placed) {
@@ -133,7 +134,13 @@ function scaleOf(element: HTMLElement, style: CSSStyleDeclaration): number {
   return element.getBoundingClientRect().width / (Number.parseFloat(style.width) + around) || 1
 }
 
-function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest, isLast: boolean): Placed | undefined {
+function placeTab(
+  tab: HTMLElement,
+  paragraph: HTMLElement,
+  request: TabRequest,
+  isLast: boolean,
+  before: HTMLElement | undefined,
+): Placed | undefined {
   const { format, defaultTabStopPt, compatibilityMode, isGeneratedList } = request
   const box = (tab.closest<HTMLElement>(LINE_BOX) ?? paragraph).getBoundingClientRect()
   const own = tab.getBoundingClientRect()
@@ -148,7 +155,9 @@ function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest,
   const left = box.left + (Number.parseFloat(paddingLeft) + Number.parseFloat(borderLeftWidth)) * scale
   const right = box.right - (Number.parseFloat(paddingRight) + Number.parseFloat(borderRightWidth)) * scale
   const distance = isRtl ? right - own.right : own.left - left
-  const position = indent + distance / pxPerPt
+  // Text at a right stop ends a little before it; from there the next tab goes on to the next stop.
+  const isAtRightStop = tabAlignmentFraction(before?.dataset.wordTabAlignment ?? 'left') === 1
+  const position = indent + (distance + (isAtRightStop ? 2 * BEFORE_RIGHT_STOP * scale : 0)) / pxPerPt
 
   const positional = tab.dataset.qrnKitDocxPositionalTab
   const stop = tabStopAfter(format, defaultTabStopPt > 0 ? defaultTabStopPt : 36, position)
@@ -166,7 +175,7 @@ function placeTab(tab: HTMLElement, paragraph: HTMLElement, request: TabRequest,
   const target = alignedTabStart(stopAt, trailing, limit, fraction)
   const room = Math.max(0, target - distance)
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
-  return { tab, width: Math.max(0, room / scale - (fraction === 1 ? 0.25 : 0)), alignment, leader }
+  return { tab, width: Math.max(0, room / scale - (fraction === 1 ? BEFORE_RIGHT_STOP : 0)), alignment, leader }
 }
 
 /** How much of a text stands left of a decimal tab: its first number without decimals, or all of it. */
