@@ -39,41 +39,26 @@ function openElement(xml: XmlScanner): OpenElement {
   return { name, attributes, children: [], text: '', start, end, contentStart: end, contentEnd: end }
 }
 
-/** Reads the element at whose `start` the scanner stands, with all that it holds. */
-class TreeReader {
-  readonly root: OpenElement
-  private readonly open: OpenElement[]
-
-  constructor(private readonly xml: XmlScanner) {
-    this.root = openElement(xml)
-    this.open = [this.root]
-  }
-
-  /** Goes on for so many tokens; true once the element is complete. */
-  read(tokens = Infinity): boolean {
-    const { xml, open } = this
-    for (let left = tokens; left > 0; left--) {
-      if (open.length === 0 || !xml.next()) return true
-      const parent = open[open.length - 1]!
-      if (xml.kind === 'start') {
-        const element = openElement(xml)
-        parent.children.push(element)
-        open.push(element)
-      } else if (xml.kind === 'end') {
-        parent.contentEnd = xml.start
-        parent.end = xml.end
-        open.pop()
-      } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
-    }
-    return false
-  }
+/** Puts the token at which the scanner stands where it belongs: the last of the open elements is around it. */
+function take(xml: XmlScanner, open: OpenElement[]): void {
+  const parent = open[open.length - 1]!
+  if (xml.kind === 'start') {
+    const element = openElement(xml)
+    parent.children.push(element)
+    open.push(element)
+  } else if (xml.kind === 'end') {
+    parent.contentEnd = xml.start
+    parent.end = xml.end
+    open.pop()
+  } else if (xml.kind === 'text' || xml.kind === 'cdata') parent.text += xml.characters
 }
 
 /** At a `start`: the element with all that it holds. The scanner moves to its end. */
 export function readXmlElement(xml: XmlScanner): XmlElement {
-  const tree = new TreeReader(xml)
-  tree.read()
-  return tree.root
+  const root = openElement(xml)
+  const open = [root]
+  while (open.length && xml.next()) take(xml, open)
+  return root
 }
 
 /** The root element of a part of an office document, with customary prefixes. */
@@ -86,9 +71,14 @@ const STRETCH = 5000
 
 /** The same with stops on the way, for callers that have others to serve. */
 export function* parsingXmlElement(source: string | Uint8Array): Generator<void, XmlElement> {
-  const tree = new TreeReader(atRoot(scanOfficeXml(source)))
-  while (!tree.read(STRETCH)) yield
-  return tree.root
+  const xml = atRoot(scanOfficeXml(source))
+  const root = openElement(xml)
+  const open = [root]
+  for (let tokens = 1; open.length && xml.next(); tokens++) {
+    take(xml, open)
+    if (tokens % STRETCH === 0) yield
+  }
+  return root
 }
 
 function atRoot(xml: XmlScanner): XmlScanner {
