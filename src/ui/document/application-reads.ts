@@ -14,7 +14,7 @@ export interface ApplicationReads {
   /** For the status bar: shown while one reads, and shortly after. */
   readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
   /** Watches an interface. With `aiAutoScroll`, `follow` shows the places where applications read and write. */
-  showReads<Api extends AiInterface>(api: Api, follow: (place: never) => void): Api
+  showReads<Api extends AiInterface>(api: Api, follow: (place: never, isRead: boolean) => void): Api
 }
 
 export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>): ApplicationReads {
@@ -34,7 +34,7 @@ export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoS
         const reads = asked.filter((one) => hasAiReadCommand(one, known))
         const show = (answer: unknown) => {
           const place = findAiResultLocator(answer)?.locator ?? (reads.length ? reads : asked).at(-1)
-          if (props.aiAutoScroll && place) follow(place as never)
+          if (props.aiAutoScroll && place) follow(place as never, reads.length > 0)
         }
         const answer = await activity.run(reads.length > 0, () => execute(input, ...options), show)
         if (!reads.length) show(undefined)

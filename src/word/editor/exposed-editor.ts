@@ -74,7 +74,9 @@ export function createExposedEditor(
         },
         ...(contentTransfer && { contentTransfer }),
       }),
-      ({ blockId }: { readonly blockId?: string }) => blockId !== undefined && void editor.revealBlock(blockId),
+      // People go on where they are while an application writes.
+      ({ blockId }: { readonly blockId?: string }, isRead) =>
+        isRead && blockId !== undefined && void editor.revealBlock(blockId),
     ))
   }
   return {
