@@ -61,10 +61,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.geometry.width': ['Width', '宽度'],
   'vsdx.geometry.zoomIn': ['Zoom in', '放大'],
   'vsdx.geometry.zoomOut': ['Zoom out', '缩小'],
-  'vsdx.message.notShared': [
-    'This drawing is no longer shared. What you change from now on stays with you: save a copy to keep it.',
-    '此绘图已不再共享。此后所做的更改仅保留在本地，请另存副本。',
-  ],
   'vsdx.message.refused': ['This can’t be done: {reason}', '无法执行此操作：{reason}'],
   'vsdx.palette.arrange.group': ['Group', '组合'],
   'vsdx.palette.arrange.ungroup': ['Ungroup', '取消组合'],

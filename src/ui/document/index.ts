@@ -17,6 +17,8 @@ export type { DocumentFiles, DocumentState, ExportOptions, SaveOptions } from '.
 export { type HostSettings, useHostSettings } from './host-settings'
 export { useKeptDocument } from './kept-document'
 export type { KeptDocument } from './kept-document'
+export { useSharedDocument } from './shared-document'
+export type { SharedDocument, SharingEvents } from './shared-document'
 export { asError, openWhatIsGiven, useOpenDocument } from './open-document'
 export type { OpenDocument, OpenOptions } from './open-document'
 export { dockAsPanels, panelDefaults, useHostPanels } from './host-panels'

@@ -15,6 +15,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
     'The file could not be saved. Your changes are still available.',
     '无法保存文件。您的更改仍然保留。',
   ],
+  'document.notShared': [
+    'This document is no longer shared. What you change from now on stays with you: save a copy to keep it.',
+    '此文档已不再共享。此后所做的更改仅保留在本地，请另存副本。',
+  ],
   'document.fit': ['Fit', '适合'],
   'document.fitTitle': ['Fit the window', '适应窗口'],
   'document.opening.downloading': ['Loading {name}…', '正在加载 {name}…'],

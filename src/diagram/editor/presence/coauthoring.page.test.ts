@@ -54,4 +54,8 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
   expect(unsaved()).toEqual([true, true])
   service.store()
   await expect.poll(unsaved).toEqual([false, false])
+
+  // Whom the service shuts out learns that nobody gets the changes any more.
+  service.tell('Bob', { type: 'terminated' })
+  await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })

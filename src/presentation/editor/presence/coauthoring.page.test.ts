@@ -69,6 +69,10 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   expect(unsaved()).toEqual([true, true])
   service.store()
   await expect.poll(unsaved).toEqual([false, false])
+
+  // Whom the service shuts out learns that nobody gets the changes any more.
+  service.tell('Bob', { type: 'terminated' })
+  await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
 test(

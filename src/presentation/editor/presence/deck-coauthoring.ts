@@ -1,24 +1,9 @@
-import {
-  computed,
-  type ComputedRef,
-  inject,
-  type InjectionKey,
-  onScopeDispose,
-  provide,
-  type ShallowRef,
-  shallowRef,
-  watch,
-} from 'vue'
+import { type ComputedRef, inject, type InjectionKey, provide, type ShallowRef, shallowRef } from 'vue'
 import type { CollaborationAdapter, ParticipantPresence, PresenceSelection } from '@/core/collaboration'
-import { until } from '@/ui/base'
+import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
-import type {
-  CoauthoringSession,
-  DeckCoauthoringOptions,
-  DeckTransaction,
-  PptxCollaborationRefusedError,
-} from '../../collaboration'
-import { paragraphText, type PptxDeckSelection } from '../../model'
+import type { CoauthoringSession, DeckCoauthoringOptions, DeckTransaction } from '../../collaboration'
+import { paragraphText } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
@@ -50,10 +35,7 @@ interface CoauthoringPorts {
   readonly deck: DeckBinding
   readonly selection: DeckSelection
   readonly text: TextEditing
-  readonly onRefused: (error: PptxCollaborationRefusedError) => void
-  readonly onError: (error: Error) => void
-  /** The service has stored all that the document has. */
-  readonly onStored: () => void
+  readonly frame: () => DocumentFrameState
   /** What others should see as this person's place. */
   readonly onPlace: (place: PresenceSelection | undefined) => void
 }
@@ -63,95 +45,51 @@ const key: InjectionKey<Readonly<ShallowRef<readonly DeckParticipant[]>>> = Symb
 /** Nobody outside of a shared presentation. */
 export const useDeckParticipants = () => inject(key, () => shallowRef<readonly DeckParticipant[]>([]), true)
 
-export function useDeckCoauthoring(ports: CoauthoringPorts): DeckCoauthoring {
-  const { deck, selection, text } = ports
-  const participants = shallowRef<readonly DeckParticipant[]>([])
-  const session = shallowRef<CoauthoringSession>()
+export function useDeckCoauthoring({ deck, selection, text, frame, onPlace }: CoauthoringPorts): DeckCoauthoring {
+  const { session, participants, people, share } = useSharedDocument<
+    CoauthoringSession,
+    DeckParticipant,
+    PresenceSelection
+  >({ frame, place, onPlace })
   provide(key, participants)
 
-  let onSelection: DeckJoinOptions['onSelection']
-  let placeNow: PresenceSelection | undefined
-  async function join(adapter: CollaborationAdapter<DeckTransaction>, options: DeckJoinOptions = {}) {
-    const { CoauthoringSession: Session } = await import('../../collaboration')
-    await until(() => !deck.loading.value)
-    const { value: open } = deck.session
-    if (!open) throw new Error('No presentation is open')
-    if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
-    text.flush()
-    const joined = new Session(open, adapter, {
-      ...options,
-      onRefused(error) {
-        ports.onRefused(error)
-        options.onRefused?.(error)
-      },
-      onRollback(transactionId, outcome) {
-        const { reason, refusal } = outcome
-        const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
-        if (isTaken) text.takeBack(transactionId)
-        options.onRollback?.(transactionId, outcome)
-      },
-      onStored() {
-        ports.onStored()
-        options.onStored?.()
-      },
-      onError(error, message) {
-        ports.onError(error instanceof Error ? error : new Error(String(error)))
-        options.onError?.(error, message)
-      },
-      onAssetsResolved(assetIds) {
-        deck.showMedia()
-        options.onAssetsResolved?.(assetIds)
-      },
-      onEnded(reason) {
-        if (session.value === joined) {
-          session.value = undefined
-          participants.value = []
-          onSelection = undefined
-        }
-        options.onEnded?.(reason)
-      },
-    })
-    session.value = joined
-    onSelection = options.onSelection
-    onSelection?.(placeNow)
-    joined.subscribeParticipants((list) => (participants.value = list as readonly DeckParticipant[]))
-    return joined
-  }
-
-  let last = ''
-  function publish({ slideId, elementIds }: PptxDeckSelection) {
-    const { value: place } = text.place
+  function place(): PresenceSelection | undefined {
+    const { slideId, elementIds } = selection.record.value
+    if (slideId === undefined) return undefined
+    const { value: typing } = text.place
     const { value: range } = text.range
-    const element = selection.elements.value.find(({ id }) => id === place?.elementId)
-    const paragraphs = element?.type === 'text' && !place?.cell ? element.paragraphs.map(paragraphText) : undefined
-    const record =
-      slideId === undefined
-        ? undefined
-        : {
-            slideId,
-            elementIds: [...elementIds],
-            ...(paragraphs &&
-              range && {
-                text: {
-                  elementId: element!.id,
-                  anchor: offsetOfPoint(paragraphs, range.from),
-                  focus: offsetOfPoint(paragraphs, range.to),
-                },
-              }),
-          }
-    const written = JSON.stringify(record) ?? ''
-    if (written === last) return
-    last = written
-    placeNow = record
-    ports.onPlace(record)
-    onSelection?.(record)
+    const element = selection.elements.value.find(({ id }) => id === typing?.elementId)
+    const here = { slideId, elementIds: [...elementIds] }
+    if (element?.type !== 'text' || typing?.cell || !range) return here
+    const paragraphs = element.paragraphs.map(paragraphText)
+    const [anchor, focus] = [offsetOfPoint(paragraphs, range.from), offsetOfPoint(paragraphs, range.to)]
+    return { ...here, text: { elementId: element.id, anchor, focus } }
   }
-  watch([selection.record, text.place, text.range], ([record]) => publish(record))
 
-  onScopeDispose(() => void session.value?.leave())
-  const people = computed(() =>
-    participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
-  )
-  const showOthers = (list: readonly DeckParticipant[]) => void (session.value || (participants.value = list))
-  return { participants, people, session, showOthers, join }
+  return {
+    participants,
+    people,
+    session,
+    showOthers: (list) => void (session.value || (participants.value = list)),
+    join: (adapter, options = {}) =>
+      share(options, async (heard) => {
+        const { CoauthoringSession: Session } = await import('../../collaboration')
+        const { value: open } = deck.session
+        if (!open) throw new Error('No presentation is open')
+        text.flush()
+        return new Session(open, adapter, {
+          ...heard,
+          onRollback(transactionId, outcome) {
+            const { reason, refusal } = outcome
+            const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
+            if (isTaken) text.takeBack(transactionId)
+            options.onRollback?.(transactionId, outcome)
+          },
+          onAssetsResolved(assetIds) {
+            deck.showMedia()
+            options.onAssetsResolved?.(assetIds)
+          },
+        })
+      }),
+  }
 }

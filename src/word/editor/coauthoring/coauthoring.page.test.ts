@@ -62,4 +62,8 @@ test('two people write in one document, and see each other', { timeout: 120_000 
   expect(unsaved()).toEqual([true, true])
   service.store()
   await expect.poll(unsaved).toEqual([false, false])
+
+  // Whom the service shuts out learns that nobody gets the changes any more.
+  service.tell('Bob', { type: 'terminated' })
+  await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })

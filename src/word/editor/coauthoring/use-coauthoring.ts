@@ -1,16 +1,6 @@
-import {
-  computed,
-  type ComputedRef,
-  inject,
-  type InjectionKey,
-  onBeforeUnmount,
-  provide,
-  ref,
-  shallowRef,
-  watch,
-} from 'vue'
+import { computed, type ComputedRef, inject, type InjectionKey, provide, ref, shallowRef, watch } from 'vue'
 import type { CollaborationAdapter, Holder } from '@/core/collaboration'
-import { until } from '@/ui/base'
+import { useSharedDocument } from '@/ui/document'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
 import type { StatusBarItem } from '@/ui/shell'
 import type { PresenceEntry } from '@/word/canvas'
@@ -40,17 +30,17 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'loading' | 'frame' | 'tr' | 'emit' | 'props'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
-  const client = shallowRef<DocxCollaboration>()
+  const { session, share } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const presence = createDocxPresenceStore(() => selfId.value)
   const status = useDocxPresenceStatus({
     snapshot,
     presence,
-    isExclusiveSession: () => client.value?.exclusiveSession === true,
+    isExclusiveSession: () => session.value?.exclusiveSession === true,
     tr,
   })
 
@@ -71,56 +61,41 @@ export function useDocxCoauthoring(
       name === undefined ? tr('docx.collab.status.revertedAlone') : tr('docx.collab.status.reverted', { name })
     refusal.value = { id: 'collab-lease-reverted', label, tone: 'warning' }
   }
+  watch(session, (shared) => {
+    if (shared) return
+    presence.clear()
+    refusal.value = undefined
+  })
   // It is said until it has been noticed.
   watch(presence.denial, (denial) => {
     if (!denial && refusal.value?.id === 'collab-lease-reverted') refusal.value = undefined
   })
 
-  async function connectCollaboration(
-    adapter: CollaborationAdapter<RemoteTransaction>,
-    options: DocxCollaborationOptions = {},
-  ) {
-    if (client.value && !client.value.ended) {
+  const connectCollaboration: DocxCoauthoring['connectCollaboration'] = async (adapter, options = {}) => {
+    if (session.value && !session.value.ended) {
       throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
     }
-    const { DocxCollaboration: Client } = await import('@/word/collaboration')
-    await until(() => !editor.loading.value)
-    await controller.ready()
-    selfId.value = adapter.participantId
-    const { resourceMemoryBudgetBytes } = editor.props
-    const joined = new Client(controller, adapter, {
-      ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
-      ...options,
-      leases: {
-        ...options.leases,
-        onRollback(rollback) {
-          rolledBack(rollback)
-          options.leases?.onRollback?.(rollback)
+    return share(options, async (heard) => {
+      const { DocxCollaboration: Client } = await import('@/word/collaboration')
+      await controller.ready()
+      selfId.value = adapter.participantId
+      const { resourceMemoryBudgetBytes } = editor.props
+      return new Client(controller, adapter, {
+        ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
+        ...heard,
+        leases: {
+          ...options.leases,
+          onRollback(rollback) {
+            rolledBack(rollback)
+            options.leases?.onRollback?.(rollback)
+          },
         },
-      },
-      onParticipants(participants) {
-        presence.setParticipants(participants)
-        options.onParticipants?.(participants)
-      },
-      onStored() {
-        editor.frame.stored()
-        options.onStored?.()
-      },
-      onError(error, message) {
-        editor.emit('error', error instanceof Error ? error : new Error(String(error)))
-        options.onError?.(error, message)
-      },
-      onEnded(reason) {
-        if (client.value === joined) {
-          client.value = undefined
-          presence.clear()
-          refusal.value = undefined
-        }
-        options.onEnded?.(reason)
-      },
+        onParticipants(participants) {
+          presence.setParticipants(participants)
+          heard.onParticipants?.(participants)
+        },
+      })
     })
-    client.value = joined
-    return joined
   }
 
   const entries = computed(() =>
@@ -133,7 +108,6 @@ export function useDocxCoauthoring(
     }),
   )
   provide(key, entries)
-  onBeforeUnmount(() => void client.value?.leave())
 
   return {
     connectCollaboration,

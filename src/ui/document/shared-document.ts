@@ -1,0 +1,127 @@
+import { computed, type ComputedRef, onBeforeUnmount, type ShallowRef, shallowRef, watch } from 'vue'
+import type { CoauthoringRefusedError, EndReason, ParticipantPresence } from '@/core/collaboration'
+import { failureText, until, useEditorI18n } from '@/ui/base'
+import type { PresenceParticipant } from '@/ui/tools'
+import type { DocumentFrameState } from './document-frame'
+import { asError } from './open-document'
+import { documentTexts } from './texts'
+
+/** What hosts hear of a document that they share. */
+export interface SharingEvents<Place> {
+  /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
+  onSelection?(place: Place | undefined): void
+  /** An edit was taken out again after it had been made. */
+  onRefused?(error: CoauthoringRefusedError): void
+  onParticipants?(participants: readonly ParticipantPresence[]): void
+  /** A stored version has all that this document has. */
+  onStored?(): void
+  onError?(error: unknown, message?: unknown): void
+  onEnded?(reason: EndReason): void
+}
+
+interface Sharing {
+  readonly ended: boolean
+  leave(): Promise<void>
+}
+
+export interface SharedDocumentPorts<Place> {
+  readonly frame: () => DocumentFrameState
+  /** Where this person is at work; nothing in formats whose sessions tell it themselves. */
+  readonly place?: () => Place | undefined
+  readonly onPlace?: (place: Place | undefined) => void
+  /** Tells the person of an edit that was taken out again. A notice does unless given. */
+  readonly onRefused?: (error: Error) => void
+}
+
+/** The open document as several people work on it. */
+export interface SharedDocument<Session extends Sharing, Participant extends ParticipantPresence, Place> {
+  /** Nothing while it isn't shared. */
+  readonly session: Readonly<ShallowRef<Session | undefined>>
+  /** The others. */
+  readonly participants: ShallowRef<readonly Participant[]>
+  /** The same as avatars show them. */
+  readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** Shares it by what `connect` makes, which gets the host's options with what the editor wants to hear. */
+  share<Options extends SharingEvents<Place>>(
+    options: Options,
+    connect: (options: Options) => Session | Promise<Session>,
+  ): Promise<Session>
+}
+
+export function useSharedDocument<
+  Session extends Sharing,
+  Participant extends ParticipantPresence = ParticipantPresence,
+  Place = never,
+>(ports: SharedDocumentPorts<Place>): SharedDocument<Session, Participant, Place> {
+  const session: ShallowRef<Session | undefined> = shallowRef()
+  const participants: ShallowRef<readonly Participant[]> = shallowRef([])
+  const i18n = useEditorI18n(documentTexts)
+  let onSelection: SharingEvents<Place>['onSelection']
+
+  async function share<Options extends SharingEvents<Place>>(
+    options: Options,
+    connect: (options: Options) => Session | Promise<Session>,
+  ): Promise<Session> {
+    if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
+    const frame = ports.frame()
+    await until(() => !frame.document.loading.value)
+    let joined: Session | undefined
+    const heard: SharingEvents<Place> = {
+      onRefused(error) {
+        if (ports.onRefused) ports.onRefused(error)
+        else frame.tell(failureText(frame.i18n.value, error, frame.format))
+        options.onRefused?.(error)
+      },
+      onParticipants(list) {
+        participants.value = list as readonly Participant[]
+        options.onParticipants?.(list)
+      },
+      onStored() {
+        frame.stored()
+        options.onStored?.()
+      },
+      onError(error, message) {
+        frame.emit('error', asError(error))
+        options.onError?.(error, message)
+      },
+      onEnded(reason) {
+        if (session.value === joined) {
+          session.value = undefined
+          participants.value = []
+          onSelection = undefined
+          if (reason !== 'left') frame.tell(i18n.value.t('document.notShared'))
+        }
+        options.onEnded?.(reason)
+      },
+    }
+    joined = await connect({ ...options, ...heard })
+    if (joined.ended) return joined
+    session.value = joined
+    if (ports.place) {
+      ;({ onSelection } = options)
+      onSelection?.(ports.place())
+    }
+    return joined
+  }
+
+  if (ports.place) {
+    const place = computed(ports.place)
+    // The same place may come as a new record.
+    const written = computed(() => JSON.stringify(place.value))
+    watch(written, () => {
+      ports.onPlace?.(place.value)
+      onSelection?.(place.value)
+    })
+  }
+  // Before the document is closed.
+  onBeforeUnmount(() => void session.value?.leave())
+
+  return {
+    session,
+    participants,
+    people: computed(() =>
+      participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
+    ),
+    share,
+  }
+}
