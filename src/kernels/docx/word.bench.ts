@@ -1,23 +1,12 @@
 import type { Benchmarks } from '../../../tools/bench/benchmark'
-import { createPackage } from './package/new-package'
+import { largeDocument } from './large-document.fixture'
 import { WordKernel } from './word-kernel'
 
 const COUNT = 100_000
 
-function largePackage(): Uint8Array<ArrayBuffer> {
-  const paragraphs = Array.from({ length: COUNT }, (_, index) => {
-    const id = (index + 1).toString(16).toUpperCase().padStart(8, '0')
-    return (
-      `<w:p w14:paraId="${id}"><w:pPr><w:spacing w:after="120"/></w:pPr><w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">Clause ${index} </w:t></w:r>` +
-      '<w:r><w:t>binds the parties and their successors in every respect.</w:t></w:r></w:p>'
-    )
-  })
-  return createPackage({ body: paragraphs.join('') })
-}
-
 function openLarge(): WordKernel {
   const kernel = new WordKernel()
-  kernel.open(largePackage())
+  kernel.open(largeDocument(COUNT))
   return kernel
 }
 
@@ -35,7 +24,7 @@ function typer(kernel: WordKernel) {
 
 export const benchmarks: Benchmarks = {
   'open 100,000 paragraphs': () => {
-    const bytes = largePackage()
+    const bytes = largeDocument(COUNT)
     return () => new WordKernel().open(bytes)
   },
   'take over 100,000 paragraphs from a live base': () => {
