@@ -30,7 +30,7 @@ interface PagedCommand {
 }
 
 /** Fields that may differ between the pages of one answer. */
-const movable = new Set(['cursor', 'from', 'limit'])
+const movable = new Set(['cursor', 'from', 'limit', 'maxHits'])
 
 /** Ties a continuation to the session and the question that it belongs to. */
 export class PdfCursors {

@@ -31,6 +31,20 @@ test('a page is answered in parts that can be read at once', async () => {
   expect(await read(documentOf(2, 300), {})).toMatchObject({ returned: 1 })
 })
 
+test('a search goes on where it stopped, and takes patterns', async () => {
+  const page = { blocks: [{ id: 'b', text: 'ax bx cx', bbox }] }
+  const pdf = { documentId: 'd', pageCount: 10, getPage: async () => page } as never
+  const ai = createPdfAiApi(pdf)
+  const find = async (command: object) =>
+    ((await ai.execute({ type: 'text.find', query: '[ab]x', useRegExp: true, ...command })) as { values: any[] })
+      .values[0]
+  const first = await find({ pageFrom: 4, maxPagesScanned: 2, maxHits: 3 })
+  expect(first).toMatchObject({ total: 4, returned: 3, truncated: true, scannedPages: 2 })
+  const second = await find({ pageFrom: 4, maxPagesScanned: 2, cursor: first.nextCursor })
+  expect(second).toMatchObject({ returned: 1, nextPage: 6, matches: [{ text: 'bx', pageNumber: 5 }] })
+  await expect(find({ from: 5, pageTo: 4 })).rejects.toThrow('greater than or equal to from')
+})
+
 test('selected text is captured for other documents', async () => {
   const records: unknown[] = []
   let text = ''

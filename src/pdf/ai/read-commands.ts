@@ -74,13 +74,16 @@ interface PageCommand extends AiCommandInput {
 
 interface FindCommand extends AiCommandInput {
   readonly query: string
+  readonly from?: number
   readonly pageFrom?: number
   readonly pageTo?: number
+  readonly maxHits?: number
   readonly limit?: number
+  readonly maxPagesScanned?: number
   readonly preview?: boolean
   readonly matchCase?: boolean
   readonly wholeWord?: boolean
-  readonly regex?: boolean
+  readonly useRegExp?: boolean
 }
 
 /** The commands by which connected applications read the text and structure of a PDF. */
@@ -180,20 +183,22 @@ export function pdfReadCommands<Context>(
   }
 
   async function find(request: FindCommand) {
-    const { query, pageFrom = 1, pageTo = pdf.pageCount, limit = 50, preview } = request
+    const { query, from: resumed, pageFrom = 1, pageTo = pdf.pageCount, preview } = request
+    const { limit = 50, maxHits = limit, maxPagesScanned = mostScannedPages } = request
     const position = cursors.read({ ...request })
     const [, startText, skippedText] = /^pdf:matches:(\d+):(\d+)$/.exec(position ?? '') ?? []
     if (position !== undefined && startText === undefined) {
       throw pdfAiError('InvalidArgument', 'Malformed match continuation; restart without cursor.', { path: 'cursor' })
     }
-    const start = requirePage(Number(startText ?? pageFrom), pdf.pageCount, startText ? 'cursor' : 'pageFrom')
+    const begin = startText ? 'cursor' : resumed === undefined ? 'pageFrom' : 'from'
+    const start = requirePage(Number(startText ?? resumed ?? pageFrom), pdf.pageCount, begin)
     const end = requirePage(pageTo, pdf.pageCount, 'pageTo')
     if (end < start) {
-      throw pdfAiError('InvalidArgument', 'text.find pageTo must be greater than or equal to pageFrom.')
+      throw pdfAiError('InvalidArgument', `text.find pageTo must be greater than or equal to ${begin}.`)
     }
     const skipped = Number(skippedText ?? 0)
     const pattern = editorFindExpression(query, request)
-    const last = Math.min(end, start + mostScannedPages - 1)
+    const last = Math.min(end, start + Math.min(maxPagesScanned, mostScannedPages) - 1)
     const matches: unknown[] = []
     let total = 0
     for (let page = start; page <= last; page++) {
@@ -201,7 +206,7 @@ export function pdfReadCommands<Context>(
         for (const match of words.matchAll(pattern)) {
           if (!match[0]) continue
           total++
-          if (total <= skipped || matches.length >= limit) continue
+          if (total <= skipped || matches.length >= maxHits) continue
           const from = match.index
           const to = from + match[0].length
           const locator = { page, rects: [bbox] }
@@ -220,6 +225,10 @@ export function pdfReadCommands<Context>(
           })
         }
       }
+    }
+    if (skipped > total) {
+      const message = "Match continuation exceeds this query's results; restart without cursor."
+      throw pdfAiError('InvalidArgument', message, { path: 'cursor' })
     }
     const hasMatches = skipped + matches.length < total
     const hasPages = last < end
@@ -323,12 +332,15 @@ export function pdfReadCommands<Context>(
       group: 'text',
       required: { query: { ...text('Text to find.'), minLength: 1 } },
       optional: {
+        from: whole('One-based resume page; when present it takes precedence over pageFrom.', 1),
         pageFrom: whole('First page searched.', 1),
         pageTo: whole('Last page searched.', 1),
-        limit: whole('Most matches to answer with.', 1, largestPage),
+        maxHits: whole('Most matches to answer with.', 1, largestPage),
+        limit: whole('The same by its usual name.', 1, largestPage),
+        maxPagesScanned: whole('Most pages searched in one call.', 1, mostScannedPages),
         matchCase: { type: 'boolean', description: 'Tells capital letters apart.' },
         wholeWord: { type: 'boolean', description: 'Only whole words.' },
-        regex: { type: 'boolean', description: 'The query is a regular expression.' },
+        useRegExp: { type: 'boolean', description: 'The query is a regular expression.' },
         preview: { type: 'boolean', description: 'Adds the text around each match.' },
         cursor: text('Continuation that the answer before gave.'),
       },
