@@ -1,5 +1,5 @@
 import { toDataUrl } from '@/ooxml'
-import type { PptxDocument } from '../../model'
+import type { PptxDeckSelection, PptxDocument } from '../../model'
 import { pptxBlob } from '../../session'
 import type { EditorFiles } from '../editor-files'
 import type { PresentationEditor } from '../editor-context'
@@ -36,8 +36,8 @@ export interface SlideExportTarget {
 
 /** What hosts do with the open presentation. Slides are counted from 0 here. */
 export function createDeckInterface(
-  { deck, imports, regions, selection }: PresentationEditor,
-  files: Pick<EditorFiles, 'exportPdf' | 'exportSlides'>,
+  { deck, imports, regions, run, selection, view }: PresentationEditor,
+  files: Pick<EditorFiles, 'exportFile' | 'exportPdf' | 'exportSlides'>,
 ) {
   const document = () => {
     const { value } = deck.document
@@ -61,7 +61,25 @@ export function createDeckInterface(
     const chosen = new Set(selection.slideIds.value)
     return (deck.document.value?.slides ?? []).flatMap(({ id }, index) => (chosen.has(id) ? [index] : []))
   }
+  function reveal({ slideId, elementIds = [] }: Partial<PptxDeckSelection>) {
+    if (slideId !== undefined && slideId !== selection.slide.value?.id) selection.selectSlide(slideId)
+    selection.select(elementIds, { single: true })
+  }
   return {
+    getDocument: () => deck.document.value ?? null,
+    getSelection: () => selection.record.value,
+    run,
+    reveal,
+    /** False when there is no such place. */
+    revealSelection(place: Partial<PptxDeckSelection>): boolean {
+      const slide = deck.document.value?.slides.find(({ id }) => id === (place.slideId ?? selection.slide.value?.id))
+      const isThere = !!slide && (place.elementIds ?? []).every((id) => slide.elements.some((one) => one.id === id))
+      if (isThere) reveal(place)
+      return isThere
+    },
+    scrollElement: () => view.scroller.value,
+    exportCollaborationState: () => deck.session.value?.exportCollaborationState(),
+    exportSnapshot: () => files.exportFile(),
     getSelectedSlideIndexes: selectedIndexes,
     /** The first one is shown. */
     setSelectedSlideIndexes(indexes: readonly number[]): void {
