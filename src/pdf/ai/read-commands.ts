@@ -5,6 +5,7 @@ import {
   type AiSchemaRecord,
   editorFindExpression,
 } from '@/core/ai'
+import { isEqual } from '@/schema'
 import type { PdfSelection } from '../comments/use-pdf-comments'
 import type { PdfBox } from '../document/box'
 import type { PdfAnnotationRecord, PdfPageSnapshot, PdfViewerDocument } from '../document/open-document'
@@ -84,6 +85,17 @@ interface FindCommand extends AiCommandInput {
   readonly matchCase?: boolean
   readonly wholeWord?: boolean
   readonly useRegExp?: boolean
+}
+
+/** Which part of a block is meant, as a search tells it. */
+function matchSpan({ start, end, blockLength }: AiCommandInput) {
+  const given = [start, end, blockLength].filter((one) => one !== undefined)
+  if (given.length === 0) return undefined
+  const refuse = (message: string) => pdfAiError('InvalidArgument', message, { path: 'start' })
+  if (given.length < 3) throw refuse('view.reveal start, end and blockLength must be provided together.')
+  const span = { start: start as number, end: end as number, blockLength: blockLength as number }
+  if (span.start < span.end && span.end <= span.blockLength) return span
+  throw refuse('view.reveal requires 0 <= start < end <= blockLength.')
 }
 
 /** The commands by which connected applications read the text and structure of a PDF. */
@@ -360,14 +372,25 @@ export function pdfReadCommands<Context>(
       optional: {
         bbox: { ...normalizedRegion, description: 'Place on the page in fractions.' },
         text: text('Text to be marked there.'),
+        start: whole('Where a match begins in its block, as text.find tells; with end and blockLength.', 0),
+        end: whole('Where it ends.', 1),
+        blockLength: whole('Length of the block.', 1),
         highlight: { type: 'boolean', description: 'Whether the place is marked; it is unless this is false.' },
       },
       unavailable: () =>
         reveal ? undefined : 'PDF view.reveal is unavailable because the Host did not provide viewer navigation.',
-      run(request) {
-        requirePage(request.pageNumber, pdf.pageCount, 'pageNumber')
+      async run(request) {
+        const number = requirePage(request.pageNumber, pdf.pageCount, 'pageNumber')
         if (request.bbox) assertInsidePage(request.bbox as PdfBox)
-        return reveal!(request)
+        const span = matchSpan(request)
+        if (!span || request.text !== undefined) return reveal!(request)
+        // The viewer finds passages by their words.
+        const { blocks } = await pdf.getPage(number)
+        const block = blocks.find(
+          ({ text: words, bbox }) => words.length === span.blockLength && isEqual(bbox, request.bbox),
+        )
+        const words = block?.text.slice(span.start, span.end)
+        return reveal!({ ...request, ...(words && { text: words }) })
       },
     }),
   ]
