@@ -39,7 +39,7 @@ export function floatingTable(
     return { piece, clearance }
   }
   const side = isLeft ? 'left' : 'right'
-  const offset = isLeft ? start : column.width - start
+  const offset = isLeft ? start : after
   const piece = rememberPiece(table, `float ${side} ${offset.toFixed(2)} ${clearance}`, () => ({
     ...table,
     ...key,

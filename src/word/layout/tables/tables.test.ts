@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import type { CellBorders, TableBlock, TableCell } from '@/word/model'
+import type { CellBorders, TableBlock, TableCell, WordSection } from '@/word/model'
 import { withLayoutSettings } from '../settings'
 import { cssColorToHex, parseCssBorder, resolveTableBorders } from './borders'
 import { tableColumnWidths } from './column-widths'
 import { distributeByContentBounds, fitWidthsToMinimums } from './fit-widths'
+import { floatingTable } from './floating-table'
 import { resolveTableGeometry } from './geometry'
 
 const cell = (id: string, more: Partial<TableCell> = {}): TableCell => ({
@@ -93,4 +94,16 @@ test('cells on one line share its widest border, unless one of them hides it', (
   const outer = { borders: { left: line, right: line } }
   expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer }).wordOuterColumnTwips).toBe(16)
   expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer, borderPreset: 'none' }).outerColumnBorders).toBe(0)
+})
+
+test.each([
+  ['10px', 'left', 10, 110],
+  ['460px', 'right', 40, 140],
+])('text goes on beside a table %s from the margin', (x, side, offset, width) => {
+  const table = tableOf(['100px'], { position: { horizontalAnchor: 'margin', x } })
+  const section = { pageSize: { width: 800, height: 1000 }, pageMargins: { left: 100, right: 100 } } as WordSection
+  expect(floatingTable(table, { width: 100, height: 50 }, { left: 0, width: 600 }, section)).toMatchObject({
+    piece: { __layoutPageTableFloatSide: side, __layoutPageTableFloatOffsetPx: offset },
+    exclusion: { side, width },
+  })
 })
