@@ -340,7 +340,8 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
     if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
     const hasControl = event.ctrlKey || event.metaKey
     const isTyping = text.place.value !== undefined && target.closest('[data-editor-editing]') !== null
-    if (!isTyping && isField(target)) {
+    const isShowing = event.key === 'F5' && !target.closest('[role="dialog"]')
+    if (!isTyping && isField(target) && !isShowing) {
       if (hasControl && event.key.toLowerCase() === 's') {
         event.preventDefault()
         save()
@@ -348,7 +349,7 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
       return
     }
     let isDone = false
-    if (event.key === 'F5') {
+    if (isShowing) {
       editor.present({ fromStart: !event.shiftKey, ...(event.altKey && { isPresenter: true }) })
       isDone = true
     } else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
