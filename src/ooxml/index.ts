@@ -56,7 +56,7 @@ export {
 } from './xml/element-tree'
 export { editableElement, editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
 export { tag } from './xml/markup'
-export { officeNamespace, scanOfficeXml } from './xml/namespaces'
+export { declaredPrefixes, inStrictDialect, officeNamespace, scanOfficeXml } from './xml/namespaces'
 export { XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'
 export { changedEntries, createZipEntry, type ZipEntry } from './zip/entry'

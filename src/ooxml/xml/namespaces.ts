@@ -12,7 +12,7 @@ export const CONTENT_TYPES_NAMESPACE_URI = `${OFFICE}/package/2006/content-types
  * the strict dialect comes second. Readers get names with these prefixes, whatever the document uses, and writers
  * declare them.
  */
-const NAMESPACES: Readonly<Record<string, string | readonly [transitional: string, strict: string]>> = {
+const NAMESPACES = {
   a: [`${OFFICE}/drawingml/2006/main`, `${STRICT}/drawingml/main`],
   a14: `${MICROSOFT}/drawing/2010/main`,
   a15: `${MICROSOFT}/drawing/2012/main`,
@@ -67,11 +67,13 @@ const NAMESPACES: Readonly<Record<string, string | readonly [transitional: strin
   xdr: [`${OFFICE}/drawingml/2006/spreadsheetDrawing`, `${STRICT}/drawingml/spreadsheetDrawing`],
   xm: `${MICROSOFT}/excel/2006/main`,
   xsi: 'http://www.w3.org/2001/XMLSchema-instance',
-}
+} as const satisfies Readonly<Record<string, string | readonly [transitional: string, strict: string]>>
+
+type OfficePrefix = keyof typeof NAMESPACES
 
 /** What documents write without a prefix has none for us either, even where a document gives it one. */
 const BARE: readonly string[] = [
-  ...NAMESPACES.x!,
+  ...NAMESPACES.x,
   `${MICROSOFT}/visio/2012/main`,
   `${MICROSOFT}/visio/2011/1/core`,
   RELATIONSHIPS_NAMESPACE_URI,
@@ -79,8 +81,10 @@ const BARE: readonly string[] = [
 ]
 
 /** The namespace of a customary prefix in one of the dialects. */
+export function officeNamespace(prefix: OfficePrefix, isStrict?: boolean): string
+export function officeNamespace(prefix: string, isStrict?: boolean): string | undefined
 export function officeNamespace(prefix: string, isStrict = false): string | undefined {
-  const found = Object.hasOwn(NAMESPACES, prefix) ? NAMESPACES[prefix] : undefined
+  const found = Object.hasOwn(NAMESPACES, prefix) ? NAMESPACES[prefix as OfficePrefix] : undefined
   return typeof found === 'string' ? found : found?.[isStrict ? 1 : 0]
 }
 
@@ -90,6 +94,13 @@ export const declaredPrefixes = (prefixes: string, isStrict = false): string =>
     .split(' ')
     .map((prefix) => ` xmlns:${prefix}="${officeNamespace(prefix, isStrict)}"`)
     .join('')
+
+/** Markup with the namespaces of the strict dialect in the places of the usual ones. */
+export const inStrictDialect = (markup: string): string =>
+  markup.replaceAll(/(\sxmlns(?::[\w.-]+)?=")([^"]*)/g, (_, start: string, uri: string) => {
+    const prefix = PREFIXES[uri]
+    return start + ((prefix && officeNamespace(prefix, true)) || uri)
+  })
 
 /** For scanners: names come with customary prefixes. */
 const PREFIXES: Readonly<Record<string, string>> = {
@@ -135,10 +146,10 @@ const FIRM: ReadonlySet<string> = new Set(['a', 'p', 'r', 'w'])
 const ROOTS: Readonly<Record<string, readonly string[]>> = {
   Relationships: [RELATIONSHIPS_NAMESPACE_URI],
   Types: [CONTENT_TYPES_NAMESPACE_URI],
-  sst: [...NAMESPACES.x!],
-  styleSheet: [...NAMESPACES.x!],
-  workbook: [...NAMESPACES.x!],
-  worksheet: [...NAMESPACES.x!],
+  sst: [...NAMESPACES.x],
+  styleSheet: [...NAMESPACES.x],
+  workbook: [...NAMESPACES.x],
+  worksheet: [...NAMESPACES.x],
 }
 
 /**
@@ -148,7 +159,8 @@ const ROOTS: Readonly<Record<string, readonly string[]>> = {
 export function withKnownNamespaces(tag: string): string {
   const [, root = ''] = /^<([^\s/>]+)/.exec(tag) ?? []
   return tag.replace(/(\sxmlns(?::([\w.-]+))?\s*=\s*)(["'])(.*?)\3/g, (whole, start, prefix, quote, uri) => {
-    const meant = prefix === undefined ? ROOTS[root] : FIRM.has(prefix) ? [NAMESPACES[prefix]!].flat() : undefined
+    const meant =
+      prefix === undefined ? ROOTS[root] : FIRM.has(prefix) ? [NAMESPACES[prefix as OfficePrefix]].flat() : undefined
     return !meant || meant.includes(uri) ? whole : `${start}${quote}${meant[0]}${quote}`
   })
 }

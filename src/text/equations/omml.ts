@@ -1,10 +1,11 @@
+import { officeNamespace } from '@/ooxml'
 import type { MathNode, MathNodeKind, MathProps } from './math-ast'
 
 /*
  * How the equation tree and Office Math Markup name the same things. Both directions read these tables.
  */
 
-export const OFFICE_MATH_NS = 'http://schemas.openxmlformats.org/officeDocument/2006/math'
+export const OFFICE_MATH_NS = officeNamespace('m')
 
 export const ommlElements: Readonly<Partial<Record<MathNodeKind, string>>> = {
   fraction: 'f',

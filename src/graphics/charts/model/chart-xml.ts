@@ -1,8 +1,9 @@
+import { officeNamespace } from '@/ooxml'
 export type LegendPosition = 'left' | 'right' | 'topRight' | 'top' | 'bottom'
 
-export const DRAWINGML_CHART_NS = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
-export const DRAWINGML_CHART_MAIN_NS = 'http://schemas.openxmlformats.org/drawingml/2006/main'
-export const DRAWINGML_CHART_REL_NS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+export const DRAWINGML_CHART_NS = officeNamespace('c')
+export const DRAWINGML_CHART_MAIN_NS = officeNamespace('a')
+export const DRAWINGML_CHART_REL_NS = officeNamespace('r')
 
 /** The standard's strict dialect has names of its own. */
 const STRICT: Readonly<Record<string, string>> = {

@@ -1,10 +1,10 @@
-import { XmlParser } from '@/ooxml'
+import { officeNamespace, XmlParser } from '@/ooxml'
 import { CHART_KINDS } from '../kinds'
 import { toNumber } from './chart-xml'
 import { accentsOf, drawingColor, type SchemeColors } from './drawing-colors'
 import type { RenderChart, RenderSeries } from './render-chart'
 
-const NAMESPACE = 'http://schemas.microsoft.com/office/drawing/2014/chartex'
+const NAMESPACE = officeNamespace('cx')
 
 const LABELS = { textStyle: { fontSize: 9 } }
 const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%', ...LABELS }

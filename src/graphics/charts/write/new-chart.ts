@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text } from '@/ooxml'
+import { attributeText, declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import { type ChartKind, chartKind, is3DChart } from '../kinds'
 import type { RenderAxis, RenderChart, RenderLine, RenderSeries, RenderTrendline } from '../model/render-chart'
 import { type CellRange, formulaOf } from './workbook'
@@ -322,9 +322,7 @@ export function newChartMarkup(chart: NewChart, points = 10): string {
   const fill = (color: string | undefined) => (color ? `<c:spPr>${solidFill(color)}</c:spPr>` : '')
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
-    '<c:chartSpace xmlns:c="http://schemas.openxmlformats.org/drawingml/2006/chart" ' +
-    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><c:roundedCorners val="0"/><c:chart>' +
+    `<c:chartSpace${declaredPrefixes('c a r')}><c:roundedCorners val="0"/><c:chart>` +
     `${title === undefined ? '' : titleMarkup(title)}${val('autoTitleDeleted', title === undefined)}${view3DMarkup(kind)}` +
     `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels) : ''))}` +
     `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +

@@ -1,7 +1,8 @@
 import {
-  createOfficePackage,
   attributeText,
+  createOfficePackage,
   escapeXml10Text,
+  officeNamespace,
   OpenXmlPackage,
   PackageEditor,
   parseXmlString,
@@ -58,7 +59,7 @@ export interface CellChange {
   readonly values: readonly CellValue[]
 }
 
-const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
+const MAIN = officeNamespace('x')
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 
 const childrenOf = (parent: Element, name: string): Element[] =>

@@ -1,4 +1,4 @@
-import { type PackageEditor, parseXmlString, RelationshipTypes, serializeXmlString } from '@/ooxml'
+import { declaredPrefixes, type PackageEditor, parseXmlString, RelationshipTypes, serializeXmlString } from '@/ooxml'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
 import { removeDrawingmlDiagramDrawingCacheReference, synchronizeDrawingmlDiagramData } from '../model/data-writer'
@@ -138,8 +138,7 @@ function writeData(
   const end = xml.lastIndexOf('</')
   const list = xml.lastIndexOf('</dgm:extLst>')
   const extension =
-    '<a:ext xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" uri="http://schemas.microsoft.com/office/drawing/2008/diagram">' +
-    `<dsp:dataModelExt xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" relId="${drawingId}" ` +
+    `<a:ext${declaredPrefixes('a')} uri="http://schemas.microsoft.com/office/drawing/2008/diagram"><dsp:dataModelExt${declaredPrefixes('dsp')} relId="${drawingId}" ` +
     'minVer="http://schemas.openxmlformats.org/drawingml/2006/diagram"/></a:ext>'
   return list >= 0
     ? xml.slice(0, list) + extension + xml.slice(list)

@@ -1,3 +1,4 @@
+import { inStrictDialect } from '@/ooxml'
 import { CHART_CONTENT_TYPE as CHART_TYPE, saveChartPart } from '@/graphics/charts'
 import type { DrawingNode } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'
@@ -28,13 +29,7 @@ export function saveChart(part: PartWriter, node: DrawingNode, before: DrawingNo
 }
 
 /** The text with the namespaces of the document's dialect. */
-const inDialect = ({ save }: PartWriter, markup: string) =>
-  save.isStrict
-    ? markup.replaceAll(
-        /(\sxmlns:\w+=")http:\/\/schemas\.openxmlformats\.org\/(drawingml|officeDocument)\/2006\//g,
-        '$1http://purl.oclc.org/ooxml/$2/',
-      )
-    : markup
+const inDialect = ({ save }: PartWriter, markup: string) => (save.isStrict ? inStrictDialect(markup) : markup)
 
 function addChart(part: PartWriter, chart: ChartObject): string {
   const { editor } = part.save

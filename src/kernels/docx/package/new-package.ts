@@ -1,21 +1,10 @@
-import { createOfficePackage, type NewRelatedPart, writeTheme } from '@/ooxml'
+import { createOfficePackage, declaredPrefixes, type NewRelatedPart, writeTheme } from '@/ooxml'
 import { NEW_THEME_COLORS, type WordDocument } from '@/word/model'
 
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
 /** The namespaces that a part may need, with the newer ones marked as optional. */
-export const NAMESPACES =
-  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
-  `xmlns:r="${OFFICE}/relationships" xmlns:m="${OFFICE}/math" ` +
-  'xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing" ' +
-  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-  'xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture" ' +
-  'xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape" ' +
-  'xmlns:wpc="http://schemas.microsoft.com/office/word/2010/wordprocessingCanvas" ' +
-  'xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml" ' +
-  'xmlns:w15="http://schemas.microsoft.com/office/word/2012/wordml" ' +
-  'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" mc:Ignorable="w14 w15"'
+export const NAMESPACES = `${declaredPrefixes('w r m wp a pic wps wpc w14 w15 mc')} mc:Ignorable="w14 w15"`
 
 export interface NewPackageContent {
   /** What stands in the body, without the last section's properties. */
@@ -44,19 +33,19 @@ export function createPackage({
       path: 'word/styles.xml',
       kind: 'styles',
       type: `${TYPES}.styles+xml`,
-      text: `<w:styles ${NAMESPACES}>${styles}</w:styles>`,
+      text: `<w:styles${NAMESPACES}>${styles}</w:styles>`,
     },
     {
       path: 'word/numbering.xml',
       kind: 'numbering',
       type: `${TYPES}.numbering+xml`,
-      text: `<w:numbering ${NAMESPACES}>${numbering}</w:numbering>`,
+      text: `<w:numbering${NAMESPACES}>${numbering}</w:numbering>`,
     },
     {
       path: 'word/settings.xml',
       kind: 'settings',
       type: `${TYPES}.settings+xml`,
-      text: `<w:settings ${NAMESPACES}>${settings}</w:settings>`,
+      text: `<w:settings${NAMESPACES}>${settings}</w:settings>`,
     },
     ...(theme
       ? [
@@ -73,7 +62,7 @@ export function createPackage({
   const document = {
     path: 'word/document.xml',
     type: `${TYPES}.document.main+xml`,
-    text: `<w:document ${NAMESPACES}><w:body>${body}${section}</w:body></w:document>`,
+    text: `<w:document${NAMESPACES}><w:body>${body}${section}</w:body></w:document>`,
   }
   return createOfficePackage(document, related)
 }

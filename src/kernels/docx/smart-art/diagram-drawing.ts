@@ -1,5 +1,5 @@
 import { drawingmlDiagramModelId } from '@/graphics/smartart'
-import { escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import type { DrawingNode, WordDrawingElement } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'
 import { hex, tag, writeAttributes } from '../write/property-table'
@@ -15,10 +15,7 @@ export function writeDiagramDrawing(part: PartWriter, path: string, { elements }
     .map((element) => writeElement(part, path, element))
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
-    '<dsp:drawing xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram" ' +
-    'xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" ' +
-    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><dsp:spTree>' +
+    `<dsp:drawing${declaredPrefixes('dgm dsp a r')}><dsp:spTree>` +
     '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
     `${shapes.join('')}</dsp:spTree></dsp:drawing>`
   )

@@ -1,3 +1,4 @@
+import { inStrictDialect } from '@/ooxml'
 import { type SavedSmartArt, saveSmartArt } from '@/graphics/smartart'
 import type { DrawingNode } from '@/word/model'
 import type { PartWriter } from '../write/part-writer'
@@ -45,13 +46,7 @@ export function saveDiagram(
         (old && storedDrawing(file.load(path), node, own!, diagram.data, old.data)) ??
         writeDiagramDrawing(part, path, node),
       load: (path) => file.load(path),
-      inDialect: (text) =>
-        isStrict
-          ? text.replace(
-              /(\sxmlns:\w+=")http:\/\/schemas\.openxmlformats\.org\/(drawingml|officeDocument)\/2006\//g,
-              '$1http://purl.oclc.org/ooxml/$2/',
-            )
-          : text,
+      inDialect: (text) => (isStrict ? inStrictDialect(text) : text),
     },
     artOf(diagram),
     old && artOf(old),

@@ -1,4 +1,4 @@
-import { escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import {
   type ContentControl,
   type OpaqueBlock,
@@ -103,11 +103,8 @@ export class BlockWriter {
     const path = editor.freePath('word/afchunk%.html')
     // The mark at the beginning tells every program how the page is encoded.
     editor.add({ path, contentType: 'text/html', content: `\uFEFF${altChunk.html}` })
-    const base = isStrict
-      ? 'http://purl.oclc.org/ooxml/officeDocument'
-      : 'http://schemas.openxmlformats.org/officeDocument/2006'
     const relationship = this.part.relate('aFChunk', path)
-    return `<w:altChunk xmlns:r="${base}/relationships" r:id="${relationship}"/>`
+    return `<w:altChunk${declaredPrefixes('r', isStrict)} r:id="${relationship}"/>`
   }
 
   emptyParagraph(key: string): string {

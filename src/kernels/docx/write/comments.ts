@@ -32,7 +32,7 @@ export function writeComments(
   const known = file.relatedPart(mainPath, 'comments')
   const path = known ?? 'word/comments.xml'
   const source = openPart(file, path)
-  const text = source.source || `${HEAD}<w:comments ${NAMESPACES}></w:comments>`
+  const text = source.source || `${HEAD}<w:comments${NAMESPACES}></w:comments>`
   const part = new PartWriter(save, path, text, source.relationships)
   const edited = new EditablePart(text)
   const { root } = edited

@@ -1,4 +1,4 @@
-import { escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, escapeXml10Text, officeNamespace } from '@/ooxml'
 import { elementBounds, selectionBounds } from '@/graphics/shapes'
 import type {
   DrawingNode,
@@ -19,23 +19,15 @@ import { emu, type ShapeSource, writePictureElement, writeShape } from './shape'
 import type { ShapeNumbers } from './shape-links'
 import { saysTheSame, type SourceNode } from './source'
 
-const OFFICE = 'http://schemas.openxmlformats.org'
-
 /** Declared where they are used, since a document without drawings needs none of them. */
-const namespaces = (isStrict: boolean) => {
-  const base = isStrict ? 'http://purl.oclc.org/ooxml' : OFFICE
-  const year = isStrict ? '' : '/2006'
-  return {
-    drawing:
-      ` xmlns:wp="${base}/drawingml${year}/wordprocessingDrawing" xmlns:a="${base}/drawingml${year}/main"` +
-      ` xmlns:r="${base}/officeDocument${year}/relationships"`,
-    picture: `${base}/drawingml${year}/picture`,
-    chart: `${base}/drawingml${year}/chart`,
-    diagram: `${base}/drawingml${year}/diagram`,
-    shape: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
-    group: 'http://schemas.microsoft.com/office/word/2010/wordprocessingGroup',
-  }
-}
+const namespaces = (isStrict: boolean) => ({
+  drawing: declaredPrefixes('wp a r', isStrict),
+  picture: officeNamespace('pic', isStrict),
+  chart: officeNamespace('c', isStrict),
+  diagram: officeNamespace('dgm', isStrict),
+  shape: officeNamespace('wps'),
+  group: officeNamespace('wpg'),
+})
 
 const thousandths = (share: number | undefined) => (share ? Math.round(share * 100_000) : undefined)
 

@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, declaredPrefixes } from '@/ooxml'
 import type { EmbeddedObject, PictureNode } from '@/word/model'
 import type { PartWriter } from './part-writer'
 import { tag, writeAttributes } from './property-table'
@@ -68,8 +68,7 @@ export function writeEmbeddedObject(part: PartWriter, node: PictureNode, picture
     'w:dyaOrig': Math.round((node.heightPx ?? 80) * 15),
   }
   return (
-    '<w:object xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office" ' +
-    `xmlns:w10="urn:schemas-microsoft-com:office:word"${writeAttributes(size)}>` +
+    `<w:object${declaredPrefixes('v o w10')}${writeAttributes(size)}>` +
     `<v:shape id="${id}" style="${attributeText(styleOf(node))}"${writeAttributes({ alt: node.altText })} o:ole="">` +
     `${tag('v:imagedata', { 'r:id': picture, 'o:title': object.fileName ?? '' })}` +
     `${wrap ? tag('w10:wrap', { type: wrap }) : ''}</v:shape><o:OLEObject${facts}/></w:object>`

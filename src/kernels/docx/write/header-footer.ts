@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, declaredPrefixes } from '@/ooxml'
 import {
   type FieldNode,
   type HeaderFooter,
@@ -100,7 +100,7 @@ function writeHeaderPart(
   let xml = BlockWriter.write(part, blocks.length > 0 ? blocks : [blockOf({ runs: [] }, `${path} 0`)])
   if (watermark) xml = xml.replace(/<\/w:p>/, (end) => (artIn(source.source, watermark) ?? textArt(watermark)) + end)
   const name = side === 'header' ? 'hdr' : 'ftr'
-  const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name} ${NAMESPACES}>`
+  const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name}${NAMESPACES}>`
   const close = `</${/^<([^\s>]+)/.exec(rootTag)![1]}>`
   const text = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${withPrefixes(rootTag, isStrict)}${xml}${close}`
   if (known) editor.write(path, text)
@@ -125,7 +125,7 @@ function textArt(text: string): string {
   const style =
     'position:absolute;margin-left:0;margin-top:0;width:468pt;height:117pt;rotation:315;z-index:-251658752;mso-position-horizontal:center;mso-position-horizontal-relative:margin;mso-position-vertical:center;mso-position-vertical-relative:margin'
   return (
-    '<w:r><w:pict xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office">' +
+    `<w:r><w:pict${declaredPrefixes('v o')}>` +
     '<v:shapetype id="_x0000_t136" coordsize="21600,21600" o:spt="136" adj="10800" path="m@7,l@8,m@5,21600l@6,21600e"><v:path textpathok="t"/><v:textpath on="t" fitshape="t"/></v:shapetype>' +
     `<v:shape id="PowerPlusWaterMarkObject1" type="#_x0000_t136" style="${style}" fillcolor="silver" stroked="f"><v:fill opacity=".5"/>` +
     `<v:textpath style="font-family:&quot;Calibri&quot;;font-size:1pt" string="${attributeText(text)}"/></v:shape></w:pict></w:r>`

@@ -71,7 +71,7 @@ export function writeNotes(
   const known = file.relatedPart(mainPath, `${kind}s`)
   const path = known ?? `word/${kind}s.xml`
   const source = openPart(file, path)
-  const empty = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind}s ${NAMESPACES}>${separator(kind, 'separator', -1, 'separator')}${separator(kind, 'continuationSeparator', 0, 'continuationSeparator')}</w:${kind}s>`
+  const empty = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind}s${NAMESPACES}>${separator(kind, 'separator', -1, 'separator')}${separator(kind, 'continuationSeparator', 0, 'continuationSeparator')}</w:${kind}s>`
   const text = source.source === '' ? empty : source.source
   const part = new PartWriter(save, path, text, source.relationships)
   const edited = new EditablePart(text)

@@ -1,3 +1,4 @@
+import { declaredPrefixes } from '@/ooxml'
 import type { ParagraphIds } from '../read/context'
 import type { XmlElement } from '../xml/element'
 
@@ -24,31 +25,16 @@ export function withParagraphIds(source: string, element: XmlElement, path: stri
   return out + source.slice(from, element.end)
 }
 
-const W14 = 'http://schemas.microsoft.com/office/word/2010/wordml'
-const COMPATIBILITY = 'http://schemas.openxmlformats.org/markup-compatibility/2006'
-
 /** A part's start tag with the prefixes that written markup uses. Those that older programs don't know are optional. */
 export function withPrefixes(rootTag: string, isStrict: boolean): string {
-  const base = isStrict ? 'http://purl.oclc.org/ooxml' : 'http://schemas.openxmlformats.org'
-  const year = isStrict ? '' : '/2006'
-  const main = isStrict ? `${base}/wordprocessingml/main` : `${base}/wordprocessingml/2006/main`
-  const wanted = {
-    w: main,
-    r: `${base}/officeDocument${year}/relationships`,
-    m: `${base}/officeDocument${year}/math`,
-    mc: COMPATIBILITY,
-    w14: W14,
-  }
-  let tag = rootTag
-  const add = (text: string) => {
-    tag = tag.replace(/\s*>$/, `${text}>`)
-  }
-  for (const [prefix, uri] of Object.entries(wanted))
-    if (!tag.includes(`xmlns:${prefix}=`)) add(` xmlns:${prefix}="${uri}"`)
-  const ignorable = /\smc:Ignorable\s*=\s*"([^"]*)"/.exec(tag)
-  if (!ignorable) add(' mc:Ignorable="w14"')
-  else if (!ignorable[1]!.split(/\s+/).includes('w14')) {
-    tag = tag.replace(ignorable[0], ` mc:Ignorable="${`${ignorable[1]} w14`.trim()}"`)
-  }
-  return tag
+  const missing = ['w', 'r', 'm', 'mc', 'w14'].filter((prefix) => !rootTag.includes(`xmlns:${prefix}=`))
+  const ignorable = /\smc:Ignorable\s*=\s*"([^"]*)"/.exec(rootTag)
+  const ignored = ignorable?.[1]!.split(/\s+/).filter(Boolean) ?? []
+  const tag =
+    ignorable && !ignored.includes('w14')
+      ? rootTag.replace(ignorable[0], ` mc:Ignorable="${[...ignored, 'w14'].join(' ')}"`)
+      : rootTag
+  const added =
+    (missing.length > 0 ? declaredPrefixes(missing.join(' '), isStrict) : '') + (ignorable ? '' : ' mc:Ignorable="w14"')
+  return tag.replace(/\s*>$/, `${added}>`)
 }

@@ -1,4 +1,4 @@
-import { type OpenXmlPackage, PackageEditor, parseDataUrl, writeZip } from '@/ooxml'
+import { declaredPrefixes, type OpenXmlPackage, PackageEditor, parseDataUrl, writeZip } from '@/ooxml'
 import {
   authorNameAt,
   childrenOf,
@@ -406,12 +406,8 @@ function controlsBy(
   return byId
 }
 
-function emptyPart(kind: string, isStrict: boolean): string {
-  const namespace = isStrict
-    ? 'http://purl.oclc.org/ooxml/wordprocessingml/main'
-    : 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
-  return `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind} xmlns:w="${namespace}"></w:${kind}>`
-}
+const emptyPart = (kind: string, isStrict: boolean): string =>
+  `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n<w:${kind}${declaredPrefixes('w', isStrict)}></w:${kind}>`
 
 /** Embedded content goes with the block that showed it. */
 function dropChunks(editor: PackageEditor, mainPath: string, document: WordDocument, original: WordDocument): void {

@@ -1,4 +1,4 @@
-import { escapeXml10Text } from '@/ooxml'
+import { escapeXml10Text, officeNamespace } from '@/ooxml'
 import { type CitationLibrary, type CitationName, type CitationSource, findCitationStyle } from '@/word/model'
 import {
   ALL_CONTAINERS,
@@ -108,7 +108,7 @@ export function writeCitationLibrary(
   const path = editor.freePath('customXml/item%.xml')
   editor.add({ path, contentType: 'application/xml', content })
   editor.relate(main, 'customXml', path)
-  const base = 'http://schemas.openxmlformats.org/officeDocument/2006/customXml'
+  const base = officeNamespace('ds')
   const properties = path.replace('item', 'itemProps')
   editor.add({
     path: properties,

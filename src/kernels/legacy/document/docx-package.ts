@@ -48,7 +48,7 @@ export class DocxPackage {
       path: `word/${name}.xml`,
       kind,
       type: `${TYPES}.${name}+xml`,
-      text: `<w:${name} ${NAMESPACES}/>`,
+      text: `<w:${name}${NAMESPACES}/>`,
     })
     const document = { path: MAIN, type: `${TYPES}.document.main+xml`, text: '' }
     const parts = [part('styles', 'styles'), part('numbering', 'numbering'), part('settings', 'settings')]
@@ -78,7 +78,7 @@ export class DocxPackage {
     this.editor.add({
       path,
       contentType: `${TYPES}.${kind}+xml`,
-      content: `${HEAD}<${root} ${NAMESPACES}>${content}</${root}>`,
+      content: `${HEAD}<${root}${NAMESPACES}>${content}</${root}>`,
     })
     return this.editor.relate(MAIN, kind, path)
   }
@@ -91,7 +91,7 @@ export class DocxPackage {
     readonly properties: ReadonlyMap<string, string>
   }): Uint8Array {
     const write = (name: string, content: string) =>
-      this.editor.write(`word/${name}.xml`, `${HEAD}<w:${name} ${NAMESPACES}>${content}</w:${name}>`)
+      this.editor.write(`word/${name}.xml`, `${HEAD}<w:${name}${NAMESPACES}>${content}</w:${name}>`)
     write('document', `<w:body>${texts.body}</w:body>`)
     write('styles', texts.styles)
     write('numbering', texts.numbering)

@@ -1,8 +1,8 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, officeNamespace } from '@/ooxml'
 import type { Picture } from './docx-package'
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'
-const SHAPE = 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape'
+const SHAPE = officeNamespace('wps')
 const EMU = 635
 
 interface Placed {

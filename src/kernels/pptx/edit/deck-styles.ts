@@ -1,9 +1,10 @@
+import { officeNamespace } from '@/ooxml'
 import type { PptxDocument, PptxRunStyle, PptxTheme } from '@/presentation/model'
 import { createPalette, type DeckSource, type Inheritance, type Scope } from '../read/scope'
 import { NO_THEME, type Theme } from '../theme/theme'
 import { childOf, parseElement, type XmlElement } from '../xml/element'
 
-const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
+const DRAWING = officeNamespace('a')
 
 /** Parses a piece of markup that was cut out of a part; its prefixes are the usual ones. */
 export function parseFragment(markup: string): XmlElement {

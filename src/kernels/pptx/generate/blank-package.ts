@@ -1,11 +1,11 @@
-import { createZipEntry, writeTheme, writeZip } from '@/ooxml'
+import { createZipEntry, declaredPrefixes, officeNamespace, writeTheme, writeZip } from '@/ooxml'
 import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { emu, tag } from '../write/markup'
 import { emptyPart } from '../write/slide'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const OFFICE = officeNamespace('r')
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument'
 
@@ -237,13 +237,11 @@ export function blankPackage(
     ['docProps/app.xml', `${TYPES}.extended-properties+xml`],
   ]
   const main =
-    `${HEAD}<p:presentation xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" ` +
-    'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main">' +
+    `${HEAD}<p:presentation${declaredPrefixes('a r p')}>` +
     '<p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst>' +
     `${tag('p:sldSz', { cx: emu(slideSize.width), cy: emu(slideSize.height), type: slideSize.type })}<p:notesSz cx="6858000" cy="9144000"/>` +
     `<p:defaultTextStyle>${levels([1800], false)}</p:defaultTextStyle></p:presentation>`
-  const emptyProperties = (name: string) =>
-    `${HEAD}<p:${name} xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:r="${OFFICE}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"/>`
+  const emptyProperties = (name: string) => `${HEAD}<p:${name}${declaredPrefixes('a r p')}/>`
   const texts: Readonly<Record<string, string>> = {
     '[Content_Types].xml':
       `${HEAD}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>` +
@@ -254,8 +252,7 @@ export function blankPackage(
       ['extended-properties', 'docProps/app.xml'],
     ]),
     'docProps/core.xml':
-      `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" ` +
-      'xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">' +
+      `${HEAD}<cp:coreProperties${declaredPrefixes('cp dc dcterms xsi')}>` +
       `${tag('dc:creator', {}, creator.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))}${time('created', created)}${time('modified', modified)}</cp:coreProperties>`,
     'docProps/app.xml': `${HEAD}<Properties xmlns="http://schemas.openxmlformats.org/officeDocument/2006/extended-properties"><Slides>0</Slides></Properties>`,
     'ppt/presentation.xml': main,
@@ -283,7 +280,7 @@ export function blankPackage(
     'ppt/theme/theme1.xml': HEAD + themeXml,
     'ppt/presProps.xml': emptyProperties('presentationPr'),
     'ppt/viewProps.xml': emptyProperties('viewPr'),
-    'ppt/tableStyles.xml': `${HEAD}<a:tblStyleLst xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
+    'ppt/tableStyles.xml': `${HEAD}<a:tblStyleLst${declaredPrefixes('a')} def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
   }
   const encoder = new TextEncoder()
   const options = { modified: new Date(modified) }

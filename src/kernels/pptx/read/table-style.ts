@@ -1,3 +1,4 @@
+import { officeNamespace } from '@/ooxml'
 import type { PptxTableFlags } from '@/presentation/model'
 import { childOf, findIn, parseElement, type XmlElement } from '../xml/element'
 
@@ -146,4 +147,4 @@ export function tableStyleOf(styles: ReadonlyMap<string, XmlElement>, id: string
   return style
 }
 
-const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
+const DRAWING = officeNamespace('a')

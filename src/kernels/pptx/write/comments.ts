@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
 import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
 import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
@@ -9,7 +9,6 @@ import type { SaveContext } from './part-writer'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const NAMESPACE = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
 const THREADING = '{C676402C-5697-4E1C-873F-D02D1690AC5C}'
 
 const splitId = (id: string): readonly [author: string, index: string] => {
@@ -115,9 +114,7 @@ export function writeComments({ editor }: SaveContext, slide: PptxSlide, slidePa
     editor.write(known!.partPath!, part.write())
     return
   }
-  const content =
-    `${HEAD}<p:cmLst ${NAMESPACE} xmlns:p15="http://schemas.microsoft.com/office/powerpoint/2012/main">` +
-    `${comments.map(classicXml).join('')}</p:cmLst>`
+  const content = `${HEAD}<p:cmLst${declaredPrefixes('p p15')}>` + `${comments.map(classicXml).join('')}</p:cmLst>`
   if (known) {
     editor.write(known.partPath!, content)
     return
@@ -135,7 +132,8 @@ export function writeAuthors(
 ): void {
   const known = editor.relationships(presentation).find(({ kind }) => kind === 'commentAuthors' || kind === 'authors')
   const part = new EditablePart(
-    (known?.partPath && editor.text(known.partPath)) || `${HEAD}<p:cmAuthorLst ${NAMESPACE}></p:cmAuthorLst>`,
+    (known?.partPath && editor.text(known.partPath)) ||
+      `${HEAD}<p:cmAuthorLst${declaredPrefixes('p')}></p:cmAuthorLst>`,
   )
   const isNewer = known?.kind === 'authors'
   const present = new Set(part.root.children.map(({ attributes }) => attributes.id))

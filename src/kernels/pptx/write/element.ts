@@ -1,3 +1,4 @@
+import { declaredPrefixes, officeNamespace } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
 import { ElementReader, type FoundGroup } from '../read/elements'
@@ -24,9 +25,9 @@ export interface ElementNames {
   shapeIdOf(elementId: string): string | undefined
 }
 
-const CHARTS = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+const CHARTS = officeNamespace('c')
 const TABLES = 'http://schemas.openxmlformats.org/drawingml/2006/table'
-const DIAGRAMS = 'http://schemas.openxmlformats.org/drawingml/2006/diagram'
+const DIAGRAMS = officeNamespace('dgm')
 
 const frame = (uri: string, content: string) =>
   `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="0" name=""/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr>` +
@@ -192,7 +193,7 @@ function writeText(
   writeParagraphs(body, wanted.paragraphs, cascade(), part)
 }
 
-const EMPTY_DRAWING = '<dsp:drawing xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram"/>'
+const EMPTY_DRAWING = `<dsp:drawing${declaredPrefixes('dsp')}/>`
 
 const withoutConnector = (element: PptxElement): PptxElement =>
   element.type === 'shape' ? { ...element, connector: undefined } : element
@@ -225,10 +226,7 @@ function diagramDrawing(elements: readonly PptxElement[], path: string, part: Pa
   })
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
-    '<dsp:drawing xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram" ' +
-    'xmlns:dsp="http://schemas.microsoft.com/office/drawing/2008/diagram" ' +
-    'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-    'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><dsp:spTree>' +
+    `<dsp:drawing${declaredPrefixes('dgm dsp a r')}><dsp:spTree>` +
     '<dsp:nvGrpSpPr><dsp:cNvPr id="0" name=""/><dsp:cNvGrpSpPr/></dsp:nvGrpSpPr><dsp:grpSpPr/>' +
     `${shapes.join('')}</dsp:spTree></dsp:drawing>`
   )

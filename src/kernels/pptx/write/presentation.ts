@@ -1,3 +1,4 @@
+import { declaredPrefixes } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxDocument, PptxSlideShow, PptxView } from '@/presentation/model'
 import { GUIDE_UNITS, readSections, readSlideShow, readView } from '../read/properties'
@@ -155,10 +156,7 @@ function writeCustomShows(
 }
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const NAMESPACES =
-  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ' +
-  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+const NAMESPACES = declaredPrefixes('a r p')
 
 /** A part beside the presentation that may not be there yet. */
 function changeBeside(
@@ -170,7 +168,7 @@ function changeBeside(
 ): void {
   const { editor } = save
   const known = editor.relatedPart(presentation, kind)
-  const part = new EditablePart(known ? editor.text(known)! : `${HEAD}<p:${name} ${NAMESPACES}></p:${name}>`)
+  const part = new EditablePart(known ? editor.text(known)! : `${HEAD}<p:${name}${NAMESPACES}></p:${name}>`)
   change(part.root)
   if (!part.root.isTouched) return
   if (known) {

@@ -1,3 +1,4 @@
+import { declaredPrefixes } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxLinks, PptxRunStyle } from '@/presentation/model'
 import { RUN_ATTRIBUTES, writtenUnderline } from '../text/run-attributes'
@@ -145,5 +146,5 @@ function writeRunFill(node: EditableElement, wanted: PptxRunStyle, now: PptxRunS
 const KEEPS_COLOR = `<a:extLst>${tag(
   'a:ext',
   { uri: '{A12FA001-AC4F-418D-AE19-62706E023703}' },
-  '<ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/>',
+  `<ahyp:hlinkClr${declaredPrefixes('ahyp')} val="tx"/>`,
 )}</a:extLst>`

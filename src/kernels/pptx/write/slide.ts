@@ -1,3 +1,4 @@
+import { declaredPrefixes } from '@/ooxml'
 import { isEqual } from '@/schema'
 import { isInheritedProjection, type PptxBackground, type PptxElement, type PptxSlide } from '@/presentation/model'
 import { readBackground } from '../read/background'
@@ -14,16 +15,13 @@ import { writeTiming } from './timing'
 import { writeTransition } from './transition'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const NAMESPACES =
-  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships" ' +
-  'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+const NAMESPACES = declaredPrefixes('a r p')
 export const EMPTY_TREE =
   '<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/></p:spTree>'
 
 /** A part of presentation markup with an empty list of shapes. */
 export const emptyPart = (name: string, attributes = '', rest = ''): string =>
-  `${HEAD}<p:${name} ${NAMESPACES}${attributes}><p:cSld>${EMPTY_TREE}</p:cSld>${rest}</p:${name}>`
+  `${HEAD}<p:${name}${NAMESPACES}${attributes}><p:cSld>${EMPTY_TREE}</p:cSld>${rest}</p:${name}>`
 
 export const emptySlide = (): string => emptyPart('sld', '', '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
 

@@ -1,5 +1,5 @@
 import { finish, type Steps } from '@/kernels/frame'
-import { XmlScanner } from '@/ooxml'
+import { officeNamespace, XmlScanner } from '@/ooxml'
 
 /** One value of a sheet. A formula "Inh" marks a value that was inherited when the file was written. */
 export interface Cell {
@@ -66,7 +66,7 @@ export interface Connect {
 }
 
 export const VISIO_NAMESPACE = 'http://schemas.microsoft.com/office/visio/2012/main'
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const RELATIONSHIPS = officeNamespace('r')
 
 /** Names of drawings come without a prefix, whatever the file writes; relationship ids are `r:id`. */
 export const visioPrefixes = {

@@ -1,11 +1,11 @@
-import { tag } from '@/ooxml'
+import { officeNamespace, tag } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import { DEFAULT_COLORS } from '../sheet/palette'
 import { cellTag } from './sheet-editor'
 import { createDrawingPackage } from './new-package'
 
 const NAMESPACE = 'http://schemas.microsoft.com/office/visio/2012/main'
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const RELATIONSHIPS = officeNamespace('r')
 export const TYPES = 'application/vnd.ms-visio'
 export const PART_ROOT = { xmlns: NAMESPACE, 'xmlns:r': RELATIONSHIPS, 'xml:space': 'preserve' }
 

@@ -1,4 +1,4 @@
-import { type EditableElement, newEditableElement, tag } from '@/ooxml'
+import { type EditableElement, newEditableElement, officeNamespace, tag } from '@/ooxml'
 import {
   isBareGroup,
   isRoundedRectangle,
@@ -287,7 +287,7 @@ function writeImage(
     'ForeignData',
     { ForeignType: 'Bitmap', CompressionType: type },
     tag('Rel', {
-      'xmlns:r': 'http://schemas.openxmlformats.org/officeDocument/2006/relationships',
+      'xmlns:r': officeNamespace('r'),
       'r:id': relationshipId,
     }),
   )

@@ -1,7 +1,14 @@
-import { createZipEntry, relationshipPartPathForSourcePart, relationshipTargetForPart, tag, writeZip } from '@/ooxml'
+import {
+  createZipEntry,
+  officeNamespace,
+  relationshipPartPathForSourcePart,
+  relationshipTargetForPart,
+  tag,
+  writeZip,
+} from '@/ooxml'
 
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const OFFICE = officeNamespace('r')
 export const VISIO_RELATIONSHIPS = 'http://schemas.microsoft.com/visio/2010/relationships'
 export const PICTURE = `${OFFICE}/image`
 const HEAD = '<?xml version="1.0" encoding="utf-8"?>\n'

@@ -1,10 +1,10 @@
-import { type EditableElement, editableFragment, newEditableElement, tag } from '@/ooxml'
+import { type EditableElement, editableFragment, newEditableElement, officeNamespace, tag } from '@/ooxml'
 import { vsdxDeepEqual, type VsdxPage, type VsdxPageTheme } from '@/diagram/model'
 import { THEME_CELLS } from '../read/page'
 import type { PlainStyle } from './element-writer'
 import { cellTag, SheetEditor } from './sheet-editor'
 
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const RELATIONSHIPS = officeNamespace('r')
 
 /** A page's entry in the list of pages, with its sheet. */
 export class PageEntryWriter {

@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, parseXmlString, toDataUrl } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, parseXmlString, toDataUrl, officeNamespace } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -233,7 +233,7 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
 /** The element as a document of its own, with the prefix that drawings use. */
 function elementOf(source: string): Element {
   const prefix = /^<([\w.-]+):/.exec(source)?.[1] ?? 'a'
-  const declaration = ` xmlns:${prefix}="http://schemas.openxmlformats.org/drawingml/2006/main"`
+  const declaration = ` xmlns:${prefix}="${officeNamespace('a')}"`
   return parseXmlString(source.replace(/^<[\w.:-]+/, (name) => name + declaration)).documentElement
 }
 

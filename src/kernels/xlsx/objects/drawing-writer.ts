@@ -1,5 +1,13 @@
 import { drawingmlCustomGeometryXml } from '@/graphics/shapes'
-import { EMU_PER_PIXEL, EMU_PER_POINT, attributeText, escapeXml10Text, parseDataUrl } from '@/ooxml'
+import {
+  attributeText,
+  declaredPrefixes,
+  EMU_PER_PIXEL,
+  EMU_PER_POINT,
+  escapeXml10Text,
+  officeNamespace,
+  parseDataUrl,
+} from '@/ooxml'
 import type {
   ChartData,
   ChartRecord,
@@ -19,11 +27,11 @@ import { writeDrawingColor } from './drawing-color'
 import { presetOf } from './drawing-reader'
 import { type SheetGeometry } from './sheet-geometry'
 
-const SHEET_DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
-const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
-const CHART = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
-const NEWER_CHART = 'http://schemas.microsoft.com/office/drawing/2014/chartex'
-const SLICER = 'http://schemas.microsoft.com/office/drawing/2010/slicer'
+const SHEET_DRAWING = officeNamespace('xdr')
+const DRAWING = officeNamespace('a')
+const CHART = officeNamespace('c')
+const NEWER_CHART = officeNamespace('cx')
+const SLICER = officeNamespace('sle')
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const EMPTY_DRAWING = `${HEAD}<xdr:wsDr xmlns:xdr="${SHEET_DRAWING}" xmlns:a="${DRAWING}"></xdr:wsDr>`
 
@@ -182,8 +190,7 @@ class DrawingWriter {
     const id = ++this.highest
     const frame = this.transform({ id: '', type: 'shape', name, anchor })
     return (
-      '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
-      '<mc:Choice xmlns:a14="http://schemas.microsoft.com/office/drawing/2010/main" Requires="a14">' +
+      `<mc:AlternateContent${declaredPrefixes('mc')}><mc:Choice${declaredPrefixes('a14')} Requires="a14">` +
       `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="${attributeText(name)}"/>` +
       '<xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>' +
       `<a:graphic><a:graphicData uri="${SLICER}"><sle:slicer xmlns:sle="${SLICER}" name="${attributeText(name)}"/>` +
@@ -398,7 +405,7 @@ class DrawingWriter {
     const version = text.includes('"funnel"') ? '2015/10/21' : text.includes('"regionMap"') ? '2016/5/10' : '2015/9/8'
     const frame = this.transform({ id: '', type: 'shape', name, anchor })
     return (
-      '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+      `<mc:AlternateContent${declaredPrefixes('mc')}>` +
       `<mc:Choice xmlns:cx1="http://schemas.microsoft.com/office/drawing/${version}/chartex" Requires="cx1">` +
       `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" ${named}/><xdr:cNvGraphicFramePr/>` +
       '</xdr:nvGraphicFramePr><xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic>' +

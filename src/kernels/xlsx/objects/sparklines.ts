@@ -1,5 +1,5 @@
 import type { SparklineGroup } from '@/spreadsheet/session/model'
-import { type EditableElement, escapeXml10Text } from '@/ooxml'
+import { type EditableElement, escapeXml10Text, officeNamespace } from '@/ooxml'
 import { type Palette, readColor, writeColor } from '../styles/color'
 import { sourceElement } from '../package/source-element'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, type XmlNode } from '../package/xml-tree'
@@ -46,8 +46,8 @@ export function readSparklines(root: XmlNode, palette: Palette): SparklineGroup[
   })
 }
 
-const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
-const XM = 'http://schemas.microsoft.com/office/excel/2006/main'
+const X14 = officeNamespace('x14')
+const XM = officeNamespace('xm')
 
 export const SPARKLINES_EXTENSION = '{05C60535-1F16-4fd2-B633-F4F36F0B64E0}'
 

@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text } from '@/ooxml'
+import { attributeText, declaredPrefixes, escapeXml10Text, officeNamespace } from '@/ooxml'
 import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../store'
 import { textElement } from './cell-text'
@@ -8,7 +8,7 @@ import type { PackageEditor } from './package-editor'
 import { cellName, parseArea } from './references'
 import { childOf, childrenOf, descendantsOf, MAIN_NAMESPACE, parseXmlTree } from './xml-tree'
 
-const THREADS = 'http://schemas.microsoft.com/office/spreadsheetml/2018/threadedcomments'
+const THREADS = officeNamespace('tc')
 const THREAD_RELATION = 'http://schemas.microsoft.com/office/2017/10/relationships/threadedComment'
 const PERSON_RELATION = 'http://schemas.microsoft.com/office/2017/10/relationships/person'
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -220,7 +220,7 @@ function personIds(
 }
 
 const EMPTY_DRAWING =
-  '<xml xmlns:v="urn:schemas-microsoft-com:vml" xmlns:o="urn:schemas-microsoft-com:office:office" ' +
+  `<xml${declaredPrefixes('v o')} ` +
   'xmlns:x="urn:schemas-microsoft-com:office:excel"><v:shapetype id="_x0000_t202" coordsize="21600,21600" o:spt="202" ' +
   'path="m,l,21600r21600,l21600,xe"><v:stroke joinstyle="miter"/><v:path gradientshapeok="t" o:connecttype="rect"/>' +
   '</v:shapetype></xml>'

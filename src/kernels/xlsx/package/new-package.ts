@@ -1,10 +1,10 @@
-import { createOfficePackage, type ThemeFontInfo, writeTheme } from '@/ooxml'
+import { createOfficePackage, officeNamespace, type ThemeFontInfo, writeTheme } from '@/ooxml'
 import { type NamedCellStyle, OFFICE_THEME, THEME_COLOR_NAMES, type WorkbookTheme } from '@/spreadsheet/session/model'
 import { writeFontContent } from '../styles/font'
 import { THEME_COLOR_ELEMENTS } from '../styles/theme'
 import { MAIN_NAMESPACE } from './xml-tree'
 
-const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const RELATIONSHIPS = officeNamespace('r')
 const TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
 /** The package of a workbook with one empty sheet, in which new workbooks are saved. */

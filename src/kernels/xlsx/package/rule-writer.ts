@@ -1,4 +1,4 @@
-import { attributeText, escapeXml10Text } from '@/ooxml'
+import { attributeText, escapeXml10Text, officeNamespace } from '@/ooxml'
 import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
 import { SPARKLINES_EXTENSION, writeSparklines } from '../objects/sparklines'
 import { writeColor } from '../styles/color'
@@ -8,8 +8,8 @@ import type { SheetElementContext } from './sheet-elements'
 import { sourceElement } from './source-element'
 import { childOf, childrenOf, descendantsOf, type XmlNode } from './xml-tree'
 
-const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
-const XM = 'http://schemas.microsoft.com/office/excel/2006/main'
+const X14 = officeNamespace('x14')
+const XM = officeNamespace('xm')
 /** Extension entries for rules that the format once didn't know. */
 const FORMATS_EXTENSION = '{78C0D931-6437-407d-A8EE-F0AAD7539E65}'
 const VALIDATIONS_EXTENSION = '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}'

@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, officeNamespace } from '@/ooxml'
 import type { CellValue, PivotFieldSettings, PivotGroup, PivotTableRecord } from '@/spreadsheet/session/model'
 import { dateFromSerial, type DateSystem, isDateFormat } from '@/text/numbers'
 import { encodeCellText, encodeColumnName } from '../package/cell-text'
@@ -10,7 +10,7 @@ import { groupingOf } from './grouping'
 import { itemKey, itemValue, type PivotSource, sourceArea } from './pivot-source'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+const X14 = officeNamespace('x14')
 
 /** A column or group of the cache, with the numbers of its items. */
 export interface WrittenField {

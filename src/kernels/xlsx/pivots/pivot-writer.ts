@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, officeNamespace } from '@/ooxml'
 import type {
   CellValue,
   PivotAggregation,
@@ -18,7 +18,7 @@ import { SHARES, SUBTOTALS } from './pivot-reader'
 import { itemKey } from './pivot-source'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+const X14 = officeNamespace('x14')
 
 const FUNCTION_NAMES: Readonly<Partial<Record<PivotAggregation, string>>> = {
   count: 'count',

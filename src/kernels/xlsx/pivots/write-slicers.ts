@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { attributeText, officeNamespace } from '@/ooxml'
 import type { SlicerRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import type { PackageEditor } from '../package/package-editor'
@@ -11,7 +11,7 @@ import type { SlicerParts } from './read-pivots'
 import type { WrittenPivots } from './write-pivots'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const X14 = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main'
+const X14 = officeNamespace('x14')
 const RELATIONSHIPS = 'http://schemas.microsoft.com/office/2007/relationships'
 /** Marks the lists of slicers among the extensions of a sheet and of the workbook. */
 const SHEET_LIST = '{A8765BA9-456A-4dab-B4F3-ACF838C121DE}'
@@ -35,7 +35,7 @@ function withExtension(text: string, name: string, uri: string, content: string,
 /** Makes a cut-out element readable: its prefixes are declared around it. */
 function declared(text: string, prefix: string): string {
   const used = new Set(Array.from(text.matchAll(/[<\s]\/?([\w.-]+):[\w.-]+/g), ([, name]) => name!))
-  const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
+  const main = officeNamespace('x')
   const known: Readonly<Record<string, string>> = { x14: X14, [prefix]: main }
   const names = [...used].filter((name) => name !== 'xmlns' && name !== 'xml')
   const declarations = names.map((name) => ` xmlns:${name}="${known[name] ?? `urn:${name}`}"`)
