@@ -494,8 +494,8 @@ export class PageAssembler {
       section.pageSize?.height === flow.section.pageSize?.height
     if (type === 'continuous' && isSamePage) {
       this.closeBand(true)
-      enterSection(flow, section)
-      this.bandBegan = copyFlow(flow)
+      enterSection(this.flow, section)
+      this.bandBegan = copyFlow(this.flow)
       return
     }
     const isSameColumns = section.columnCount === flow.section.columnCount && isSamePage
@@ -600,7 +600,6 @@ export class PageAssembler {
     if (needsBlank) {
       this.flow = beginPage({ ...next, section: flow.section, isFirstOfSection: false })
       this.pages.push(this.makePage())
-      next satisfies PageStart
     }
     this.continueWith(needsBlank ? { ...next, pageNumber: pageNumber + 1 } : next)
   }

@@ -162,6 +162,7 @@ describe('sections', () => {
       lines('c', 1),
     ])
     const [, band, last] = page!.sectionBands!
+    expect(last!.columns).toHaveLength(1)
     expect(band!.frames.map(({ start, end }) => page!.blocks.slice(start, end).map(textOf).join(' ').trim())).toEqual([
       'b1 b2 b3',
       'b4 b5 b6',
