@@ -50,6 +50,21 @@ export function anyCommand(document: WordDocument, pick: (below: number) => numb
       : []),
     ...(grid ? ([{ type: 'table.row.insert', tableId: grid.id, afterRowId: one(grid.rows).id }] as const) : []),
     ...(grid ? ([{ type: 'table.row.delete', tableId: grid.id, rowIds: [one(grid.rows).id] }] as const) : []),
+    ...(grid ? ([{ type: 'table.column.insert', tableId: grid.id, columnIndex: pick(2) }] as const) : []),
+    ...(grid && (grid.columns?.length ?? 0) > 2
+      ? ([{ type: 'table.column.delete', tableId: grid.id, columnIndexes: [pick(3)] }] as const)
+      : []),
+    ...(grid
+      ? [
+          {
+            type: 'table.cell.format' as const,
+            tableId: grid.id,
+            cellIds: [one(one(grid.rows).cells).id],
+            format: one([{ verticalAlign: 'center' as const }, { verticalAlign: null }]),
+          },
+        ]
+      : []),
+    { type: 'section.format', sectionId: one(document.sections).id, format: { marginLeft: 90 + pick(9) } },
   ]
   return one(commands)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { paragraphsOf, paragraphText } from '@/word/model'
+import { collectTextSpans, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import { openDocument, texts } from './document.fixture'
 import { anyCommand, random, start } from './random-command.fixture'
 import { WordKernel } from './word-kernel'
@@ -33,5 +33,35 @@ test.each(Array.from({ length: 40 }, (_, seed) => seed))(
     expect(marks(saved)).toEqual(marks(kernel))
     if (steps > 0) kernel.operations.navigate!({ undo: true, count: steps, projection: true, projectionDelta: true })
     expect(kernel.document.blocks).toBe(blocks)
+  },
+)
+
+/** What people see of a document, however its text is cut into runs. */
+const looks = (document: WordDocument) => [
+  paragraphsOf(document).map(({ children, format, styleId, listId }) => [
+    { format, styleId, listId },
+    collectTextSpans(children, 0, [], true).flatMap((run) => Array.from(run.text, (letter) => [letter, run.format])),
+  ]),
+  document.blocks.map((block) => (block.type === 'table' ? block.rows.map(({ cells }) => cells.length) : block.type)),
+  document.sections,
+]
+
+test.each(Array.from({ length: 30 }, (_, seed) => seed))(
+  'random tracked edits %i: rejected without a trace, also by whoever opens the file',
+  (seed) => {
+    const pick = random(seed * 104_729 + 1)
+    const kernel = openDocument(start)
+    const before = looks(kernel.document)
+    for (let step = 0; step < 3; step++) {
+      const command = anyCommand(kernel.document, pick)
+      if (/^(?:comment|footnote|revision)/.test(command.type)) continue
+      kernel.execute({ commands: [command], actor: 'Ann', timestamp: step * 20_000, intents: [{ tracked: true }] })
+    }
+    const saved = new WordKernel()
+    saved.open(kernel.save())
+    for (const one of [kernel, saved]) {
+      one.execute({ commands: [{ type: 'revision.reject' }], actor: 'Bob', timestamp: 90_000 })
+      expect(looks(one.document)).toEqual(before)
+    }
   },
 )

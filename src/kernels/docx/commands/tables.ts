@@ -183,13 +183,18 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
   // The format has no mark for a cell that only becomes narrower.
   if (edit.isTracked && touched.every(isGone)) {
     const revision = tableChange(edit, 'delete', tableId)
-    const own = touched.filter(({ cell }) => isOwnInsertion(edit, cell.revision))
+    const own = touched.filter(({ cell, row }) =>
+      [cell.revision, draft.rows[row]!.row.revision].some((one) => isOwnInsertion(edit, one)),
+    )
     if (own.length < touched.length) {
       for (const place of touched) place.cell = { ...place.cell, revision }
       return close(edit, tableId, draft, revision)
     }
   } else edit.isTracked = false
+  const total = draft.widthOf({ column: 0, columns: draft.columnCount })
   for (const column of [...new Set(columns)].toSorted((a, b) => b - a)) draft.removeColumn(column)
+  // The others had made room for it.
+  if (edit.isTracked) draft.stretch(total)
   close(edit, tableId, draft)
 }
 

@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   childrenOf,
+  collectTextSpans,
   compileFindQuery,
   createParagraph,
   type InlineNode,
@@ -252,8 +253,14 @@ export const textCommands = {
       const next = transformCase(text.slice(from, to), transform, text.charAt(from - 1))
       if (next === text.slice(from, to)) continue
       let at = from
-      if (edit.isTracked) edit.replaceText(paragraph.id, from, to, next)
-      else {
+      if (edit.isTracked) {
+        // Each run by itself, so that it keeps its looks.
+        for (const run of collectTextSpans(paragraph.children, 0, [], true).toReversed()) {
+          const [start, end] = [Math.max(from, run.start), Math.min(to, run.end)]
+          const piece = next.slice(start - from, end - from)
+          if (start < end && piece !== text.slice(start, end)) edit.replaceText(paragraph.id, start, end, piece)
+        }
+      } else {
         edit.changeInlines(paragraph.id, from, to, (node) => {
           if (node.type !== 'text') {
             at += inlineLength([node])

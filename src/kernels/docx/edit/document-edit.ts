@@ -34,7 +34,14 @@ import {
   type WordSelection,
 } from '@/word/model'
 import type { MarkerNode } from '../read/inline'
-import { type ChangeAuthor, deleteTracked, formatTracked, insertTracked, revisionNode } from '../track/changes'
+import {
+  type ChangeAuthor,
+  deleteTracked,
+  formatTracked,
+  insertTracked,
+  replaceTracked,
+  revisionNode,
+} from '../track/changes'
 import { Snapshot, type Units } from './block-list'
 import { type BlockPlaces, BlockStore } from './block-store'
 import type { IdSource } from './ids'
@@ -340,8 +347,15 @@ export class DocumentEdit {
       this.affected.add(span.id)
       this.setContent(paragraph, withoutEmptyTexts(change(paragraph.children)))
     } else {
-      if (text) this.insertInlines({ blockId, offset: to }, this.textNodes(text, span?.format ?? {}))
-      this.deleteInlines(blockId, from, to)
+      const nodes = this.textNodes(text, span?.format ?? {})
+      this.changed = blockId
+      const inPlace =
+        isWithin && text ? replaceTracked(paragraph.children, from, to, nodes, this.changeAuthor) : undefined
+      if (inPlace) this.setContent(paragraph, inPlace)
+      else {
+        if (text) this.insertInlines({ blockId, offset: to }, nodes)
+        this.deleteInlines(blockId, from, to)
+      }
     }
     this.select(blockId, from + text.length)
   }
@@ -564,13 +578,15 @@ export class DocumentEdit {
     const id = this.ids.paragraph()
     const next = isAtEnd ? this.following(paragraph) : paragraph
     const { pageBreakBefore: __, ...format } = next.format
-    const { sourceParaId: ___, sourceAnchors: ____, propertyRevision: _____, ...copied } = next
+    const { sourceParaId: ___, sourceAnchors: ____, propertyRevision, ...copied } = next
     const second: ParagraphBlock = {
       ...copied,
       id,
       format,
       children: right,
       ...(markRevision && { markRevision }),
+      // Both halves have been changed.
+      ...(propertyRevision && !isAtEnd && { propertyRevision }),
     }
     const revision = this.isTracked ? this.markRevision('insert', paragraph.id) : undefined
     this.replace({

@@ -304,15 +304,17 @@ function readPropertyRevision(context: ReadContext, blockId: string, change: Xml
   if (!change) return {}
   const before = childOf(change, 'w:pPr')
   const { 'w:author': author, 'w:date': date } = change.attributes
-  const list = readListBinding(before)
+  const styleId = valueOf(before, 'w:pStyle')
+  const own = readParagraphFormat(context.theme, before).format
+  const { format, listId, listLevel } = withList(context.lists, own, readListBinding(before), styleId)
   const propertyRevision: ParagraphPropertyRevision = defined({
     id: context.revision(change, { type: 'format', blockId, paragraphFormat: true, ...context.place }),
     author,
     date,
-    previousFormat: readParagraphFormat(context.theme, before).format,
-    previousStyleId: valueOf(before, 'w:pStyle'),
-    previousListId: list.listId,
-    previousListLevel: list.listLevel,
+    previousFormat: format,
+    previousStyleId: styleId,
+    previousListId: listId,
+    previousListLevel: listLevel,
   })
   return { propertyRevision }
 }

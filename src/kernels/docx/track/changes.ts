@@ -1,4 +1,5 @@
 import {
+  childrenOf,
   type InlineNode,
   inlineNodeLength,
   isDeletion,
@@ -117,6 +118,25 @@ function joinDeletions(nodes: Nodes, by: ChangeAuthor): InlineNode[] {
 }
 
 /**
+ * Other nodes in the place of text, in the link or control that holds it. Nothing where changes are pending round the
+ * text.
+ */
+export function replaceTracked(
+  nodes: Nodes,
+  from: number,
+  to: number,
+  inserted: Nodes,
+  by: ChangeAuthor,
+): InlineNode[] | undefined {
+  let isPlain = true
+  const next = changeRange(nodes, from, to, (node, around) => {
+    if (around.some(({ type }) => type === 'revision')) isPlain = false
+    return [revisionNode(by, 'delete', [node]), revisionNode(by, 'insert', inserted)]
+  })
+  return isPlain ? next : undefined
+}
+
+/**
  * Changes formats in a range and keeps what stood there before the first of all pending changes. Coming back to that
  * ends the change.
  */
@@ -137,15 +157,35 @@ export function formatTracked(
   return dropUndoneFormats(changed)
 }
 
+/** The content of a change of format as it looked before. Later changes may have cut it into smaller pieces. */
+export function withPreviousFormats({ children, previousChildren = [] }: RevisionNode): InlineNode[] {
+  const formatAt = (offset: number) => {
+    let end = 0
+    const before = previousChildren.find((node) => (end += inlineNodeLength(node)) > offset) ?? previousChildren.at(-1)
+    return before && formatOf(before)
+  }
+  const visit = (nodes: Nodes, from: number): InlineNode[] => {
+    let start = from
+    return nodes.map((node) => {
+      const at = start
+      start += inlineNodeLength(node)
+      const inner = childrenOf(node)
+      if (inner) return { ...node, children: visit(inner, at) } as InlineNode
+      const format = formatAt(at)
+      return format && 'format' in node ? ({ ...node, format } as InlineNode) : node
+    })
+  }
+  return visit(children, 0)
+}
+
 function dropUndoneFormats(nodes: Nodes): InlineNode[] {
   return nodes.flatMap((node) => {
     if (!('children' in node)) return [node]
-    if (node.type === 'revision' && node.changeType === 'format') {
-      const before = node.previousChildren ?? []
-      const isUndone =
-        before.length === node.children.length &&
-        node.children.every((child, index) => isSameFormat(formatOf(child), formatOf(before[index]!)))
-      if (isUndone) return node.children
+    if (node.type === 'revision' && node.changeType === 'format' && node.previousChildren?.length) {
+      const before = withPreviousFormats(node)
+      if (node.children.every((child, index) => isSameFormat(formatOf(child), formatOf(before[index]!)))) {
+        return node.children
+      }
     }
     const children = dropUndoneFormats(node.children)
     return [

@@ -11,6 +11,7 @@ import {
   type RevisionNode,
   type RichTextParagraph,
   type TableBlock,
+  type TableCell,
   type TableRow,
   type WordBlock,
   type WordDocument,
@@ -20,9 +21,11 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
+import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import type { MarkerNode } from '../read/inline'
 import { richTextOf } from '../read/rich-text'
 import { templateText } from '../read/section'
+import { withPreviousFormats } from './changes'
 import { type TablePart, withoutLooks, withPreviousSetup } from './properties'
 
 /** Whether a pending change is to be decided now. */
@@ -55,14 +58,7 @@ const isRangeEnd = (node: InlineNode) =>
 
 function decideRevision(node: RevisionNode, decision: Decision): readonly InlineNode[] {
   if (node.changeType === 'format') {
-    const { children, previousChildren = [] } = node
-    if (decision.accepts) return decideInlines(children, decision)
-    return decideInlines(children, decision).map((child, index) => {
-      const before = previousChildren[index]
-      return before && 'format' in before && 'format' in child
-        ? ({ ...child, format: before.format } as InlineNode)
-        : child
-    })
+    return decideInlines(decision.accepts ? node.children : withPreviousFormats(node), decision)
   }
   if (stays(decision, node.changeType)) return decideInlines(node.children, decision)
   return node.children.filter((child) => isRangeEnd(child) && !decision.endsWithMove(child))
@@ -162,8 +158,38 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   return isChanged ? out : blocks
 }
 
-function decideTable(table: TableBlock, decision: Decision): TableBlock | undefined {
-  let isChanged = false
+/**
+ * Columns whose cells all go, go themselves, or the others would take their widths. The rest has the width of the table
+ * again once an insertion is rejected.
+ */
+function withoutColumns(table: TableBlock, decision: Decision): TableBlock | undefined {
+  const isGone = ({ revision }: TableRow | TableCell) =>
+    revision !== undefined && decision.isMeant(revision.id) && !stays(decision, revision.type)
+  const hasWidths = table.columns?.every(({ width }) => twipsOf(width) !== undefined)
+  if (!hasWidths || !table.rows.some((row) => row.cells.some(isGone))) return table
+  const draft = new TableDraft(table, 0)
+  // Their earlier looks have the widths of that time.
+  for (const place of draft.places) place.cell = decideProperties(place.cell, decision)
+  const total = draft.widthOf({ column: 0, columns: draft.columnCount })
+  const places = draft.places.filter(({ row }) => !isGone(table.rows[row]!))
+  const gone = draft.widths.flatMap((_, column) => {
+    const over = places.filter((place) => coversColumn(place, column))
+    const goes = over.some(({ cell }) => isGone(cell)) && over.every(({ cell, columns }) => columns > 1 || isGone(cell))
+    return goes ? [column] : []
+  })
+  const loses = ({ columns, ...place }: CellPlace) =>
+    gone.filter((column) => coversColumn({ columns, ...place }, column)).length === columns
+  if (gone.length === 0 || places.some((place) => !isGone(place.cell) && loses(place))) return table
+  if (gone.length === draft.columnCount) return undefined
+  for (const column of gone.toReversed()) draft.removeColumn(column)
+  if (!decision.accepts) draft.stretch(total)
+  return draft.toTable()
+}
+
+function decideTable(pending: TableBlock, decision: Decision): TableBlock | undefined {
+  const table = withoutColumns(pending, decision)
+  if (!table) return undefined
+  let isChanged = table !== pending
   const rows = table.rows.flatMap((row): TableRow[] => {
     const next = decideRow(row, decision)
     if (next !== row) isChanged = true

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { readZip } from '@/ooxml'
-import type { DocxCommand, TableBlock } from '@/word/model'
+import { collectTextSpans, type DocxCommand, type ParagraphBlock, type TableBlock } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -98,6 +98,35 @@ test('changes to one word by several commands are one change', () => {
   expect(kernel.document.revisions).toHaveLength(1)
   run(kernel, { type: 'revision.accept', revisionIds: [kernel.document.revisions[0]!.id] })
   expect(texts(kernel)).toEqual(['olor'])
+})
+
+test('looks that were changed several times come back as they were, in lists and tables too', () => {
+  const row = `<w:tr>${'<w:tc><w:p/></w:tc>'.repeat(2)}</w:tr>`
+  const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="4000"/></w:tblGrid>'
+  const kernel = openDocument(`${body('One two')}<w:tbl>${grid}${row}</w:tbl><w:p/>`)
+  const blockIds = [ids(kernel)[0]!]
+  run(kernel, { type: 'paragraph.format', blockIds, format: { listType: 'bullet' } })
+  const looks = ({ document }: WordKernel) => {
+    const [{ format, children }, { columns }] = document.blocks as unknown as [ParagraphBlock, TableBlock]
+    const letters = collectTextSpans(children).flatMap((one) => Array.from(one.text, () => one.format))
+    return { format, letters, columns }
+  }
+  const before = looks(kernel)
+  const tableId = kernel.document.blocks[1]!.id
+  for (const command of [
+    { type: 'text.format', range: range(kernel, 0, 2, 0, 7), format: { bold: true } },
+    { type: 'text.format', range: range(kernel, 0, 0, 0, 4), format: { italic: true } },
+    { type: 'paragraph.format', blockIds, format: { lineSpacing: 2 } },
+    { type: 'table.column.insert', tableId, columnIndex: 1 },
+  ] satisfies DocxCommand[]) {
+    run(kernel, command, { intents: [{ tracked: true }] })
+  }
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const one of [kernel, again]) {
+    run(one, { type: 'revision.reject' })
+    expect(looks(one)).toEqual(before)
+  }
 })
 
 test('what follows a deleted paragraph keeps its looks, whatever was anchored in what went', () => {
