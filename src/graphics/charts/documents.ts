@@ -77,15 +77,16 @@ function checkPoints(name: string, chart: RenderChart, shapes: readonly Element[
 }
 
 /** The angle of a slice is its share of the whole. */
-function checkSlices(name: string, { series: [first] }: RenderChart, shapes: readonly Element[]): void {
-  const total = first!.values.reduce<number>((sum, value) => sum + Math.max(0, value ?? 0), 0)
+function checkSlices(name: string, { series }: RenderChart, shapes: readonly Element[]): void {
   for (const slice of shapes) {
     const path = /^M (\S+) (\S+) L (\S+) (\S+) A \S+ \S+ 0 [01] 1 (\S+) (\S+) Z$/.exec(slice.getAttribute('d') ?? '')
     if (!path) continue
     const [x, y, fromX, fromY, toX, toY] = path.slice(1).map(Number) as [number, number, number, number, number, number]
     const turn = Math.atan2(toY - y, toX - x) - Math.atan2(fromY - y, fromX - x)
     const drawn = (turn / (2 * Math.PI) + 1) % 1
-    const share = first!.values[number(slice, 'data-chart-point-index')]! / total
+    const { values } = series[number(slice, 'data-chart-series-index')]!
+    const total = values.reduce<number>((sum, value) => sum + Math.max(0, value ?? 0), 0)
+    const share = values[number(slice, 'data-chart-point-index')]! / total
     if (Math.abs(drawn - share) > 0.001) throw new Error(`${name}: a slice of ${share} takes ${drawn} of the pie`)
   }
 }

@@ -16,6 +16,7 @@ import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './ca
 import { readExtendedRenderChart } from './read-extended-chart'
 import type {
   RenderAxis,
+  RenderBarShape,
   RenderChart,
   RenderDataLabels,
   RenderErrorBars,
@@ -93,6 +94,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     barDirection: valueOf(main, 'barDir'),
     gapWidth: numberOf(main, 'gapWidth'),
     overlap: numberOf(main, 'overlap'),
+    barShape: barShapeOf(main),
     varyColors: flagOf(main, 'varyColors') && series.length === 1,
     displayBlanksAs: valueOf(chart, 'dispBlanksAs'),
     date1904: flagOf(space as Element, 'date1904'),
@@ -269,6 +271,10 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
   return { color, gradient, line, textStyle, titleStyle, marker, dataLabels }
 }
 
+const BAR_SHAPES: readonly RenderBarShape[] = ['box', 'cylinder', 'cone', 'coneToMax', 'pyramid', 'pyramidToMax']
+const barShapeOf = (node: Element | undefined): RenderBarShape | undefined =>
+  BAR_SHAPES.find((shape) => shape === valueOf(node, 'shape'))
+
 function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
   const shape = childOf(node, 'spPr')
   const isByValue = plot.localName === 'scatterChart' || plot.localName === 'bubbleChart'
@@ -301,6 +307,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     dataPoints: dataPoints.length > 0 ? dataPoints : undefined,
     invertIfNegative: flagOf(node, 'invertIfNegative'),
     smooth: flagOf(node, 'smooth'),
+    barShape: barShapeOf(node),
     explosion: numberOf(node, 'explosion'),
     trendlines: childrenOf(node, 'trendline').map((trend) =>
       present({

@@ -16,6 +16,8 @@ export interface RenderChart {
   /** Percent of a bar's thickness. */
   readonly gapWidth?: number
   readonly overlap?: number
+  /** Of columns and bars with depth. */
+  readonly barShape?: RenderBarShape
   readonly varyColors?: boolean
   readonly displayBlanksAs?: string
   readonly date1904?: boolean
@@ -86,6 +88,9 @@ export interface RenderChart {
   readonly externalData?: { readonly src?: string; readonly target?: string; readonly targetMode?: string }
 }
 
+/** Those "ToMax" would end in a point at the largest value of the chart, and are cut off at their own. */
+export type RenderBarShape = 'box' | 'cylinder' | 'cone' | 'coneToMax' | 'pyramid' | 'pyramidToMax'
+
 export interface RenderSurface {
   readonly fill?: string
   readonly lineColor?: string
@@ -133,6 +138,7 @@ export interface RenderSeries {
   readonly valueAxisId?: string
   readonly invertIfNegative?: boolean
   readonly smooth?: boolean
+  readonly barShape?: RenderBarShape
   /** Points of a waterfall that say the total so far instead of adding to it. */
   readonly subtotals?: readonly number[]
   /** Percent of the radius, of slices moved outward. */

@@ -8,7 +8,7 @@ import {
   chartCategoryCenters,
   horizontalCenters,
 } from './category-axis'
-import { appendBarFaces } from './depth'
+import { appendBarFaces, barDepth } from './depth'
 import { appendChartLegend } from './legend'
 import { appendBarDataLabel } from './markers-and-labels'
 import {
@@ -18,13 +18,16 @@ import {
   applyPointLineStyle,
   chartSeriesLineColor,
 } from './series-styles'
-import { appendSvg, type ChartPaper, classes, rounded } from './svg'
+import { appendSolidFaces, isRoundOrPointed, type Solid, solidOutline } from './solids'
+import { appendSvg, type ChartBox, type ChartPaper, clamped, classes, rounded } from './svg'
 import {
   chartCategoryCount,
   chartFoot,
   chartSeriesScales,
   chartStackedEnd,
   chartStackedValue,
+  type ChartValueScale,
+  consideredValues,
   isFiniteValue,
 } from './value-scale'
 
@@ -55,12 +58,14 @@ export function finishBar(
   index: number,
   { varyColors, dataLabels }: RenderChart,
   label: Omit<BarLabel, 'series' | 'plot' | 'dataLabels' | 'className'>,
+  solid?: Solid,
 ): void {
   const { context, svg, plot, prefix } = paper
   const { pointIndex, value } = label
   applyChartPointFill(bar, series, pointIndex, index, varyColors, value)
   applyPointLineStyle(bar, series, pointIndex, chartSeriesLineColor(series, index), 0.8)
-  appendBarFaces(paper, bar)
+  if (solid) appendSolidFaces(paper, solid, bar.getAttribute('fill') ?? 'none')
+  else appendBarFaces(paper, bar)
   appendBarDataLabel(context, svg, { ...label, series, plot, dataLabels, className: prefix })
 }
 
@@ -104,9 +109,10 @@ function appendBars(
           width: scale.rangeSize(start, end, plot.width),
           height: bands.barSize,
         }
-    const bar = appendSvg(context, svg, 'rect', {
+    const solid = solidOf(one, category, place, scale, start, end)
+    const bar = appendSvg(context, svg, solid ? 'path' : 'rect', {
       class: classes(prefix, 'chart-series'),
-      ...place,
+      ...(solid ? { d: solidOutline(solid) } : place),
       ...(isStacked && { 'data-chart-stacked': true, 'data-chart-grouping': chart.grouping ?? 'stacked' }),
       'data-chart-category-index': category,
       'data-chart-category-plot-index': chartCategoryPlotIndex(category, count, chart),
@@ -117,15 +123,43 @@ function appendBars(
       'data-chart-value-min': scale.min,
       'data-chart-value-max': scale.max,
     })
-    if (!isStacked) applyChartBarCorners(bar, chart)
-    finishBar(paper, bar, one, index, chart, {
+    if (!isStacked && !solid) applyChartBarCorners(bar, chart)
+    const label = {
       pointIndex: category,
       value,
       scale,
       orientation,
       center: side + bands.barSize / 2,
       ...(isStacked && { range: { start, end } }),
+    }
+    finishBar(paper, bar, one, index, chart, label, solid)
+  }
+
+  /** What a bar with depth is when it isn't a box. Pointed ones end at its value, at its stack's or at the largest. */
+  function solidOf(
+    one: RenderSeries,
+    category: number,
+    box: ChartBox,
+    scale: ChartValueScale,
+    start: number,
+    end: number,
+  ): Solid | undefined {
+    const shape = one.barShape ?? chart.barShape
+    const depth = barDepth(svg)
+    if (!depth || !isRoundOrPointed(shape)) return undefined
+    const rivals = shape?.endsWith('ToMax')
+      ? series
+      : isStacked
+        ? series.map(({ values }) => ({ values: [values[category] ?? null] }))
+        : [{ values: [end] }]
+    const sign = end < start ? -1 : 1
+    const tip = Math.max(...consideredValues(rivals, chart.grouping).map((value) => value * sign)) * sign
+    const foot = isStacked ? 0 : start
+    const endOf = (value: number) => ({
+      at: isVertical ? scale.y(value, bottom, plot.height) : scale.x(value, plot.x, plot.width),
+      share: shape === 'cylinder' ? 1 : clamped((tip - value) / (tip - foot || 1), 0, 1),
     })
+    return { isRound: !shape?.startsWith('pyramid'), isVertical, box, depth, ends: [endOf(start), endOf(end)] }
   }
 
   if (isStacked) {

@@ -51,7 +51,7 @@ export function frontOf(box: ChartBox, depth: ChartDepth | undefined): ChartBox 
   }
 }
 
-type Corner = readonly [x: number, y: number]
+export type Corner = readonly [x: number, y: number]
 
 const polygon = (
   { context, svg, prefix }: ChartPaper,

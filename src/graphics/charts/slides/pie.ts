@@ -21,9 +21,13 @@ type Place = { readonly x: number; readonly y: number }
 interface Disc extends Place {
   readonly radius: number
   readonly height: number
+  /** Where a ring begins. */
+  readonly hole: number
   /** What is seen of its edge. */
   readonly rim: number
 }
+
+const sumOf = (list: readonly ChartPointValue[]) => list.reduce((sum, { value }) => sum + value, 0)
 
 const at = ({ x, y, radius, height }: Disc, distance: number, angle: number): Place => ({
   x: x + radius * distance * Math.cos(angle),
@@ -31,6 +35,7 @@ const at = ({ x, y, radius, height }: Disc, distance: number, angle: number): Pl
 })
 
 interface Slice {
+  readonly series: RenderSeries
   readonly disc: Disc
   readonly start: number
   readonly sweep: number
@@ -39,7 +44,7 @@ interface Slice {
   readonly point?: ChartPointValue
 }
 
-/** The first series as a pie, a ring or a pie with a second plot beside it. */
+/** The first series as a pie or a pie with a second plot beside it, or all series as rings, the first one innermost. */
 export function appendPieChart(
   context: ChartContext,
   svg: Element,
@@ -54,77 +59,65 @@ export function appendPieChart(
   const total = first ? chartPositiveTotal(first.values) : 0
   if (!first || total === 0) return
   const paper = { context, svg, prefix, plot: { x: 0, y: 0, ...chartSize(svg) } }
-  const labels = mergeChartDataLabels(dataLabels, first)
   const points = chartPositivePointsOf(first)
-  const colorOf = (point: ChartPointValue) => chartPointColor(first, point.categoryIndex, points.indexOf(point))
   const second = chart.type === 'ofPieChart' ? secondPlotPoints(points, total, chart) : []
-  const whole = mainDisc(svg, chart, labels !== undefined, second.length > 0)
-  const rings = holeSize === undefined ? [] : series.slice(1).filter(({ values }) => chartPositiveTotal(values) > 0)
-  const hole = (whole.radius * clamped(holeSize ?? 0, 0, 90)) / 100
-  /** The first series is the innermost ring. */
-  const ringOf = (index: number): Disc => {
-    const radius = hole + ((whole.radius - hole) * (index + 1)) / (rings.length + 1)
-    return { ...whole, radius, height: radius }
-  }
-  const disc = rings.length > 0 ? ringOf(0) : whole
+  const hasLabels = mergeChartDataLabels(dataLabels, first) !== undefined
+  const whole = mainDisc(svg, chart, hasLabels, second.length > 0)
+  const turn = (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180
   const drawnLabels: (() => void)[] = []
-  const slicesOf = (own: Disc, list: readonly ChartPointValue[], from: number, whole: number): Slice[] => {
+  const slicesOf = (
+    one: RenderSeries,
+    disc: Disc,
+    list: readonly ChartPointValue[],
+    from: number,
+    sum = sumOf(list),
+  ): Slice[] => {
+    const places = chartPositivePointsOf(one).map(({ categoryIndex }) => categoryIndex)
     let angle = from
     return list.map((point) => {
-      const sweep = (2 * Math.PI * point.value) / whole
+      const sweep = (2 * Math.PI * point.value) / sum
       angle += sweep
-      return { disc: own, start: angle - sweep, sweep, color: colorOf(point), point }
+      const color = chartPointColor(one, point.categoryIndex, places.indexOf(point.categoryIndex))
+      return { series: one, disc, start: angle - sweep, sweep, color, point }
     })
   }
-  const sumOf = (list: readonly ChartPointValue[]) => list.reduce((sum, { value }) => sum + value, 0)
 
-  let slices: Slice[]
   if (second.length > 0) {
     const main = points.filter((point) => !second.includes(point))
     const others = (2 * Math.PI * sumOf(second)) / total
+    const color = chartPointColor(first, first.values.length, points.length)
+    appendSecondPlot(paper, chart, whole, others / 2, first, second, (disc) => {
+      for (const slice of slicesOf(first, disc, second, -Math.PI / 2)) drawSlice(slice, total)
+    })
     // What the second plot shows lies beside it.
-    slices = [
-      ...slicesOf(disc, main, others / 2, total),
-      { disc, start: -others / 2, sweep: others, color: chartPointColor(first, first.values.length, points.length) },
-    ]
-    appendSecondPlot(
-      paper,
-      chart,
-      disc,
-      others / 2,
-      { first, second, colorOf, slicesOf, sum: sumOf(second) },
-      (slice) => drawSlice(slice, total),
-    )
-  } else slices = slicesOf(disc, points, (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180, total)
-  for (const [index, ring] of [...rings.entries()].toReversed()) {
-    const all = chartPositivePointsOf(ring)
-    let start = (((firstSliceAngle ?? 0) - 90) * Math.PI) / 180
-    for (const [place, { categoryIndex, value }] of all.entries()) {
-      const sweep = (2 * Math.PI * value) / sumOf(all)
-      const color = chartPointColor(ring, categoryIndex, place)
-      appendSvg(context, svg, 'path', {
-        class: classes(prefix, 'chart-series'),
-        'data-chart-series-index': index + 1,
-        'data-chart-point-index': categoryIndex,
-        d: slicePath({ disc: ringOf(index + 1), start, sweep, color }),
-        fill: color,
-        stroke: '#ffffff',
-        'stroke-width': 0.4,
-      })
-      start += sweep
+    for (const slice of [
+      ...slicesOf(first, whole, main, others / 2, total),
+      { series: first, disc: whole, start: -others / 2, sweep: others, color },
+    ])
+      drawSlice(slice, total)
+  } else if (holeSize === undefined) {
+    const slices = slicesOf(first, whole, points, turn)
+    if (whole.rim > 0) for (const slice of slices) appendRim(paper, explode(slice))
+    for (const slice of slices) drawSlice(slice, total)
+  } else {
+    const rings = series.filter(({ values }) => chartPositiveTotal(values) > 0)
+    const hole = (whole.radius * clamped(holeSize, 0, 90)) / 100
+    const edgeOf = (index: number) => hole + ((whole.radius - hole) * index) / rings.length
+    // Each ring covers the middle of the one around it.
+    for (const [index, ring] of [...rings.entries()].toReversed()) {
+      const radius = edgeOf(index + 1)
+      const own = chartPositivePointsOf(ring)
+      for (const slice of slicesOf(ring, { ...whole, radius, height: radius, hole: edgeOf(index) }, own, turn))
+        drawSlice(slice, sumOf(own))
     }
-  }
-  if (disc.rim > 0) for (const slice of slices) appendRim(paper, explode(slice))
-  for (const slice of slices) drawSlice(slice, total)
-  if (holeSize !== undefined) {
-    appendSvg(context, svg, 'circle', { cx: disc.x, cy: disc.y, r: rounded(hole), fill: '#ffffff' })
+    appendSvg(context, svg, 'circle', { cx: whole.x, cy: whole.y, r: rounded(hole), fill: '#ffffff' })
   }
   for (const draw of drawnLabels) draw()
   appendCategoryLegend(context, svg, [first])
 
   function explode(slice: Slice): Slice {
-    const { disc: own, start, sweep, point } = slice
-    const explosion = (point && chartDataPoint(first!, point.categoryIndex)?.explosion) ?? first!.explosion ?? 0
+    const { series: one, disc: own, start, sweep, point } = slice
+    const explosion = (point && chartDataPoint(one, point.categoryIndex)?.explosion) ?? one.explosion ?? 0
     if (explosion <= 0) return slice
     const share = Math.min(400, explosion) / 400
     return { ...slice, disc: { ...own, ...at(own, share, start + sweep / 2) } }
@@ -132,29 +125,31 @@ export function appendPieChart(
 
   function drawSlice(given: Slice, whole: number): void {
     const slice = explode(given)
-    const { point, color } = slice
-    const own = point && chartDataPoint(first!, point.categoryIndex)?.explosion
-    const explosion = own ?? first!.explosion ?? 0
+    const { series: one, point, color } = slice
+    const own = point && chartDataPoint(one, point.categoryIndex)?.explosion
+    const explosion = own ?? one.explosion ?? 0
     const path = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-series'),
-      'data-chart-type': first!.chartType ?? factOf(svg, 'chartType') ?? 'pieChart',
+      'data-chart-type': one.chartType ?? factOf(svg, 'chartType') ?? 'pieChart',
+      'data-chart-series-index': series.indexOf(one),
       'data-chart-point-index': point?.categoryIndex,
       'data-chart-point-explosion': explosion || own,
-      'data-chart-series-explosion': own === undefined ? first!.explosion : undefined,
+      'data-chart-series-explosion': own === undefined ? one.explosion : undefined,
       d: slicePath(slice),
       fill: color,
     })
-    applyPointLineStyle(path, first!, point?.categoryIndex ?? -1, '#ffffff', slice.disc.rim > 0 ? 0.15 : 0.4, true)
+    applyPointLineStyle(path, one, point?.categoryIndex ?? -1, '#ffffff', slice.disc.rim > 0 ? 0.15 : 0.4, true)
     const label = point && sliceLabel(slice, point, whole)
     if (label) drawnLabels.push(label)
   }
 
   function sliceLabel(
-    { disc: own, start, sweep, color: ground }: Slice,
+    { series: one, disc: own, start, sweep, color: ground }: Slice,
     { categoryIndex, value }: ChartPointValue,
     whole: number,
   ): (() => void) | undefined {
-    const written = chartDataLabelText(labels, first!, categoryIndex, value, whole)
+    const labels = mergeChartDataLabels(dataLabels, one)
+    const written = chartDataLabelText(labels, one, categoryIndex, value, whole)
     // Thin slices have no room for a label.
     if (written === undefined || sweep < 0.12) return undefined
     const isRing = holeSize !== undefined
@@ -168,7 +163,7 @@ export function appendPieChart(
     const width = Math.max(...lines.map(({ length }) => length)) * letter
     const isInside = isRing || width < chord || sweep > Math.PI
     // A long name has more room near the middle of the pie.
-    const distance = isRing ? (hole / own.radius + 1) / 2 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
+    const distance = isRing ? (own.hole / own.radius + 1) / 2 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
     const outside = besideSlice(at(own, 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
     const place = isInside ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const) : outside
@@ -219,14 +214,14 @@ function mainDisc(svg: Element, chart: RenderChart, hasLabels: boolean, hasSecon
     const second = secondRadius(chart, 1) * (chart.ofPieType === 'bar' ? 0.9 : 2)
     const across = width - beside - 12 - BETWEEN
     const radius = Math.min(largest, across / (2 + second))
-    return { x: x - (BETWEEN + second * radius) / 2, y, radius, height: radius, rim: 0 }
+    return { x: x - (BETWEEN + second * radius) / 2, y, radius, height: radius, hole: 0, rim: 0 }
   }
   const radius = Math.min(largest, (width - beside) / 2 - 3)
-  if (!is3DChart(chart.type)) return { x, y, radius, height: radius, rim: 0 }
+  if (!is3DChart(chart.type)) return { x, y, radius, height: radius, hole: 0, rim: 0 }
   const tilt = (clamped(chart.view3D?.rotationX ?? 30, 15, 80) * Math.PI) / 180
   const rim = 0.34 * radius * Math.cos(tilt)
   const wide = Math.min(1.25 * radius, (width - beside) / 2 - 6)
-  return { x, y: y - rim / 2, radius: wide, height: wide * clamped(Math.sin(tilt), 0.35, 1), rim }
+  return { x, y: y - rim / 2, radius: wide, height: wide * clamped(Math.sin(tilt), 0.35, 1), hole: 0, rim }
 }
 
 /** Where a label stands that has no room in its slice. */
@@ -284,22 +279,15 @@ function secondPlotPoints(
   return small.length < points.length ? small : points.slice(1)
 }
 
-interface SecondPlot {
-  readonly first: RenderSeries
-  readonly second: readonly ChartPointValue[]
-  readonly sum: number
-  colorOf(point: ChartPointValue): string
-  slicesOf(disc: Disc, points: readonly ChartPointValue[], from: number, whole: number): Slice[]
-}
-
 /** A smaller pie, or a column, with the lines that lead to it. */
 function appendSecondPlot(
   paper: ChartPaper,
   chart: RenderChart,
   disc: Disc,
   half: number,
-  { first, second, sum, colorOf, slicesOf }: SecondPlot,
-  drawSlice: (slice: Slice) => void,
+  first: RenderSeries,
+  second: readonly ChartPointValue[],
+  drawSlices: (disc: Disc) => void,
 ): void {
   const { context, svg, prefix } = paper
   const radius = secondRadius(chart, disc.radius)
@@ -324,13 +312,13 @@ function appendSecondPlot(
     applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.2)
   }
   if (!isBar) {
-    const small = { ...disc, x, radius, height: radius }
-    for (const slice of slicesOf(small, second, -Math.PI / 2, sum)) drawSlice(slice)
+    drawSlices({ ...disc, x, radius, height: radius })
     return
   }
+  const places = chartPositivePointsOf(first).map(({ categoryIndex }) => categoryIndex)
   let y = disc.y - radius
   for (const point of second) {
-    const height = (2 * radius * point.value) / sum
+    const height = (2 * radius * point.value) / sumOf(second)
     const part = appendSvg(context, svg, 'rect', {
       class: classes(prefix, 'chart-series'),
       'data-chart-type': 'ofPieChart',
@@ -339,7 +327,7 @@ function appendSecondPlot(
       y: rounded(y),
       width: rounded(0.9 * radius),
       height: rounded(height),
-      fill: colorOf(point),
+      fill: chartPointColor(first, point.categoryIndex, places.indexOf(point.categoryIndex)),
     })
     applyPointLineStyle(part, first, point.categoryIndex, '#ffffff', 0.4, true)
     y += height

@@ -73,6 +73,34 @@ test('slices add up to a disc, and a single one is whole', () => {
   expect(only!.getAttribute('d')!.match(/A \S+ \S+ 0 1 1/g)).toHaveLength(2)
 })
 
+test('a doughnut has a labelled ring for each series, the first one innermost', () => {
+  const rings = [series([1, 3]), series([2, 2])]
+  const node = draw({ type: 'doughnutChart', holeSize: 50, dataLabels: { showValue: true }, series: rings })
+  const labels = withClass(node, 'chart-data-label')
+  expect(texts(labels)).toEqual(['2', '2', '1', '3'])
+  const fromMiddle = labels.map((one) =>
+    Math.hypot(...['x', 'y'].map((at, i) => Number(one.getAttribute(at)) - (i ? 30 : 50))),
+  )
+  expect(Math.min(...fromMiddle.slice(0, 2))).toBeGreaterThan(Math.max(...fromMiddle.slice(2)))
+})
+
+test.each<[shape: RenderChart['barShape'], top: number]>([
+  ['pyramid', 0],
+  ['pyramidToMax', 0.5],
+])('a %s is as thick at its value as it should be', (barShape, top) => {
+  const draw3D = (more: Partial<RenderChart>) =>
+    withClass(draw({ type: 'bar3DChart', series: [series([5, 10])], ...more }), 'chart-series')[0]!
+  const outline = draw3D({ ...(barShape && { barShape }) }).getAttribute('d')!
+  const corners = outline
+    .slice(1, -1)
+    .split('L')
+    .map((corner) => corner.split(' ').map(Number))
+  const highest = Math.min(...corners.map(([, y]) => y!))
+  const across = corners.flatMap(([x, y]) => (y === highest ? [x!] : []))
+  const width = Number(draw3D({}).getAttribute('width'))
+  expect((Math.max(...across) - Math.min(...across)) / width).toBeCloseTo(top, 1)
+})
+
 test('all twelve months are named where they fit, else every second', () => {
   const months = Array.from({ length: 12 }, (_, month) => `${month + 1}/26`)
   const chart = {

@@ -64,7 +64,8 @@ export function chartStackedEnd(
   return end
 }
 
-function consideredValues(series: readonly Values[], grouping: string | undefined): number[] {
+/** The ends of all bars, or of all stacks. */
+export function consideredValues(series: readonly Values[], grouping: string | undefined): number[] {
   if (!isStackedChart({ ...(grouping && { grouping }) })) {
     return series.flatMap(({ values }) => values.filter(isFiniteValue))
   }
