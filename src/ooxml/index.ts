@@ -55,7 +55,7 @@ export {
   xmlShare,
 } from './xml/element-tree'
 export { editableElement, editableFragment, EditableElement, EditablePart, newEditableElement } from './xml/editable'
-export { tag } from './xml/markup'
+export { type AttributeValues, attributesMarkup, tag } from './xml/markup'
 export { declaredPrefixes, inStrictDialect, officeNamespace, scanOfficeXml } from './xml/namespaces'
 export { XmlScanner } from './xml/scanner'
 export { deflatePiece, type DeflatedPiece } from './zip/deflate'

@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { type AttributeValues, attributesMarkup } from '@/ooxml'
 import { stableStringify } from '@/word/model'
 import type { XmlElement } from '../xml/element'
 
@@ -87,23 +87,15 @@ function childPieces<Value>({ element, source }: PropertySource<Value>, isWanted
     .map((child) => ({ name: child.name, xml: source.slice(child.start, child.end) }))
 }
 
-type AttributeValue = string | number | boolean | undefined
+type AttributeValue = AttributeValues[string]
 
 /** An element without content; nothing when all of its attributes are undefined. */
-export function tag(name: string, attributes: Readonly<Record<string, AttributeValue>> = {}): string {
-  const written = writeAttributes(attributes)
+export function tag(name: string, attributes: AttributeValues = {}): string {
+  const written = attributesMarkup(attributes)
   return written === '' && Object.keys(attributes).length > 0 ? '' : `<${name}${written}/>`
 }
 
-export function writeAttributes(attributes: Readonly<Record<string, AttributeValue>>): string {
-  let text = ''
-  for (const [name, value] of Object.entries(attributes)) {
-    if (value === undefined) continue
-    const written = typeof value === 'boolean' ? (value ? '1' : '0') : String(value)
-    text += ` ${name}="${attributeText(written)}"`
-  }
-  return text
-}
+export { attributesMarkup as writeAttributes }
 
 /** `<w:b/>`, `<w:b w:val="0"/>`, or nothing. */
 export const toggle = (name: string, value: unknown): string =>

@@ -1,7 +1,7 @@
-import { createZipEntry, declaredPrefixes, officeNamespace, writeTheme, writeZip } from '@/ooxml'
+import { createZipEntry, declaredPrefixes, officeNamespace, tag, writeTheme, writeZip } from '@/ooxml'
 import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
-import { emu, tag } from '../write/markup'
+import { emu } from '../write/markup'
 import { emptyPart } from '../write/slide'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'

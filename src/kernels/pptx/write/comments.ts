@@ -1,9 +1,8 @@
 import { isEqual } from '@/schema'
-import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
+import { declaredPrefixes, escapeXml10Text, tag } from '@/ooxml'
 import type { PptxComment, PptxDocument, PptxSlide } from '@/presentation/model'
 import { COMMENT_UNITS, DONE_EXTENSION, readComments } from '../read/comments'
 import { EditablePart, type EditableElement, fragment, newElement } from '../xml/editable'
-import { tag } from './markup'
 import { nextPath } from './media'
 import type { SaveContext } from './part-writer'
 

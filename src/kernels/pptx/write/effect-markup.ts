@@ -5,8 +5,7 @@ import {
   type PptxAnimation,
   type PptxTimingNode,
 } from '@/presentation/model'
-import { escapeXml10Text } from '@/ooxml'
-import { tag } from './markup'
+import { escapeXml10Text, tag } from '@/ooxml'
 
 /** Times get their numbers when the whole timeline stands. */
 const time = (attributes: Readonly<Record<string, string | number | undefined>>, conditions = '') =>

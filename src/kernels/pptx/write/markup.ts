@@ -1,4 +1,4 @@
-import { attributeText } from '@/ooxml'
+import { tag } from '@/ooxml'
 import type {
   PptxEffects,
   PptxFill,
@@ -14,18 +14,6 @@ import { channelsOf } from '../theme/color'
 
 export const emu = (pixels: number): string => String(Math.round(pixels * 9525))
 const thousandth = (share: number): string => String(Math.round(share * 100_000))
-
-type Attributes = Readonly<Record<string, string | number | boolean | undefined>>
-
-/** An element with the attributes that say something. */
-export function tag(name: string, attributes: Attributes, content = ''): string {
-  let text = `<${name}`
-  for (const [attribute, value] of Object.entries(attributes)) {
-    if (value === undefined) continue
-    text += ` ${attribute}="${attributeText(value === true ? '1' : value === false ? '0' : String(value))}"`
-  }
-  return content ? `${text}>${content}</${name}>` : `${text}/>`
-}
 
 /** A colour by its theme reference, else as digits with their opacity. */
 export function colorXml(css: string, ref?: string): string {

@@ -1,6 +1,6 @@
+import { tag } from '@/ooxml'
 import type { CustomGeometryCommand, CustomGeometryPath } from '@/graphics/shapes'
 import type { PptxAdjustment, PptxCustomGeometry } from '@/presentation/model'
-import { tag } from './markup'
 
 const whole = Math.round
 

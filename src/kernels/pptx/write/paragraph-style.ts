@@ -1,8 +1,9 @@
+import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxMeasure, PptxParagraphStyle } from '@/presentation/model'
 import { PARAGRAPH_ATTRIBUTES, readParagraphStyle, shownParagraphStyle } from '../text/paragraph-style'
 import { type EditableElement, fragment } from '../xml/editable'
-import { colorXml, emu, tag } from './markup'
+import { colorXml, emu } from './markup'
 import type { PartWriter } from './part-writer'
 
 const spacing = (name: string, { unit, value }: PptxMeasure) =>

@@ -1,8 +1,9 @@
+import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxImageElement, PptxMediaElement } from '@/presentation/model'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { extensionOf } from '../xml/element'
-import { pictureEffectsXml, rectXml, tag } from './markup'
+import { pictureEffectsXml, rectXml } from './markup'
 import type { PartWriter } from './part-writer'
 
 const EFFECTS = ['a:alphaModFix', 'a:biLevel', 'a:blur', 'a:clrChange', 'a:duotone', 'a:grayscl', 'a:lum']

@@ -1,10 +1,10 @@
-import { declaredPrefixes } from '@/ooxml'
+import { declaredPrefixes, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxDocument, PptxSlideShow, PptxView } from '@/presentation/model'
 import { GUIDE_UNITS, readSections, readSlideShow, readView } from '../read/properties'
 import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
 import { childrenNamed, extensionOf } from '../xml/element'
-import { emu, tag } from './markup'
+import { emu } from './markup'
 import type { SaveContext } from './part-writer'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.presentationml'

@@ -1,10 +1,10 @@
-import { declaredPrefixes } from '@/ooxml'
+import { declaredPrefixes, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxLinks, PptxRunStyle } from '@/presentation/model'
 import { RUN_ATTRIBUTES, writtenUnderline } from '../text/run-attributes'
 import { readLinks, readRunStyle, shownStyle } from '../text/run-style'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
-import { colorXml, effectsXml, gradientXml, lineXml, tag } from './markup'
+import { colorXml, effectsXml, gradientXml, lineXml } from './markup'
 import type { PartWriter } from './part-writer'
 
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill']

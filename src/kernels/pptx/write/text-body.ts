@@ -1,9 +1,10 @@
+import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxTextBody } from '@/presentation/model'
 import { readTextBody } from '../text/body'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import type { XmlElement } from '../xml/element'
-import { emu, tag } from './markup'
+import { emu } from './markup'
 
 const flag = (value: unknown) => (value ? '1' : '0')
 

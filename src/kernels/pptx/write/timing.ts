@@ -1,3 +1,4 @@
+import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxAnimation, PptxElement, PptxIteration, PptxMediaElement } from '@/presentation/model'
 import { isStepEffect } from '../edit/timeline'
@@ -5,7 +6,6 @@ import { readAnimations, timeNodeOf } from '../read/animations'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { behavioursXml } from './effect-markup'
 import type { ElementNames } from './element'
-import { tag } from './markup'
 import type { PartWriter } from './part-writer'
 
 const CONTAINERS: ReadonlySet<string> = new Set(['p:par', 'p:seq', 'p:excl'])

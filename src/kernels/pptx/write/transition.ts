@@ -1,8 +1,8 @@
+import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import { type PptxTransition, TRANSITION_NAMES } from '@/presentation/model'
 import { readTransition, transitionElementOf } from '../read/transition'
 import { type EditableElement, fragment } from '../xml/editable'
-import { tag } from './markup'
 import type { PartWriter } from './part-writer'
 
 const namespaceOf = (type: string) =>
