@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef, watch } from 'vue'
 import { failureText, type IconName } from '@/ui/base'
-import type { ShapePreset, VsdxStencil } from '../../../model'
-import type { VsdxKernelEditorSession } from '../../../session'
+import type { ShapePreset, VsdxShape, VsdxStencil } from '../../../model'
+import { normalizeVsdxConnectionPoints, type VsdxKernelEditorSession } from '../../../session'
 import {
   BUILT_IN_STENCIL_PRESETS,
   loadStencilShapes,
@@ -141,6 +141,25 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
     ...documentShapePresets.value,
     ...catalogShapePresets.value,
   ])
+
+  const connectionPointsOf = ({ sourceStencilId, sourceMasterId, sourceMasterGuid }: VsdxShape) =>
+    all.value.find(
+      (preset) =>
+        (sourceStencilId !== undefined &&
+          sourceMasterId !== undefined &&
+          preset.sourceStencilId === sourceStencilId &&
+          preset.sourceMasterId === sourceMasterId) ||
+        (sourceMasterGuid !== undefined && preset.sourceMasterGuid === sourceMasterGuid),
+    )?.connectionPoints
+  // Whoever adds a shape of a stencil need not know where connectors hold on to it.
+  watch(
+    editor.session,
+    (session) =>
+      session?.setTransactionNormalizer((actions) =>
+        normalizeVsdxConnectionPoints(session, actions, connectionPointsOf),
+      ),
+    { immediate: true },
+  )
 
   return {
     shapeStencils,
