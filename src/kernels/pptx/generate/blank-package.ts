@@ -1,4 +1,4 @@
-import { createZipEntry, declaredPrefixes, officeNamespace, tag, writeTheme, writeZip } from '@/ooxml'
+import { createZipEntry, declaredPrefixes, escapeXml10Text, officeNamespace, tag, writeTheme, writeZip } from '@/ooxml'
 import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { emu } from '../write/markup'
@@ -253,7 +253,7 @@ export function blankPackage(
     ]),
     'docProps/core.xml':
       `${HEAD}<cp:coreProperties${declaredPrefixes('cp dc dcterms xsi')}>` +
-      `${tag('dc:creator', {}, creator.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))}${time('created', created)}${time('modified', modified)}</cp:coreProperties>`,
+      `${tag('dc:creator', {}, escapeXml10Text(creator))}${time('created', created)}${time('modified', modified)}</cp:coreProperties>`,
     'docProps/app.xml': `${HEAD}<Properties xmlns="http://schemas.openxmlformats.org/officeDocument/2006/extended-properties"><Slides>0</Slides></Properties>`,
     'ppt/presentation.xml': main,
     'ppt/_rels/presentation.xml.rels': relationships([
