@@ -36,6 +36,7 @@ import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
 import { expandJoined, sourceCount } from './joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
+import { overhangBelow, overhangIn } from './overhang'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
 export interface AssemblyInput {
@@ -188,9 +189,13 @@ export class PageAssembler {
     return this.geometry(this.pageSection()).bodyTop + this.flow.bandTop
   }
 
-  private columnWidth(): number {
+  private column(): PageGeometry['columns'][number] {
     const { columns } = this.geometry()
-    return columns[Math.min(this.flow.column, columns.length - 1)]!.width
+    return columns[Math.min(this.flow.column, columns.length - 1)]!
+  }
+
+  private columnWidth(): number {
+    return this.column().width
   }
 
   // Blocks
@@ -216,7 +221,10 @@ export class PageAssembler {
     const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
     const top = flow.y - joined + space + pointsToPx(borderExtentPt(flow.previous, piece, styles, 'top'))
     const bottomBorder = pointsToPx(borderExtentPt(undefined, piece, styles, 'bottom'))
-    const beside = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view)
+    const beside = [
+      ...pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view),
+      ...(isTop ? overhangIn(flow.overhang, this.column(), top) : []),
+    ]
     if (flow.exclusions.length + beside.length > 0) {
       const known = [...movedExclusions(flow.exclusions, -top), ...beside]
       box = paragraphBox(piece, width, context, gridPitchPx, known)
@@ -519,6 +527,7 @@ export class PageAssembler {
     }
     if (flow.tallest > 0) {
       const band = this.currentBand()
+      flow.overhang = overhangBelow(flow, this.column(), band.height)
       flow.bands.push(band)
       flow.bandTop += band.height
       flow.bandStart = flow.blocks.length

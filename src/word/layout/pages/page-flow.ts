@@ -3,6 +3,7 @@ import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
 import type { Exclusion } from '../lines/exclusions'
 import type { ColumnFrame, PlacedFootnote, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
+import type { Overhang } from './overhang'
 import type { FlowStep, PageStart } from './page-start'
 
 /** A page while it fills, and where in the document it has come. Heights are pixels. */
@@ -44,6 +45,8 @@ export interface PageFlow {
   columnNotesHeight: number
   /** What text flows around in this column. */
   exclusions: readonly Exclusion[]
+  /** What reaches down from the sections above, from the top left corner of the band. */
+  overhang: readonly Overhang[]
 }
 
 export const beginPage = (start: PageStart): PageFlow => ({
@@ -70,6 +73,7 @@ export const beginPage = (start: PageStart): PageFlow => ({
   columnNotes: [],
   columnNotesHeight: 0,
   exclusions: [],
+  overhang: [],
 })
 
 /** Where a section begins to count its pages anew. */

@@ -11,7 +11,8 @@ import {
   type WordDocument,
   type WordSection,
 } from '@/word/model'
-import type { LayoutPage, PaginationOptions } from '../page'
+import type { LayoutPage, PaginationOptions, SectionBand } from '../page'
+import type { LayoutPiece } from '../piece'
 import { noteParagraphs } from '../notes/note-paragraphs'
 import { inlineOffsetText } from '../rules/offset-text'
 import { WordPaginator } from './paginator'
@@ -168,6 +169,18 @@ describe('sections', () => {
       'b4 b5 b6',
     ])
     expect([band!.top, band!.height, last!.top]).toEqual([40, 60, 100])
+  })
+
+  test('text flows around what reaches down from the section above', () => {
+    const title = lines('a', 1)
+    const logo = { id: 'logo', type: 'inlinePicture', wrap: 'square', alignment: 'right', widthPx: 100, heightPx: 70 }
+    const beside = { ...title, children: [logo as InlineNode, ...title.children] }
+    const columns = begins({ sectionType: 'continuous', columnCount: 2, columnGap: 20 })
+    const [page] = pagesOf([beside, columns, lines('b', 6), begins({ sectionType: 'continuous' }), lines('c', 1)])
+    const [, { frames }] = page!.sectionBands! as [unknown, SectionBand]
+    const roomOf = ({ start }: { start: number }) =>
+      (page!.blocks[start] as LayoutPiece<ParagraphBlock>).__layoutPageExclusions
+    expect(frames.map(roomOf)).toEqual([undefined, [{ side: 'right', top: 0, bottom: 50, width: 100 }]])
   })
 })
 

@@ -19,9 +19,10 @@ export function pictureFrameStyle(node: PictureNode, column: ObjectColumn): Decl
   const turn = node.rotation ? `rotate(${node.rotation}deg)` : undefined
   if (!isInline(node)) return { ...objectPlacement(node, width, height, column), transform: turn }
   if (!turn) return {}
-  // A picture on its side takes the room of its sides changed over.
+  // A picture on its side takes the room of its sides changed over, and stands on the line with the lower one.
   const { left, right, top, bottom } = objectExtents(node, 15, width, height)
-  return { transform: turn, margin: `${px(top)} ${px(right)} ${px(bottom)} ${px(left)}` }
+  const margin = `${px(top)} ${px(right)} ${px(bottom)} ${px(left)}`
+  return { transform: turn, margin, 'vertical-align': px(bottom) }
 }
 
 /** The whole picture behind a frame that shows a part of it. */
