@@ -1,4 +1,5 @@
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { workspaceProps } from '@/ui/document'
 import {
   createJmpArtifactPlugin,
   createXlsxArtifactPlugin,
@@ -10,7 +11,6 @@ import {
   XLS_TO_XLSX_CONVERTER,
   XLSX_FORMAT,
 } from '../session'
-import type { XlsxEditorProps } from './editor-props'
 import JmpViewer from './JmpViewer.vue'
 import XlsxEditor from './XlsxEditor.vue'
 import XlsxViewer from './XlsxViewer.vue'
@@ -35,26 +35,10 @@ export const workbookContribution: FormatContribution = {
       'Excel workbook as TSV',
     ),
   ],
-  createBinding(context) {
-    const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
-    const props: XlsxEditorProps & Readonly<Record<string, unknown>> = {
-      source: source ?? null,
-      fileName,
-      headerMode,
-      ribbonMode,
-      readonly: isRead(context),
-      // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
-      recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
-      aiAutoScroll: false,
-      ...(fontResolver ? { fontResolver } : {}),
-      ...(services.actor ? { currentUser: services.actor as XlsxEditorProps['currentUser'] } : {}),
-      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
-      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
-      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
-      ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
-    }
-    return { component: context.role === 'viewer' ? XlsxViewer : XlsxEditor, props }
-  },
+  createBinding: (context) => ({
+    component: context.role === 'viewer' ? XlsxViewer : XlsxEditor,
+    props: { ...workspaceProps(context) },
+  }),
   adaptExposed: (exposed, context) =>
     createEditorAdapter(XLSX_FORMAT, exposed, {
       role: context.role,
@@ -67,17 +51,8 @@ export const workbookContribution: FormatContribution = {
 export const jmpContribution: FormatContribution = {
   plugin: createJmpArtifactPlugin(),
   converters: [JMP_TO_XLSX_CONVERTER],
-  createBinding({ source, fileName, fontResolver, headerMode, ribbonMode, services }) {
-    const props: Omit<XlsxEditorProps, 'readonly'> & Readonly<Record<string, unknown>> = {
-      source: source ?? null,
-      fileName,
-      headerMode,
-      ribbonMode,
-      aiAutoScroll: false,
-      ...(fontResolver ? { fontResolver } : {}),
-      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
-      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
-    }
+  createBinding(context) {
+    const { readonly: _, ...props } = workspaceProps(context)
     return { component: JmpViewer, props }
   },
   adaptExposed: (exposed) => createEditorAdapter(JMP_FORMAT, exposed, { role: 'viewer', readonly: true }),

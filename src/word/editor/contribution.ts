@@ -1,8 +1,8 @@
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
+import { workspaceProps } from '@/ui/document'
 import { createWordAi } from '@/word/ai'
 import { createDocxFormatPlugin, docxConverters } from '@/word/session'
 import DocxEditor from './DocxEditor.vue'
-import type { DocxEditorProps } from './editor-props'
 import DocxViewer from './viewer/DocxViewer.vue'
 
 const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
@@ -13,27 +13,13 @@ export const docxContribution: FormatContribution = {
   plugin,
   converters: docxConverters,
   createBinding(context) {
-    const { source, fileName, fontResolver, headerMode, ribbonMode, services } = context
-    const props: DocxEditorProps & Readonly<Record<string, unknown>> = {
-      modelValue: source ?? null,
-      fileName,
-      headerMode,
-      ribbonMode,
-      readonly: isRead(context),
-      // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
-      recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',
-      aiAutoScroll: false,
-      ...(fontResolver ? { fontResolver } : {}),
-      ...(services.loadEditor ? { embeddedEditors: services.loadEditor } : {}),
-      ...(services.actor ? { currentUser: services.actor as DocxEditorProps['currentUser'] } : {}),
-      ...(services.aiResourceOptions ? { aiOptions: services.aiResourceOptions } : {}),
-      ...(services.recoveryStore ? { recoveryStore: services.recoveryStore } : {}),
-      ...(services.aiContentTransfer ? { aiContentTransfer: services.aiContentTransfer } : {}),
-      ...(services.resetFileIdentity && !isRead(context) ? { onNewFile: services.resetFileIdentity } : {}),
+    const { source, ...props } = workspaceProps(context)
+    if (context.role === 'viewer') return { component: DocxViewer, props: { ...props, source } }
+    const { loadEditor } = context.services
+    return {
+      component: DocxEditor,
+      props: { ...props, modelValue: source, ...(loadEditor && { embeddedEditors: loadEditor }) },
     }
-    if (context.role !== 'viewer') return { component: DocxEditor, props }
-    const { modelValue, ...rest } = props
-    return { component: DocxViewer, props: { ...rest, source: modelValue ?? null } }
   },
   adaptExposed: (exposed, context) =>
     createEditorAdapter(plugin.manifest, exposed, {

@@ -1,0 +1,32 @@
+import type { EditorBindingContext } from '@/core/artifacts'
+import type { DocumentProps } from './document-props'
+
+/** What the workspace gives every editor; a format's contribution adds its own. */
+export function workspaceProps({
+  source,
+  fileName,
+  fontResolver,
+  headerMode,
+  ribbonMode,
+  role,
+  readonly,
+  services,
+}: EditorBindingContext): DocumentProps & { readonly source: Blob | null; readonly onNewFile?: unknown } {
+  const { actor, aiResourceOptions, aiContentTransfer, recoveryStore, resetFileIdentity } = services
+  return {
+    source: source ?? null,
+    fileName,
+    headerMode,
+    ribbonMode,
+    readonly: readonly || role === 'viewer',
+    // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
+    recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
+    aiAutoScroll: false,
+    ...(fontResolver && { fontResolver }),
+    ...(actor ? { currentUser: actor as DocumentProps['currentUser'] } : {}),
+    ...(aiResourceOptions && { aiOptions: aiResourceOptions }),
+    ...(aiContentTransfer && { aiContentTransfer }),
+    ...(recoveryStore && { recoveryStore }),
+    ...(resetFileIdentity && role !== 'viewer' && { onNewFile: resetFileIdentity }),
+  }
+}
