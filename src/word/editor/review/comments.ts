@@ -234,11 +234,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     ]
   }
 
-  const targetOf = ({ anchor, focus }: TextRange): TextRange | undefined => {
+  /** The selected text, else the word at the caret, else the caret's place. */
+  const targetOf = ({ anchor, focus }: TextRange): TextRange => {
     if (anchor.blockId !== focus.blockId || anchor.offset !== focus.offset) return { anchor, focus }
     const paragraph = findParagraph(editor.snapshot.value.document, anchor.blockId)
     const word = paragraph && wordAtOffset(paragraphText(paragraph), anchor.offset)
-    if (!word) return undefined
+    if (!word) return { anchor, focus }
     return { anchor: { ...anchor, offset: word[0] }, focus: { ...focus, offset: word[1] } }
   }
   function canCommentRange(range: TextRange): boolean {
@@ -256,7 +257,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const { selection } = editor.snapshot.value
     if (!commentsAvailable.value || !selection || (selection.kind ?? 'text') !== 'text') return undefined
     const range = targetOf(selection)
-    return range && canCommentRange(range) ? range : undefined
+    return canCommentRange(range) ? range : undefined
   })
 
   const operations = createCommentOperations(editor, {
