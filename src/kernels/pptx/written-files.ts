@@ -37,27 +37,31 @@ function filesBetween(before: OpenXmlPackage, after: OpenXmlPackage): PptxPackag
   )
 }
 
-/** What makes the one deck the other. Slides that say the same stay the same records. */
+/** What makes the one deck the other. Slides that say the same are left alone. */
 function operationsBetween(before: PptxDocument, after: PptxDocument): PptxOperation[] {
   const { slides: old, ...facts } = before
   const { slides, ...nextFacts } = after
   const ids = new Set(slides.map(({ id }) => id))
-  const kept = new Map(old.map((slide) => [slide.id, slide]))
+  const known = new Map(old.map((slide) => [slide.id, slide]))
+  const operations = old.flatMap(({ id }): PptxOperation[] =>
+    ids.has(id) ? [] : [{ type: 'removeSlide', slideId: id }],
+  )
+  const order = old.flatMap(({ id }) => (ids.has(id) ? [id] : []))
+  for (const [index, slide] of slides.entries()) {
+    const { id: slideId } = slide
+    const former = known.get(slideId)
+    if (!former) operations.push({ type: 'insertSlide', slideId, slide, index })
+    else if (order[index] !== slideId) {
+      operations.push({ type: 'moveSlide', slideId, index })
+      order.splice(order.indexOf(slideId), 1)
+    }
+    if (order[index] !== slideId) order.splice(index, 0, slideId)
+    const patch = former && patchBetween(former, slide)
+    if (patch) operations.push({ type: 'updateSlide', slideId, patch })
+  }
   const patch = patchBetween(facts, nextFacts)
-  return [
-    ...old.flatMap(({ id }): PptxOperation[] => (ids.has(id) ? [] : [{ type: 'removeSlide', slideId: id }])),
-    ...slides.flatMap((slide, index): PptxOperation[] => {
-      const { id: slideId } = slide
-      const known = kept.get(slideId)
-      if (!known) return [{ type: 'insertSlide', slideId, slide, index }]
-      const change = patchBetween(known, slide)
-      return [
-        { type: 'moveSlide', slideId, index },
-        ...(change ? [{ type: 'updateSlide', slideId, patch: change } as const] : []),
-      ]
-    }),
-    ...(patch ? [{ type: 'updatePresentation', patch } as const] : []),
-  ]
+  if (patch) operations.push({ type: 'updatePresentation', patch })
+  return operations
 }
 
 /**
