@@ -49,6 +49,12 @@ type Change = Omit<EditorAction, 'slideId' | 'elementId' | 'elementIds'> & Recor
 
 test.each<[name: string, made: EditorAction, change: Change, expected: object]>([
   [
+    'a wave under the letters, and a line round them',
+    box,
+    { type: 'updateTextStyle', underlineStyle: 'wavy', outline: { width: 3 } },
+    { paragraphs: [{ runs: [{ underline: true, underlineStyle: 'wavy', outline: { width: 3 } }] }, {}] },
+  ],
+  [
     'a link in a range',
     box,
     {
@@ -217,6 +223,25 @@ test('an equation keeps its place in the line, its size and its colour', () => {
   expect(written).toMatchObject([{ text: 'Let ' }, { text: 'x', ...look }, { text: ' be' }])
   expect(written[1]!.math!.display).toBeUndefined()
   expect(write({ text: 'So ' }, { text: 'x', math, ...look, fontSize: 30 })[1]).toMatchObject({ ...look, fontSize: 30 })
+})
+
+test('comments keep their time by the clock of any author, and what other programs know of them', () => {
+  const deck = Deck.create()
+  const add = (one: Deck, text: string, date: string) =>
+    one.run({ type: 'addSlideComment', slideId: '256', text, authorName: 'Ann', date })
+  add(deck, 'First', '2026-03-01T10:00:00.000Z')
+  const path = 'ppt/comments/comment1.xml'
+  const time = /dt="[^"]*"(.*)timeZoneBias="[^"]*"/
+  const away = deck.rewritten({
+    [path]: (text) => text.replace(time, 'dt="2026-03-01T12:00:00.000"$1timeZoneBias="-120" own="1"'),
+  })
+  add(away, 'Second', '2026-07-01T10:00:00.000Z')
+  const saved = away.saved()
+  expect(saved.model.slides[0]!.comments!.map(({ date }) => date)).toEqual([
+    '2026-03-01T10:00:00.000Z',
+    '2026-07-01T10:00:00.000Z',
+  ])
+  expect(new TextDecoder().decode(readZip(away.kernel.save()).get(path)!.bytes())).toContain('own="1"')
 })
 
 test('connectors follow what they are glued to', () => {

@@ -143,8 +143,10 @@ export const effectActions: ActionTable = {
     const fields: Record<string, unknown> = { ...patch }
     if (fields.repeatCount === '') fields.repeatCount = null
     delete fields.id
-    let next = withFields(old[at]!, fields, edit.deck.theme)
-    if (['presetId', 'presetClass', 'presetSubtype'].some((name) => name in fields)) {
+    const isOther = ['presetId', 'presetClass'].some((name) => name in fields)
+    const usual = isOther ? { rotationBy: null, scaleX: null, scaleY: null } : {}
+    let next = withFields(old[at]!, { ...usual, ...fields }, edit.deck.theme)
+    if (isOther || ['presetSubtype', 'rotationBy', 'scaleX', 'scaleY'].some((name) => name in fields)) {
       assertCanBeWritten(next)
       // Another effect has other behaviours.
       next = withFields(next, { children: null, effect: animationEffectText(next), type: 'animEffect' }, undefined)

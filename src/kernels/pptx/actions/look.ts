@@ -250,7 +250,7 @@ export const lookActions: ActionTable = {
   updateElementEffects(edit, action) {
     const fields: Record<string, unknown> = { ...styleFields(action) }
     if (fields.softEdge === 0) fields.softEdge = null
-    edit.updateElements(action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
+    changePainted(edit, action.slideId, action.elementIds, (element) => withFields(element, fields, edit.deck.theme))
   },
 
   updateShapeType(edit, action) {

@@ -60,6 +60,10 @@ export function styledRun<T extends PptxRunStyle>(
     wanted.underlineStyle = 'solid'
   }
   if (wanted.underline === false) wanted.underlineStyle = null
+  else if (wanted.underlineStyle) wanted.underline = true
+  const outline = wanted.outline as PptxRunStyle['outline'] | null
+  // A line needs a colour to be one.
+  if (outline && !outline.color) wanted.outline = { ...outline, color: run.outline?.color ?? run.color ?? '#000000' }
   // One colour takes the place of a gradient.
   if (wanted.color && !('fillGradient' in wanted)) wanted.fillGradient = null
   for (const [name, value] of Object.entries(wanted)) if (value === false || value === 'none') wanted[name] = null

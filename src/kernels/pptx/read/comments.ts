@@ -36,6 +36,12 @@ const authorOf = (authors: Authors, authorId: string) => {
   return { authorId, authorName: author?.name, initials: author?.initials }
 }
 
+/** The file has the clock of the author, and sometimes its distance from the world's in minutes. */
+function worldTime(date: string | undefined, bias: number | undefined): string | undefined {
+  const time = bias === undefined ? NaN : Date.parse(`${date}Z`) + bias * 60_000
+  return Number.isNaN(time) ? date : new Date(time).toISOString()
+}
+
 function readClassic(root: XmlElement, authors: Authors): PptxComment[] {
   return childrenNamed(root, 'p:cm').map((comment, order) => {
     const { authorId = '0', dt, idx = String(order + 1) } = comment.attributes
@@ -49,7 +55,7 @@ function readClassic(root: XmlElement, authors: Authors): PptxComment[] {
       y: (numberOf(place?.y) ?? 0) / COMMENT_UNITS,
       ...authorOf(authors, authorId),
       text: childOf(comment, 'p:text')?.text ?? '',
-      date: dt,
+      date: worldTime(dt, numberOf(threading?.attributes.timeZoneBias)),
       done: done ? true : undefined,
       parentId: parent && `${parent.authorId}:${parent.idx}`,
       index: numberOf(idx),
@@ -76,7 +82,7 @@ function readThreaded(root: XmlElement, authors: Authors): PptxComment[] {
       y: parent?.y ?? (numberOf(place?.y) ?? 0) / 9525,
       ...authorOf(authors, authorId),
       text: plainText(childOf(element, 'p188:txBody')),
-      date: created,
+      date: worldTime(created, 0),
       done: status === 'resolved' || status === 'closed' ? true : undefined,
       extensionId: id,
       parentId: parent?.id,

@@ -15,19 +15,27 @@ const splitId = (id: string): readonly [author: string, index: string] => {
   return [id.slice(0, colon), id.slice(colon + 1)]
 }
 
+/** By the clock here, with its distance from the world's. */
+function localTime(date: string | undefined): { readonly dt?: string; readonly bias?: number } {
+  if (!date?.endsWith('Z')) return { dt: date }
+  const time = new Date(date)
+  const bias = time.getTimezoneOffset()
+  return { dt: new Date(time.getTime() - bias * 60_000).toISOString().slice(0, -1), bias }
+}
+
 function classicXml({ id, authorId = '0', x, y, text, date, done, parentId, index }: PptxComment): string {
   const [, number] = splitId(id)
   const idx = index ?? (/^\d+$/.test(number) ? Number(number) : 1)
   const parent = parentId === undefined ? undefined : splitId(parentId)
-  const thread = parent
-    ? tag('p15:threadingInfo', { timeZoneBias: 0 }, tag('p15:parentCm', { authorId: parent[0], idx: parent[1] }))
-    : ''
+  const { dt, bias } = localTime(date)
+  const answered = parent ? tag('p15:parentCm', { authorId: parent[0], idx: parent[1] }) : ''
+  const thread = parent || bias !== undefined ? tag('p15:threadingInfo', { timeZoneBias: bias ?? 0 }, answered) : ''
   const extensions =
     (thread && tag('p:ext', { uri: THREADING }, thread)) + (done ? tag('p:ext', { uri: DONE_EXTENSION }) : '')
   const place = { x: Math.round(x * COMMENT_UNITS), y: Math.round(y * COMMENT_UNITS) }
   return tag(
     'p:cm',
-    { authorId, dt: date?.replace(/Z$/, ''), idx },
+    { authorId, dt, idx },
     `${tag('p:pos', place)}<p:text>${escapeXml10Text(text)}</p:text>${extensions && `<p:extLst>${extensions}</p:extLst>`}`,
   )
 }
@@ -113,11 +121,15 @@ export function writeComments({ editor }: SaveContext, slide: PptxSlide, slidePa
     editor.write(known!.partPath!, part.write())
     return
   }
-  const content = `${HEAD}<p:cmLst${declaredPrefixes('p p15')}>` + `${comments.map(classicXml).join('')}</p:cmLst>`
-  if (known) {
-    editor.write(known.partPath!, content)
+  if (text) {
+    const part = new EditablePart(text)
+    const nodes = part.root.children.filter(({ name }) => name === 'p:cm')
+    const kept = comments.map((one) => nodes[old.findIndex((before) => isEqual(before, one))])
+    part.root.setChildren(comments.map((one, index) => kept[index] ?? fragment(classicXml(one))))
+    editor.write(known!.partPath!, part.write())
     return
   }
+  const content = `${HEAD}<p:cmLst${declaredPrefixes('p p15')}>` + `${comments.map(classicXml).join('')}</p:cmLst>`
   const path = nextPath(editor, 'ppt/comments/comment', 'xml')
   editor.add({ path, contentType: `${TYPES}.comments+xml`, content })
   editor.relate(slidePath, 'comments', path)

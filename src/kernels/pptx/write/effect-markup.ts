@@ -32,6 +32,7 @@ const filtered = (shape: string, duration: number, isOut: boolean, filter: strin
   `<p:animEffect transition="${isOut ? 'out' : 'in'}" filter="${filter}">${common(shape, { dur: duration })}</p:animEffect>`
 
 interface Motion {
+  readonly animation: PptxAnimation
   readonly shape: string
   readonly duration: number
   readonly subtype: number
@@ -39,8 +40,15 @@ interface Motion {
   readonly way: (hidden: string, shown: string) => readonly [from: string, to: string]
 }
 
-const grown = (shape: string, times: Readonly<Record<string, number>>, scale: number) =>
-  `<p:animScale>${common(shape, { ...times, fill: 'hold' })}<p:by x="${scale}" y="${scale}"/></p:animScale>`
+function grown(
+  shape: string,
+  times: Readonly<Record<string, number>>,
+  { scaleX, scaleY }: PptxAnimation,
+  usual: number,
+): string {
+  const [x, y] = [scaleX ?? scaleY ?? usual, scaleY ?? scaleX ?? usual].map((scale) => Math.round(scale * 100_000))
+  return `<p:animScale>${common(shape, { ...times, fill: 'hold' })}<p:by x="${x}" y="${y}"/></p:animScale>`
+}
 
 const MOTIONS: Readonly<Record<MotionEffect, (motion: Motion) => string>> = {
   appear: () => '',
@@ -54,10 +62,11 @@ const MOTIONS: Readonly<Record<MotionEffect, (motion: Motion) => string>> = {
   zoom: ({ shape, duration, way }) =>
     animated(shape, 'ppt_w', duration, ...way('0', '#ppt_w')) +
     animated(shape, 'ppt_h', duration, ...way('0', '#ppt_h')),
-  spin: ({ shape, duration }) =>
-    `<p:animRot by="21600000">${common(shape, { dur: duration, fill: 'hold' }, ['r'])}</p:animRot>`,
-  pulse: ({ shape, duration }) => grown(shape, { dur: Math.max(1, Math.round(duration / 2)), autoRev: 1 }, 105_000),
-  growshrink: ({ shape, duration }) => grown(shape, { dur: duration }, 150_000),
+  spin: ({ shape, duration, animation: { rotationBy = 360 } }) =>
+    `<p:animRot by="${Math.round(rotationBy * 60_000)}">${common(shape, { dur: duration, fill: 'hold' }, ['r'])}</p:animRot>`,
+  pulse: ({ shape, duration, animation }) =>
+    grown(shape, { dur: Math.max(1, Math.round(duration / 2)), autoRev: 1 }, animation, 1.05),
+  growshrink: ({ shape, duration, animation }) => grown(shape, { dur: duration }, animation, 1.5),
 }
 
 /** The behaviours of an effect that was made here. */
@@ -71,6 +80,7 @@ export function behavioursXml(animation: PptxAnimation, shape: string): string {
   const changes =
     playedBy === 'motion'
       ? MOTIONS[animationEffectOf(animation) as MotionEffect]({
+          animation,
           shape,
           duration,
           subtype,

@@ -41,6 +41,19 @@ test('all that can be chosen keep their directions in the file', () => {
   }
 })
 
+test('an entrance becomes an exit, and others turn, grow and hurry as they are told', () => {
+  const { deck, elementIds } = withShape()
+  const presets = ['appear', 'spin', 'pulse'] as const
+  for (const preset of presets) deck.run({ type: 'addElementAnimation', slideId, elementIds, preset })
+  const opened = deck.saved()
+  const patches = [{ presetClass: 'exit' }, { rotationBy: 90, speed: 2 }, { scaleX: 2, scaleY: 2 }] as const
+  const { animations } = opened.model.slides[0]!
+  for (const [index, patch] of patches.entries()) {
+    opened.run({ type: 'updateSlideAnimation', slideId, animationId: animations![index]!.id, patch })
+  }
+  expect(opened.saved().model.slides[0]!.animations).toMatchObject(patches)
+})
+
 test('an effect that nobody knows is refused', () => {
   const { deck, elementIds } = withShape()
   deck.run({ type: 'addElementAnimation', slideId, elementIds, preset: 'fade' })

@@ -38,12 +38,36 @@ const TIMES = [
   'delayMs',
   'durationMs',
   'repeatCount',
+  'repeatDurationMs',
   'speed',
   'autoReverse',
   'accelerate',
   'decelerate',
+  'restart',
+  'fill',
   'iteration',
 ] as const
+
+/** What makes it another effect. */
+const KIND = ['presetClass', 'presetId', 'presetSubtype', 'targetElementId', 'rotationBy', 'scaleX', 'scaleY'] as const
+
+const shareText = (value: number | undefined) => (value ? String(Math.round(value * 100_000)) : undefined)
+
+/** How an effect as a whole runs. */
+const timesOf = (animation: PptxAnimation) => ({
+  nodeType: animation.nodeType,
+  repeatCount:
+    typeof animation.repeatCount === 'number'
+      ? String(Math.round(animation.repeatCount * 1000))
+      : animation.repeatCount,
+  repeatDur: animation.repeatDurationMs?.toString(),
+  spd: shareText(animation.speed),
+  autoRev: animation.autoReverse ? '1' : undefined,
+  accel: shareText(animation.accelerate),
+  decel: shareText(animation.decelerate),
+  restart: animation.restart,
+  fill: animation.fill,
+})
 
 const iterationXml = ({ by, intervalShare = 0.1, intervalMs, isBackwards }: PptxIteration): string =>
   tag(
@@ -58,21 +82,8 @@ const iterationXml = ({ by, intervalShare = 0.1, intervalMs, isBackwards }: Pptx
 function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimation): void {
   const time = timeOf(node)
   if (!time || TIMES.every((field) => isEqual(found[field], wanted[field]))) return
-  const share = (value: number | undefined) => (value ? String(Math.round(value * 100_000)) : undefined)
-  const { repeatCount, autoReverse, accelerate, decelerate, delayMs = 0, durationMs } = wanted
-  time
-    .set('nodeType', wanted.nodeType)
-    .set(
-      'repeatCount',
-      repeatCount === undefined
-        ? undefined
-        : repeatCount === 'indefinite'
-          ? repeatCount
-          : String(Math.round(repeatCount * 1000)),
-    )
-    .set('autoRev', autoReverse ? '1' : undefined)
-    .set('accel', share(accelerate))
-    .set('decel', share(decelerate))
+  const { delayMs = 0, durationMs } = wanted
+  for (const [name, value] of Object.entries(timesOf(wanted))) time.set(name, value)
   if (!wanted.iteration) time.remove('p:iterate')
   else if (!isEqual(found.iteration, wanted.iteration)) time.put(fragment(iterationXml(wanted.iteration)))
   if (found.delayMs !== wanted.delayMs) {
@@ -90,25 +101,16 @@ function retime(node: EditableElement, wanted: PptxAnimation, found: PptxAnimati
 }
 
 function newEffect(animation: PptxAnimation, shape: string): EditableElement {
-  const {
-    presetClass,
-    presetId,
-    presetSubtype,
-    nodeType = 'clickEffect',
-    delayMs = 0,
-    repeatCount,
-    autoReverse,
-    iteration,
-  } = animation
+  const { presetClass, presetId, presetSubtype, delayMs = 0, iteration } = animation
+  const { nodeType = 'clickEffect', fill = 'hold', ...times } = timesOf(animation)
   const attributes = {
     id: 0,
     presetID: presetId,
     presetClass,
     presetSubtype: presetSubtype ?? 0,
-    fill: 'hold',
+    fill,
     nodeType,
-    repeatCount: repeatCount === 'indefinite' ? repeatCount : repeatCount && Math.round(repeatCount * 1000),
-    autoRev: autoReverse ? 1 : undefined,
+    ...times,
   }
   return fragment(
     `<p:par>${tag(
@@ -192,13 +194,7 @@ export function writeTiming(
       const node = known.get(animation.id)
       const shape =
         names.shapeIdOf(animation.targetElementId ?? '') ?? animation.targetElementId?.slice(prefix.length + 1)
-      if (
-        old &&
-        node &&
-        old.presetId === animation.presetId &&
-        old.presetSubtype === animation.presetSubtype &&
-        old.targetElementId === animation.targetElementId
-      ) {
+      if (old && node && KIND.every((field) => old[field] === animation[field])) {
         retime(node, animation, old)
         return [{ animation, node }]
       }
