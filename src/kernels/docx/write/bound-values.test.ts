@@ -18,7 +18,7 @@ const list =
   '<w:dropDownList><w:listItem w:displayText="One" w:value="1"/><w:listItem w:displayText="Two" w:value="2"/></w:dropDownList>'
 
 /** Opens controls bound to a custom part, changes their texts, and gives the package that is saved. */
-function saved(paragraphs: readonly string[], item: string, typed: readonly string[]) {
+function saved(paragraphs: readonly string[], item: string, typed: readonly string[], edit?: (it: WordKernel) => void) {
   const editor = new PackageEditor(new OpenXmlPackage(createPackage({ body: body(...paragraphs) })), undefined)
   const add = (path: string, content: string) => editor.add({ path, contentType: 'application/xml', content })
   add('customXml/item1.xml', item)
@@ -32,6 +32,7 @@ function saved(paragraphs: readonly string[], item: string, typed: readonly stri
     const { id } = kernel.document.contentControls[index]!
     run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
   }
+  edit?.(kernel)
   return new OpenXmlPackage(kernel.save())
 }
 
@@ -49,6 +50,13 @@ test.each<[name: string, control: string, item: string, typed: string, expected:
   ['a path that searches stays alone', control('old', '//b'), '<a><b>old</b></a>', 'new', '<a><b>old</b></a>'],
 ])('text typed in a bound control is written to its source: %s', (_, paragraph, item, typed, expected) => {
   expect(saved([paragraph], item, [typed]).load('customXml/item1.xml')).toBe(expected)
+})
+
+test('a note in a bound control is no part of its value', () => {
+  const file = saved([control('old', '/a[1]')], '<a>old</a>', ['new'], (kernel) => {
+    run(kernel, { type: 'footnote.add', at: { blockId: kernel.document.blocks[0]!.id, offset: 1 }, text: 'Why?' })
+  })
+  expect(file.load('customXml/item1.xml')).toBe('<a>new</a>')
 })
 
 test('titles on cover pages become the document’s title', () => {

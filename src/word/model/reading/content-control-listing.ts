@@ -19,9 +19,9 @@ export function publicContentControl(document: WordDocument, control: ContentCon
   return { ...listed, showingPlaceholder }
 }
 
-/** What a control holds, with a line for each paragraph. */
+/** The text that a control holds, with a line for each paragraph. Objects among it count for nothing. */
 export const contentControlText = (document: WordDocument, control: ContentControl): string =>
-  contentOf(document, control).text
+  contentOf(document, control).text.replaceAll('\uFFFC', '')
 
 function contentOf(
   document: WordDocument,
