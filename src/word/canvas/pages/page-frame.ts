@@ -8,6 +8,25 @@ const px = (length: number) => `${length}px`
 
 const hash = (color: string) => `#${color.replace(/^#/, '')}`
 
+/** What stands beside the paper. */
+export interface BesidePage {
+  readonly side: 'left' | 'right'
+  readonly width: number
+}
+
+/** Holds the room of a page as it is shown: scaling alone wouldn't take any. */
+export function pageSlotStyle({ geometry }: LayoutPage, zoom: number, { side, width }: BesidePage): Style {
+  const size = { width: px(geometry.pageWidth * zoom), height: px(geometry.pageHeight * zoom) }
+  const padding = side === 'left' ? 'paddingLeft' : 'paddingRight'
+  return width > 0 ? { ...size, boxSizing: 'content-box', [padding]: px(width * zoom) } : size
+}
+
+/** A printed page's paper, at its size in the window. */
+export const paperStyle = (page: LayoutPage, zoom: number): Style => ({
+  ...pageFrameStyle(page, 'print'),
+  ...(zoom !== 1 && { transform: `scale(${zoom})` }),
+})
+
 /** Size and paper of a page. */
 export function pageFrameStyle({ section, geometry }: LayoutPage, view: PageView): Style {
   const { pageColor } = section

@@ -57,13 +57,14 @@ export function usePagination(
     const control = new AbortController()
     running = control
     const before = bodyPages.value
-    let shownAt = -Infinity
+    let showsAgainAt = -Infinity
     const showPart = (partial: readonly LayoutPage[]) => {
-      if (control.signal.aborted || partial.length === 0) return
-      const now = performance.now()
-      if (now - shownAt < PARTIAL_RESULTS) return
-      shownAt = now
+      const begun = performance.now()
+      if (control.signal.aborted || partial.length === 0 || begun < showsAgainAt) return
       bodyPages.value = mergePartialPages(partial, before)
+      // Thousands of pages take long to place: most of the time belongs to layout, and to people.
+      showsAgainAt = begun + PARTIAL_RESULTS
+      void nextTick(() => (showsAgainAt = begun + Math.max(PARTIAL_RESULTS, 20 * (performance.now() - begun))))
     }
     try {
       const pages = await paginator.paginateAsync(seen(document), options.value, {

@@ -1,0 +1,37 @@
+import { h, onScopeDispose, type Ref, shallowRef, type VNode, watch } from 'vue'
+import { yieldToPage } from '@/core/artifacts'
+import type { LayoutPage } from '@/word/layout'
+import { type BesidePage, pageFrameStyle, pageSlotStyle } from './page-frame'
+
+/** An empty sheet in the place of a page that is far from view. It is as little as can be: there may be thousands. */
+export const farPage = (page: LayoutPage, zoom: number, beside: BesidePage): VNode =>
+  h('div', {
+    key: page.id,
+    class: 'qrn-kit-docx-word-page-slot is-far',
+    contenteditable: 'false',
+    style: { ...pageSlotStyle(page, zoom, beside), backgroundColor: pageFrameStyle(page, 'print').backgroundColor },
+  })
+
+const PAGES_AT_ONCE = 1500
+
+/** How many pages have their places in the window. The first ones get them at once, thousands more in turn. */
+export function usePlacedPages(count: () => number): Readonly<Ref<number>> {
+  const placed = shallowRef(PAGES_AT_ONCE)
+  let isOver = false
+  let isPlacing = false
+  onScopeDispose(() => (isOver = true))
+  watch(
+    count,
+    async () => {
+      if (isPlacing) return
+      isPlacing = true
+      while (!isOver && placed.value < count()) {
+        await yieldToPage()
+        placed.value += PAGES_AT_ONCE
+      }
+      isPlacing = false
+    },
+    { immediate: true },
+  )
+  return placed
+}
