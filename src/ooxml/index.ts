@@ -17,7 +17,7 @@ export {
   officePackageBytesMimeType,
 } from './package/macros'
 export { mendAfter, openWithMending } from './package/mending'
-export { createOfficePackage, type NewRelatedPart } from './package/new-package'
+export { createOfficePackage, createPackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
 export { OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
 export { scanOfficePartXml } from './package/part-inspection'

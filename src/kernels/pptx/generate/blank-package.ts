@@ -1,13 +1,12 @@
-import { createZipEntry, declaredPrefixes, escapeXml10Text, officeNamespace, tag, writeTheme, writeZip } from '@/ooxml'
+import { createPackage, declaredPrefixes, type NewPackagePart, tag, writeTheme } from '@/ooxml'
 import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { emu } from '../write/markup'
 import { emptyPart } from '../write/slide'
 
-const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
-const OFFICE = officeNamespace('r')
-const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument'
+const MASTER = 'ppt/slideMasters/slideMaster1.xml'
+const THEME = 'ppt/theme/theme1.xml'
 
 /** The built-in layouts in the order of the menu. */
 const LAYOUTS: readonly (readonly [name: string, title: string])[] = [
@@ -185,17 +184,6 @@ function masterXml(size: Size): string {
     .replace('</p:spTree>', `${shapes}</p:spTree>`)
 }
 
-const relationships = (list: readonly (readonly [kind: string, target: string])[]) =>
-  `${HEAD}<Relationships xmlns="${PACKAGE}/relationships">${list
-    .map(([kind, target], index) =>
-      tag('Relationship', {
-        Id: `rId${index + 1}`,
-        Type: kind.includes(':') ? kind : `${OFFICE}/${kind}`,
-        Target: target,
-      }),
-    )
-    .join('')}</Relationships>`
-
 export interface GeneratedProperties {
   readonly resourceIdentity?: string
   readonly creator?: string
@@ -220,69 +208,54 @@ export function blankPackage(
     { majorFont: font(theme?.majorFont?.latin), minorFont: font(theme?.minorFont?.latin) },
   )
   const { creator = 'pptx editor', created = '2000-01-01T00:00:00Z', modified = created } = properties
-  const time = (name: string, value: string) =>
-    tag(`dcterms:${name}`, { 'xsi:type': 'dcterms:W3CDTF' }, value.replace(/\.\d+Z$/, 'Z'))
-  const overrides: [string, string][] = [
-    ['ppt/presentation.xml', `${TYPES}.presentationml.presentation.main+xml`],
-    ['ppt/slideMasters/slideMaster1.xml', `${TYPES}.presentationml.slideMaster+xml`],
-    ...LAYOUTS.map((_, index): [string, string] => [
-      `ppt/slideLayouts/slideLayout${index + 1}.xml`,
-      `${TYPES}.presentationml.slideLayout+xml`,
-    ]),
-    ['ppt/theme/theme1.xml', `${TYPES}.theme+xml`],
-    ['ppt/presProps.xml', `${TYPES}.presentationml.presProps+xml`],
-    ['ppt/viewProps.xml', `${TYPES}.presentationml.viewProps+xml`],
-    ['ppt/tableStyles.xml', `${TYPES}.presentationml.tableStyles+xml`],
-    ['docProps/core.xml', 'application/vnd.openxmlformats-package.core-properties+xml'],
-    ['docProps/app.xml', `${TYPES}.extended-properties+xml`],
+  const time = (value: string) => value.replace(/\.\d+Z$/, 'Z')
+  const emptyProperties = (name: string): NewPackagePart => ({
+    path: `ppt/${name}Props.xml`,
+    type: `${TYPES}.presentationml.${name}Props+xml`,
+    text: `<p:${name === 'pres' ? 'presentation' : name}Pr${declaredPrefixes('a r p')}/>`,
+  })
+  const layoutPath = (index: number) => `ppt/slideLayouts/slideLayout${index + 1}.xml`
+  const parts: NewPackagePart[] = [
+    {
+      path: 'ppt/presentation.xml',
+      type: `${TYPES}.presentationml.presentation.main+xml`,
+      text:
+        `<p:presentation${declaredPrefixes('a r p')}>` +
+        '<p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst>' +
+        `${tag('p:sldSz', { cx: emu(slideSize.width), cy: emu(slideSize.height), type: slideSize.type })}<p:notesSz cx="6858000" cy="9144000"/>` +
+        `<p:defaultTextStyle>${levels([1800], false)}</p:defaultTextStyle></p:presentation>`,
+      relations: [
+        ['slideMaster', MASTER],
+        ['theme', THEME],
+        ['presProps', 'ppt/presProps.xml'],
+        ['viewProps', 'ppt/viewProps.xml'],
+        ['tableStyles', 'ppt/tableStyles.xml'],
+      ],
+    },
+    {
+      path: MASTER,
+      type: `${TYPES}.presentationml.slideMaster+xml`,
+      text: masterXml(slideSize),
+      relations: [...LAYOUTS.map((_, index) => ['slideLayout', layoutPath(index)] as const), ['theme', THEME]],
+    },
+    ...LAYOUTS.map(([name, title], index): NewPackagePart => ({
+      path: layoutPath(index),
+      type: `${TYPES}.presentationml.slideLayout+xml`,
+      text: layoutXml(name, LAYOUT_TYPES[name]!, title, slideSize),
+      relations: [['slideMaster', MASTER]],
+    })),
+    { path: THEME, type: `${TYPES}.theme+xml`, text: themeXml },
+    emptyProperties('pres'),
+    emptyProperties('view'),
+    {
+      path: 'ppt/tableStyles.xml',
+      type: `${TYPES}.presentationml.tableStyles+xml`,
+      text: `<a:tblStyleLst${declaredPrefixes('a')} def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
+    },
   ]
-  const main =
-    `${HEAD}<p:presentation${declaredPrefixes('a r p')}>` +
-    '<p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst>' +
-    `${tag('p:sldSz', { cx: emu(slideSize.width), cy: emu(slideSize.height), type: slideSize.type })}<p:notesSz cx="6858000" cy="9144000"/>` +
-    `<p:defaultTextStyle>${levels([1800], false)}</p:defaultTextStyle></p:presentation>`
-  const emptyProperties = (name: string) => `${HEAD}<p:${name}${declaredPrefixes('a r p')}/>`
-  const texts: Readonly<Record<string, string>> = {
-    '[Content_Types].xml':
-      `${HEAD}<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>` +
-      `<Default Extension="xml" ContentType="application/xml"/>${overrides.map(([path, type]) => tag('Override', { PartName: `/${path}`, ContentType: type })).join('')}</Types>`,
-    '_rels/.rels': relationships([
-      ['officeDocument', 'ppt/presentation.xml'],
-      [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
-      ['extended-properties', 'docProps/app.xml'],
-    ]),
-    'docProps/core.xml':
-      `${HEAD}<cp:coreProperties${declaredPrefixes('cp dc dcterms xsi')}>` +
-      `${tag('dc:creator', {}, escapeXml10Text(creator))}${time('created', created)}${time('modified', modified)}</cp:coreProperties>`,
-    'docProps/app.xml': `${HEAD}<Properties xmlns="http://schemas.openxmlformats.org/officeDocument/2006/extended-properties"><Slides>0</Slides></Properties>`,
-    'ppt/presentation.xml': main,
-    'ppt/_rels/presentation.xml.rels': relationships([
-      ['slideMaster', 'slideMasters/slideMaster1.xml'],
-      ['theme', 'theme/theme1.xml'],
-      ['presProps', 'presProps.xml'],
-      ['viewProps', 'viewProps.xml'],
-      ['tableStyles', 'tableStyles.xml'],
-    ]),
-    'ppt/slideMasters/slideMaster1.xml': masterXml(slideSize),
-    'ppt/slideMasters/_rels/slideMaster1.xml.rels': relationships([
-      ...LAYOUTS.map((_, index) => ['slideLayout', `../slideLayouts/slideLayout${index + 1}.xml`] as const),
-      ['theme', '../theme/theme1.xml'],
-    ]),
-    ...Object.fromEntries(
-      LAYOUTS.flatMap(([name, title], index) => [
-        [`ppt/slideLayouts/slideLayout${index + 1}.xml`, layoutXml(name, LAYOUT_TYPES[name]!, title, slideSize)],
-        [
-          `ppt/slideLayouts/_rels/slideLayout${index + 1}.xml.rels`,
-          relationships([['slideMaster', '../slideMasters/slideMaster1.xml']]),
-        ],
-      ]),
-    ),
-    'ppt/theme/theme1.xml': HEAD + themeXml,
-    'ppt/presProps.xml': emptyProperties('presentationPr'),
-    'ppt/viewProps.xml': emptyProperties('viewPr'),
-    'ppt/tableStyles.xml': `${HEAD}<a:tblStyleLst${declaredPrefixes('a')} def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
-  }
-  const encoder = new TextEncoder()
-  const options = { modified: new Date(modified) }
-  return writeZip(Object.entries(texts).map(([name, text]) => createZipEntry(name, encoder.encode(text), options)))
+  return createPackage(parts, {
+    properties: { 'dc:creator': creator, 'dcterms:created': time(created), 'dcterms:modified': time(modified) },
+    extended: '<Slides>0</Slides>',
+    modified: new Date(modified),
+  })
 }

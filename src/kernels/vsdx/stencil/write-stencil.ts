@@ -1,16 +1,16 @@
 import { KernelFailure } from '@/kernels/frame'
-import { escapeXml10Text, parseDataUrl, tag } from '@/ooxml'
+import { type NewPackagePart, parseDataUrl, tag } from '@/ooxml'
 import { vsdxMasterGuid, type VsdxShape, type VsdxStencil } from '@/diagram/model'
 import { cellTag } from '../write/sheet-editor'
 import { documentPart, PART_ROOT, TYPES, windowsPart } from '../write/blank'
 import { type ElementContext, writeElement } from '../write/element-writer'
 import { PICTURE_EXTENSIONS } from '../write/media-writer'
-import { createDrawingPackage, type NewPart, PICTURE } from '../write/new-package'
+import { createDrawingPackage, PICTURE } from '../write/new-package'
 import { SheetEditor } from '../write/sheet-editor'
 
 /** A stencil file with a master for each shape. */
 export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
-  const pictures: NewPart[] = []
+  const pictures: NewPackagePart[] = []
   const masters = shapes.map((preset, index) => {
     const relations: (readonly [kind: string, path: string])[] = []
     const width = preset.width || 96
@@ -101,6 +101,6 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       })),
       ...pictures,
     ],
-    escapeXml10Text(label),
+    label,
   )
 }

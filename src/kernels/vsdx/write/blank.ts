@@ -155,26 +155,23 @@ export function createBlank({
       ]),
     ) + tag('Rel', { 'r:id': 'rId1' }),
   )
-  return createDrawingPackage(
-    [
-      {
-        path: 'visio/document.xml',
-        type: `${TYPES}.drawing.main+xml`,
-        text: documentPart(),
-        relations: [
-          ['windows', 'visio/windows.xml'],
-          ['pages', 'visio/pages/pages.xml'],
-        ],
-      },
-      { path: 'visio/windows.xml', type: `${TYPES}.windows+xml`, text: windowsPart() },
-      {
-        path: 'visio/pages/pages.xml',
-        type: `${TYPES}.pages+xml`,
-        text: tag('Pages', PART_ROOT, page),
-        relations: [['page', 'visio/pages/page1.xml']],
-      },
-      { path: 'visio/pages/page1.xml', type: `${TYPES}.page+xml`, text: tag('PageContents', PART_ROOT) },
-    ],
-    '',
-  )
+  return createDrawingPackage([
+    {
+      path: 'visio/document.xml',
+      type: `${TYPES}.drawing.main+xml`,
+      text: documentPart(),
+      relations: [
+        ['windows', 'visio/windows.xml'],
+        ['pages', 'visio/pages/pages.xml'],
+      ],
+    },
+    { path: 'visio/windows.xml', type: `${TYPES}.windows+xml`, text: windowsPart() },
+    {
+      path: 'visio/pages/pages.xml',
+      type: `${TYPES}.pages+xml`,
+      text: tag('Pages', PART_ROOT, page),
+      relations: [['page', 'visio/pages/page1.xml']],
+    },
+    { path: 'visio/pages/page1.xml', type: `${TYPES}.page+xml`, text: tag('PageContents', PART_ROOT) },
+  ])
 }
