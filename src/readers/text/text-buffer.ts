@@ -180,6 +180,11 @@ export class TextBuffer {
     return this.update(this.kernel.request({ op: 'redo' })).patch
   }
 
+  /** Reads the file, as it was last saved, in another encoding. Fails where it doesn't fit. */
+  readAs(encoding: string): void {
+    this.update(this.kernel.request({ op: 'readAs', encoding }))
+  }
+
   setReadonly(value: boolean): void {
     this.state = this.kernel.request({ op: 'readonly', value })
   }

@@ -131,6 +131,20 @@ export class TextView {
     this.view.dispatch({ changes: { from: 0, to: doc.length, insert: text } })
   }
 
+  /** Shows the file in another encoding. Fails where it doesn't fit, and changes nothing. */
+  readAs(encoding: string): void {
+    const { buffer } = this.options
+    buffer.readAs(encoding)
+    this.typing.kind = ''
+    this.view.dispatch({
+      changes: { from: 0, to: this.view.state.doc.length, insert: buffer.getDocument() },
+      selection: { anchor: 0 },
+      annotations: fromBuffer.of(true),
+      scrollIntoView: true,
+    })
+    buffer.adoptViewDocument(this.view.state.doc)
+  }
+
   setWrap(on: boolean): void {
     this.view.dispatch({ effects: this.wrapping.reconfigure(on ? EditorView.lineWrapping : []) })
   }

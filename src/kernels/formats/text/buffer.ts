@@ -4,6 +4,9 @@ import {
   decodeText,
   encodedLength,
   encodeText,
+  encodeTextFile,
+  normalizeEncodingName,
+  TextEncodingError,
   UnstorableCharacterError,
   type DecodedText,
 } from '@/text/encodings'
@@ -84,6 +87,24 @@ export class TextBuffer {
       encoding: this.file.encoding,
       lineSeparator: this.breaks.separator,
     }
+  }
+
+  /** The file as it was last saved, read in another encoding. What was changed since stays behind. */
+  readAs(encoding: string): TextBuffer {
+    const bytes = this.savedFile()
+    const next = new TextBuffer(bytes, encoding, this.maxBytes)
+    if (next.file.encoding !== normalizeEncodingName(encoding)) {
+      throw new TextEncodingError('InvalidEncoding', `This file is not valid ${encoding}.`, { encoding })
+    }
+    next.revision = this.revision + 1
+    next.lastToken = this.lastToken
+    next.isReadonly = this.isReadonly
+    return next
+  }
+
+  private savedFile(): Uint8Array {
+    if (this.original && this.saved.equals(this.original.content)) return this.original.bytes
+    return encodeTextFile({ ...this.file, text: writeLineBreaks(this.saved.slice(), this.breaks) })
   }
 
   text(): string {

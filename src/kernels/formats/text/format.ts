@@ -37,6 +37,10 @@ export function textFormat(configuration: TextConfiguration): FormatDocument {
         buffer().change(changes, options),
       undo: () => buffer().undo(),
       redo: () => buffer().redo(),
+      readAs({ encoding }: { encoding: string }) {
+        opened = buffer().readAs(encoding)
+        return opened.state()
+      },
       readonly: ({ value }: { value: boolean }) => buffer().setReadonly(value),
       snapshot: () => ({ token: buffer().snapshot() }),
       encodeChunk({ token, from }: { token: number; from: number }) {

@@ -106,6 +106,18 @@ test('dirty follows the content and what was saved', () => {
   expect(file.ask('undo').dirty).toBe(false)
 })
 
+test('a file taken for another encoding is read anew, without what was changed since', () => {
+  const file = edit(encodeText('Привет, мир', 'koi8-r'))
+  expect(file.text()).not.toContain('Привет')
+  file.change(0, 1, 'x')
+  expect(file.ask('readAs', { encoding: 'koi8-r' })).toMatchObject({ encoding: 'koi8-r', dirty: false, revision: 2 })
+  expect(file.text()).toBe('Привет, мир')
+  file.change(0, 6, 'Пока')
+  expect(file.save().bytes).toEqual(encodeText('Пока, мир', 'koi8-r'))
+  expect(() => file.ask('readAs', { encoding: 'utf-8' })).toThrow('not valid utf-8')
+  expect(file.text()).toBe('Пока, мир')
+})
+
 describe('refusals change nothing', () => {
   test.each([
     ['a range past the end', 'changes', { changes: [{ from: 0, to: 9, insert: '' }] }, 'InvalidRange'],
