@@ -2,6 +2,7 @@ import type { DraftRecord } from '../host/draft-record'
 import { deleteDraft, putDraft } from '../host/draft-store'
 import type { DocumentTab } from './document-tab'
 import { refreshPreview } from './document-previews'
+import { nameOfContent } from './file-kinds'
 import { operationsUntil } from './kept-operations'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
 import { findTab, formatRow, revisionOf, type Workspace, workOf } from './workspace'
@@ -123,7 +124,7 @@ export async function writeDraft(
     const record: DraftRecord = {
       id: tab.autosaveId,
       format: tab.format,
-      fileName: tab.fileName,
+      fileName: nameOfContent(tab.fileName, blob.type),
       blob,
       savedAt: Date.now(),
       ...recordFields(tab),
@@ -162,9 +163,11 @@ export async function saveDraftNow(workspace: Workspace, tab: DocumentTab): Prom
   const { editor } = tab
   if (!editor || workspace.deleted.has(tab.autosaveId)) return
   const revision = revisionOf(editor)!
-  if (revision === tab.autosaveRevision && workspace.state.records.some(({ id }) => id === tab.autosaveId)) {
+  const record = workspace.state.records.find(({ id }) => id === tab.autosaveId)
+  if (record && revision === tab.autosaveRevision) {
     const isDraft = tab.sourceSavedRevision !== revision
-    await updateRecord(workspace, tab.autosaveId, { ...recordFields(tab), fileName: tab.fileName, isDraft })
+    const fileName = nameOfContent(tab.fileName, record.blob.type)
+    await updateRecord(workspace, tab.autosaveId, { ...recordFields(tab), fileName, isDraft })
     tab.isDraft = isDraft
     return
   }

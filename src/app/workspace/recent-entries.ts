@@ -1,6 +1,7 @@
 import type { EditorI18n } from '@/ui/base'
 import { keyOfChinese } from '../texts'
 import type { DocumentTab } from './document-tab'
+import { nameOfContent } from './file-kinds'
 import type { AppFormat, AppFormatEntry } from './format-table'
 import type { WorkspaceState } from './workspace'
 
@@ -34,7 +35,7 @@ export function recentEntries(
       const tab = open.get(record.id)
       return {
         id: record.id,
-        fileName: tab?.fileName ?? record.fileName,
+        fileName: tab ? nameOfContent(tab.fileName, record.blob.type) : record.fileName,
         format: record.format as AppFormat,
         formatLabel: labelOf(record.format),
         preview: tab?.preview ?? record.preview,

@@ -190,6 +190,8 @@ test('a picture of another kind becomes a new file and never goes over the one t
   expect([...host.files.keys()]).toEqual(['plan.png'])
   const finished = host.calls.filter((call) => call.startsWith('finishFileOperation'))
   expect(finished.map((call) => call.split(' ')[2])).toEqual(['export', 'export', 'export'])
+  await flushDrafts(workspace)
+  expect(await drafts()).toEqual({ 'plan.png': 'pixels' })
 })
 
 test('what an editor saves on the desktop is what the recent list holds, and full storage stops no saving', async () => {
