@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
-import { createZipEntry, openWithMending, readZip, writeZip } from '@/ooxml'
+import { assertOfficePackageIntegrity, createZipEntry, openWithMending, readZip, writeZip } from '@/ooxml'
 import { body, ids, openDocument, run, texts } from './docx/document.fixture'
 import { WordKernel } from './docx/word-kernel'
 import { Deck } from './pptx/kernel.fixture'
@@ -58,6 +58,12 @@ const FORMATS: Readonly<Record<string, Format>> = {
     },
   },
 }
+
+test.for(Object.entries(FORMATS))('a new document is sound: %s', ([extension, { file, edit }]) => {
+  const bytes = file()
+  assertOfficePackageIntegrity(bytes, `new.${extension}`)
+  assertOfficePackageIntegrity(edit(bytes), `new.${extension}`)
+})
 
 /** Spoils the last quote before the middle, and a byte after it. */
 function damage(bytes: Uint8Array): Uint8Array {

@@ -2,7 +2,7 @@ import { createPackage, declaredPrefixes, type NewPackagePart, tag, writeTheme }
 import { DEFAULT_THEME_COLORS, type PptxDocument, THEME_COLOR_NAMES } from '@/presentation/model'
 import { BUILT_IN_PLACES, LAYOUT_TYPES } from '../actions/built-in-layouts'
 import { emu } from '../write/markup'
-import { emptyPart } from '../write/slide'
+import { emptyRoot } from '../write/slide'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument'
 const MASTER = 'ppt/slideMasters/slideMaster1.xml'
@@ -130,7 +130,7 @@ function layoutXml(name: string, type: string, title: string, size: Size): strin
     }
   })
   const shapes = shapesXml([...places, ...withIdx(footers(undefined), 10)])
-  return emptyPart('sldLayout', ` type="${type}" preserve="1"`, '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
+  return emptyRoot('sldLayout', ` type="${type}" preserve="1"`, '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
     .replace('<p:cSld>', tag('p:cSld', { name: title }).replace('/>', '>'))
     .replace('</p:spTree>', `${shapes}</p:spTree>`)
 }
@@ -179,7 +179,7 @@ function masterXml(size: Size): string {
   const layouts = LAYOUTS.map((_, index) =>
     tag('p:sldLayoutId', { id: 2_147_483_649 + index, 'r:id': `rId${index + 1}` }),
   ).join('')
-  return emptyPart('sldMaster', '', `${MAP}<p:sldLayoutIdLst>${layouts}</p:sldLayoutIdLst>${TEXT_STYLES}`)
+  return emptyRoot('sldMaster', '', `${MAP}<p:sldLayoutIdLst>${layouts}</p:sldLayoutIdLst>${TEXT_STYLES}`)
     .replace('<p:cSld>', `<p:cSld>${BACKGROUND}`)
     .replace('</p:spTree>', `${shapes}</p:spTree>`)
 }

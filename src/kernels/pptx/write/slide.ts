@@ -19,9 +19,12 @@ const NAMESPACES = declaredPrefixes('a r p')
 export const EMPTY_TREE =
   '<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/></p:spTree>'
 
+/** The element of a slide, layout or master with an empty list of shapes. */
+export const emptyRoot = (name: string, attributes = '', rest = ''): string =>
+  `<p:${name}${NAMESPACES}${attributes}><p:cSld>${EMPTY_TREE}</p:cSld>${rest}</p:${name}>`
+
 /** A part of presentation markup with an empty list of shapes. */
-export const emptyPart = (name: string, attributes = '', rest = ''): string =>
-  `${HEAD}<p:${name}${NAMESPACES}${attributes}><p:cSld>${EMPTY_TREE}</p:cSld>${rest}</p:${name}>`
+export const emptyPart = (name: string, attributes = '', rest = ''): string => HEAD + emptyRoot(name, attributes, rest)
 
 export const emptySlide = (): string => emptyPart('sld', '', '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>')
 
