@@ -11,7 +11,7 @@ export interface CarryOnOptions {
 }
 
 /**
- * Makes a kernel call in parts, between which the page lives on. A kernel whose call was given up must be closed: it
+ * Makes a kernel call in parts, between which the page lives on. A kernel whose opening was given up must be closed: it
  * stands in the middle of its work.
  */
 export async function carryOn<Answer>(

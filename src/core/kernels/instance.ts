@@ -101,7 +101,7 @@ export class OfficeKernelInstance {
     return this.call(kernel.office_request, encoder.encode(JSON.stringify(request))) as Answer
   }
 
-  /** Makes a call in parts, between which the page lives on. Close the kernel when that fails. */
+  /** Makes a call in parts, between which the page lives on. Close the kernel when opening fails. */
   inSteps<Answer = unknown>(call: () => unknown, options?: CarryOnOptions): Promise<Answer> {
     return carryOn<Answer>((request) => this.request(request), call, options)
   }

@@ -1,6 +1,6 @@
 import { decodeBase64 } from '@/ooxml'
 import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
-import { defineKernel, goOn, KernelFailure, type KernelRequest, type Steps } from '@/kernels/frame'
+import { defineKernel, finish, goOn, KernelFailure, type KernelRequest, type Steps } from '@/kernels/frame'
 import type { ActionContext } from './actions/context'
 import { Checkpoints } from './checkpoints'
 import { type ApplyReply, type ApplyRequest, OpenWorkbook, STATE_CODEC } from './open-workbook'
@@ -257,9 +257,8 @@ export const createKernel = defineKernel(() => {
           throw new KernelFailure('NotSupported', `Workbooks can't be exported as "${format}".`)
         }
         const workbook = readable()
-        const text = exportDelimited(workbook, workbook.record().activeSheetId, {
-          delimiter: format === 'csv' ? ',' : '\t',
-        })
+        const delimiter = format === 'csv' ? ',' : '\t'
+        const text = finish(exportDelimited(workbook, workbook.record().activeSheetId, { delimiter }))
         return { bytes: Array.from(new TextEncoder().encode(`\ufeff${text}`)) }
       },
       ...Object.fromEntries(

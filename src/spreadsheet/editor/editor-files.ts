@@ -48,7 +48,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       if (format === 'pdf') return exportPdf(signal ? { signal } : {})
       if (format === 'csv' || format === 'tsv') {
         const { delimiter, type } = DELIMITED[format]
-        const text = session.view.toDelimited(workbook.sheet.value.id, { delimiter, includeFormulas: false })
+        const text = await session.exportDelimited(workbook.sheet.value.id, delimiter, signal)
         return new Blob([`\ufeff${text}`], { type })
       }
       const bytes = await session.exportXlsx(pending)

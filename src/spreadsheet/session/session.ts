@@ -519,6 +519,20 @@ export class XlsxKernelSession {
     }
   }
 
+  /** A sheet as delimited text. Edits that are made in the meantime aren't in it. */
+  async exportDelimited(sheet: string, delimiter: string, signal?: AbortSignal): Promise<string> {
+    const kernel = this.live()
+    const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
+    const request = { op: 'exportDelimited', sheet, options: { delimiter } }
+    try {
+      return await kernel.inSteps(() => kernel.request({ op: 'readCheckpoint', handle, request }), signal && { signal })
+    } catch (error) {
+      throw mapXlsxKernelError(error)
+    } finally {
+      if (!this.isDisposed) kernel.request({ op: 'dropCheckpoint', handle })
+    }
+  }
+
   /** Gives the kernel the pictures that drawings only name, for the time of one save. */
   private saveWithAssets(kernel: OfficeKernelInstance, workbook: WorkbookState, save: () => Uint8Array): ArrayBuffer {
     const assets: Record<string, string> = {}

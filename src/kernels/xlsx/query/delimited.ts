@@ -1,3 +1,4 @@
+import type { Steps } from '@/kernels/frame'
 import { plainText } from './plain-text'
 import { formatScalar } from '../store'
 import { invalid, rangeOf, sheetOf, type WorkbookView } from './workbook-view'
@@ -11,7 +12,11 @@ export interface DelimitedExport {
 }
 
 /** The cells from A1 to the last used one as shown text, a record a line. */
-export function exportDelimited(view: WorkbookView, reference: string | number, options: DelimitedExport = {}): string {
+export function* exportDelimited(
+  view: WorkbookView,
+  reference: string | number,
+  options: DelimitedExport = {},
+): Steps<string> {
   const { delimiter = ',', includeFormulas = false, range, onlyShown = false } = options
   if (delimiter.length !== 1 || delimiter === '"' || delimiter === '\n' || delimiter === '\r') {
     throw invalid('The delimiter is one character')
@@ -33,9 +38,10 @@ export function exportDelimited(view: WorkbookView, reference: string | number, 
           : shownText(view, sheet.cells.value(row, column), sheet.cells.style(row, column))
       fields.push(needsQuotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
     }
-    lines.push(fields.join(delimiter))
+    lines.push(`${fields.join(delimiter)}\r\n`)
+    yield
   }
-  return lines.map((line) => `${line}\r\n`).join('')
+  return lines.join('')
 }
 
 /** Numbers without a format keep the fifteen digits that count. */
