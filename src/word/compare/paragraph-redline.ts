@@ -1,6 +1,9 @@
 import {
+  childrenOf,
   type GroupNode,
+  hasVisibleContent,
   inlineLength,
+  type InlineNode,
   inlineNodeLength,
   type MarkRevision,
   type ParagraphBlock,
@@ -59,12 +62,21 @@ export function markParagraph(
   const place = { blockId: paragraph.id, ...(move && { move }) }
   const length = inlineLength(paragraph.children)
   let { children } = paragraph
-  if (length > 0) {
+  if (hasVisibleContent(children)) {
     const mark = marks.mark(type, place)
+    // The breaks of pages have no length.
+    const withBreaks = (nodes: readonly InlineNode[]): InlineNode[] =>
+      nodes.map((node) => {
+        if (node.type === 'break' && node.breakType !== 'line') return marks.node(mark, [node])
+        const inner = node.type === 'revision' ? undefined : childrenOf(node)
+        return inner ? ({ ...node, children: withBreaks(inner) } as InlineNode) : node
+      })
     children =
       type === 'delete'
         ? [marks.node(mark, children)]
-        : new InlineMarker([{ kind: 'inserted', from: 0, to: length, mark }], marks, inlineNodeLength).run(children)
+        : withBreaks(
+            new InlineMarker([{ kind: 'inserted', from: 0, to: length, mark }], marks, inlineNodeLength).run(children),
+          )
   }
   const markRevision = marks.mark(type, { ...place, paragraphMark: true })
   if (move) children = [rangeMark(markRevision, 'Start', move), ...children, rangeMark(markRevision, 'End', move)]

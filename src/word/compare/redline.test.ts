@@ -5,6 +5,7 @@ import {
   type ParagraphBlock,
   type TableBlock,
   type WordBlock,
+  type WordDocument,
 } from '@/word/model'
 import { buildRedlineDocument, type ComparisonOptions } from './index'
 
@@ -123,6 +124,19 @@ test('equal documents have no changes', () => {
   const lines: Lines = ['one', [['a', 'b']], 'two']
   const { document, inserted, deleted, changedParagraphs } = compare(lines, lines)
   expect([document.revisions.length, inserted, deleted, changedParagraphs]).toEqual([0, 0, 0, 0])
+})
+
+test('a paragraph takes the end of its page along', () => {
+  const pageEnd = { ...paragraphOf(''), children: [{ id: 'end', type: 'break', breakType: 'page' } as const] }
+  const documentOf = (...blocks: WordBlock[]) => ({ ...createBlankDocument(''), blocks })
+  const [short, long] = [
+    documentOf(...blocksOf(['One', 'two'])),
+    documentOf(paragraphOf('One'), pageEnd, paragraphOf('two')),
+  ]
+  const marked = (original: WordDocument, revised: WordDocument) =>
+    buildRedlineDocument(original, revised).document.blocks.map(showBlock)
+  expect(marked(short, long)).toEqual(['One', '{+?+}¶+', 'two'])
+  expect(marked(long, short)).toEqual(['One', '{-?-}¶-', 'two'])
 })
 
 test('long documents are compared in parts', () => {

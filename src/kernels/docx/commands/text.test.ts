@@ -291,4 +291,21 @@ describe('at the end of a page inside of a paragraph', () => {
     run(splitting, { type: 'paragraph.split', at: place(splitting) })
     expect(shown(splitting)).toEqual(split)
   })
+
+  type Place = readonly [paragraph: number, offset: number, breaks?: number]
+  test.each<[name: string, from: Place, to: Place, left: string[]]>([
+    ['and what follows', [0, 1], [1, 1], ['ay', 'c|d']],
+    ['alone', [2, 1, 0], [2, 1], ['ab|', 'xy', 'cd']],
+    ['not, which lies before the range', [2, 1], [2, 2], ['ab|', 'xy', 'c|']],
+    ['with its paragraph', [0, 2], [1, 0], ['abxy', 'c|d']],
+  ])('deletion takes the page’s end, %s, tracked or not', (_name, from, to, left) => {
+    const lines = [text('ab') + pageEnd, text('xy'), text('c') + pageEnd + text('d')]
+    for (const tracked of [false, true]) {
+      const kernel = openDocument(lines.map((line) => `<w:p>${line}</w:p>`).join(''))
+      const place = ([paragraph, offset, breaks]: Place) => ({ ...at(kernel, paragraph, offset), breaks })
+      run(kernel, { type: 'text.delete', range: { anchor: place(from), focus: place(to) } }, { intents: [{ tracked }] })
+      run(kernel, { type: 'revision.accept' })
+      expect(shown(kernel)).toEqual(left)
+    }
+  })
 })

@@ -17,7 +17,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
+import { formatOf, isSameFormat, pageBreaksOf, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
@@ -33,6 +33,7 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
   const first = spans[0]!
   const last = spans.at(-1)!
   const start = { blockId: first.paragraph.id, offset: first.from }
+  for (const { blockId, id } of breaksAtEnds(range, first, last)) removeBreak(edit, edit.paragraph(blockId), id)
   if (spans.length === 1) edit.deleteInlines(start.blockId, first.from, first.to)
   else {
     const list = edit.listOf(start.blockId)
@@ -48,6 +49,39 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     }
   }
   edit.select(start.blockId, start.offset)
+}
+
+type Span = ReturnType<DocumentEdit['spans']>[number]
+
+/**
+ * The breaks of pages and columns that a range covers in its first and last paragraph. They have no length: a place beside
+ * them says how many stand before it, or it is beside the text.
+ */
+function breaksAtEnds({ anchor, focus }: TextRange, first: Span, last: Span) {
+  const isForward = first.paragraph.id === anchor.blockId && first.from === anchor.offset
+  const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
+  return [...new Set([first.paragraph, last.paragraph])].flatMap(({ id: blockId, children }) => {
+    const all = pageBreaksOf(children)
+    const length = inlineLength(children)
+    const before = ({ offset, breaks }: WordPosition) =>
+      all.filter((one) => one.offset < offset).length +
+      (breaks ?? (offset < length ? all.filter((one) => one.offset === offset).length : 0))
+    const from = blockId === start.blockId ? before(start) : 0
+    const to = blockId === end.blockId ? before(end) : all.length
+    return all.slice(Math.min(from, to), Math.max(from, to)).map(({ id }) => ({ blockId, id }))
+  })
+}
+
+/** Takes a break out of the text, or marks it as deleted. */
+function removeBreak(edit: DocumentEdit, paragraph: ParagraphBlock, id: string): void {
+  const without = (nodes: readonly InlineNode[]): InlineNode[] =>
+    nodes.flatMap((node) => {
+      if (node.id === id) return []
+      const children = childrenOf(node)
+      return [children ? ({ ...node, children: without(children) } as InlineNode) : node]
+    })
+  if (edit.isTracked) edit.markDeleted(paragraph.id, id)
+  else edit.setContent(paragraph, without(paragraph.children))
 }
 
 /** The ends lie in different lists of blocks: what stands whole between them goes, of the rest the text only. */
@@ -320,18 +354,12 @@ export const textCommands = {
   'break.delete'(edit, { breakId }) {
     const block = edit.blocks.find(breakId)
     if (block?.type === 'sectionBreak') return removeSectionBreak(edit, breakId)
-    const without = (nodes: readonly InlineNode[]): InlineNode[] =>
-      nodes.flatMap((node) => {
-        if (node.id === breakId) return []
-        const children = childrenOf(node)
-        return [children ? ({ ...node, children: without(children) } as InlineNode) : node]
-      })
     const holds = (nodes: readonly InlineNode[]): boolean =>
       nodes.some((node) => node.id === breakId || holds(childrenOf(node) ?? []))
     const paragraph = paragraphsOf(edit.document).find((one) => holds(one.children))
     if (!paragraph) throw new KernelFailure('NotFound', `Break ${breakId} not found.`)
     edit.checkBlocks([paragraph.id])
-    edit.setContent(paragraph, without(paragraph.children))
+    removeBreak(edit, paragraph, breakId)
   },
 
   'fragment.insert'(edit, { at, fragment }) {

@@ -36,6 +36,7 @@ import {
 import type { MarkerNode } from '../read/inline'
 import {
   type ChangeAuthor,
+  deleteNodeTracked,
   deleteTracked,
   formatTracked,
   insertTracked,
@@ -51,6 +52,7 @@ import {
   formatOf,
   insertNodes,
   joinCuts,
+  pageBreaksOf,
   removeRange,
   stretchBetweenBreaks,
   typeText,
@@ -372,6 +374,13 @@ export class DocumentEdit {
     this.setContent(paragraph, children)
   }
 
+  /** Marks a node of a paragraph as deleted: one without length is in no range. */
+  markDeleted(blockId: string, nodeId: string): void {
+    this.changed = blockId
+    const paragraph = this.paragraph(blockId)
+    this.setContent(paragraph, deleteNodeTracked(paragraph.children, nodeId, this.changeAuthor))
+  }
+
   /** Changes the nodes between two offsets, above all their formats. */
   changeInlines(blockId: string, from: number, to: number, change: (node: InlineNode) => InlineNode): void {
     const paragraph = this.paragraph(blockId)
@@ -448,6 +457,7 @@ export class DocumentEdit {
         mark?.type === 'insert' && mark.author === author
       if (block.type === 'paragraph') {
         this.deleteInlines(id, 0, Infinity)
+        for (const one of pageBreaksOf(this.paragraph(id).children)) this.markDeleted(id, one.id)
         const left = this.paragraph(id)
         if (own(left.markRevision) && left.children.length === 0) gone.push(id)
         else this.replace({ ...left, markRevision: this.markRevision('delete', id) })

@@ -113,6 +113,17 @@ const typedInto = (node: TextNode, offset: number, text: string): TextNode => ({
 
 const isPageBreak = (node: InlineNode) => node.type === 'break' && node.breakType !== 'line'
 
+/** The breaks of pages and columns that stay in the text, in order. */
+export function pageBreaksOf(nodes: Nodes, from = 0): readonly { readonly id: string; readonly offset: number }[] {
+  let start = from
+  return nodes.flatMap((node) => {
+    const offset = start
+    start += inlineNodeLength(node)
+    if (isPageBreak(node)) return [{ id: node.id, offset }]
+    return isDeletion(node) ? [] : pageBreaksOf(childrenOf(node) ?? [], offset)
+  })
+}
+
 export interface Stretch {
   /** Indexes of the first node, and of the one after the last. */
   readonly from: number

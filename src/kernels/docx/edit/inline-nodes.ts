@@ -60,7 +60,8 @@ export function replaceNode(edit: DocumentEdit, { node, paragraph }: FoundNode, 
 export function deleteNode(edit: DocumentEdit, found: FoundNode): void {
   edit.checkBlocks([found.paragraph.id])
   const length = inlineNodeLength(found.node)
-  if (length === 0) replaceNode(edit, found, [])
+  if (length === 0 && edit.isTracked) edit.markDeleted(found.paragraph.id, found.node.id)
+  else if (length === 0) replaceNode(edit, found, [])
   else edit.deleteInlines(found.paragraph.id, found.offset, found.offset + length)
   edit.affected.add(found.node.id)
   edit.select(found.paragraph.id, found.offset)

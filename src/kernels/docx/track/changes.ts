@@ -81,6 +81,20 @@ export function deleteTracked(nodes: Nodes, from: number, to: number, by: Change
   return joinDeletions(marked, by)
 }
 
+/** Marks one node as deleted. What the same person has inserted just goes. */
+export function deleteNodeTracked(nodes: Nodes, id: string, by: ChangeAuthor, isOwnText = false): InlineNode[] {
+  return nodes.flatMap((node): Nodes => {
+    if (node.id === id) return isOwnText ? [] : [revisionNode(by, 'delete', [node])]
+    const children = isDeletion(node) ? undefined : childrenOf(node)
+    if (!children) return [node]
+    const next = deleteNodeTracked(children, id, by, isOwnText || isOwn(node, by, 'insert'))
+    if (next.length === 0 && children.length > 0 && node.type === 'revision') return []
+    return next.length === children.length && next.every((child, index) => child === children[index])
+      ? [node]
+      : [{ ...node, children: next } as InlineNode]
+  })
+}
+
 function removeOwnInsertions(nodes: Nodes, from: number, to: number, by: ChangeAuthor) {
   let rest = to
   const visit = (list: Nodes, offset: number): Nodes => {

@@ -7,12 +7,11 @@ const first: ParagraphBlock = {
   ...createParagraph('p1', 'One'),
   children: [...createParagraph('p1', 'One').children, pageEnd],
 }
-const blocks = [first, createParagraph('p2', 'Two')]
+const second = createParagraph('p2', 'Two')
 
-test.each([
-  ['deleteBackward', 'p2', 0],
-  ['deleteForward', 'p1', 3],
-] as const)('%s between two pages joins them', (gesture, blockId, offset) => {
+/** What a gesture between the two paragraphs asks for. */
+function pressed(gesture: 'deleteBackward' | 'deleteForward', blocks: readonly ParagraphBlock[]) {
+  const [blockId, offset] = gesture === 'deleteBackward' ? ['p2', 0] : ['p1', 3]
   const written: DocxCommand[] = []
   const caret = { anchor: { blockId, offset }, focus: { blockId, offset } }
   const typing = createTyping({
@@ -22,8 +21,21 @@ test.each([
     write: (commands: readonly DocxCommand[]) => written.push(...commands),
   } as never)
   typing[gesture](caret)
-  expect(written).toEqual([
+  return written
+}
+
+test.each(['deleteBackward', 'deleteForward'] as const)('%s between two pages joins them', (gesture) => {
+  expect(pressed(gesture, [first, second])).toEqual([
     { type: 'break.delete', breakId: 'break' },
     { type: 'paragraph.merge', firstBlockId: 'p1', secondBlockId: 'p2' },
   ])
+})
+
+test.each([
+  ['deleteBackward', { blockId: 'p1', offset: 2 }, { blockId: 'p1', offset: 3 }],
+  ['deleteForward', { blockId: 'p2', offset: 0 }, { blockId: 'p2', offset: 1 }],
+] as const)('%s goes on behind a tracked joining', (gesture, anchor, focus) => {
+  const markRevision = { id: 'joining', type: 'delete' } as const
+  const joined = { ...createParagraph('p1', 'One'), markRevision }
+  expect(pressed(gesture, [joined, second])).toEqual([{ type: 'text.delete', range: { anchor, focus } }])
 })

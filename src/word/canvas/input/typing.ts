@@ -104,7 +104,10 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     ]
   }
 
-  return {
+  /** Whether a paragraph counts as joined with the next one, though both still stand. */
+  const isJoined = ({ markRevision }: ParagraphBlock) => markRevision?.type === 'delete'
+
+  const typing: Typing = {
     replaceSelection(given, isTyped = false, range = editingRange()) {
       if (!range) return
       const at = ranges.startOfRange(range)
@@ -147,7 +150,10 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
       if (paragraph.format.listType) return write([leaveList(paragraph)])
       const previous = neighbour(paragraph.id, -1)
-      if (previous) write(joining(previous, paragraph))
+      if (!previous) return
+      if (!isJoined(previous)) return write(joining(previous, paragraph))
+      const end = { blockId: previous.id, offset: inlineLength(previous.children) }
+      typing.deleteBackward(caretAt(end), unit)
     },
 
     deleteForward(range, unit = 'character') {
@@ -168,7 +174,9 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         return remove(caret, { blockId: caret.blockId, offset: end })
       }
       const next = neighbour(paragraph.id, 1)
-      if (next) write(joining(paragraph, next))
+      if (!next) return
+      if (!isJoined(paragraph)) return write(joining(paragraph, next))
+      typing.deleteForward(caretAt({ blockId: next.id, offset: 0 }), unit)
     },
 
     convertTypedMarkerToList() {
@@ -204,4 +212,5 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       return true
     },
   }
+  return typing
 }
