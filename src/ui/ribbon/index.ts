@@ -18,6 +18,7 @@ export { default as UiParagraphRibbonControls } from './UiParagraphRibbonControl
 export type { ParagraphAlignment } from './UiParagraphRibbonControls.vue'
 export { default as UiTextAlignmentRibbonControls } from './UiTextAlignmentRibbonControls.vue'
 export type { HorizontalAlignment, VerticalAlignment } from './UiTextAlignmentRibbonControls.vue'
+export { default as UiShapeColors } from './UiShapeColors.vue'
 export { default as UiShapeGallery } from './UiShapeGallery.vue'
 export { default as UiSmartArtPagedGallery } from './UiSmartArtPagedGallery.vue'
 export type { PagedGalleryEntry } from './UiSmartArtPagedGallery.vue'
