@@ -475,6 +475,19 @@ test('objects stay whole when they, or their slides, are pasted elsewhere in the
   expect(saved.element('chart', 1)).toMatchObject({ chart: { series: [{ name: 'S' }] } })
 })
 
+test.each([
+  ['a text that has the whole shape', {}],
+  ['a text that has a part of it', { textRect: { left: 100, top: 0, right: 300, bottom: 150 } }],
+])('shapes with an outline of their own keep it, and %s', (_, more) => {
+  const line = (x: number, y: number) => ({ type: 'line', x, y }) as const
+  const commands = [{ type: 'move', x: 0, y: 0 } as const, line(400, 0), line(400, 200), { type: 'close' } as const]
+  const { deck, slideId, element } = deckWith(shape)
+  const drawn = { ...element, id: 'drawn', customGeometry: { width: 400, height: 200, commands, ...more } }
+  deck.run({ type: 'pasteElements', slideId, elements: [drawn] } as unknown as EditorAction)
+  const { customGeometry } = deck.saved().model.slides[1]!.elements.at(-1) as PptxTextElement
+  expect(customGeometry).toEqual({ width: 400, height: 200, commands, ...more })
+})
+
 test('new theme colours reach every master, by all their names, and what else masters have stays', () => {
   const deck = Deck.create().saved()
   const { layouts, masters } = deck.model

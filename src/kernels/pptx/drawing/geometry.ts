@@ -49,24 +49,34 @@ export function readCustomGeometry(
       commands: readCommands(path, values, w / ownW, h / ownH),
     }
   })
-  const rect = childOf(geometry, 'a:rect')?.attributes
-  const place = (text: string | undefined) => guideValue(values, text)
-  const isWhole =
-    !rect || (rect.l === 'l' && rect.t === 't' && rect.r === 'r' && rect.b === 'b') || width === 0 || height === 0
+  const textRect = readTextRect(childOf(geometry, 'a:rect'), values, { width, height }, { width: w, height: h })
   return {
     width: w,
     height: h,
     commands: paths[0]!.commands,
     ...((paths.length > 1 || Object.keys(paths[0]!).length > 1) && { paths, pathCount: paths.length }),
-    ...(!isWhole && {
-      textRect: {
-        left: place(rect.l) / width,
-        top: place(rect.t) / height,
-        right: place(rect.r) / width,
-        bottom: place(rect.b) / height,
-      },
-    }),
+    ...(textRect && { textRect }),
   }
+}
+
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** Where the text stands, in the units of the outline; nothing where it has the whole shape. */
+function readTextRect(
+  rect: XmlElement | undefined,
+  values: GuideValues,
+  shape: Size,
+  outline: Size,
+): PptxCustomGeometry['textRect'] {
+  if (!rect || shape.width === 0 || shape.height === 0) return undefined
+  const { l, t, r, b } = rect.attributes
+  const [left, right] = [l, r].map((at) => (guideValue(values, at) / shape.width) * outline.width) as [number, number]
+  const [top, bottom] = [t, b].map((at) => (guideValue(values, at) / shape.height) * outline.height) as [number, number]
+  const isWhole = left === 0 && top === 0 && right === outline.width && bottom === outline.height
+  return isWhole ? undefined : { left, top, right, bottom }
 }
 
 const round = (value: number) => Math.round(value * 100) / 100

@@ -65,10 +65,24 @@ function pathXml({ fill, stroke, extrusionOk, commands }: CustomGeometryPath, wi
   return tag('a:path', { w: whole(width), h: whole(height), fill, stroke, extrusionOk }, content.join(''))
 }
 
-export function customGeometryXml({ width, height, commands, paths }: PptxCustomGeometry): string {
+export function customGeometryXml({ width, height, commands, paths, textRect }: PptxCustomGeometry): string {
   const list = (paths ?? [{ commands }]).map((path) => pathXml(path, width, height))
+  const sides = textRect && [
+    ['l', 'w', textRect.left / width] as const,
+    ['t', 'h', textRect.top / height] as const,
+    ['r', 'w', textRect.right / width] as const,
+    ['b', 'h', textRect.bottom / height] as const,
+  ]
+  // Shares of the shape, so that the text's place grows with it.
+  const guides = sides?.map(([side, axis, share]) =>
+    tag('a:gd', { name: `text_${side}`, fmla: `*/ ${axis} ${whole(share * 100_000)} 100000` }),
+  )
+  const place = sides
+    ? Object.fromEntries(sides.map(([side]) => [side, `text_${side}`]))
+    : { l: 0, t: 0, r: 'r', b: 'b' }
   return (
-    '<a:custGeom><a:avLst/><a:gdLst/><a:ahLst/><a:cxnLst/><a:rect l="0" t="0" r="r" b="b"/>' +
+    `<a:custGeom><a:avLst/>${tag('a:gdLst', {}, guides?.join(''))}<a:ahLst/><a:cxnLst/>` +
+    `${tag('a:rect', place)}` +
     `<a:pathLst>${list.join('')}</a:pathLst></a:custGeom>`
   )
 }
