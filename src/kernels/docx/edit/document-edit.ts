@@ -640,6 +640,7 @@ export class DocumentEdit {
     const second = this.paragraph(secondId)
     const ownMark = first.markRevision?.type === 'insert' && first.markRevision.author === this.settings.actor
     if (this.isTracked && !ownMark) {
+      this.select(firstId, inlineLength(first.children))
       if (first.markRevision?.type === 'delete') return
       const structure = { kind: 'paragraphMerge' as const, firstBlockId: firstId, secondBlockId: secondId }
       this.replace({ ...first, markRevision: this.markRevision('delete', firstId, { structure }) })
