@@ -1,4 +1,5 @@
 import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { yieldToPage } from '@/core/artifacts'
 import { formatCellValue } from '@/text/numbers'
 import {
   cellAt,
@@ -69,6 +70,8 @@ interface Choice {
 }
 const ALL: Choice = { isOn: true, except: new Set() }
 
+const MANY_CELLS = 100_000
+
 const TEXT_OPERATORS: readonly FilterCondition['operator'][] = ['contains', 'notContains', 'beginsWith', 'endsWith']
 
 /** Cells that a filter works on. */
@@ -117,16 +120,25 @@ export function useFilterState(
   const colorTarget = ref<ColorTarget>('fill')
   const color = ref<string>()
 
-  function load() {
+  /** The page answers while the values of a long column are read, and while they are put in order. */
+  async function loadOptions() {
+    options.value = []
     const found = data.value
-    const values = found
-      ? session.value!.view.query<readonly ColumnValue[]>({
-          type: 'column.values',
-          sheet: sheet.value.id,
-          range: found.range,
-        })
-      : []
-    options.value = collectFilterOptions(values, found?.count ?? 0, dateSystem.value)
+    if (!found) return
+    const isLong = found.count > MANY_CELLS
+    const { value: from } = session
+    if (isLong) await yieldToPage()
+    if (found !== data.value || !from?.isOpen) return
+    const request = { type: 'column.values', sheet: sheet.value.id, range: found.range }
+    const values = from.view.query<readonly ColumnValue[]>(request)
+    if (isLong) await yieldToPage()
+    const collected = collectFilterOptions(values, found.count, dateSystem.value)
+    if (isLong) await yieldToPage()
+    if (found === data.value) options.value = collected
+  }
+
+  function load() {
+    void loadOptions()
     search.value = ''
     keepsOthers.value = false
     const stored: FilterCriteria = criteria.value ?? {}
