@@ -1,4 +1,4 @@
-import { PDFArray, PDFDict, type PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib'
+import { PDFArray, PDFDict, type PDFDocument, PDFName, PDFRawStream, PDFString } from '@cantoo/pdf-lib'
 
 /** Finishes a file for archives: all colours and data that it needs lie within it. */
 export async function applyPdfA2b(document: PDFDocument): Promise<void> {
@@ -11,10 +11,10 @@ export async function applyPdfA2b(document: PDFDocument): Promise<void> {
     }
   }
   document.convertToPDFA({ conformance: '2B' })
-  const profile = catalog
-    .lookup(PDFName.of('OutputIntents'), PDFArray)
-    .lookup(0, PDFDict)
-    .get(PDFName.of('DestOutputProfile'))!
+  const intent = catalog.lookup(PDFName.of('OutputIntents'), PDFArray).lookup(0, PDFDict)
+  intent.set(PDFName.of('RegistryName'), PDFString.of('http://www.color.org'))
+  intent.set(PDFName.of('Info'), PDFString.of('sRGB IEC61966-2.1'))
+  const profile = intent.get(PDFName.of('DestOutputProfile'))!
   // What shines through is mixed in the same colours.
   for (const { node } of document.getPages()) {
     node.set(PDFName.of('Group'), context.obj({ Type: 'Group', S: 'Transparency', CS: ['ICCBased', profile], I: true }))
