@@ -14,9 +14,11 @@ const folders: Readonly<Record<string, string>> = {
   wasm: join(library, 'wasm'),
   /** Whole fonts, to be embedded in files. */
   fonts: join(dirname(resolve('@embedpdf/fonts-sc')), '../fonts'),
+  licenses: join(dirname(resolve('@embedpdf/fonts-sc')), '..'),
 }
-const namesIn = (folder: string) =>
-  readdirSync(folders[folder]!).filter((name) => folder !== 'fonts' || name.includes('-Regular.'))
+/** Where not all files of a folder are wanted. */
+const wanted: Readonly<Record<string, RegExp>> = { fonts: /-Regular\./, licenses: /^LICENSE$/ }
+const namesIn = (folder: string) => readdirSync(folders[folder]!).filter((name) => wanted[folder]?.test(name) ?? true)
 const moduleId = 'virtual:pdf-data'
 
 /**

@@ -50,7 +50,8 @@ export interface PdfCommentsPorts {
   readonly revision: () => number
   /** The file with what was typed into its form. */
   readonly bytes: () => Promise<Uint8Array>
-  readonly apply: (bytes: Uint8Array, options: { readonly baseRevision: number }) => Promise<PdfViewerDocument>
+  /** Shows the changed file. `before` is the file that it was made of. */
+  readonly apply: (bytes: Uint8Array, before: Uint8Array, baseRevision: number) => Promise<PdfViewerDocument>
   readonly text: (key: string) => string
 }
 
@@ -162,8 +163,9 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     failure.value = undefined
     try {
       const fontResolver = ports.fontResolver()
+      const original = await ports.bytes()
       const edited = await editPdfDocument(
-        await ports.bytes(),
+        original,
         { annotations: edits },
         {
           ...(fontResolver && { fontResolver }),
@@ -173,7 +175,7 @@ export function usePdfComments(ports: PdfCommentsPorts) {
       const bytes = new Uint8Array(await edited.arrayBuffer())
       if (run !== generation || ports.document.value !== document)
         throw new Error(ports.text('pdf.commentsDocumentChanged'))
-      const next = await ports.apply(bytes, { baseRevision })
+      const next = await ports.apply(bytes, original, baseRevision)
       await ports.model()?.ready()
       if (run !== generation || ports.document.value !== next) return
       const newest = comments.value.findLast(({ id }) => !before.has(id))
