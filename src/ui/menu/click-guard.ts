@@ -14,7 +14,9 @@ export function guardOpeningPress(view: Window): () => void {
       return
     }
     const byFinger = event instanceof PointerEvent && (event.pointerType === 'touch' || event.pointerType === 'pen')
-    if (!pressedAnew && !byFinger) {
+    // Keys and screen readers click without a press.
+    const isPress = event.type !== 'click' || (event as MouseEvent).detail > 0
+    if (!pressedAnew && !byFinger && isPress) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }

@@ -160,14 +160,20 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   }
 
   await openMenu()
+  await userEvent.keyboard('{Enter}')
+  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['cut'])
+  await vi.waitFor(() => expect(document.querySelector('.qrn-kit-ui-context-menu')).toBeNull())
+
+  await openMenu()
   await vi.waitFor(() => expect(open()!.getBoundingClientRect()).toMatchObject({ left: 40, top: 50 }))
   const frame = () => getComputedStyle(document.activeElement!).outlineStyle
   expect(frame()).toBe('none')
   await userEvent.keyboard('{Home}')
   await vi.waitFor(() => expect(frame()).toBe('solid'))
-  place.click()
+  const press = () => place.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  press()
   expect(clicks).not.toHaveBeenCalled()
-  place.click()
+  press()
   expect(clicks).toHaveBeenCalledTimes(1)
 
   await userEvent.keyboard('{ArrowUp}')
@@ -177,7 +183,7 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   await userEvent.keyboard('{ArrowRight}')
   await focusedText('Above')
   await userEvent.keyboard('{Enter}')
-  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['c'])
+  expect(select.mock.calls.map(([item]) => item.id)).toEqual(['cut', 'c'])
   await vi.waitFor(() => expect([focus.active.value, document.activeElement]).toEqual([false, place]))
 })
 

@@ -1,4 +1,4 @@
-import { nextTick, ref, shallowRef, watch, type Ref, type ShallowRef } from 'vue'
+import { nextTick, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import { formatCellAddress } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
@@ -57,11 +57,9 @@ export function useEditorMenus(
   container: () => HTMLElement | null,
   source: () => ContextMenuSource | undefined,
 ): EditorMenus {
-  const { workbook, selection, view, editing, panels } = editor
+  const { workbook, selection, view } = editor
   const items = shallowRef<readonly MenuCommand[]>([])
   const isOpen = ref(false)
-  // Chosen or given up: the keyboard goes back to the cells, unless a panel took over.
-  watch(isOpen, (open) => open || void nextTick(() => panels.isOpen.value || editing.focus()))
 
   async function open(
     commands: readonly MenuCommand[],
