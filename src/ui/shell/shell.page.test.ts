@@ -10,6 +10,7 @@ import UiOfficeTitlebar from './UiOfficeTitlebar.vue'
 import UiPropertySectionHeader from './UiPropertySectionHeader.vue'
 import { UiSelect, UiSlider, UiTextField } from '@/ui/controls'
 import { UiSelectionMenu } from '@/ui/tools'
+import UiSheetTabs from './UiSheetTabs.vue'
 import UiStatusBar from './UiStatusBar.vue'
 import UiToast from './UiToast.vue'
 import { attachStageZoomGestures } from './stage-zoom-gestures'
@@ -144,6 +145,34 @@ test('a dock is resized by keyboard within its limits', async () => {
   dock.get<HTMLElement>('[role="separator"]').element.focus()
   await userEvent.keyboard('{ArrowLeft}{ArrowRight}{Shift>}{ArrowLeft}{/Shift}{Home}{End}')
   expect(dock.emitted('update:width')).toEqual([[310], [290], [320], [280], [320]])
+})
+
+test('sheets are chosen and renamed by keyboard, and those that are fixed keep their names', async () => {
+  const labels = { label: 'Sheets', addLabel: 'Add', nameLabel: 'Name', backLabel: 'Back', onLabel: 'On' }
+  const items = [
+    { id: 'a', name: 'Tea' },
+    { id: 'b', name: 'Rice' },
+    { id: 'c', name: 'Chart', isFixed: true },
+  ]
+  const tabs = mount(UiSheetTabs, {
+    attachTo: document.body,
+    props: {
+      ...labels,
+      items,
+      current: 'a',
+      editable: true,
+      onSelect: (current: string) => tabs.setProps({ current }),
+    },
+  })
+  const focused = () => document.activeElement?.textContent?.trim()
+  tabs.get<HTMLElement>('[role="tab"]').element.focus()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(focused).toBe('Rice')
+  await userEvent.keyboard('{F2}Corn{Enter}')
+  await expect.poll(focused).toBe('Rice')
+  await userEvent.keyboard('{F2}Oats{Escape}{End}{F2}')
+  expect(tabs.emitted('rename')).toEqual([['b', 'Corn']])
+  expect([tabs.emitted('select')?.at(-1), tabs.find('input').exists()]).toEqual([['c'], false])
 })
 
 test('a section toggles once for each key', async () => {
