@@ -18,8 +18,6 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.panels': ['Panels', '面板'],
   'pdf.pages': ['Pages', '页面'],
   'pdf.bookmarks': ['Bookmarks', '书签'],
-  'pdf.noBookmarks': ['No bookmarks', '没有书签'],
-  'pdf.noBookmarksHint': ['This document has no list of contents.', '此文档没有目录。'],
   'pdf.pdfPage': ['Page {page}', '第 {page} 页'],
   'pdf.pagePosition': ['Page {page} of {total}', '第 {page} 页，共 {total} 页'],
   'pdf.noDocument': ['No document', '无文档'],
