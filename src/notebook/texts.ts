@@ -38,12 +38,13 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.quickTools': ['Quick tools', '快捷工具'],
   'notes.commonColors': ['Common colors', '常用颜色'],
   'notes.canvasColors': ['Colors on this page', '画布颜色'],
-  'notes.noCanvasColors': ['No colors on this page yet', '画布尚无用色'],
+  'notes.noCanvasColors': ['No colors on this page', '画布尚无用色'],
   'notes.commonWidths': ['Common widths', '常用粗细'],
   'notes.inkWidth': ['Ink width', '笔迹粗细'],
   'notes.eraserSize': ['Eraser size', '橡皮大小'],
   'notes.pickColor': ['Pick a color', '取色'],
   'notes.pickHint': ['Tap the color to take. Esc cancels.', '点按要取的颜色，按 Esc 取消。'],
+  'notes.pickFromPhoto': ['Background photo', '背景图'],
 
   'notes.colors': ['Colors', '颜色'],
   'notes.eyedropper': ['Eyedropper', '吸管取色'],
@@ -68,7 +69,6 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.swatchPage': ['Swatch page', '色样页'],
   'notes.deleteSwatch': ['Delete swatch', '删除色样'],
 
-  'notes.penSettings': ['Pen', '画笔'],
   'notes.eraserMode': ['Erases', '擦除方式'],
   'notes.wholeStrokes': ['Whole strokes', '整笔'],
   'notes.partsOfStrokes': ['Parts', '局部'],

@@ -5,7 +5,7 @@ const LONGEST_SIDE = 1600
 
 /** A failure with a key of the notebook's texts. */
 export class PictureFailure extends Error {
-  constructor(readonly key: 'photoTooLarge' | 'photoContentTooLarge' | 'photoFailed') {
+  constructor(readonly key: 'photoTooLarge' | 'photoContentTooLarge' | 'photoFailed' | 'notebookFull') {
     super(key)
   }
 }

@@ -36,6 +36,8 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
   const isDrawing = ref(false)
   /** Whether the next press takes a colour from the page. */
   const isSampling = ref(false)
+  /** Whether it takes it from the photo behind the page, whatever lies on that. */
+  const isSamplingPhoto = ref(false)
 
   const notebook = useNotebook({ isReadonly, report })
   const { page, selected, commitPage } = notebook
@@ -104,6 +106,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     isBusy,
     isDrawing,
     isSampling,
+    isSamplingPhoto,
     isReadonly,
     isCompact,
     canWrite,
@@ -134,6 +137,7 @@ export function createNotesEditor(firstName: string, settings: NotesEditorSettin
     startSampling() {
       canvas.value?.cancel()
       panel.value = ''
+      isSamplingPhoto.value = false
       isSampling.value = true
     },
     togglePanel(name: NotePanel) {

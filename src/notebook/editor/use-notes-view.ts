@@ -38,8 +38,8 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     canvas.value?.focusView(whole, isReadonly() ? 0 : 100)
   }
 
-  /** Shows the whole page, or its whole width. */
-  function fitNotebookZoom(wantsPage = fitted?.page ?? true, wantsWidth = fitted?.width ?? false) {
+  /** Shows the whole page, or its whole width. Phones begin with the width. */
+  function fitNotebookZoom(wantsPage = fitted?.page ?? !isCompact(), wantsWidth = fitted?.width ?? false) {
     const { value: host } = stage
     if (!host || !page.value) return
     if (isBoard.value) {
@@ -48,9 +48,12 @@ export function useNotesView({ page }: OpenNotebook, { stage, canvas, isReadonly
     }
     fitted = { page: wantsPage, width: wantsWidth }
     const { width, height } = turnSize(page.value, rotation.value)
-    const across = (host.clientWidth - (isCompact() ? 16 : 48)) / width
+    const isCovering = isCompact() && wantsWidth && !wantsPage
+    const across = isCovering
+      ? Math.max(host.clientWidth / width, host.clientHeight / height)
+      : (host.clientWidth - (isCompact() ? 16 : 48)) / width
     const room = host.clientHeight - (innerWidth < 760 ? 44 : 64) - (isReadonly() ? 0 : TRAY_ROOM)
-    const down = wantsPage && !isCompact() ? room / height : CLOSEST_ZOOM
+    const down = wantsPage ? room / height : CLOSEST_ZOOM
     zoom.value = clamp(Math.min(across, down), 0.25, CLOSEST_ZOOM)
   }
 

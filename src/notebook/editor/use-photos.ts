@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
-import { type Box, type ImageElement, newNotebookId } from '../model'
-import { type LoadedPicture, loadPictureFile } from './load-picture-file'
+import { type Box, checkPage, type ImageElement, newNotebookId, NOTEBOOK_LIMITS } from '../model'
+import { type LoadedPicture, loadPictureFile, PictureFailure } from './load-picture-file'
 import { addToPage } from './page-commands'
 import type { OpenNotebook } from './use-notebook'
 
@@ -18,7 +18,7 @@ interface PhotoSettings {
 }
 
 /** Pictures on pages and behind them. */
-export function usePhotos({ page, selected, commitPage }: OpenNotebook, settings: PhotoSettings) {
+export function usePhotos({ notebook, page, selected, commitPage }: OpenNotebook, settings: PhotoSettings) {
   const pending = shallowRef<LoadedPicture & { readonly pageId: string }>()
   const target = ref('content')
   /** Whether the photo behind the page is being placed. */
@@ -37,6 +37,12 @@ export function usePhotos({ page, selected, commitPage }: OpenNotebook, settings
     })
   }
 
+  /** Besides the picture itself, a record of it takes up some room. */
+  function refuseWhenFull(src: string, replaced = '') {
+    const size = notebook.value!.pages.reduce((sum, one) => sum + checkPage(one).bytes, 0)
+    if (size + src.length + 512 - replaced.length > NOTEBOOK_LIMITS.bytes) throw new PictureFailure('notebookFull')
+  }
+
   return {
     pending,
     target,
@@ -49,33 +55,35 @@ export function usePhotos({ page, selected, commitPage }: OpenNotebook, settings
       field.click()
     },
     /** Fills most of the page, or of what is in view of a board. */
-    placePendingPhoto() {
-      const { value: picture } = pending
-      const { value: current } = page
-      if (!picture || picture.pageId !== current?.id) return
-      pending.value = undefined
-      const frame = settings.frame()
-      const scale = Math.min((0.8 * frame.width) / picture.width, (0.8 * frame.height) / picture.height)
-      const [width, height] = [picture.width * scale, picture.height * scale]
-      const isBackground = target.value === 'background'
-      const image: ImageElement = {
-        id: newNotebookId(),
-        kind: 'image',
-        src: picture.src,
-        x: frame.x + (frame.width - width) / 2,
-        y: frame.y + (frame.height - height) / 2,
-        width,
-        height,
-        opacity: isBackground ? 0.35 : 1,
-      }
-      if (isBackground) {
-        isAdjusting.value = commitPage((draft) => void (draft.background = image))
-      } else if (!current.layers.some(({ visible }) => visible)) settings.refuseHidden()
-      else if (commitPage((draft) => addToPage(draft, image))) {
-        settings.placed()
-        selected.value = [image.id]
-      }
-    },
+    placePendingPhoto: () =>
+      settings.whileBusy(async () => {
+        const { value: picture } = pending
+        const { value: current } = page
+        if (!picture || picture.pageId !== current?.id) return
+        pending.value = undefined
+        const frame = settings.frame()
+        const scale = Math.min((0.8 * frame.width) / picture.width, (0.8 * frame.height) / picture.height)
+        const [width, height] = [picture.width * scale, picture.height * scale]
+        const isBackground = target.value === 'background'
+        refuseWhenFull(picture.src, isBackground ? current.background?.src : undefined)
+        const image: ImageElement = {
+          id: newNotebookId(),
+          kind: 'image',
+          src: picture.src,
+          x: frame.x + (frame.width - width) / 2,
+          y: frame.y + (frame.height - height) / 2,
+          width,
+          height,
+          opacity: isBackground ? 0.35 : 1,
+        }
+        if (isBackground) {
+          isAdjusting.value = commitPage((draft) => void (draft.background = image))
+        } else if (!current.layers.some(({ visible }) => visible)) settings.refuseHidden()
+        else if (commitPage((draft) => addToPage(draft, image))) {
+          settings.placed()
+          selected.value = [image.id]
+        }
+      }),
     removeBackground() {
       commitPage((draft) => void delete draft.background)
       isAdjusting.value = false
