@@ -100,8 +100,6 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   'imageEditor.cornerSouthEast': ['bottom right', '右下角'],
   'imageEditor.loadFailed': ['The picture could not be opened', '无法打开图片'],
   'imageEditor.appLabel': ['Image', '图片'],
-  'imageEditor.fileFormat': ['File format', '文件格式'],
-  'imageEditor.processing': ['Working…', '正在处理…'],
   'imageEditor.failure.UnsupportedFormat': [
     'This picture can’t be read: the file is damaged or of another kind.',
     '无法读取此图片：文件已损坏或格式不符。',
