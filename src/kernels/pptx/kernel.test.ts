@@ -244,6 +244,16 @@ test('comments keep their time by the clock of any author, and what other progra
   expect(new TextDecoder().decode(readZip(away.kernel.save()).get(path)!.bytes())).toContain('own="1"')
 })
 
+test('a slide of half the size has texts of half the size, with half the room between them', () => {
+  const { deck, slideId, element } = deckWith(box)
+  const spaceBefore = { unit: 'pt', value: 12 } as const
+  deck.run({ type: 'updateParagraphStyle', slideId, elementIds: [element.id], spaceBefore, marginLeft: 20 })
+  const { width, height } = deck.model.slideSize
+  deck.run({ type: 'updateSlideSize', width: width / 2, height: height / 2 })
+  const [paragraph] = deck.saved().element('text', 1).paragraphs
+  expect(paragraph).toMatchObject({ spaceBefore: { value: 6 }, marginLeft: 10, runs: [{ fontSize: 9 }] })
+})
+
 test('connectors follow what they are glued to', () => {
   const { deck, slideId, element } = deckWith(shape)
   const startAnchor = { elementId: element.id, side: 'right' as const }

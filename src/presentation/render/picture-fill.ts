@@ -5,7 +5,7 @@ import { createNode, px, rounded, setFacts, setStyles } from './nodes'
 import { applyImageEffects } from './picture-effects'
 import type { SlideContext } from './rendering'
 import { densityOf } from './picture-density'
-import { inlineAddress, type PartResource } from './source'
+import { inlineAddress, isMetafileUrl, type PartResource, shownMetafile } from './source'
 
 /**
  * Calls back with what stands behind a picture or sound: at once when it is known, later when it has to be read, and
@@ -17,6 +17,10 @@ export function withPart(
   use: (resource: PartResource | undefined) => void,
 ): void {
   const inline = inlineAddress(source, context.parts.source)
+  if (inline && isMetafileUrl(inline)) {
+    context.pending.push(shownMetafile(inline).then((url) => use(url ? { url } : undefined)))
+    return
+  }
   if (inline) return use({ url: inline })
   const { relId, sourcePath = context.slidePath } = source
   if (!relId) return use(undefined)

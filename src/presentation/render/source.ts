@@ -1,6 +1,7 @@
 import { mayLoadPicture } from '@/core/host'
 import { sharedAssets } from '@/core/collaboration'
 import { detectMetafileFormat } from '@/graphics/metafile'
+import { parseDataUrl } from '@/ooxml'
 import type { PptxPictureSource, PptxResource, PptxResourceInfo } from '../model'
 
 export interface PartResource extends PptxResourceInfo {
@@ -53,6 +54,27 @@ export class PartCache {
 export function inlineAddress({ src }: PptxPictureSource, source: SlideSource): string | undefined {
   if (!src || !mayLoadPicture(src)) return undefined
   return src.includes(';asset=') ? source.assetUrl?.(src) : src
+}
+
+export const isMetafileUrl = (url: string): boolean => /^data:image\/(?:x-)?[ew]mf/i.test(url)
+
+/** Addresses of the pictures that pages can show in place of metafiles. */
+const metafiles = new Map<string, Promise<string | undefined>>()
+
+/** A metafile that a record brings along, as a picture that the page can show. Nothing when it is damaged. */
+export function shownMetafile(url: string): Promise<string | undefined> {
+  let shown = metafiles.get(url)
+  if (!shown) {
+    shown = drawnMetafile(url).catch(() => undefined)
+    metafiles.set(url, shown)
+  }
+  return shown
+}
+
+async function drawnMetafile(url: string): Promise<string> {
+  const { renderMetafileToPng } = await import('@/graphics/metafile/view')
+  const { blob } = await renderMetafileToPng(parseDataUrl(url)!.bytes)
+  return URL.createObjectURL(blob)
 }
 
 export interface PartSource extends SlideSource {

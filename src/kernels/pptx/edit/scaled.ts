@@ -1,4 +1,4 @@
-import type { PptxDiagramElement, PptxElement, PptxParagraph, PptxRunStyle } from '@/presentation/model'
+import type { PptxDiagramElement, PptxElement, PptxPadding, PptxParagraph, PptxRunStyle } from '@/presentation/model'
 
 export interface Scaling {
   readonly scale: number
@@ -6,13 +6,32 @@ export interface Scaling {
   readonly dy: number
 }
 
-const LENGTHS = ['marginLeft', 'marginRight', 'indent'] as const
+const LENGTHS = ['marginLeft', 'marginRight', 'indent', 'defaultTabSize'] as const
+const MEASURES = ['spaceBefore', 'spaceAfter', 'lineSpacing', 'bulletSize'] as const
+
+const scaledPoints = (points: number, scale: number) => Math.round(points * scale * 10) / 10
+
+function scaledRun<T extends PptxRunStyle>(style: T, scale: number): T {
+  const { fontSize, characterSpacing } = style
+  return {
+    ...style,
+    ...(fontSize !== undefined && { fontSize: scaledPoints(fontSize, scale) }),
+    ...(characterSpacing !== undefined && { characterSpacing: scaledPoints(characterSpacing, scale) }),
+  }
+}
+
+const scaledPadding = (padding: PptxPadding, scale: number): PptxPadding =>
+  Object.fromEntries(Object.entries(padding).map(([side, length]) => [side, length * scale]))
 
 export function scaledText(paragraph: PptxParagraph, scale: number): PptxParagraph {
-  const run = <T extends PptxRunStyle>(style: T): T =>
-    style.fontSize === undefined ? style : { ...style, fontSize: Math.round(style.fontSize * scale * 10) / 10 }
+  const run = <T extends PptxRunStyle>(style: T): T => scaledRun(style, scale)
   const next: Record<string, unknown> = { ...paragraph }
   for (const name of LENGTHS) if (paragraph[name] !== undefined) next[name] = paragraph[name] * scale
+  for (const name of MEASURES) {
+    const { [name]: measure } = paragraph
+    if (measure?.unit === 'pt') next[name] = { ...measure, value: scaledPoints(measure.value, scale) }
+  }
+  if (paragraph.tabStops) next.tabStops = paragraph.tabStops.map((one) => ({ ...one, position: one.position * scale }))
   return {
     ...(next as unknown as PptxParagraph),
     runs: paragraph.runs.map(run),
@@ -36,13 +55,13 @@ export function scaledElement(element: PptxElement, { scale, dx, dy }: Scaling):
   }
   if (scale === 1) return next
   if (next.type === 'text') {
-    const { defaultRunStyle: style, padding } = next
-    const sides = Object.entries(padding ?? {}).map(([side, length]) => [side, length * scale])
+    const { defaultRunStyle: style, padding, columnGap } = next
     return {
       ...next,
-      ...(padding && { padding: Object.fromEntries(sides) }),
+      ...(padding && { padding: scaledPadding(padding, scale) }),
+      ...(columnGap !== undefined && { columnGap: columnGap * scale }),
       paragraphs: next.paragraphs.map((one) => scaledText(one, scale)),
-      ...(style?.fontSize && { defaultRunStyle: { ...style, fontSize: Math.round(style.fontSize * scale * 10) / 10 } }),
+      ...(style && { defaultRunStyle: scaledRun(style, scale) }),
     }
   }
   if (next.type === 'diagram') return fittedDiagram(next, element)
@@ -52,7 +71,11 @@ export function scaledElement(element: PptxElement, { scale, dx, dy }: Scaling):
     colWidths: next.colWidths.map((width) => width * scale),
     rows: next.rows.map((row) => ({
       height: row.height * scale,
-      cells: row.cells.map((cell) => ({ ...cell, text: cell.text.map((one) => scaledText(one, scale)) })),
+      cells: row.cells.map((cell) => ({
+        ...cell,
+        ...(cell.padding && { padding: scaledPadding(cell.padding, scale) }),
+        text: cell.text.map((one) => scaledText(one, scale)),
+      })),
     })),
   }
 }

@@ -79,11 +79,14 @@ const dataLabels = recordOf<RenderDataLabels>()(
 
 const values = list(nullable(number))
 
+const barShape = oneOf('box', 'cylinder', 'cone', 'coneToMax', 'pyramid', 'pyramidToMax')
+
 const series = recordOf<RenderSeries>()(
   '',
   { values },
   {
     name: text,
+    barShape,
     categories: list(text),
     xValues: values,
     bubbleSizes: values,
@@ -205,6 +208,7 @@ export const chartRecord = recordOf<RenderChart>()(
     titleRuns: list(record({ text }, { baseline: number })),
     grouping: text,
     barDirection: text,
+    barShape,
     gapWidth: number,
     overlap: number,
     varyColors: flag,
