@@ -33,6 +33,8 @@ const looksLike = (one: SectionLook, other: SectionLook) =>
 const estimatedLineHeight = 26
 /** So many sections are drawn ahead while nothing else happens; of a longer text only what is looked at. */
 const maxDrawnAhead = 200
+/** With more sections, those out of sight aren't laid out with each letter that is typed. */
+const MANY_SECTIONS = 200
 
 /**
  * The rendered document inside an element. It is drawn in sections, each when it comes near the screen, and after an
@@ -69,6 +71,7 @@ export class PreviewSurface {
     if (linkTargets !== this.#linkTargets) this.#clear()
     this.#linkTargets = linkTargets
     const wanted = this.#describe(source, structure)
+    this.#root.classList.toggle('is-long', wanted.length > MANY_SECTIONS)
     const old = this.#sections
     let head = 0
     while (head < old.length && head < wanted.length && looksLike(old[head]!, wanted[head]!)) head++
@@ -212,7 +215,9 @@ export class PreviewSurface {
   #createSection({ render, ...described }: DescribedSection): ShownSection {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-markdown-preview__section'
-    element.style.minHeight = `${described.place.lines * estimatedLineHeight}px`
+    const height = `${described.place.lines * estimatedLineHeight}px`
+    element.style.minHeight = height
+    element.style.containIntrinsicHeight = `auto ${height}`
     const section: ShownSection = {
       element,
       ...described,
