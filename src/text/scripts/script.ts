@@ -37,7 +37,8 @@ const OWN_SCRIPTS: readonly (readonly [RegExp, OwnScript])[] = [
   [/[\p{Script=Hiragana}\p{Script=Katakana}\u3099-\u309C\u30A0\u30FC]/u, 'jpan'],
   [/\p{Script=Hangul}/u, 'kore'],
   [/[\p{Script=Han}\u3000-\u303F\u30FB\u3190-\u33FF\uFE30-\uFE6F\uFF00-\uFFEF]/u, 'han'],
-  [/\p{Script=Arabic}/u, 'arab'],
+  // Its comma, semicolon and question mark serve its neighbours too.
+  [/\p{Script_Extensions=Arabic}/u, 'arab'],
   [/\p{Script=Hebrew}/u, 'hebr'],
   [/\p{Script=Latin}/u, 'latin'],
   [/\p{Extended_Pictographic}/u, 'symbol'],

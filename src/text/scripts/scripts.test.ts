@@ -17,6 +17,7 @@ it.each([
   ['×', '', undefined, 'math'],
   ['×', 'ko-KR', 'eastAsia', 'kore'],
   ['ع', '', undefined, 'arab'],
+  ['؛', '', undefined, 'arab'],
   ['א', '', 'eastAsia', 'hebr'],
   ['é', '', undefined, 'latin'],
   ['😀', '', undefined, 'symbol'],
