@@ -46,4 +46,5 @@ export {
   roundLength,
   transformPath,
   transformPoint,
+  inverse,
 } from '@/graphics/shapes'

@@ -56,6 +56,7 @@ export {
   roundLength,
   transformPath,
   transformPoint,
+  inverse,
 } from './path-data'
 export { presetShapeNames, presetShapePath, roundRectPath } from './preset-shapes'
 export {

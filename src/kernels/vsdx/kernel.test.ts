@@ -7,6 +7,7 @@ import {
   shapeFromPreset,
   type VsdxElement,
   type VsdxPage,
+  type VsdxShape,
   type VsdxStencil,
 } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
@@ -719,6 +720,42 @@ test('a resized group is laid out by its own formulas, and keeps them', () => {
   for (const formula of ['Sheet.1!Width*0.5', 'Sheet.1!Height-0.25', 'GUARD(0.5)']) {
     expect(pageText(drawing)).toContain(`F="${formula}"`)
   }
+})
+
+test('bus lines reach the shapes that hold their control points, wherever these go', () => {
+  const rows = (...list: string[]) =>
+    list.map((row, i) => `<Row T="${i ? 'LineTo' : 'MoveTo'}" IX="${i + 1}">${cells(row)}</Row>`)
+  const line = rows('X=1|Controls.Row_1 Y=0.1|Height*0.5', 'X=1|Controls.Row_1 Y=2|Controls.Row_1.Y').join('')
+  const bar = rows('X=0 Y=0', 'X=6 Y=0', 'X=6 Y=0.2', 'X=0 Y=0.2', 'X=0 Y=0').join('')
+  const control = `<Row N="Row_1">${cells('X=1|PAR(PNT(Sheet.2!PinX,Sheet.2!PinY)) Y=2|PAR(PNT(Sheet.2!PinX,Sheet.2!PinY))')}</Row>`
+  const content =
+    `<Section N="Control">${control}</Section><Section N="Geometry" IX="0">${bar}</Section>` +
+    `<Section N="Geometry" IX="1"><Cell N="NoFill" V="1"/>${line}</Section>`
+  const drawing = new TestDrawing(
+    drawingFile({
+      shapes: [
+        shape({ id: 1, cells: 'PinX=5 PinY=5 Width=6 Height=0.2 LocPinX=3 LocPinY=0.1', content }),
+        shape({ id: 2, cells: 'PinX=3 PinY=6.9 Width=1 Height=1 LocPinX=0.5 LocPinY=0.5' }),
+      ],
+      connects:
+        '<Connect FromSheet="1" FromCell="Controls.Row_1" FromPart="100" ToSheet="2" ToCell="PinX" ToPart="3"/>',
+    }),
+  )
+  const end = ({ page }: TestDrawing) => {
+    const { geometry } = page.elements[0] as VsdxShape
+    return geometry!.paths
+      .at(-1)!
+      .d.match(/-?[\d.]+/g)!
+      .slice(-2)
+      .map((number) => Math.round(Number(number)))
+  }
+  expect(end(drawing)).toEqual([96, -173])
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 96, dy: 48 })
+  expect(end(drawing)).toEqual([192, -125])
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 0, dy: 48 })
+  expect(end(drawing)).toEqual([192, -173])
+  expect(end(drawing.reopened())).toEqual([192, -173])
+  expect(pageText(drawing)).toContain('F="Controls.Row_1.Y"')
 })
 
 test('a line that was drawn in its own way keeps it while both its shapes go the same way', () => {

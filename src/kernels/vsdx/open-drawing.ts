@@ -14,6 +14,7 @@ import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { applyActions } from './edit/apply'
 import { type Counters, countersOf } from './edit/draft'
 import { History, type Moment } from './edit/history'
+import { followedBuses } from './read/control-glue'
 import { DrawingFile } from './read/drawing'
 import type { ReadPage } from './read/page'
 import { resizedByFormulas } from './read/resized-element'
@@ -133,7 +134,12 @@ export class OpenDrawing {
       const isFromFile = page?.page.elements.some(({ id }) => id === before.id)
       return isFromFile ? resizedByFormulas(this.drawing, page!, before, after) : after
     }
-    return applyActions(this.pages, actions, { revision, counters, isCarried, masterLook, plainText, themed, resized })
+    const buses = (pageId: number, before: readonly VsdxElement[], after: readonly VsdxElement[]) => {
+      const page = this.read.find((one) => one.page.id === pageId)
+      return page ? followedBuses(page, before, after) : []
+    }
+    const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, buses }
+    return applyActions(this.pages, actions, context)
   }
 
   private textFormat: VsdxTextFormat | undefined

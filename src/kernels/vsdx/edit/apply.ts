@@ -47,6 +47,12 @@ export interface ApplyContext {
   readonly themed: Pick<ThemedPages, 'repaint'>
   /** A shape of the file in another size, laid out by its own formulas where it has some. */
   readonly resized: (pageId: number, before: VsdxShape, after: VsdxShape) => VsdxShape
+  /** Bus lines that have to follow the shapes which they reach. */
+  readonly buses: (
+    pageId: number,
+    before: readonly VsdxElement[],
+    after: readonly VsdxElement[],
+  ) => readonly VsdxShape[]
 }
 
 /** Carries out the actions one after another. The first that fails undoes them all. */
@@ -63,7 +69,11 @@ export function applyActions(pages: readonly VsdxPage[], actions: readonly unkno
       throw new KernelFailure(code, message, { ...details, actionIndex, actionType }, { cause })
     }
   }
-  for (const page of draft.touched) routeConnectors(page)
+  for (const page of draft.touched) {
+    routeConnectors(page)
+    const { before } = page
+    if (before) for (const bus of context.buses(before.id, before.elements, page.elements)) page.set(bus)
+  }
   const { pages: next, result } = draft.finish(context.revision)
   // Only new elements, and names given by callers, can clash.
   const mayClash = result.createdIds.length > 0 || actions.some(givesClientId)

@@ -11,6 +11,7 @@ import {
   type VsdxElement,
   placeRoute,
 } from '@/diagram/model'
+import { pointOn } from '../read/page'
 import { commonBounds, followEnds } from './element-geometry'
 
 /** How connectors find their way again when something about them changed. */
@@ -69,8 +70,7 @@ function attach(held: VsdxElement, { site, position, index }: Glue, towards: Poi
   )
   const direction =
     Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
-  const point = turn({ x: shape.x + place.x * shape.width, y: shape.y + place.y * shape.height }, middle, rotation)
-  return { point, ...((dx || dy) && { direction }) }
+  return { point: pointOn(shape, place), ...((dx || dy) && { direction }) }
 }
 
 const ORIGIN: Point = { x: 0, y: 0 }

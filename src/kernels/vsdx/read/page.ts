@@ -1,5 +1,5 @@
 import type { Point, VsdxConnector, VsdxElement, VsdxPage, VsdxPageTheme } from '@/diagram/model'
-import { roundLength } from '@/diagram/model'
+import { rotationAbout, roundLength, transformPoint } from '@/diagram/model'
 import { finish, type Steps } from '@/kernels/frame'
 import type { Connect, ShapeSheet, Sheet } from '../sheet/sheet'
 import { type CellsContext, isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
@@ -137,7 +137,7 @@ function withFreeNumbers(shapes: readonly ShapeSheet[]): readonly ShapeSheet[] {
   return shapes.map(renumber)
 }
 
-function topLevelOwners(sheets: readonly ShapeSheet[]): ReadonlyMap<number, number> {
+export function topLevelOwners(sheets: readonly ShapeSheet[]): ReadonlyMap<number, number> {
   const owners = new Map<number, number>()
   const visit = (sheet: ShapeSheet, owner: number) => {
     owners.set(sheet.id, owner)
@@ -252,6 +252,13 @@ export function positionOn(element: VsdxElement, point: Point): Point {
   const y = dx * Math.sin(angle) + dy * Math.cos(angle)
   const share = (offset: number, side: number) => roundLength(side ? offset / side + 0.5 : 0.5)
   return { x: share(x, element.width), y: share(y, element.height) }
+}
+
+/** The point of the page that such fractions stand for. */
+export function pointOn({ x, y, width, height, rotation = 0 }: VsdxElement, position: Point): Point {
+  const point = [x + position.x * width, y + position.y * height] as const
+  const [onPageX, onPageY] = transformPoint(rotationAbout(rotation, x + width / 2, y + height / 2), ...point)
+  return { x: onPageX, y: onPageY }
 }
 
 /** 0 top, 1 right, 2 bottom, 3 left. */

@@ -254,6 +254,26 @@ export class ShapeCells {
     return root
   }
 
+  /** The same with control points elsewhere, in the shape's own inches, and with what formulas derive from them. */
+  withControls(points: ReadonlyMap<string, { readonly x: number; readonly y: number }>): ShapeCells {
+    const size = { Width: this.number('Width') ?? 0, Height: this.number('Height') ?? 0 }
+    const { sheet } = this.computedAnew(size, this.parent, this.context)
+    const section = sheet.sections.get('Control')
+    const rows = new Map(section?.rows)
+    for (const [key, point] of points) {
+      const cells = new Map(rows.get(key)?.cells)
+      for (const axis of ['x', 'y'] as const) {
+        cells.set(axis.toUpperCase(), { value: String(point[axis]), formula: undefined })
+      }
+      rows.set(key, { key, isDeleted: false, ...rows.get(key), cells })
+    }
+    const sections = new Map(sheet.sections)
+    sections.set('Control', { isDeleted: false, cells: new Map(), ...section, rows })
+    const next = new ShapeCells({ ...sheet, sections }, this.master, this.parent, this.context)
+    next.computes = true
+    return next
+  }
+
   /** Members that no formula places are stretched with their group. */
   inResizedGroup(
     ratios: Readonly<Record<'Width' | 'Height', number>>,

@@ -32,6 +32,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
         return { relationshipId, type: { jpeg: 'JPEG', gif: 'GIF' }[extension] ?? 'PNG' }
       },
       hiddenLayer: () => '',
+      controlsOf: () => undefined,
       originOf: () => undefined,
       masterOf: () => undefined,
     }

@@ -62,6 +62,8 @@ export interface ElementContext {
   glueOf(connector: VsdxConnector): ConnectorGlue
   /** The relationship by which the page shows a picture, and the attributes that its kind needs. */
   picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
+  /** The cells of a bus line that reaches shapes elsewhere than in the file. */
+  controlsOf(shape: VsdxShape): ShapeCells | undefined
   /** The layer whose shapes aren't shown. */
   hiddenLayer(): string
   /** A shape's own style number, unless the drawing has none to offer. */
@@ -311,7 +313,9 @@ function writeShape(
     origin !== undefined &&
     (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
   const resized = isResized ? (origin.expected ?? origin.cells.resized(...size)) : undefined
-  const layout = resized && layoutOf(resized, frame)
+  const controlled = before && !isResized ? context.controlsOf(shape) : undefined
+  const known = resized ?? controlled
+  const layout = known && layoutOf(known, frame)
   const isOutlineKnown = layout?.geometry !== undefined && vsdxLooksEqual(layout.geometry, shape.geometry)
   const hasOutline =
     !before ||
@@ -326,6 +330,7 @@ function writeShape(
       }
     }
   }
+  if (origin && controlled) resizeCells(editor, origin.cells, controlled, hasOutline)
   if (!before || hasOutline || differ(before, shape, FILL)) writeFill(editor, shape)
   if (before && hasOutline) writeLine(editor, shape)
   if (hasOutline) writeOutline(editor, shape, size, number, context, origin)

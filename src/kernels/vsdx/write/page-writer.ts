@@ -15,6 +15,7 @@ import {
   type VsdxImage,
   type VsdxPage,
 } from '@/diagram/model'
+import { cellsWithControls } from '../read/control-glue'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
 import type { ReadPage } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
@@ -85,6 +86,7 @@ export class PageWriter {
       masterOf: (id) => ports.masterOf(id),
       picture: (image) => ports.picture(image),
       hiddenLayer: () => ports.hiddenLayer(),
+      controlsOf: (shape) => read && cellsWithControls(read, shape, page.elements),
       newNumber: (wanted) => this.newNumber(wanted),
       glueOf: (connector) => this.glueOf(connector),
       originOf: (member, index, group) => memberOrigin(member, index, group),
