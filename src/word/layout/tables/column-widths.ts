@@ -23,10 +23,9 @@ export function tableColumnWidths(table: TableBlock, tableWidth: number, styles:
   const fitted =
     !contentSized || table.autoFit === 'window' ? autofitColumnWidths(table, tableWidth, styles) : undefined
   if (fitted) return fitted
-  if (contentSized && !table.columns?.some(({ width }) => hasOwnWidth(width))) {
-    return distributeByContentBounds(tableColumnBounds(table, styles), tableWidth)
-  }
-  return gridWidths(table, tableWidth)
+  return contentSized
+    ? distributeByContentBounds(tableColumnBounds(table, styles), tableWidth)
+    : gridWidths(table, tableWidth)
 }
 
 function gridWidths(table: TableBlock, tableWidth: number): number[] {

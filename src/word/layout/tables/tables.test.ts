@@ -68,6 +68,16 @@ test('a table is as wide as it says, or as its grid', () => {
   expect(resolveTableGeometry(decided, 600)).toMatchObject({ tableWidth: 262, layoutColumnWidths: [100, 150] })
 })
 
+test('columns that nobody asked for a width take what their words need, whatever the grid says', () => {
+  const words = (id: string, text: string) =>
+    cell(id, { blocks: [{ id: `${id}p`, type: 'paragraph', children: [{ id, type: 'text', text }], format: {} }] })
+  const rows = [{ id: 'row', cells: [words('a', 'No'), words('b', 'Responsibilities')] }]
+  const widths = (columns: string[]) =>
+    resolveTableGeometry(tableOf(columns, { autoFit: 'content', rows }), 600).columnWidths
+  expect(widths(['300pt', '50pt'])).toEqual(widths(['50pt', '50pt']))
+  expect(widths(['300pt', '50pt'])[1]).toBeGreaterThan(80)
+})
+
 test('borders in CSS', () => {
   expect(parseCssBorder('1px solid #0a0B0c')).toEqual({ style: 'single', widthPt: 0.75, color: '0A0B0C' })
   expect([parseCssBorder('hidden'), parseCssBorder('1px groove'), parseCssBorder(undefined)]).toEqual([
