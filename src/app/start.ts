@@ -1,5 +1,6 @@
 import { createApp } from 'vue'
 import { AgentLink } from '@/core/artifacts'
+import { installInterfaceLetters } from '@/text/fonts/view'
 import { CoauthoringLink } from './workspace/coauthoring-link'
 import { createWorkspace, type WorkspaceOptions } from './workspace/workspace'
 import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
@@ -8,6 +9,7 @@ import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
   const workspace = createWorkspace(options)
   createApp(WorkspaceRoot, { workspace }).mount(element)
+  void installInterfaceLetters()
   // The way in for connected AI applications: the host's connection, or scripts of this page's own origin.
   Object.assign(window, { vornhallAgent: new AgentLink(workspace.registry) })
   // The same for a host with a co-authoring service.

@@ -11,7 +11,13 @@ export {
 } from './catalog'
 export { normalizeFontFamilyKey } from './family-key'
 export { fontLineHeightRatios } from './line-heights'
-export { expandFontFamilyStack, officeFontCustomProperties, resolveRunFontsByScript, splitFamilyList } from './stacks'
+export {
+  expandFontFamilyStack,
+  helpingFamilies,
+  officeFontCustomProperties,
+  resolveRunFontsByScript,
+  splitFamilyList,
+} from './stacks'
 export {
   isSymbolFontFamily,
   isWingdingsFamily,

@@ -1,4 +1,12 @@
-import { type FontSlots, type ScriptRun, type ScriptTag, splitScriptRuns } from '@/text/scripts'
+import {
+  classifyScript,
+  type FontSlots,
+  isComplexScript,
+  isEastAsianScript,
+  type ScriptRun,
+  type ScriptTag,
+  splitScriptRuns,
+} from '@/text/scripts'
 import { setBoundedCacheEntry } from './bounded-cache'
 import { findFontCatalogRow, type FontKind, scriptFallbackFamilies } from './catalog'
 import { normalizeFontFamilyKey, unquoted } from './family-key'
@@ -43,6 +51,18 @@ export function expandFontFamilyStack(families: string, script: ScriptTag = 'lat
   const stack = Array.from(distinct.values(), cssFamily).join(', ')
   setBoundedCacheEntry(fontStackCache, key, stack, STACK_LIMIT)
   return stack
+}
+
+/** The open families that a family needs for the other scripts of a text, each with its letters. */
+export function helpingFamilies(family: string, text: string): ReadonlyMap<string, string> {
+  const found = new Map<string, string>()
+  for (const character of text.match(/[^\0-\u02ff]/gu) ?? []) {
+    const script = classifyScript(character)
+    if (!isEastAsianScript(script) && !isComplexScript(script)) continue
+    const [helper] = scriptFallbackFamilies(script, kindOf([family]))
+    if (helper) found.set(helper, (found.get(helper) ?? '') + character)
+  }
+  return found
 }
 
 /** The names of a CSS family list, without their quotes; quoted ones may hold commas. */

@@ -1,5 +1,5 @@
 import { onScopeDispose, watch } from 'vue'
-import { collectFontRequirements, EditorFontSession, type FontResolver } from '@/text/fonts'
+import { collectFontRequirements, EditorFontSession, type FontResolver, helpingFamilies } from '@/text/fonts'
 import { BrowserFontRegistration, installOpenFonts } from '@/text/fonts/view'
 import type { DocumentProps } from './document-props'
 import { asError } from './open-document'
@@ -12,6 +12,12 @@ export interface FontUse {
   /** Without a family, the document's default font. */
   readonly font?: { readonly family?: string; readonly bold?: boolean; readonly italic?: boolean }
 }
+
+const helpersOf = ({ text, font }: FontUse): FontUse[] =>
+  Array.from(helpingFamilies(font?.family ?? '', text), ([family, letters]) => ({
+    text: letters,
+    font: { ...font, family },
+  }))
 
 export interface DocumentFontsOptions<Part extends object> {
   readonly format: 'pptx' | 'vsdx' | 'xlsx'
@@ -82,8 +88,9 @@ export function useDocumentFonts<Part extends object>(options: DocumentFontsOpti
     defaultFamily = family
     const changed = parts().filter((part) => !seen.has(part))
     for (const part of changed) seen.add(part)
-    const lacking = unmet([{ text: '' }, ...changed.flatMap(usesOf)])
-    if (lacking.length === 0) return
+    const own = unmet([{ text: '' }, ...changed.flatMap(usesOf)])
+    if (own.length === 0) return
+    const lacking = [...own, ...unmet(own.flatMap(helpersOf))]
     try {
       await used.resolve(collectFontRequirements(lacking), { signal: abort.signal })
       if (used === fonts) onLoaded?.()

@@ -50,17 +50,26 @@ function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
   let done = known.get(files)
   if (!done) {
     done = files().then(({ openFontSlices }) => {
-      for (const { family, weight, style, unicodeRange, url } of openFontSlices) {
-        fontSet.add(
-          new FontFace(family, `url(${JSON.stringify(url)})`, { weight: String(weight), style, unicodeRange }),
-        )
-      }
+      for (const slice of openFontSlices) fontSet.add(faceOf(slice))
     })
     known.set(files, done)
     done.catch(() => known.delete(files))
   }
   return done
 }
+
+/** Makes the East Asian letters of an open font known to the page by another name. */
+export async function addEastAsianLetters(family: string, name: string): Promise<void> {
+  const { openFontSlices } = await filesOf(family)()
+  for (const slice of openFontSlices) {
+    const ranges = slice.unicodeRange.split(',').filter((range) => parseInt(range.trim().slice(2), 16) >= 0x2e80)
+    if (slice.family !== family || ranges.length === 0) continue
+    document.fonts.add(faceOf({ ...slice, unicodeRange: ranges.join() }, name))
+  }
+}
+
+const faceOf = ({ family, weight, style, unicodeRange, url }: OpenFontSlice, name = family): FontFace =>
+  new FontFace(name, `url(${JSON.stringify(url)})`, { weight: String(weight), style, unicodeRange })
 
 /** Merged fonts can have megabytes; the last ones serve the other texts of the same export. */
 const FONTS_KEPT = 8
