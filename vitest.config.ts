@@ -67,6 +67,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['{src,gallery}/**/*.page.test.ts'],
+          setupFiles: [fileURLToPath(new URL('tests/no-unsaved-work.ts', import.meta.url))],
           browser: {
             enabled: true,
             headless: true,

@@ -30,7 +30,7 @@ test('connected applications carry cells from one workbook to another', { timeou
     resolve: async ({ handle }) => records.get(handle)!,
   }
   const open = async (cells: Parameters<typeof sessionOf>[0], readonly = false) => {
-    const props = { source: sessionOf(cells), aiContentTransfer: store, readonly, recoveryEnabled: false }
+    const props = { source: sessionOf(cells), aiContentTransfer: store, readonly }
     const editor = mount(XlsxEditor, { attachTo: document.body, props })
     cleanups.push(() => editor.unmount())
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)

@@ -9,8 +9,7 @@ import XlsxEditor from '../XlsxEditor.vue'
 const cells = { B2: 1, C2: 2, D2: 3, B3: 4, C3: 5, D3: 6, C4: 8, D4: 9, B5: 10, C5: 11, D5: 12, F2: 'x', F5: '=B5*2' }
 const session = sessionOf(cells)
 let wrapper: ReturnType<typeof mountEditor>
-const mountEditor = () =>
-  mount(XlsxEditor, { attachTo: document.body, props: { source: session, recoveryEnabled: false } })
+const mountEditor = () => mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
 
 beforeAll(async () => {
   wrapper = mountEditor()

@@ -23,7 +23,7 @@ afterEach(() => wrapper?.unmount())
 async function open(range: string) {
   await page.viewport(1400, 900)
   const session = sessionOf({ ...cells, E2: '=E1*3' })
-  const editor = mount(XlsxEditor, { attachTo: document.body, props: { source: session, recoveryEnabled: false } })
+  const editor = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
   wrapper = editor
   await expect.poll(() => editor.find('[data-address="B2"]').exists()).toBe(true)
   editor.vm.focusRange(range)

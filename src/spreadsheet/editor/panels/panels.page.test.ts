@@ -12,10 +12,7 @@ const cells = { A1: 'Item', B1: 'Cost', A2: 'Paper', A3: 'ink', A4: 'Ink', B2: 4
 
 async function open(range: string, props = {}) {
   const session = sessionOf(cells)
-  const wrapper = mount(XlsxEditor, {
-    attachTo: document.body,
-    props: { source: session, recoveryEnabled: false, ...props },
-  })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session, ...props } })
   cleanups.push(() => wrapper.unmount())
   await expect.poll(() => wrapper.find('[data-address="B2"]').exists()).toBe(true)
   wrapper.vm.focusRange(range)

@@ -10,7 +10,7 @@ test('a sheet is printed on pages with its titles, headings and notes', async ()
     { A1: 'Count', ...Object.fromEntries(rows) },
     { printTitleRows: '$1:$1', printOptions: { printHeadings: true }, headerFooter: { oddFooter: '&P of &N' } },
   )
-  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session, recoveryEnabled: false } })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session } })
   await expect.poll(() => wrapper.find('[data-address="A2"]').exists()).toBe(true)
   await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
 
