@@ -12,6 +12,15 @@ export const OWN_PROVIDER = 'Vornhall'
 /** Authors of the notes that older programs see in place of a thread. */
 export const THREAD_AUTHOR = /^tc=(\{[0-9A-F-]+\})$/i
 
+/** What older programs see of a thread. */
+export function threadText(first: ThreadedComment, threads: readonly ThreadedComment[]): string {
+  const replies = threads.filter(({ parentId }) => parentId === first.id).map(({ text }) => `\nReply:\n    ${text}`)
+  return `[Threaded comment]\n\nComment:\n    ${first.text}${replies.join('')}`
+}
+
+/** A cell has one element in the file. Where it has a thread, its own note follows what stands there for the thread. */
+export const NOTE_BEHIND_THREAD = '\nNote:\n    '
+
 /** Reads notes into the sheet's cells and gives its threads. */
 export function readComments(
   file: OpenXmlPackage,
@@ -21,26 +30,38 @@ export function readComments(
 ): ThreadedComment[] {
   const relationships = file.loadRelationships(sheetPath)
   const part = (kind: string) => relationships.find((one) => one.kind === kind && one.partPath)?.partPath
+  const threadsPart = part('threadedComment')
+  const threads =
+    (threadsPart && attempt(() => readThreads(file.load(threadsPart)!, readPersons(file, mainPath)))) || []
   const notes = part('comments')
-  if (notes) attempt(() => readNotes(file.load(notes)!, sheet))
-  const threads = part('threadedComment')
-  return (threads && attempt(() => readThreads(file.load(threads)!, readPersons(file, mainPath)))) || []
+  if (notes) attempt(() => readNotes(file.load(notes)!, sheet, threads))
+  return threads
 }
 
-function readNotes(source: string, sheet: Sheet): void {
+function readNotes(source: string, sheet: Sheet, threads: readonly ThreadedComment[]): void {
   const root = parseXmlTree(source)
   const authors = childrenOf(childOf(root, 'authors'), 'author').map(({ text }) => text)
   for (const node of childrenOf(childOf(root, 'commentList'), 'comment')) {
     const author = authors[Number(node.attributes.authorId)] ?? ''
     const cell = parseArea(node.attributes.ref ?? '')
-    if (!cell || THREAD_AUTHOR.test(author)) continue
-    const note = {
-      text: noteText(node),
-      ...(author ? { author } : {}),
-      source: source.slice(node.start, node.end),
-    }
+    if (!cell) continue
+    const threadId = THREAD_AUTHOR.exec(author)?.[1]
+    const note =
+      threadId === undefined
+        ? { text: noteText(node), ...(author ? { author } : {}), source: source.slice(node.start, node.end) }
+        : noteBehind(
+            threads.find(({ id }) => id === threadId),
+            threads,
+            noteText(node),
+          )
+    if (!note) continue
     sheet.cells.setExtras(cell.top, cell.left, { ...sheet.cells.extras(cell.top, cell.left), note })
   }
+}
+
+function noteBehind(first: ThreadedComment | undefined, threads: readonly ThreadedComment[], text: string) {
+  const start = first && threadText(first, threads) + NOTE_BEHIND_THREAD
+  return start !== undefined && text.startsWith(start) ? { text: text.slice(start.length) } : undefined
 }
 
 function noteText(comment: XmlNode): string {

@@ -2,7 +2,7 @@ import { attributeText, declaredPrefixes, escapeXml10Text, officeNamespace } fro
 import type { ThreadedComment } from '@/spreadsheet/session/model'
 import type { CellNote, Sheet } from '../store'
 import { textElement } from './cell-text'
-import { OWN_PROVIDER, THREAD_AUTHOR } from './comments-reader'
+import { NOTE_BEHIND_THREAD, OWN_PROVIDER, THREAD_AUTHOR, threadText } from './comments-reader'
 import { attempt, sideText } from './damaged-part'
 import type { PackageEditor } from './package-editor'
 import { cellName, parseArea } from './references'
@@ -74,7 +74,8 @@ export function writeComments(
   const formerThreads = new Map(before.settings.threadedComments.map(({ id, address }) => [id, address]))
   for (const { id, address } of firsts) {
     const cell = parseArea(address)
-    if (cell) boxes.push({ row: cell.top, column: cell.left, former: formerThreads.get(id) })
+    const isNew = !boxes.some(({ row, column }) => row === cell?.top && column === cell.left)
+    if (cell && isNew) boxes.push({ row: cell.top, column: cell.left, former: formerThreads.get(id) })
   }
   const text = writeNotesPart(source, notes, threads)
   if (notesPart) editor.write(notesPart, text)
@@ -117,28 +118,30 @@ function writeNotesPart(source: string, notes: readonly PlacedNote[], threads: r
       .replace(/(\sref=")[^"]*/, (_, start) => start + ref)
       .replace(/(\sauthorId=")[^"]*/, (_, start) => start + author)
       .replace(/\s([\w.-]+):[\w.-]+="[^"]*"/g, (all, prefix) => (isKnown(prefix) ? all : ''))
-  const items: { readonly row: number; readonly column: number; readonly xml: string }[] = notes.map(
-    ({ row, column, note }) => {
+  const items = new Map(
+    notes.map(({ row, column, note }) => {
       const ref = cellName(row, column)
       const id = authorId(note.author ?? '')
       const kept = note.source && isDeclared(note.source) ? note.source : undefined
       const xml = kept
         ? kept.replace(/^<[^>]*>/, (tag) => noteTag(tag, ref, id))
         : `<comment ref="${ref}" authorId="${id}"><text>${textElement(note.text)}</text></comment>`
-      return { row, column, xml }
-    },
+      return [ref, { row, column, xml }]
+    }),
   )
+  const noteOf = new Map(notes.map(({ row, column, note }) => [cellName(row, column), note.text]))
   for (const first of threads.filter(({ parentId }) => !parentId)) {
     const cell = parseArea(first.address)
     if (!cell) continue
-    const replies = threads.filter(({ parentId }) => parentId === first.id).map(({ text }) => `\nReply:\n    ${text}`)
-    const shown = `[Threaded comment]\n\nComment:\n    ${first.text}${replies.join('')}`
+    const ref = cellName(cell.top, cell.left)
+    const note = noteOf.get(ref)
+    const shown = threadText(first, threads) + (note === undefined ? '' : NOTE_BEHIND_THREAD + note)
     const xml =
-      `<comment ref="${first.address}" authorId="${authorId(`tc=${first.id}`)}" shapeId="0">` +
+      `<comment ref="${ref}" authorId="${authorId(`tc=${first.id}`)}" shapeId="0">` +
       `<text>${textElement(shown)}</text></comment>`
-    items.push({ row: cell.top, column: cell.left, xml })
+    items.set(ref, { row: cell.top, column: cell.left, xml })
   }
-  items.sort((one, other) => one.row - other.row || one.column - other.column)
+  const sorted = [...items.values()].sort((one, other) => one.row - other.row || one.column - other.column)
   // The authors of threads that are gone leave an empty name, so that the others keep their numbers.
   const ids = new Set(threads.map(({ id }) => id))
   const names = authors.map((name) => {
@@ -148,7 +151,7 @@ function writeNotesPart(source: string, notes: readonly PlacedNote[], threads: r
   const rest = root.children.filter(({ name }) => name !== 'authors' && name !== 'commentList')
   return (
     source.slice(0, root.contentStart) +
-    `<authors>${names.join('')}</authors><commentList>${items.map(({ xml }) => xml).join('')}</commentList>` +
+    `<authors>${names.join('')}</authors><commentList>${sorted.map(({ xml }) => xml).join('')}</commentList>` +
     rest.map((node) => source.slice(node.start, node.end)).join('') +
     source.slice(root.contentEnd)
   )

@@ -328,6 +328,20 @@ test('notes that go to another sheet keep their authors', () => {
   expect(notes).toEqual(['Note', 'Note'])
 })
 
+test('a cell with a thread and a note has one element in the file, from which both come back', () => {
+  const workbook = reopen(workbookOf(cells))
+  change(
+    workbook,
+    { type: 'note.set', sheet, address: 'A1', note: 'First\nsecond' },
+    { type: 'comment.add', sheet, address: 'A1', text: 'Why?', author: { id: 'u1', name: 'Ann' } },
+  )
+  const texts = new TextDecoder().decode(readZip(workbook.save()).get('xl/comments1.xml')!.bytes())
+  expect(texts.match(/ref="A1"/g)).toHaveLength(1)
+  const [again] = reopen(workbook).introduce().model.worksheets
+  expect(again!.cells.A1?.note).toBe('First\nsecond')
+  expect(again!.threadedComments.map(({ text }) => text)).toEqual(['Why?'])
+})
+
 test('what only a deleted sheet used goes with it', () => {
   const workbook = reopen(workbookOf(cells, { Kept: { A1: 1 } }))
   const data = 'data:image/png;base64,iVBORw0KGgo='
