@@ -17,6 +17,12 @@ test('older files become newer ones', async () => {
   )
 })
 
+test('who asks for a part of a file never gets the whole', async () => {
+  const convert = (options: Record<string, unknown>) => converter.convert(input(String.raw`{\rtf1 x}`), { options })
+  await expect(convert({ tableSource: 'A1:B2' })).rejects.toThrow('did not render the selected spreadsheet range')
+  await expect(convert({ unitIndex: 0 })).rejects.toThrow('did not preserve the selected RTF unit layout')
+})
+
 test('newer files with the older ending stay as they are', async () => {
   expect(await (await converter.convert(input('PK\u0003\u0004…'), {})).text()).toBe('PK\u0003\u0004…')
 })

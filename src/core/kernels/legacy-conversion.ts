@@ -54,7 +54,14 @@ export async function convertLegacyImport(
   { id, source, target }: ConverterManifest,
 ): Promise<Blob> {
   if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${source.format} bytes.`)
-  const { signal, kernelModule, kernelUrl, onLoss } = options
+  const { signal, kernelModule, kernelUrl, onLoss, options: { tableSource, unitIndex } = {} } = options
+  // The kernel converts whole files only; a caller that wants one part of them must not get the others.
+  if (tableSource !== undefined) {
+    throw new TypeError('The Quarnel kernel did not render the selected spreadsheet range.')
+  }
+  if (unitIndex !== undefined && source.format === 'rtf') {
+    throw new TypeError('The Quarnel kernel did not preserve the selected RTF unit layout.')
+  }
   throwIfEditorTaskAborted(signal)
   const location = kernelUrl === undefined ? {} : { moduleUrl: kernelUrl }
   const module = kernelModule ?? (await withEditorTaskAbort(compileLegacyKernel(location), signal))
