@@ -70,7 +70,9 @@ test('a table is as wide as it says, or as its grid', () => {
 
 test('columns that nobody asked for a width take what their words need, whatever the grid says', () => {
   const words = (id: string, text: string) =>
-    cell(id, { blocks: [{ id: `${id}p`, type: 'paragraph', children: [{ id, type: 'text', text }], format: {} }] })
+    cell(id, {
+      blocks: [{ id: `${id}p`, type: 'paragraph', children: [{ id, type: 'text', text, format: {} }], format: {} }],
+    })
   const rows = [{ id: 'row', cells: [words('a', 'No'), words('b', 'Responsibilities')] }]
   const widths = (columns: string[]) =>
     resolveTableGeometry(tableOf(columns, { autoFit: 'content', rows }), 600).columnWidths
