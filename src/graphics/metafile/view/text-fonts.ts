@@ -1,3 +1,4 @@
+import { installOpenFonts } from '@/text/fonts/view'
 import type { MetafileCommand } from '../command'
 import type { MetafileDocument } from '../document'
 import { metafileFontSpec } from './text'
@@ -27,5 +28,6 @@ export async function loadMetafileFonts(document: MetafileDocument): Promise<voi
   }
   for (const { command } of document.records) if (command) visit(command)
   // A font that can't be loaded is replaced by the next one of its stack.
+  if (texts.size > 0) await Promise.allSettled([installOpenFonts(fonts)])
   await Promise.allSettled(Array.from(texts, ([spec, characters]) => fonts.load(spec, [...characters].join(''))))
 }

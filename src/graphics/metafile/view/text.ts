@@ -15,7 +15,8 @@ interface FontRequest {
 
 /** As a canvas takes it, with the fonts that stand in for one that the device lacks. */
 export function metafileFontSpec({ family, bold, italic }: FontRequest, pixels: number): string {
-  const stack = expandFontFamilyStack(JSON.stringify(family || 'sans-serif'))
+  // Machines without letters for East Asian texts get them from an open font.
+  const stack = `${expandFontFamilyStack(JSON.stringify(family || 'sans-serif'))}, "Noto Sans SC"`
   return [italic && 'italic', bold && 'bold', `${pixels}px`, stack].filter(Boolean).join(' ')
 }
 
