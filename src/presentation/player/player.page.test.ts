@@ -1,6 +1,8 @@
 import { afterEach, expect, test } from 'vitest'
-import type { PptxDocument, PptxSlide, PptxTextElement } from '../model'
-import { deckSlideOptions, PartCache, RenderedSlide } from '../render'
+import { emf } from '@/graphics/metafile/metafile.fixture'
+import { toDataUrl } from '@/ooxml'
+import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../model'
+import { createPartSource, deckSlideOptions, PartCache, RenderedSlide } from '../render'
 import { previewSlide } from './preview'
 import { SlideStage } from './stage'
 
@@ -120,4 +122,23 @@ test('letters come one after the other, and the text is whole again afterwards',
   expect(pieces.map(({ textContent }) => textContent).join('')).toBe('Twowords')
   await expect.poll(() => rendered.node.innerHTML.replaceAll(' style=""', '')).toBe(before.replaceAll(' style=""', ''))
   expect(seen(rendered.node)).toEqual(['Two words'])
+})
+
+test('one vector picture is shown wherever slides have it, also where it was pasted', async () => {
+  const bytes = emf()
+  const info = { path: 'ppt/media/image1.emf', contentType: 'image/x-emf', browserSupportedImage: false }
+  const own = new PartCache(createPartSource(() => ({ info, bytes }) as never))
+  const place = { x: 0, y: 0, width: 90, height: 90 }
+  const picture = (id: string, more: object) => ({ type: 'image', id, ...place, ...more }) as PptxElement
+  const elements = [
+    picture('a', { relId: 'rId1', sourcePath: 'ppt/slides/slide1.xml' }),
+    picture('b', { relId: 'rId1', sourcePath: 'ppt/slides/slide2.xml' }),
+    picture('c', { src: toDataUrl(bytes, 'image/x-emf') }),
+  ]
+  const slide: PptxSlide = { id: 's', elements }
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides: [slide] }
+  const rendered = new RenderedSlide(slide, deckSlideOptions(deck, 0, own))
+  document.body.append(rendered.node)
+  const shown = () => [...rendered.node.querySelectorAll('img')].filter(({ naturalWidth }) => naturalWidth > 0).length
+  await expect.poll(shown).toBe(3)
 })

@@ -93,6 +93,8 @@ type ReadPart = (request: {
  */
 export function createPartSource(read: ReadPart, file?: Blob): PartSource {
   const urls = new Map<string, string>()
+  /** Pictures that pages can show, whatever their files say. */
+  const drawn = new Set<string>()
   let isDisposed = false
   const urlOf = (key: string, blob: Blob) => {
     const url = URL.createObjectURL(blob)
@@ -108,7 +110,9 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
       const { info, sourceRange } = resource
       const key = info.path ?? `${sourcePath}\0${relId}`
       const known = urls.get(key)
-      if (known) return { ...info, browserSupportedImage: info.browserSupportedImage ?? true, url: known }
+      if (known) {
+        return { ...info, browserSupportedImage: drawn.has(key) || (info.browserSupportedImage ?? true), url: known }
+      }
       const type = info.contentType ?? ''
       const inFile = sourceRange && file?.slice(sourceRange.start, sourceRange.end, type)
       if (inFile && !info.nativeImageFormat && !/[ew]mf/i.test(type)) return { ...info, url: urlOf(key, inFile) }
@@ -120,6 +124,7 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
       }
       const { renderMetafileToPng } = await import('@/graphics/metafile/view')
       const { blob } = await renderMetafileToPng(content)
+      drawn.add(key)
       return { ...info, browserSupportedImage: true, url: urlOf(key, blob) }
     },
     loadPartMetadata: async (sourcePath, relId) => (await read({ sourcePath, relId }))?.metadata,
