@@ -13,6 +13,7 @@ import { readChunk } from '../convert/chunk'
 import { cleanHtml } from '../convert/html-clean'
 import { childOf, chosenBranch, numberOf, valueOf, type XmlElement } from '../xml/element'
 import { anchorComments } from './comment-anchors'
+import { boundText } from './bound-text'
 import { openControl } from './content-control'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined, readParagraphFormat, readTextFormat } from './formats'
@@ -137,8 +138,15 @@ export class BlockReader {
     const control = openControl(this.context, element, path)
     const from = this.blocks.length
     if (index >= 0) this.readAll(element.children[index]!.children, pathOf(path, index))
+    const [only, ...others] = this.blocks.slice(from)
+    const bound =
+      only?.type === 'paragraph' && others.length === 0
+        ? boundText(this.context, element, path, control.record, only.children)
+        : undefined
+    if (bound) this.blocks[from] = { ...only, children: bound } as WordBlock
     const roots = this.blocks.slice(from)
-    control.close({ blockIds: roots.flatMap(allBlockIds), rootBlockIds: roots.map((block) => block.id) })
+    const place = { blockIds: roots.flatMap(allBlockIds), rootBlockIds: roots.map((block) => block.id) }
+    control.close(place, bound !== undefined)
   }
 
   private paragraph(element: XmlElement, path: string): void {

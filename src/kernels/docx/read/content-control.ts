@@ -28,7 +28,7 @@ export function openControl(
   context: ReadContext,
   element: XmlElement,
   path: string,
-): { readonly id: string; close(place: ControlPlace): void } {
+): { readonly id: string; readonly record: ContentControl; close(place: ControlPlace, isFilled?: boolean): void } {
   const properties = childOf(element, 'w:sdtPr')
   const id = context.controlId(path, valueOf(properties, 'w:id'))
   const parentId = context.openControls.at(-1)
@@ -38,9 +38,11 @@ export function openControl(
   context.openControls.push(id)
   return {
     id,
-    close(place) {
+    record,
+    close(place, isFilled) {
       context.openControls.pop()
-      if (context.isFirstReading) context.contentControls[index] = { ...record, ...place }
+      const { importedShowingPlaceholder: _, ...filled } = record
+      if (context.isFirstReading) context.contentControls[index] = { ...(isFilled ? filled : record), ...place }
     },
   }
 }

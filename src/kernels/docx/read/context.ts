@@ -159,6 +159,9 @@ export class ReadContext {
     }
   }
 
+  /** What bound controls are bound to, by their bindings. */
+  readonly boundValues = new Map<string, string | undefined>()
+
   private readonly textFormats = new Map<string, TextFormat>()
   private readonly controlIds = new Set<string>()
   private latestRevision: WordRevision | undefined

@@ -21,6 +21,7 @@ import {
   type XmlElement,
 } from '../xml/element'
 import { nodeId, pathOf, type Origin, type ReadContext, type SourcePart } from './context'
+import { boundText } from './bound-text'
 import { openControl } from './content-control'
 import { readTextFormat } from './formats'
 import { readDrawing } from './drawing'
@@ -172,8 +173,10 @@ export class InlineReader {
         const content = element.children.findIndex((child) => child.name === 'w:sdtContent')
         const id = nodeId('group', path)
         const control = openControl(this.context, element, path)
-        const children = content < 0 ? [] : this.read(element.children[content]!, pathOf(path, content))
-        control.close({ inlineNodeId: id, blockIds: [this.blockId] })
+        const own = content < 0 ? [] : this.read(element.children[content]!, pathOf(path, content))
+        const bound = boundText(this.context, element, path, control.record, own)
+        const children = bound ?? own
+        control.close({ inlineNodeId: id, blockIds: [this.blockId] }, bound !== undefined)
         return void nodes.push(
           this.at(element, {
             id,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { blockPlainText } from '@/word/model'
 import { body } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { run } from '../document.fixture'
@@ -17,8 +18,8 @@ const control = (content: string, xpath: string, kind = '<w:text/>', store = STO
 const list =
   '<w:dropDownList><w:listItem w:displayText="One" w:value="1"/><w:listItem w:displayText="Two" w:value="2"/></w:dropDownList>'
 
-/** Opens controls bound to a custom part, changes their texts, and gives the package that is saved. */
-function saved(paragraphs: readonly string[], item: string, typed: readonly string[], edit?: (it: WordKernel) => void) {
+/** A document with controls bound to a custom part. */
+function opened(paragraphs: readonly string[], item: string): WordKernel {
   const editor = new PackageEditor(new OpenXmlPackage(createPackage({ body: body(...paragraphs) })), undefined)
   const add = (path: string, content: string) => editor.add({ path, contentType: 'application/xml', content })
   add('customXml/item1.xml', item)
@@ -28,6 +29,12 @@ function saved(paragraphs: readonly string[], item: string, typed: readonly stri
   editor.relate('customXml/item1.xml', 'customXmlProps', 'customXml/itemProps1.xml')
   const kernel = new WordKernel()
   kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  return kernel
+}
+
+/** The package that is saved after the texts of the controls have changed. */
+function saved(paragraphs: readonly string[], item: string, typed: readonly string[], edit?: (it: WordKernel) => void) {
+  const kernel = opened(paragraphs, item)
   for (const [index, text] of typed.entries()) {
     const { id } = kernel.document.contentControls[index]!
     run(kernel, { type: 'contentControl.data.set', id, values: [{ kind: 'text', text }] })
@@ -50,6 +57,21 @@ test.each<[name: string, control: string, item: string, typed: string, expected:
   ['a path that searches stays alone', control('old', '//b'), '<a><b>old</b></a>', 'new', '<a><b>old</b></a>'],
 ])('text typed in a bound control is written to its source: %s', (_, paragraph, item, typed, expected) => {
   expect(saved([paragraph], item, [typed]).load('customXml/item1.xml')).toBe(expected)
+})
+
+const hint = '<w:showingPlcHdr/><w:text/>'
+test.each<[name: string, control: string, item: string, shown: string]>([
+  ['another text', control('old', '/a[1]/b[1]'), '<a><b>R &amp; D</b></a>', 'R & D'],
+  ['a text in place of a hint', control('Type here', '/a[1]', hint), '<a>Ann</a>', 'Ann'],
+  ['an entry of a list', control('One', '/a[1]', list), '<a>2</a>', 'Two'],
+  ['nothing yet', control('Type here', '/a[1]', hint), '<a/>', 'Type here'],
+  ['a whole document', control('old', '/a[1]', ''), '<a>&lt;pkg:package/&gt;</a>', 'old'],
+])('a bound control shows what its source says: %s', (_, paragraph, item, shown) => {
+  const kernel = opened([paragraph, '<w:p/>'], item)
+  const [first, second] = kernel.document.blocks
+  expect(blockPlainText(first!)).toBe(shown)
+  run(kernel, { type: 'text.insert', at: { blockId: second!.id, offset: 0 }, text: 'beside' })
+  expect(new OpenXmlPackage(kernel.save()).load('customXml/item1.xml')).toBe(item)
 })
 
 test('a note in a bound control is no part of its value', () => {
