@@ -1,4 +1,4 @@
-import type { DrawingElement, Point } from './drawing-element'
+import type { DrawingElement, Point, TextMargins } from './drawing-element'
 
 /** What people do to a selection as a whole. Every function answers new records in the given order. */
 
@@ -47,9 +47,11 @@ type Scalable = Omit<DrawingElement, 'id' | 'kind' | 'textFit' | 'dashPattern'>
 
 /** Larger or smaller by a factor, with letters and lines, as seen from an origin that becomes (0, 0). */
 export function scaleWithText<T extends Scalable>(element: T, factor: number, origin: Point = { x: 0, y: 0 }): T {
-  const { width, height, strokeWidth, routePoints, textBox, textFormat, textRuns } = element
+  const { width, height, strokeWidth, routePoints, textBox, textFormat, textMargins, textRuns } = element
   const place = ({ x, y }: Point): Point => ({ x: (x - origin.x) * factor, y: (y - origin.y) * factor })
   const size = (box: Pick<Box, 'width' | 'height'>) => ({ width: box.width * factor, height: box.height * factor })
+  const margins = (given: TextMargins): TextMargins =>
+    Object.fromEntries(Object.entries(given).map(([side, length]) => [side, length * factor]))
   const format = <F extends DrawingElement['textFormat']>(one: F): F =>
     one?.fontSizePt ? { ...one, fontSizePt: Math.max(1, Math.round(one.fontSizePt * factor * 10) / 10) } : one
   return {
@@ -60,6 +62,7 @@ export function scaleWithText<T extends Scalable>(element: T, factor: number, or
     ...(routePoints && { routePoints: routePoints.map(place) }),
     ...(textBox && { textBox: { ...textBox, ...place(textBox), ...size(textBox) } }),
     ...(textFormat && { textFormat: format(textFormat) }),
+    ...(textMargins && { textMargins: margins(textMargins) }),
     ...(textRuns && { textRuns: textRuns.map((run) => ({ ...run, format: format(run.format) })) }),
   }
 }

@@ -352,6 +352,7 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
     ...shape,
     type: 'text',
     ...(isTextBox && { isTextBox }),
+    ...(drawn.textMargins && { padding: drawn.textMargins }),
     paragraphs: paragraphsOf(drawn),
     verticalAlign: ({ top: 't', middle: 'ctr', bottom: 'b' } as const)[verticalAlignment],
   }
