@@ -15,7 +15,7 @@ const cases: Record<string, { allowed?: string[]; refused: string[] }> = {
     allowed: ['@/ooxml', '@/text/numbers', '@/kernels/frame', '@/spreadsheet/session/model', '@/word/model'],
     refused: ['@/core/kernels', '@/spreadsheet', '@/kernels/pdf', '@/graphics/charts/view', 'vue'],
   },
-  'core/host/a.ts': { allowed: ['@/core/ai', '@/ooxml'], refused: ['@/ui/base', '@/app', '@/core/ai/error'] },
+  'core/host/a.ts': { allowed: ['@/core/ai', '@/ooxml'], refused: ['@/ui/base', '@/app', '@/core/ai/answers/error'] },
   'ui/shell/A.vue': { allowed: ['@/ui/base', '@/core/host'], refused: ['@/word', '@/ui/base/theme/colors'] },
   'collab/a.ts': { allowed: ['@/ui/base', '@/word/model'], refused: ['@/spreadsheet', '@/app'] },
   'spreadsheet/a.ts': {

@@ -1,6 +1,6 @@
 import { type FunctionalComponent, h } from 'vue'
 import { fileTypeDrawings } from '@/ui/base'
-import type { AppFormat } from '../workspace/format-table'
+import type { AppFormat } from '../workspace/formats/format-table'
 
 type Hue = 'word' | 'spreadsheet' | 'presentation' | 'diagram' | 'text' | 'pdf' | 'notebook' | 'image' | 'book'
 

@@ -1,6 +1,6 @@
 import type { EditorI18n } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
-import type { RecentAction, RecentEntry } from '../workspace/recent-entries'
+import type { RecentAction, RecentEntry } from '../workspace/kept/recent-entries'
 
 /** What can be done with a document of the list. */
 export function recentMenu(i18n: EditorI18n, entry: RecentEntry): readonly (MenuItem & { id: RecentAction })[] {

@@ -1,5 +1,5 @@
 import { computed, ref } from 'vue'
-import { type EntryFilter, findEntries, type RecentEntry } from '../workspace/recent-entries'
+import { type EntryFilter, findEntries, type RecentEntry } from '../workspace/kept/recent-entries'
 
 /** The part of the recent list that the person looks for, by kind and by name. */
 export function useEntrySearch(entries: () => readonly RecentEntry[]) {

@@ -2,10 +2,10 @@ import { failureText } from '@/ui/base'
 import { AppFailure } from '../failure'
 import type { AssistantCommand } from '../host/assistant-command'
 import { type ActivityEntry, logActivity } from './activity-log'
-import type { AppFormat } from './format-table'
+import type { AppFormat } from './formats/format-table'
 import { createNewDocument, openDraft } from './opening'
-import { enterEditing, finishEditing } from './phone-editing'
-import { loadDraftHistory } from './draft-history'
+import { enterEditing, finishEditing } from './phone/phone-editing'
+import { loadDraftHistory } from './kept/draft-history'
 import { activeTab, createAppI18n, formatRow, HOME, reportError, showPanel, textOf, type Workspace } from './workspace'
 
 let intents = 0

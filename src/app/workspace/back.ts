@@ -1,7 +1,7 @@
 import { handleBackInside } from '@/core/host'
 import { requestPresentationLandscape } from '../host/landscape'
 import { hasUnsafeChanges } from './closing'
-import { flushDrafts } from './draft-keeping'
+import { flushDrafts } from './kept/draft-keeping'
 import { activeTab, HOME, type Panel, showPanel, type Workspace, workOf } from './workspace'
 
 /** Closes what lies on top, one thing for each gesture. Gives false when the shell should do what it does by itself. */

@@ -1,5 +1,5 @@
 import type { DocumentTab } from './document-tab'
-import { stopFollowing } from './draft-keeping'
+import { stopFollowing } from './kept/draft-keeping'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
 
 /** Whether work would be lost if the document went away now: its editor has changes that no draft and no file holds. */

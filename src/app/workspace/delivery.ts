@@ -9,11 +9,11 @@ import {
 } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
-import { saveDraftNow, writeDraft } from './draft-keeping'
-import { nameOfContent, withExtension } from './file-kinds'
-import { promptFileName } from './file-name'
+import { saveDraftNow, writeDraft } from './kept/draft-keeping'
+import { nameOfContent, withExtension } from './formats/file-kinds'
+import { promptFileName } from './formats/file-name'
 import { openFiles } from './opening'
-import { documentOf, removeDocument } from './recent-actions'
+import { documentOf, removeDocument } from './kept/recent-actions'
 import {
   activeTab,
   formatRow,

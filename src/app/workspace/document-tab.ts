@@ -1,6 +1,6 @@
 import type { EditorAdapter } from '@/core/artifacts'
 import type { DocumentSourceRef } from '@/core/host'
-import type { AppFormat } from './format-table'
+import type { AppFormat } from './formats/format-table'
 
 /**
  * An open document, as the workspace knows it. The document itself lives in its editor; `editor` is the way to it.

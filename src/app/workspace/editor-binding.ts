@@ -3,9 +3,9 @@ import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
 import { decodeImageNatively } from '@/core/host'
 import { requestPresentationLandscape } from '../host/landscape'
 import type { DocumentTab } from './document-tab'
-import { watchRevisions, stopFollowing } from './draft-keeping'
-import { refreshPreview } from './document-previews'
-import { enterEditing } from './phone-editing'
+import { watchRevisions, stopFollowing } from './kept/draft-keeping'
+import { refreshPreview } from './kept/document-previews'
+import { enterEditing } from './phone/phone-editing'
 import { formatRow, reportError, type Workspace, workOf } from './workspace'
 
 /** What an editor learns about its document and may call. Reads the tab as it is now. */

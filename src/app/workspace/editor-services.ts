@@ -1,10 +1,10 @@
 import type { EditorBindingContext, EditorServices } from '@/core/artifacts'
 import { createMemoryAiHost } from '@/core/ai'
 import { createOpenFontResolver } from '@/text/fonts/view'
-import { saveDraftNow } from './draft-keeping'
-import { loadFormatContributions } from './format-loaders'
-import type { AppFormat } from './format-table'
-import { recoveryStoreOf } from './kept-operations'
+import { saveDraftNow } from './kept/draft-keeping'
+import { loadFormatContributions } from './formats/format-loaders'
+import type { AppFormat } from './formats/format-table'
+import { recoveryStoreOf } from './kept/kept-operations'
 import { findTab, type Workspace } from './workspace'
 
 /** What every editor gets lent besides its document. Loaded with the first document. */

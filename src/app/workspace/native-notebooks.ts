@@ -3,9 +3,9 @@ import type { DraftRecord } from '../host/draft-record'
 import { putDraft } from '../host/draft-store'
 import { saveNativeNotes } from '../host/native-notes'
 import { sourceRefOf } from '../host/opened-document'
-import { loadFormatContributions } from './format-loaders'
+import { loadFormatContributions } from './formats/format-loaders'
 import type { OpenOptions } from './opening'
-import { keepRecord } from './recent-list'
+import { keepRecord } from './kept/recent-list'
 import { HOME, type Workspace } from './workspace'
 
 /**

@@ -2,7 +2,7 @@ import { nativeHost, type NativeTabState } from '@/core/host'
 import { AppFailure } from '../failure'
 import { forgetWindowRequest, readWindowRequest } from '../host/document-window'
 import { confirmLoss } from './closing'
-import type { AppFormat } from './format-table'
+import type { AppFormat } from './formats/format-table'
 import { createNewDocument, openDocument, whileOpening } from './opening'
 import { reportError, showPanel, type Workspace } from './workspace'
 

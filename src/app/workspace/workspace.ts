@@ -11,8 +11,8 @@ import { type AppText, appTexts } from '../texts'
 import type { ActivityEntry } from './activity-log'
 import type { DocumentTab } from './document-tab'
 import type { EditorLoans } from './editor-services'
-import { type ContributionLoaders, formatContributionLoaders, type LoaderKey } from './format-loaders'
-import { type AppFormat, type AppFormatEntry, createFormatTable } from './format-table'
+import { type ContributionLoaders, formatContributionLoaders, type LoaderKey } from './formats/format-loaders'
+import { type AppFormat, type AppFormatEntry, createFormatTable } from './formats/format-table'
 import { detectPlatform, type Platform } from './platform'
 
 /** The active id while the start page shows. */

@@ -1,5 +1,5 @@
-import { aiError, type AiErrorFactory } from './error'
-import { aiResponseByteLength } from './json-size'
+import { aiError, type AiErrorFactory } from './answers/error'
+import { aiResponseByteLength } from './answers/json-size'
 
 export interface AiBatchLimits {
   readonly maxCommands: number

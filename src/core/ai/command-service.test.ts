@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { aiReadCommand, aiWriteCommand } from './command'
+import { aiReadCommand, aiWriteCommand } from './commands/command'
 import { AiCommandService, type AiCommandServiceOptions } from './command-service'
-import type { AiError } from './error'
+import type { AiError } from './answers/error'
 
 let revision: number
 let readonly: boolean

@@ -6,7 +6,7 @@ export {
   type AiErrorClass,
   type AiErrorFactory,
   type AiErrorOptions,
-} from './error'
+} from './answers/error'
 export {
   aiErrorPayload,
   boundAiErrorPayload,
@@ -15,10 +15,10 @@ export {
   type AiErrorPayload,
   type AiJsonStore,
   type ProjectAiErrorOptions,
-} from './error-projection'
-export { redactAiDiagnostics, redactSecrets } from './redaction'
-export { aiResponseByteLength, shrinkAiResponsePage } from './json-size'
-export { sha256, sha256Sync } from './sha256'
+} from './answers/error-projection'
+export { redactAiDiagnostics, redactSecrets } from './answers/redaction'
+export { aiResponseByteLength, shrinkAiResponsePage } from './answers/json-size'
+export { sha256, sha256Sync } from './resources/sha256'
 
 export {
   type AiSchema,
@@ -29,9 +29,9 @@ export {
   type AiSchemaType,
   type AiSchemaViolation,
   validateAiSchemaValue,
-} from './schema'
-export { aiCommandSchema, describeAiFields, type AiFieldTexts } from './command-schema'
-export { renderAiSchemaSignature, renderAiSchemaType, type RenderAiSchemaOptions } from './signature'
+} from './commands/schema'
+export { aiCommandSchema, describeAiFields, type AiFieldTexts } from './commands/command-schema'
+export { renderAiSchemaSignature, renderAiSchemaType, type RenderAiSchemaOptions } from './commands/signature'
 export {
   AI_HOST_COMMAND_EFFECT,
   aiManifestDigest,
@@ -40,8 +40,8 @@ export {
   type AiCommandEffect,
   type AiManifest,
   type AiManifestCommand,
-} from './manifest'
-export { aiCommandTypeHint, suggestAiCommandTypes } from './suggestions'
+} from './commands/manifest'
+export { aiCommandTypeHint, suggestAiCommandTypes } from './commands/suggestions'
 
 export {
   assertAiBaseRevision,
@@ -72,15 +72,15 @@ export {
   deliverAiResponse,
   summarizeAiResponse,
   type DeliverAiResponseOptions,
-} from './delivery'
-export { sanitizeAiBinaryResponse } from './binary-content'
+} from './answers/delivery'
+export { sanitizeAiBinaryResponse } from './answers/binary-content'
 export type {
   AiPersistedResourceMetadata,
   AiResourceDescriptor,
   AiResourceHost,
   AiResourceMetadata,
   AiResourceOptions,
-} from './resource-host'
+} from './resources/resource-host'
 export {
   AiOutputResourceManager,
   createAiFileStore,
@@ -88,14 +88,14 @@ export {
   type AiOutputResourceOptions,
   type AiResourceContent,
   type CreateAiResourceOptions,
-} from './resources'
+} from './resources/resources'
 
 export {
   registerAiHostCommands,
   type AiHostCommand,
   type AiHostCommandRegistry,
   type AiHostCommandServices,
-} from './host-commands'
+} from './commands/host-commands'
 export {
   AI_DEFAULT_FIND_LIMIT,
   EDITOR_FIND_DEFAULT_LIMIT,
@@ -111,7 +111,7 @@ export {
   type EditorFindOptions,
   type EditorFindSnippet,
   type EditorTextRange,
-} from './find'
+} from './commands/find'
 export {
   AI_TRANSFER_CAPTURE_COMMAND_TYPE,
   AI_TRANSFER_CAPTURE_DESCRIPTION,
@@ -146,8 +146,8 @@ export {
   type AiReadState,
   type AiResultLocator,
 } from './read-activity'
-export { aiReadCommand, aiWriteCommand, type AiCommand, type AiCommandInput, type AiReadCall } from './command'
-export { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './family-manifest'
+export { aiReadCommand, aiWriteCommand, type AiCommand, type AiCommandInput, type AiReadCall } from './commands/command'
+export { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './commands/family-manifest'
 export {
   AiCommandService,
   summarizeAiCommandResult,
@@ -158,4 +158,4 @@ export {
   type AiExecuteOptions,
   type AiWriteReceipt,
 } from './command-service'
-export { createMemoryAiHost, type AiHostServices, type MemoryAiHostOptions } from './memory-host'
+export { createMemoryAiHost, type AiHostServices, type MemoryAiHostOptions } from './resources/memory-host'

@@ -1,4 +1,4 @@
-import type { AiCommandDescriptor } from './manifest'
+import type { AiCommandDescriptor } from './commands/manifest'
 
 export type AiReadState = 'reading' | 'complete' | 'error'
 

@@ -1,7 +1,7 @@
 import { assertAiBaseRevision } from './batch'
-import { aiCommandSchema } from './command-schema'
-import { aiError, type AiErrorFactory } from './error'
-import { AI_HOST_COMMAND_EFFECT, type AiCommandDescriptor } from './manifest'
+import { aiCommandSchema } from './commands/command-schema'
+import { aiError, type AiErrorFactory } from './answers/error'
+import { AI_HOST_COMMAND_EFFECT, type AiCommandDescriptor } from './commands/manifest'
 
 export interface AiPersistenceRequest {
   readonly revision: number

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { createMemoryAiHost } from './memory-host'
+import { createMemoryAiHost } from './resources/memory-host'
 import {
   AI_TRANSFER_MAX_BYTES,
   aiTransferInsertSchema,

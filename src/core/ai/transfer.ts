@@ -1,6 +1,6 @@
-import { aiCommandSchema } from './command-schema'
-import { aiError, type AiErrorFactory } from './error'
-import type { AiSchema, AiSchemaRecord } from './schema'
+import { aiCommandSchema } from './commands/command-schema'
+import { aiError, type AiErrorFactory } from './answers/error'
+import type { AiSchema, AiSchemaRecord } from './commands/schema'
 
 /** Content on its way from one open document into another, in as many representations as the source can give. */
 export interface TransferPayload {

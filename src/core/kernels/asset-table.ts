@@ -12,8 +12,8 @@ export const kernelAssets = {
   'pdf-kernel': 'pdf/index.ts',
   'markdown-kernel': 'markdown/index.ts',
   'image-kernel': 'image/index.ts',
-  'notes-kernel': 'notes/index.ts',
-  'formats-kernel': 'formats/index.ts',
+  'notes-kernel': 'notebook/index.ts',
+  'formats-kernel': 'readers/index.ts',
   'legacy-kernel': 'legacy/index.ts',
 } as const
 

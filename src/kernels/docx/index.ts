@@ -9,7 +9,7 @@ import {
   type KernelRequest,
   type Steps,
 } from '@/kernels/frame'
-import { decodeTiffPage } from '../formats/images/tiff'
+import { decodeTiffPage } from '../readers/images/tiff'
 import { binaryRequest } from './binary-requests'
 import {
   BrokenRequest,

@@ -11,7 +11,7 @@ export function packageOfWorkbook(state: WorkbookState): Uint8Array {
 }
 
 export { readRecords } from './package/delimited-text'
-export { charactersFromFileWidth } from './package/sheet-settings'
+export { charactersFromFileWidth } from './package/read/sheet-settings'
 export { colorOf, DEFAULT_INDEXED_COLORS, type Palette } from './styles/color'
 export { digitWidthOf, toGridWidth } from './styles/digit-width'
 export { builtInFormat } from './styles/number-format-codes'

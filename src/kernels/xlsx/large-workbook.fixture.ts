@@ -1,5 +1,5 @@
 import { createZipEntry, readZip, writeZip } from '@/ooxml'
-import { createPackage } from './package/new-package'
+import { createPackage } from './package/write/new-package'
 
 /** A workbook of so many rows with numbers, texts, dates, booleans and a column of formulas. */
 export function largeWorkbook(count = 250_000): Uint8Array<ArrayBuffer> {

@@ -12,7 +12,7 @@ import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
-import { createPackage } from './package/new-package'
+import { createPackage } from './package/write/new-package'
 import { parseArea } from './package/references'
 import {
   type ReadingOptions,
@@ -20,8 +20,8 @@ import {
   readWorkbookInSteps,
   type ReadWorkbook,
   type SourcePackage,
-} from './package/workbook-reader'
-import { WorkbookWriter } from './package/workbook-writer'
+} from './package/read/workbook-reader'
+import { WorkbookWriter } from './package/write/workbook-writer'
 import { adoptResults, adoptWorkbook, normalStyleOf } from './records/adopt-record'
 import { type WorkbookChanges, WorkbookRecords } from './records/workbook-records'
 import { changedAreas, changedBytes, type Clock, isSameContent, Workbook, type WorkbookContent } from './store'

@@ -7,7 +7,7 @@ import {
   type PptxSlide,
   type PptxTextElement,
 } from '../model'
-import { parseCssColor, type ParsedColor } from '../render/colors'
+import { parseCssColor, type ParsedColor } from '../render/paint/colors'
 import type { TextMeasurement, TextMeasurer } from '../session/measuring'
 import { backgroundOf, paragraphsOf } from './summaries'
 

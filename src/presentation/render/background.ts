@@ -1,8 +1,8 @@
 import type { PptxFill, PptxSlide } from '../model'
-import { isPainted } from './colors'
-import { gradientFillCss } from './gradients'
+import { isPainted } from './paint/colors'
+import { gradientFillCss } from './paint/gradients'
 import { createNode } from './nodes'
-import { paintPicture } from './picture-fill'
+import { paintPicture } from './paint/picture-fill'
 import type { SlideContext } from './rendering'
 
 /** The fill behind a slide: its own, else what layout or master give. */

@@ -3,7 +3,7 @@ import { deckSlideOptions } from './deck-slides'
 import type { PptxDocument } from '../model'
 import { RenderedSlide } from './slide'
 import type { PartCache } from './source'
-import { placeTabs } from './tabs'
+import { placeTabs } from './text/tabs'
 import { pictureOf } from './vector-picture'
 
 export { flattenPaint } from './flatten'

@@ -1,10 +1,10 @@
 export { applySlideDataset } from './slide-facts'
-export { formatAutoNumber, nextAutoNumberLabel, AUTO_NUMBER_SCHEMES } from './numbering'
+export { formatAutoNumber, nextAutoNumberLabel, AUTO_NUMBER_SCHEMES } from './text/numbering'
 export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, type SlideTarget } from './links'
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
-export { type Warp, warpOf } from './warp-shapes'
-export { placeTabs, resolveTabStop } from './tabs'
+export { type Warp, warpOf } from './text/warp-shapes'
+export { placeTabs, resolveTabStop } from './text/tabs'
 export { deckSlideOptions, placeholderPrompt, slideTargetsOf } from './deck-slides'
 export { default as SlideView } from './SlideView.vue'
 

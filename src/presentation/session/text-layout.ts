@@ -1,7 +1,7 @@
 import { findFontCatalogRow, type FontKind, normalizeFontFamilyKey } from '@/text/fonts'
 import type { PptxMeasure, PptxParagraph, PptxRun, PptxRunStyle, PptxTextElement } from '../model'
-import { outlineOf } from '../render/outline'
-import { resolveTabStop } from '../render/tabs'
+import { outlineOf } from '../render/paint/outline'
+import { resolveTabStop } from '../render/text/tabs'
 import type { TextMeasurement } from './measuring'
 
 /** Widths of the characters from 0x20 to 0x7E in thousandths of the font size, for each kind of font. */

@@ -16,7 +16,7 @@ import { plainRunStyle } from '../edit/deck-styles'
 import { runsOf, normalizedText } from '../edit/text'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
-import { setAutoplay } from './effects'
+import { setAutoplay } from './animations'
 import { withFill, withLine } from './look'
 import { styledRun } from './text'
 

@@ -17,7 +17,7 @@ import { diagramElements } from '../smart-art/diagram-elements'
 import { withNewTexts, withOldLooks } from '../smart-art/kept-shapes'
 import { CHART_TEXT_SIZE } from '../write/chart'
 import { type ActionTable, styleFields } from './action'
-import { setAutoplay } from './effects'
+import { setAutoplay } from './animations'
 import { newBase } from './insert'
 
 const refused = (cause: unknown) =>

@@ -10,9 +10,10 @@ import {
 } from '@/presentation/model'
 import { DeckEdit } from '../edit/deck-edit'
 import type { ActionTable } from './action'
+import { animationActions } from './animations'
 import { arrangeActions } from './arrange'
+import { commentActions } from './comments'
 import { deckActions } from './deck'
-import { effectActions } from './effects'
 import { insertActions } from './insert'
 import { lookActions } from './look'
 import { objectActions } from './objects'
@@ -29,7 +30,8 @@ const ACTIONS: ActionTable = {
   ...tableActions,
   ...objectActions,
   ...arrangeActions,
-  ...effectActions,
+  ...animationActions,
+  ...commentActions,
 }
 
 export interface PlanOptions {

@@ -6,7 +6,7 @@ import {
   RowHeightEstimate,
   type SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
-import { fileWidthFromCharacters } from '../package/sheet-settings'
+import { fileWidthFromCharacters } from '../package/read/sheet-settings'
 import type { Steps } from '@/kernels/frame'
 import {
   type CellPage,

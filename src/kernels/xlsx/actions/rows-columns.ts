@@ -1,5 +1,5 @@
 import type { SpreadsheetActionOf } from '@/spreadsheet/session/model'
-import { fileWidthFromCharacters } from '../package/sheet-settings'
+import { fileWidthFromCharacters } from '../package/read/sheet-settings'
 import { LAST_COLUMN, type Sheet } from '../store'
 import { fitColumns, fitRows } from './autofit'
 import type { ActionContext, ActionHandlers } from './context'

@@ -1,7 +1,6 @@
-import { EMU_PER_PIXEL } from '@/ooxml'
+import { EMU_PER_PIXEL, type PackageEditor } from '@/ooxml'
 import { sideText } from '../package/damaged-part'
-import type { PackageEditor } from '../package/package-editor'
-import type { SheetSource } from '../package/sheet-reader'
+import type { SheetSource } from '../package/read/sheet-reader'
 import type { Sheet } from '../store'
 import type { SheetGeometry } from './sheet-geometry'
 

@@ -6,6 +6,7 @@ import {
   EMU_PER_POINT,
   escapeXml10Text,
   officeNamespace,
+  type PackageEditor,
   parseDataUrl,
 } from '@/ooxml'
 import type {
@@ -18,8 +19,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { sideText } from '../package/damaged-part'
-import type { PackageEditor } from '../package/package-editor'
-import { sourceElement } from '../package/source-element'
+import { sourceElement } from '../package/write/source-element'
 import { descendantsOf, parseXmlTree, type XmlNode } from '../package/xml-tree'
 import type { Sheet } from '../store'
 import { writeChart } from './chart-writer'

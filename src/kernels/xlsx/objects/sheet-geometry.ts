@@ -5,7 +5,7 @@ import {
   type ObjectAnchor,
   rowPixels,
 } from '@/spreadsheet/session/model'
-import { charactersFromFileWidth } from '../package/sheet-settings'
+import { charactersFromFileWidth } from '../package/read/sheet-settings'
 import { LAST_COLUMN, LAST_ROW, type RowFormatTable, type Sheet } from '../store'
 
 /** A place over the cells: the cell, and pixels from its upper left corner. */

@@ -1,7 +1,7 @@
 import type { SparklineGroup } from '@/spreadsheet/session/model'
 import { type EditableElement, escapeXml10Text, officeNamespace } from '@/ooxml'
 import { type Palette, readColor, writeColor } from '../styles/color'
-import { sourceElement } from '../package/source-element'
+import { sourceElement } from '../package/write/source-element'
 import { childOf, childrenOf, descendantsOf, isOn, numberOf, type XmlNode } from '../package/xml-tree'
 
 const COLORS = {

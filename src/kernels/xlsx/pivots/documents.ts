@@ -1,7 +1,7 @@
 import type { DocumentKind } from '../../../../tools/documents/kind'
 import { formatCellValue } from '@/text/numbers'
 import { areaName, cellName, parseArea } from '../package/references'
-import { readWorkbook } from '../package/workbook-reader'
+import { readWorkbook } from '../package/read/workbook-reader'
 import { CellError, displayText, type Scalar, type Workbook } from '../store'
 import { buildPivot, builtSource } from './built-pivot'
 import type { PivotCell } from './pivot-layout'

@@ -7,7 +7,7 @@ import type {
   PivotTableRecord,
 } from '@/spreadsheet/session/model'
 
-import { sourceElement } from '../package/source-element'
+import { sourceElement } from '../package/write/source-element'
 import { MAIN_NAMESPACE, parseXmlTree } from '../package/xml-tree'
 import type { BuiltPivot } from './built-pivot'
 import type { PivotCacheWriter } from './pivot-cache-writer'

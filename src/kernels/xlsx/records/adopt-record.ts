@@ -13,7 +13,7 @@ import { filterRows } from '../actions/filters'
 import { formatColumns, formatRows } from '../actions/row-column-formats'
 import { parseArea } from '../package/references'
 import { finish } from '@/kernels/frame'
-import { fileWidthFromCharacters } from '../package/sheet-settings'
+import { fileWidthFromCharacters } from '../package/read/sheet-settings'
 import { type Area, CellError, type NameRecord, type Sheet, type SheetTable, type Workbook } from '../store'
 
 /** Puts the content of a record into a workbook, in place of what it holds. */

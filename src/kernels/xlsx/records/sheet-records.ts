@@ -1,7 +1,7 @@
 import type { CellStyle, IndexMap, TableRecord, WorksheetState } from '@/spreadsheet/session/model'
 import type { FormulaEngine } from '../calculation'
 import { areaName } from '../package/references'
-import { charactersFromFileWidth } from '../package/sheet-settings'
+import { charactersFromFileWidth } from '../package/read/sheet-settings'
 import { PAGE_ROWS, type RowFormatTable, type Sheet, type SheetTable } from '../store'
 import type { CellRecords } from './cell-records'
 import type { StyleRecords } from './style-records'

@@ -1,5 +1,5 @@
 import { ref, type Ref } from 'vue'
-import type { CellEditing } from '../grid/cell-editing'
+import type { CellEditing } from '../grid/typing/cell-editing'
 
 /** Puts functions into formulas, and remembers which. */
 export interface FunctionInsertion {

@@ -1,6 +1,6 @@
 import { type DrawingRecord, type SpreadsheetAction } from '../../session'
 import type { GridSelection } from '../grid/grid-selection'
-import type { SelectedObjects } from '../grid/selected-object'
+import type { SelectedObjects } from '../grid/objects/selected-object'
 import type { WorkbookBinding } from '../workbook-binding'
 
 /** What a new picture is at most, in pixels. */

@@ -9,7 +9,7 @@ import {
   type DimensionInterval,
   hasOutlineGroupAt,
   wholeDimensionIntervals,
-} from '../grid/dimension-ranges'
+} from '../grid/headers/dimension-ranges'
 import type { GridSelection } from '../grid/grid-selection'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'

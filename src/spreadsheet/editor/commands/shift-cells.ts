@@ -1,5 +1,5 @@
 import type { WorkbookEditor } from '../editor-context'
-import { countOf } from '../grid/dimension-ranges'
+import { countOf } from '../grid/headers/dimension-ranges'
 
 type Ports = Pick<WorkbookEditor, 'workbook' | 'selection' | 'sheets' | 'panels'>
 

@@ -1,6 +1,6 @@
 import { formatRangeAddress, rangeOf, type CellPosition } from '../../session'
 import type { FormatCommands } from '../commands/format-commands'
-import type { CellEditing } from './cell-editing'
+import type { CellEditing } from './typing/cell-editing'
 import { type GridSelection, isInRange } from './grid-selection'
 import type { GridView } from './grid-view'
 import { followPointer } from './pointer-drag'

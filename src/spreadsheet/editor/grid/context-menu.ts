@@ -2,7 +2,7 @@ import type { IconName } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import { type CellRecord, parseRangeAddress, rangesIntersect } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
-import { countOf } from './dimension-ranges'
+import { countOf } from './headers/dimension-ranges'
 import type { GridMenuTarget } from './SheetGrid.vue'
 
 export interface MenuCommand extends MenuItem {

@@ -7,12 +7,12 @@ import { shiftSelectedCells } from '../commands/shift-cells'
 import type { DataPanels } from '../panels/data-panels'
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridClipboard } from '../clipboard/grid-clipboard'
-import { arrowStep, type CellEditing } from './cell-editing'
+import { arrowStep, type CellEditing } from './typing/cell-editing'
 import { findDataEdge, type GridSelection, type HeaderSelection } from './grid-selection'
 import type { GridView } from './grid-view'
-import type { SelectedObjects } from './selected-object'
+import type { SelectedObjects } from './objects/selected-object'
 import { stepFrom } from '../../session/render'
-import { countOf } from './dimension-ranges'
+import { countOf } from './headers/dimension-ranges'
 
 export interface GridKeyboardPorts {
   readonly workbook: WorkbookBinding

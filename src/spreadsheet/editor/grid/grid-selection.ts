@@ -18,7 +18,7 @@ import {
 } from '../../session'
 import { stepFrom } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
-import { countOf, dimensionRange, wholeDimensionIntervals } from './dimension-ranges'
+import { countOf, dimensionRange, wholeDimensionIntervals } from './headers/dimension-ranges'
 import type { GridView } from './grid-view'
 
 export interface GridSelection {

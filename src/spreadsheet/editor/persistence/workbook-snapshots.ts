@@ -1,7 +1,7 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { countCells, type SpreadsheetAction } from '../../session'
 import type { EditorFiles } from '../editor-files'
-import type { CellEditing } from '../grid/cell-editing'
+import type { CellEditing } from '../grid/typing/cell-editing'
 import type { WorkbookBinding } from '../workbook-binding'
 
 const MOST_CELLS_WHILE_TYPING = 50_000

@@ -1,5 +1,5 @@
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
-import type { SelectedObjects } from '../grid/selected-object'
+import type { SelectedObjects } from '../grid/objects/selected-object'
 
 const BASIC = ['home', 'insert', 'formulas', 'pageLayout', 'data', 'view', 'review'] as const
 /** Shown while something of their kind is selected, with the names of their texts. */

@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { DraftRecord } from '../../host/draft-record'
+import { fetchEditorsAhead } from './fetch-ahead'
+import { loadFormatContributions } from './format-loaders'
+import { createWorkspace } from '../workspace'
+
+afterEach(() => vi.restoreAllMocks())
+
+function setUp(...recent: readonly string[]) {
+  const asked: string[] = []
+  const loader = (name: string) => async () => {
+    asked.push(name)
+    // The network fails the first time.
+    if (asked.filter((one) => one === name).length === 1) throw new TypeError('Failed to fetch')
+    return []
+  }
+  const workspace = createWorkspace({ loaders: { docx: loader('docx'), text: loader('text'), epub: loader('epub') } })
+  workspace.state.records = recent.map((format, savedAt) => ({ format, savedAt }) as DraftRecord)
+  return { workspace, asked }
+}
+
+test('the latest kinds come first, Word last, and opening tries again what failed', async () => {
+  const { workspace, asked } = setUp('epub', 'text', 'epub', 'text')
+  await fetchEditorsAhead(workspace)
+  expect(asked).toEqual(['text', 'epub', 'docx'])
+  expect(workspace.state.message).toBeUndefined()
+  await loadFormatContributions(workspace, 'text')
+  expect(asked).toEqual(['text', 'epub', 'docx', 'text'])
+})
+
+test('nothing is fetched ahead while a document is being opened, or where data is saved', async () => {
+  const { workspace, asked } = setUp('text')
+  workspace.state.opening = true
+  await fetchEditorsAhead(workspace)
+  workspace.state.opening = false
+  vi.spyOn(navigator as { connection?: unknown }, 'connection', 'get').mockReturnValue({ saveData: true })
+  await fetchEditorsAhead(workspace)
+  expect(asked).toEqual([])
+})

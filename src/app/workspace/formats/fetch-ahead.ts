@@ -1,0 +1,51 @@
+import { type KernelAssetName, loadKernel, loadKernelBesideScript } from '@/core/kernels'
+import { loadIcons } from '@/ui/base'
+import { type LoaderKey, loaderKeyOf } from './format-loaders'
+import type { AppFormat } from './format-table'
+import { HOME, type Workspace } from '../workspace'
+
+/** What an editor asks for with its first document, besides its own modules. */
+const kernels: Partial<Record<LoaderKey, () => Promise<unknown>>> = {
+  docx: kernel('compact-kernel'),
+  xlsx: kernel('xlsx-kernel'),
+  pptx: kernel('pptx-kernel'),
+  vsdx: kernel('vsdx-kernel'),
+  markdown: kernel('markdown-kernel'),
+  image: kernel('image-kernel'),
+  notes: () => loadKernelBesideScript('notes-kernel'),
+  pdf: () => loadKernelBesideScript('pdf-kernel'),
+}
+
+function kernel(name: KernelAssetName) {
+  return () => loadKernel(name)
+}
+
+/**
+ * Fetches editors while the start page has nothing to do, so that the first document needn't wait for them: those of the
+ * recent list, the latest first, then Word's. It ends when a document is opened. What can't be fetched is left to
+ * opening, which tries again and says what is wrong.
+ */
+export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
+  const { loaders, platform, state } = workspace
+  // There, documents open in windows of their own, and each fetches its editor.
+  if (platform.session || savesData()) return
+  const latest = state.records.toSorted((a, b) => b.savedAt - a.savedAt)
+  const keys = new Set([...latest.map(({ format }) => loaderKeyOf(format as AppFormat)), 'docx' as const])
+  for (const key of keys) {
+    await idle()
+    if (state.opening || state.activeId !== HOME) return
+    await Promise.allSettled([loaders[key]?.(), kernels[key]?.(), import('../editor-services'), loadIcons()])
+  }
+}
+
+function savesData(): boolean {
+  const { connection } = navigator as { readonly connection?: { readonly saveData?: boolean } }
+  return connection?.saveData ?? false
+}
+
+function idle(): Promise<unknown> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve)
+    else setTimeout(resolve, 500)
+  })
+}

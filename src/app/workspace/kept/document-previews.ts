@@ -1,0 +1,83 @@
+import { nextTick } from 'vue'
+import { addDraft } from '../../host/draft-store'
+import { surfaceOf } from '../document-surface'
+import type { DocumentTab } from '../document-tab'
+import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
+import { findTab, revisionOf, type Workspace } from '../workspace'
+
+/**
+ * Puts a document that was opened into the recent list, and takes its picture again when it has changed. Failures only
+ * cost the picture.
+ */
+export async function refreshPreview(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  if (!tab.editor || workspace.deleted.has(tab.autosaveId)) return
+  if (tab.previewPending) {
+    tab.previewStale = true
+    return
+  }
+  if (tab.previewRevision !== undefined && tab.previewRevision === revisionOf(tab.editor)) return
+  tab.previewPending = true
+  try {
+    // A document that can't be opened says so in its editor.
+    const isReady = await tab.editor.ready().then(
+      () => true,
+      () => false,
+    )
+    if (!isReady || !isOpen(workspace, tab)) return
+    noteLoaded(tab)
+    await keepOpened(workspace, tab)
+    await takePicture(workspace, tab)
+  } catch (error) {
+    console.warn('Document preview unavailable', error)
+  } finally {
+    tab.previewPending = false
+  }
+  if (tab.previewStale) {
+    tab.previewStale = false
+    await refreshPreview(workspace, tab)
+  }
+}
+
+function isOpen(workspace: Workspace, tab: DocumentTab): boolean {
+  return !!findTab(workspace, tab.id) && !!tab.editor && !workspace.deleted.has(tab.autosaveId)
+}
+
+/** Everything that was opened is in the recent list, also what nobody changed. */
+async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  const { autosaveId: id, format, fileName, source: blob } = tab
+  if (!blob || workspace.state.records.some((record) => record.id === id)) return
+  const opened = { id, format, fileName, blob, savedAt: Date.now(), ...recordFields(tab), isDraft: tab.isDraft }
+  const stored = await addDraft(opened)
+  if (isOpen(workspace, tab) && !workspace.state.records.some((record) => record.id === id)) {
+    keepRecord(workspace, stored)
+  }
+}
+
+async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  await nextTick()
+  await nextFrame()
+  await nextFrame()
+  const surface = surfaceOf(tab)
+  const isShown = () => workspace.state.activeId === tab.id && !!surface?.isConnected
+  if (!surface || !isShown()) return
+  await idle()
+  // A stroke that is being drawn must not wait for its picture.
+  if (!isShown() || surface.querySelector('.vorn-notes[data-drawing="true"]')) return
+  const revision = revisionOf(tab.editor)
+  const { captureDocumentPreview } = await import('../../host/preview-capture')
+  const preview = await captureDocumentPreview(surface)
+  if (!preview || !isOpen(workspace, tab)) return
+  tab.preview = preview
+  tab.previewRevision = revision
+  await updateRecord(workspace, tab.autosaveId, { preview })
+}
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+/** Until the page has nothing to do, at most 1.5 seconds. */
+function idle(): Promise<unknown> {
+  return new Promise((resolve) => {
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve, { timeout: 1500 })
+    else setTimeout(resolve, 100)
+  })
+}

@@ -1,0 +1,52 @@
+import type { SavedOperation } from '@/core/artifacts'
+import { type RecoveryControllerOptions, RecoveryStore } from '@/core/recovery'
+import { updateRecord } from './recent-list'
+import { findTab, reportError, type Workspace } from '../workspace'
+
+/*
+ * Unsaved work is kept with what connected applications did in it. One that has lost its answer, because the page was
+ * loaded anew, sends its call once more: it gets the answer then, and nothing is done twice.
+ */
+
+/** The writes that a document holds at a revision. */
+export const operationsUntil = ({ registry }: Workspace, artifactId: string, revision: number): SavedOperation[] =>
+  registry.harness
+    .serializeOperations(artifactId)
+    .filter(({ record }) => record.effect === 'write' && Number(record.afterRevision ?? 0) <= revision)
+
+/** A document has become what was kept. The revisions of before mean nothing in it. */
+export function adoptOperations(
+  { registry }: Workspace,
+  artifactId: string,
+  operations: readonly SavedOperation[] = [],
+): void {
+  registry.harness.restoreOperations(
+    operations.map(({ record: saved, fingerprint }) => {
+      const { afterRevision: _, ...record } = saved
+      return { record: { ...record, artifactId }, fingerprint }
+    }),
+  )
+}
+
+/** Drafts are written while the write that they hold still runs; it joins them once it is done. Gives the end of this. */
+export function keepFinishedWrites(workspace: Workspace): () => void {
+  return workspace.registry.harness.subscribeOperations(({ artifactId, effect, completedAt }) => {
+    const tab = findTab(workspace, artifactId)
+    if (effect !== 'write' || !completedAt || tab?.autosaveRevision === undefined) return
+    const operations = operationsUntil(workspace, artifactId, Number(tab.autosaveRevision))
+    updateRecord(workspace, tab.autosaveId, { operations }).catch((error: unknown) => reportError(workspace, error))
+  })
+}
+
+let store: RecoveryStore | undefined
+
+export function recoveryStoreOf(workspace: Workspace, artifactId: string): RecoveryControllerOptions['store'] {
+  const own = (store ??= new RecoveryStore())
+  return {
+    put: (record) => own.put({ ...record, operations: operationsUntil(workspace, artifactId, record.revision) }),
+    get: (documentId, format) => own.get(documentId, format),
+    delete: (documentId, format) => own.delete(documentId, format),
+    prune: (maxAgeMs, maxBytes, now) => own.prune(maxAgeMs, maxBytes, now),
+    restored: ({ operations }) => adoptOperations(workspace, artifactId, operations as readonly SavedOperation[]),
+  }
+}

@@ -1,0 +1,50 @@
+import { chooseKeptWork, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
+import type { AppFormat } from '../formats/format-table'
+import { openDocument, whileOpening } from '../opening'
+import { reportError, textOf, type Workspace } from '../workspace'
+
+const store = new RecoveryStore()
+
+export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string => fileName ?? documentId
+
+/**
+ * Looks for unsaved work that a crash left in this browser. What stands in the recent list is offered when it is opened
+ * from there.
+ */
+export async function refreshKeptWork(workspace: Workspace): Promise<void> {
+  const { state, appFormats } = workspace
+  try {
+    const left = await store.listLeftBehind()
+    state.keptWork = left.filter((work) => {
+      const isListed = state.records.some(
+        ({ format, fileName }) => format === work.format && fileName === nameOfKeptWork(work),
+      )
+      return !isListed && appFormats.some(({ format }) => format === work.format)
+    })
+  } catch (error) {
+    reportError(workspace, error)
+  }
+}
+
+/** Opens it as a document with unsaved changes. The snapshot stays until these are saved or given up. */
+export async function restoreKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
+  await whileOpening(workspace, async () => {
+    const fileName = nameOfKeptWork(work)
+    chooseKeptWork(work, fileName)
+    await openDocument(workspace, work.format as AppFormat, fileName)
+  })
+}
+
+export async function discardKeptWork(workspace: Workspace, work: RecoveryRecord): Promise<void> {
+  const isSure = await workspace.dialogs.confirm(
+    textOf(workspace, 'kept.discardQuestion', { name: nameOfKeptWork(work) }),
+    { destructive: true, confirmLabel: textOf(workspace, 'kept.discard') },
+  )
+  if (!isSure) return
+  try {
+    await store.delete(work.documentId, work.format)
+  } catch (error) {
+    reportError(workspace, error)
+  }
+  await refreshKeptWork(workspace)
+}

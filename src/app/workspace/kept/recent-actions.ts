@@ -1,0 +1,82 @@
+import { deleteDraft } from '../../host/draft-store'
+import { closeTab } from '../closing'
+import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
+import { promptFileName } from '../formats/file-name'
+import { formatRow } from '../workspace'
+import { updateRecord } from './recent-list'
+import { findTab, reportError, runFileOperation, textOf, type Workspace, workOf } from '../workspace'
+
+/** An entry of the recent list by its id or by the id of its open tab. */
+export function documentOf(workspace: Workspace, id: string) {
+  const tab = findTab(workspace, id) ?? workspace.state.tabs.find((one) => one.autosaveId === id)
+  const draftId = tab?.autosaveId ?? id
+  return { tab, draftId, record: workspace.state.records.find((record) => record.id === draftId) }
+}
+
+export async function toggleFavorite(workspace: Workspace, id: string): Promise<void> {
+  if (workspace.state.operation) return
+  const { tab, draftId, record } = documentOf(workspace, id)
+  const before = tab?.favorite ?? record?.favorite ?? false
+  if (tab) tab.favorite = !before
+  try {
+    await updateRecord(workspace, draftId, { favorite: !before })
+  } catch (error) {
+    if (tab) tab.favorite = before
+    reportError(workspace, error)
+  }
+}
+
+export async function renameDocument(workspace: Workspace, id: string): Promise<void> {
+  await runFileOperation(workspace, async () => {
+    const { tab, draftId, record } = documentOf(workspace, id)
+    const current = tab?.fileName ?? record?.fileName
+    if (current === undefined) return
+    const fileName = await promptFileName(workspace, current, textOf(workspace, 'name.renameTitle'))
+    if (fileName === undefined || fileName === current) return
+    if (!tab) return updateRecord(workspace, draftId, { fileName })
+    await workOf(workspace, tab).saving
+    await tab.editor?.ready()
+    tab.fileName = fileName
+    try {
+      if (tab.editor && formatRow(workspace, tab.format).editable) await saveDraftNow(workspace, tab)
+      else await updateRecord(workspace, draftId, { fileName })
+    } catch (error) {
+      tab.fileName = current
+      throw error
+    }
+  })
+}
+
+export async function deleteDocumentRecord(workspace: Workspace, id: string): Promise<void> {
+  const { tab, record } = documentOf(workspace, id)
+  const name = tab?.fileName ?? record?.fileName
+  if (name === undefined || workspace.state.opening) return
+  await runFileOperation(workspace, async () => {
+    const confirmed = await workspace.dialogs.confirm(textOf(workspace, 'recent.deleteQuestion', { name }), {
+      title: textOf(workspace, 'recent.deleteTitle'),
+      confirmLabel: textOf(workspace, 'recent.delete'),
+      destructive: true,
+    })
+    if (confirmed) await removeDocument(workspace, id)
+  })
+}
+
+/** Removes a document's local record and closes it. Its file on the device stays. */
+export async function removeDocument(workspace: Workspace, id: string): Promise<void> {
+  const { tab, draftId } = documentOf(workspace, id)
+  workspace.deleted.add(draftId)
+  try {
+    if (tab) {
+      stopFollowing(workspace, tab)
+      await workOf(workspace, tab).saving
+    }
+    await deleteDraft(draftId)
+  } catch (error) {
+    workspace.deleted.delete(draftId)
+    if (tab) watchRevisions(workspace, tab)
+    throw error
+  }
+  const { state } = workspace
+  state.records = state.records.filter((record) => record.id !== draftId)
+  if (tab) await closeTab(workspace, tab.id, true)
+}

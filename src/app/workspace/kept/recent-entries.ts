@@ -1,0 +1,100 @@
+import type { EditorI18n } from '@/ui/base'
+import { keyOfChinese } from '../../texts'
+import type { DocumentTab } from '../document-tab'
+import { nameOfContent } from '../formats/file-kinds'
+import type { AppFormat, AppFormatEntry } from '../formats/format-table'
+import type { WorkspaceState } from '../workspace'
+
+/** A document as the start page and the phone's file list show it. */
+export interface RecentEntry {
+  /** Of its draft. */
+  readonly id: string
+  readonly fileName: string
+  readonly format: AppFormat
+  readonly formatLabel: string
+  readonly preview?: string
+  readonly favorite: boolean
+  readonly savedAt: number
+  readonly size?: number
+  readonly isDraft: boolean
+  readonly deliveryStatus?: string
+}
+
+/** What can be done with an entry of the list. */
+export type RecentAction = 'favorite' | 'rename' | 'share' | 'export' | 'delete'
+
+/** Drafts and open documents, the newest first. What is open now knows its name and picture best. */
+export function recentEntries(
+  { records, tabs }: Pick<WorkspaceState, 'records' | 'tabs'>,
+  formats: readonly AppFormatEntry[],
+): readonly RecentEntry[] {
+  const open = new Map<string, DocumentTab>(tabs.map((tab) => [tab.autosaveId, tab]))
+  const labelOf = (format: string) => formats.find((row) => row.format === format)?.shortLabel ?? ''
+  return records
+    .map((record): RecentEntry => {
+      const tab = open.get(record.id)
+      return {
+        id: record.id,
+        fileName: tab ? nameOfContent(tab.fileName, record.blob.type) : record.fileName,
+        format: record.format as AppFormat,
+        formatLabel: labelOf(record.format),
+        preview: tab?.preview ?? record.preview,
+        favorite: tab?.favorite ?? record.favorite,
+        savedAt: record.savedAt,
+        size: record.blob.size,
+        isDraft: tab?.isDraft ?? record.isDraft,
+        deliveryStatus: record.deliveryStatus,
+      }
+    })
+    .toSorted((a, b) => b.savedAt - a.savedAt)
+}
+
+/** The kinds that the lists can be narrowed to. */
+export const entryFilters = {
+  all: () => true,
+  documents: ({ format }) => ['docx', 'markdown', 'text', 'pdf', 'ofd', 'epub'].includes(format),
+  workbooks: ({ format }) => format === 'xlsx' || format === 'jmp',
+  presentations: ({ format }) => format === 'pptx',
+  notes: ({ format }) => format === 'notes',
+  favorites: ({ favorite }) => favorite,
+} satisfies Readonly<Record<string, (entry: RecentEntry) => boolean>>
+
+export type EntryFilter = keyof typeof entryFilters
+
+export function findEntries(
+  entries: readonly RecentEntry[],
+  filter: EntryFilter,
+  query: string,
+): readonly RecentEntry[] {
+  const words = query.trim().toLocaleLowerCase()
+  return entries.filter((entry) => entryFilters[filter](entry) && entry.fileName.toLocaleLowerCase().includes(words))
+}
+
+/** The name without its ending, which the icon tells already, except for the many kinds of text. */
+export const titleOf = ({ fileName, format }: Pick<RecentEntry, 'fileName' | 'format'>) =>
+  format === 'text' ? fileName : fileName.replace(/(?<=.)\.[^.]+$/, '')
+
+/** "Just now", "Today 09:12", "Yesterday 18:40", "Monday 11:20", then the date. */
+export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): string {
+  if (now - time < 60_000) return i18n.t('time.justNow')
+  const midnight = new Date(now).setHours(0, 0, 0, 0)
+  const day = 86_400_000
+  const clock = i18n.date(time, { hour: '2-digit', minute: '2-digit', hour12: false })
+  if (time >= midnight) return i18n.t('time.today', { clock })
+  if (time >= midnight - day) return i18n.t('time.yesterday', { clock })
+  if (time >= midnight - 5 * day) return `${i18n.date(time, { weekday: 'long' })} ${clock}`
+  const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear()
+  return i18n.date(time, { month: 'short', day: 'numeric', ...(!isThisYear && { year: 'numeric' }) })
+}
+
+/** Where the document's latest words are: only here, or also in a file. */
+export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
+  if (entry.isDraft) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
+  return i18n.t('recent.saved')
+}
+
+/** One of our Chinese sentences, as drafts and tables keep them, in the language of the moment. */
+export function localText(i18n: EditorI18n, chinese: string | undefined): string {
+  const key = chinese && keyOfChinese(chinese)
+  return key ? i18n.t(key) : (chinese ?? '')
+}

@@ -1,0 +1,45 @@
+import type { DraftRecord } from '../../host/draft-record'
+import { updateDraft } from '../../host/draft-store'
+import type { DocumentTab } from '../document-tab'
+import { revisionOf, type Workspace } from '../workspace'
+
+export function keepRecord({ state }: Workspace, record: DraftRecord): void {
+  const index = state.records.findIndex(({ id }) => id === record.id)
+  state.records = index < 0 ? [...state.records, record] : state.records.with(index, record)
+}
+
+/** Changes fields of a record, in the store and then in the list. */
+export async function updateRecord(
+  workspace: Workspace,
+  id: string,
+  fields: Partial<Omit<DraftRecord, 'id'>>,
+): Promise<void> {
+  await updateDraft(id, fields)
+  const record = workspace.state.records.find((one) => one.id === id)
+  if (record) keepRecord(workspace, { ...record, ...fields })
+}
+
+/** What a draft record keeps of its tab besides the document itself. Plain values: the database copies them. */
+export function recordFields(tab: DocumentTab) {
+  const { preview, originalBlob, originalName, favorite, sourceSavedRevision } = tab
+  const { deliveryStatus, deliveryRevision, exportedAt } = tab
+  const sourceRef = tab.sourceRef && structuredClone(tab.sourceRef)
+  return {
+    preview,
+    sourceRef,
+    originalBlob,
+    originalName,
+    favorite,
+    sourceSavedRevision,
+    deliveryStatus,
+    deliveryRevision,
+    exportedAt,
+  }
+}
+
+/** To be called once the editor has its document, before anything is written: as loaded, it equals its device file. */
+export function noteLoaded(tab: DocumentTab): void {
+  if (tab.loaded) return
+  tab.loaded = true
+  if (tab.originalBlob && !tab.isDraft) tab.sourceSavedRevision = revisionOf(tab.editor)
+}

@@ -1,0 +1,165 @@
+import { nextTick } from 'vue'
+import { AppFailure } from '../../failure'
+import { surfaceOf } from '../document-surface'
+import type { DocumentTab } from '../document-tab'
+import { flushDrafts } from '../kept/draft-keeping'
+import { placeCaretAtEnd, wordMobileApi } from './word-phone'
+import { activeTab, formatRow, reportError, showPanel, type Workspace, workOf } from '../workspace'
+
+/** What an editor may say before it is written in. */
+interface EditingGate {
+  /** A question to the person, such as that signatures will be lost. */
+  getEditWarning?(): string | undefined
+  /** Gives a file name when the changes will go into a new draft instead of the file. */
+  prepareEditing?(): Promise<string | undefined> | string | undefined
+}
+
+interface EditingStart {
+  /** Puts the caret into the text, which brings up the keyboard. */
+  readonly focusText?: boolean
+  /** Where in a Markdown source; offsets in UTF-16 units. */
+  readonly markdownSelection?: { readonly start: number; readonly end: number } | undefined
+}
+
+/** Switches a document on a phone from reading to editing, if wanted with the caret in its text. */
+export async function enterEditing(
+  workspace: Workspace,
+  tab = activeTab(workspace),
+  options: EditingStart = {},
+): Promise<void> {
+  const { state } = workspace
+  if (!tab || !state.phone || tab.id !== state.activeId || !formatRow(workspace, tab.format).editable) return
+  const gate = (workOf(workspace, tab).exposed ?? {}) as EditingGate
+  try {
+    const warning = gate.getEditWarning?.()
+    if (warning && !(await workspace.dialogs.confirm(warning))) return
+    const draftName = await gate.prepareEditing?.()
+    if (typeof draftName === 'string') {
+      tab.fileName = draftName
+      tab.sourceRef = tab.sourceRef && { ...tab.sourceRef, writable: false }
+      tab.isDraft = true
+    }
+  } catch (error) {
+    reportError(workspace, error)
+    return
+  }
+  tab.mobileMode = 'editing'
+  closePhonePanels(workspace)
+  await nextTick()
+  await nextFrame()
+  if (options.focusText && tab.id === state.activeId) focusText(workspace, tab, options.markdownSelection)
+}
+
+export async function finishEditing(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  closePhonePanels(workspace)
+  await flushDrafts(workspace)
+  tab.mobileMode = 'reading'
+}
+
+export function closePhonePanels(workspace: Workspace): void {
+  for (const panel of ['ribbon', 'find', 'more', 'textFormat'] as const) showPanel(workspace, panel, false)
+}
+
+function focusText(workspace: Workspace, tab: DocumentTab, selection: EditingStart['markdownSelection']): void {
+  const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
+  if (word) {
+    if (!word.getSelection()) placeCaretAtEnd(workspace, word)
+    word.focus()
+    return
+  }
+  const { exposed } = workOf(workspace, tab)
+  if (selection) (exposed as { setSelection?(range: object): void } | undefined)?.setSelection?.(selection)
+  surfaceOf(tab)?.querySelector<HTMLElement>('[contenteditable="true"], textarea')?.focus()
+}
+
+const searchFields = [
+  '.qrn-kit-ui-search-box__input',
+  '.qrn-kit-ui-search-box__compact-trigger',
+  ...['aria-label', 'title'].flatMap((name) => ['Search', '搜索', '查找'].map((word) => `[${name}*="${word}"]`)),
+]
+
+/** Opens the editor's own find, or closes it. */
+export async function openFind(workspace: Workspace): Promise<void> {
+  const tab = activeTab(workspace)
+  if (!tab) return
+  workspace.state.message = undefined
+  const book = workOf(workspace, tab).exposed as { openSearch?: () => unknown } | undefined
+  if (tab.format === 'epub' && book?.openSearch) return void book.openSearch()
+  if (workspace.state.panels.has('find')) return showPanel(workspace, 'find', false)
+  closePhonePanels(workspace)
+  showPanel(workspace, 'find', true)
+  await nextTick()
+  await nextFrame()
+  await nextFrame()
+  const surface = surfaceOf(tab)
+  const fields = searchFields.flatMap((selector) => [...(surface?.querySelectorAll<HTMLElement>(selector) ?? [])])
+  const field = fields.find((found) => found.offsetParent !== null)
+  if (field) return field.click()
+  showPanel(workspace, 'find', false)
+  reportError(workspace, new AppFailure('phone.noFind'))
+}
+
+/** Shows the editor's commands as a sheet above the toolbar, on one of their tabs. */
+export async function openMobileRibbon(workspace: Workspace, tabId?: string): Promise<void> {
+  const tab = activeTab(workspace)
+  const surface = tab && surfaceOf(tab)
+  if (!tab || !surface || tab.mobileMode !== 'editing') return
+  if (surface.contains(document.activeElement)) (document.activeElement as HTMLElement).blur()
+  closePhonePanels(workspace)
+  showPanel(workspace, 'ribbon', true)
+  await nextTick()
+  // Word's commands work where the caret is.
+  const word = tab.format === 'docx' ? wordMobileApi(workspace) : undefined
+  if (word && !word.getSelection()) placeCaretAtEnd(workspace, word)
+  const ribbonTab = tabId && surface.querySelector<HTMLElement>(`[data-ribbon-tab="${CSS.escape(tabId)}"]`)
+  if (ribbonTab && ribbonTab.getAttribute('aria-selected') !== 'true') ribbonTab.click()
+}
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+const KEYBOARD_INSET = '--harmony-mobile-ime-inset'
+/** Browser bars and small gaps are no keyboard. */
+const LOWEST_KEYBOARD = 96
+
+/** How much of the page's foot the soft keyboard covers, in pixels. */
+export function keyboardInset(layoutHeight: number, visibleBottom: number): number {
+  const inset = Math.max(0, Math.round(layoutHeight - visibleBottom))
+  return inset < LOWEST_KEYBOARD ? 0 : inset
+}
+
+/** Keeps the document clear of the soft keyboard, by a custom property on the page's root. Gives the undo. */
+export function followKeyboard(workspace: Workspace): () => void {
+  const root = document.documentElement
+  const { visualViewport } = window
+  let frame = 0
+  const update = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      const focused = document.activeElement
+      const isWriting =
+        focused instanceof HTMLElement && (focused.isContentEditable || focused.matches('input, textarea'))
+      const applies = workspace.state.phone && !!activeTab(workspace) && isWriting && !!visualViewport
+      const inset = applies
+        ? keyboardInset(
+            Math.max(window.innerHeight, root.clientHeight),
+            visualViewport.offsetTop + visualViewport.height,
+          )
+        : 0
+      root.style.setProperty(KEYBOARD_INSET, `${inset}px`)
+    })
+  }
+  const sources: readonly (readonly [EventTarget | null, string])[] = [
+    [visualViewport, 'resize'],
+    [visualViewport, 'scroll'],
+    [window, 'resize'],
+    [window, 'quarnel-editor-keep-ime'],
+    [document, 'focusin'],
+    [document, 'focusout'],
+  ]
+  for (const [target, type] of sources) target?.addEventListener(type, update)
+  return () => {
+    cancelAnimationFrame(frame)
+    for (const [target, type] of sources) target?.removeEventListener(type, update)
+    root.style.removeProperty(KEYBOARD_INSET)
+  }
+}

@@ -1,1 +1,0 @@
-export { type NewPart, PackageEditor } from '@/ooxml'

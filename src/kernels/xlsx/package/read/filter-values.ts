@@ -1,0 +1,87 @@
+import type { AutoFilter, CellValue, FilterCriteria } from '@/spreadsheet/session/model'
+import { dateFromSerial } from '@/text/numbers'
+import { type Area, CellError, formatScalar, PAGE_ROWS, type Sheet, type Workbook } from '../../store'
+import type { FileCriteria, FileFilter } from './auto-filter'
+import { parseArea } from '../references'
+
+/**
+ * A file's filter as the application holds it: shown texts and groups of dates become the stored values that look like
+ * them. The rows that it hides are marked as the filter's.
+ */
+export function adoptFilter(workbook: Workbook, sheet: Sheet, filter: FileFilter): AutoFilter {
+  const area = parseArea(filter.range)
+  const columns: Record<string, FilterCriteria> = {}
+  const hiddenRows = area && filter.columns.size ? markFilteredRows(workbook, sheet, area) : []
+  for (const [offset, column] of filter.columns) {
+    const { foreign } = column.criteria
+    if (foreign) columns[offset] = { foreign: { ...foreign, hiddenRows } }
+    else columns[offset] = area ? adoptCriteria(workbook, sheet, area, offset, column) : column.criteria
+  }
+  return { range: filter.range, columns }
+}
+
+function adoptCriteria(
+  workbook: Workbook,
+  sheet: Sheet,
+  area: Area,
+  offset: number,
+  file: FileCriteria,
+): FilterCriteria {
+  const { criteria, shown, dateGroups } = file
+  if (!shown) return criteria
+  const texts = new Set(Array.from(shown, (text) => text.toLowerCase()))
+  const found = new Set<CellValue>()
+  const met = new Set<string>()
+  const column = area.left + offset
+  const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
+  for (let row = area.top + 1; row <= last; row++) {
+    const value = sheet.cells.value(row, column)
+    if (value === null || value === '') continue
+    const plain = value instanceof CellError ? value.text : value
+    if (found.has(plain)) continue
+    const text = formatScalar(workbook, value, sheet.cells.style(row, column)).trim().toLowerCase()
+    const isShown =
+      texts.has(text) ||
+      (dateGroups?.some((group) => typeof value === 'number' && isInGroup(workbook, value, group)) ?? false)
+    if (!isShown) continue
+    found.add(plain)
+    met.add(text)
+  }
+  // What no cell shows any more may come back.
+  for (const text of shown) if (!met.has(text.toLowerCase())) found.add(text)
+  return { ...criteria, values: [...found] }
+}
+
+const GROUP_PARTS = ['year', 'month', 'day', 'hour', 'minute', 'second'] as const
+
+/** Whether a date lies in a year, month, day and so on, down to the part that the group names last. */
+function isInGroup(workbook: Workbook, serial: number, group: Readonly<Record<string, string>>): boolean {
+  const date = dateFromSerial(serial, workbook.content.locale.dateSystem)
+  if (!date) return false
+  const seconds = Math.round((serial - Math.floor(serial)) * 86400)
+  const parts = [
+    date.year,
+    date.month,
+    date.day,
+    Math.floor(seconds / 3600),
+    Math.floor(seconds / 60) % 60,
+    seconds % 60,
+  ]
+  const depth = GROUP_PARTS.indexOf((group.dateTimeGrouping ?? 'day') as 'day')
+  return GROUP_PARTS.every((part, index) => index > depth || Number(group[part]) === parts[index])
+}
+
+/** Files write the rows that a filter hides as hidden ones. Gives these rows. */
+function markFilteredRows(workbook: Workbook, sheet: Sheet, area: Area): number[] {
+  const { rowFormats } = workbook
+  const rows: number[] = []
+  const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
+  for (let row = area.top + 1; row <= last; row++) {
+    const format = rowFormats.get(sheet.cells.rowFormat(row))
+    if (!format.hidden) continue
+    const { hidden: _, ...rest } = format
+    sheet.cells.setRowFormat(row, rowFormats.add({ ...rest, filtered: true }))
+    rows.push(row)
+  }
+  return rows
+}

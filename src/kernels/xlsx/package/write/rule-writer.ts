@@ -1,0 +1,213 @@
+import { attributeText, escapeXml10Text, officeNamespace } from '@/ooxml'
+import type { ConditionalFormat, DataValidation, ScalePoint } from '@/spreadsheet/session/model'
+import { SPARKLINES_EXTENSION, writeSparklines } from '../../objects/sparklines'
+import { writeColor } from '../../styles/color'
+import { isExtensionValidation, writeDataValidation } from '../read/data-validations'
+import type { PatchIndex } from './filter-writer'
+import type { SheetElementContext } from './sheet-elements'
+import { sourceElement } from './source-element'
+import { childOf, childrenOf, descendantsOf, type XmlNode } from '../xml-tree'
+
+const X14 = officeNamespace('x14')
+const XM = officeNamespace('xm')
+/** Extension entries for rules that the format once didn't know. */
+const FORMATS_EXTENSION = '{78C0D931-6437-407d-A8EE-F0AAD7539E65}'
+const VALIDATIONS_EXTENSION = '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}'
+
+const formulasOf = ({ formula, formula1, formula2, formulas }: ConditionalFormat): readonly string[] =>
+  formulas ?? [formula ?? formula1, formula2].filter((one) => one !== undefined)
+
+/** The `conditionalFormatting` elements, one for each rule. Rules of the file keep what we don't know of them. */
+export function writeConditionalFormats(context: SheetElementContext, patchIndex: PatchIndex): string | undefined {
+  const { sheet, before, root, text, prefix } = context
+  const rules = sheet.settings.conditionalFormatting
+  if (rules === before.settings.conditionalFormatting) return undefined
+  const tag = prefix && `${prefix}:`
+  const sources = new Map<string, XmlNode>()
+  childrenOf(root, 'conditionalFormatting').forEach((block, blockIndex) =>
+    childrenOf(block, 'cfRule').forEach((node, index) => sources.set(`cf-${blockIndex + 1}-${index + 1}`, node)),
+  )
+  const old = new Map(before.settings.conditionalFormatting.map((rule) => [rule.id, rule]))
+  return rules
+    .filter(({ x14 }) => !x14)
+    .map((rule) => {
+      const source = sources.get(rule.id)
+      const isSameKind = source !== undefined && old.get(rule.id)?.type === rule.type
+      const content = isSameKind ? patchRule(text, source, rule, prefix) : writeRule(rule, tag, patchIndex)
+      return `<${tag}conditionalFormatting sqref="${rule.ranges.join(' ')}">${content}</${tag}conditionalFormatting>`
+    })
+    .join('')
+}
+
+function patchRule(text: string, source: XmlNode, rule: ConditionalFormat, prefix: string): string {
+  const tag = prefix && `${prefix}:`
+  const element = sourceElement(text, source, 'cfRule', prefix).set('priority', rule.priority)
+  const formulas = formulasOf(rule)
+  const old = childrenOf(source, 'formula').map((node) => node.text)
+  if (formulas.join('\n') !== old.join('\n')) {
+    const items = formulas.map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
+    element.setMarkup('formula', items.join(''), ['formula', 'colorScale', 'dataBar', 'iconSet', 'extLst'])
+  }
+  return String(element)
+}
+
+function writeRule(rule: ConditionalFormat, tag: string, patchIndex: PatchIndex): string {
+  const attribute = (name: string, value: string | number | boolean | undefined) => {
+    if (value === undefined || value === false) return ''
+    return ` ${name}="${value === true ? 1 : attributeText(String(value))}"`
+  }
+  const attributes =
+    attribute('type', rule.type) +
+    (rule.style ? attribute('dxfId', patchIndex(rule.style)) : '') +
+    attribute('priority', rule.priority) +
+    attribute('stopIfTrue', rule.stopIfTrue) +
+    attribute('operator', rule.operator ?? TEXT_OPERATORS[rule.type]) +
+    attribute('text', rule.text) +
+    attribute('rank', rule.rank) +
+    attribute('percent', rule.percent) +
+    attribute('bottom', rule.bottom) +
+    (rule.below ? ' aboveAverage="0"' : '') +
+    attribute('equalAverage', rule.equalAverage) +
+    attribute('stdDev', rule.stdDev) +
+    attribute('timePeriod', rule.period)
+  const content = formulasOf(rule)
+    .map((formula) => `<${tag}formula>${escapeXml10Text(formula)}</${tag}formula>`)
+    .join('')
+  return `<${tag}cfRule${attributes}>${content}${writeScale(rule, tag)}</${tag}cfRule>`
+}
+
+const TEXT_OPERATORS: Readonly<Record<string, string>> = {
+  containsText: 'containsText',
+  notContainsText: 'notContains',
+  beginsWith: 'beginsWith',
+  endsWith: 'endsWith',
+}
+
+function writeScale(rule: ConditionalFormat, tag: string): string {
+  const point = ({ type, value, gte }: ScalePoint) => {
+    const val = value === undefined ? '' : ` val="${attributeText(String(value))}"`
+    const kind = type === 'autoMin' ? 'min' : type === 'autoMax' ? 'max' : type
+    return `<${tag}cfvo type="${attributeText(kind)}"${val}${gte === false ? ' gte="0"' : ''}/>`
+  }
+  const color = (value = '#FFFFFF') => writeColor(`${tag}color`, value, undefined)
+  const hidden = rule.showValue === false ? ' showValue="0"' : ''
+  if (rule.type === 'colorScale') {
+    const stops = rule.stops ?? []
+    return `<${tag}colorScale>${stops.map(point).join('')}${stops.map((stop) => color(stop.color)).join('')}</${tag}colorScale>`
+  }
+  if (rule.type === 'dataBar') {
+    const { min = { type: 'min' }, max = { type: 'max' } } = rule
+    return `<${tag}dataBar${hidden}>${point(min)}${point(max)}${color(rule.color ?? '#638EC6')}</${tag}dataBar>`
+  }
+  if (rule.type !== 'iconSet') return ''
+  const set = rule.name ? ` iconSet="${attributeText(rule.name)}"` : ''
+  return `<${tag}iconSet${set}${hidden}${rule.reverse ? ' reverse="1"' : ''}>${(rule.thresholds ?? []).map(point).join('')}</${tag}iconSet>`
+}
+
+/** The `dataValidations` element. */
+export function writeDataValidations(context: SheetElementContext): string | undefined {
+  const { sheet, before, prefix } = context
+  const rules = sheet.settings.dataValidations
+  if (rules === before.settings.dataValidations) return undefined
+  const tag = prefix && `${prefix}:`
+  const own = rules.filter((rule) => !isExtensionValidation(rule))
+  if (!own.length) return ''
+  return `<${tag}dataValidations count="${own.length}">${own.map((rule) => writeDataValidation(rule, tag)).join('')}</${tag}dataValidations>`
+}
+
+/** The `extLst` element when one of the rules in it changed; other entries stay as they are. */
+export function writeExtensionRules(context: SheetElementContext): string | undefined {
+  const { sheet, before, root, text, prefix } = context
+  const formats = (one: typeof sheet) => one.settings.conditionalFormatting.filter(({ x14 }) => x14)
+  const validations = (one: typeof sheet) => one.settings.dataValidations.filter(isExtensionValidation)
+  const differs = (one: readonly unknown[], other: readonly unknown[]) =>
+    one.length !== other.length || one.some((item, index) => item !== other[index])
+  const hasFormats = differs(formats(sheet), formats(before))
+  const hasValidations = differs(validations(sheet), validations(before))
+  const groups = sheet.settings.sparklineGroups ?? []
+  const hasSparklines = sheet.settings.sparklineGroups !== before.settings.sparklineGroups
+  const list = childOf(root, 'extLst')
+  const known = new Set([...descendantsOf(list, 'x14:cfRule')].map(({ attributes }) => attributes.id))
+  const added = hasFormats ? formats(sheet).filter(({ id }) => !known.has(id)) : []
+  const holdsFormats = childrenOf(list, 'ext').some((one) => isExtension(one, FORMATS_EXTENSION))
+  const tag = prefix && `${prefix}:`
+  const newFormats =
+    added.length > 0 && !holdsFormats
+      ? `<${tag}ext xmlns:x14="${X14}" uri="${FORMATS_EXTENSION}">${extensionFormats('', undefined, added)}</${tag}ext>`
+      : ''
+  if (!list) {
+    const sparklines = groups.length
+      ? `<${tag}ext uri="${SPARKLINES_EXTENSION}">${writeSparklines(text, root, groups)}</${tag}ext>`
+      : ''
+    return newFormats || sparklines ? `<${tag}extLst>${newFormats}${sparklines}</${tag}extLst>` : undefined
+  }
+  if (!hasFormats && !hasValidations && !hasSparklines) return undefined
+  const items = childrenOf(list, 'ext').map((node) => {
+    const extension = sourceElement(text, node, 'ext', prefix)
+    if (hasFormats && isExtension(node, FORMATS_EXTENSION)) {
+      const content = extensionFormats(text, node, formats(sheet))
+      return content && String(extension.setMarkup('x14:conditionalFormattings', content))
+    }
+    if (hasValidations && isExtension(node, VALIDATIONS_EXTENSION)) {
+      const content = extensionValidations(validations(sheet))
+      return content && String(extension.setMarkup('x14:dataValidations', content))
+    }
+    if (hasSparklines && isExtension(node, SPARKLINES_EXTENSION)) {
+      const content = writeSparklines(text, root, groups)
+      return content && String(extension.setMarkup('x14:sparklineGroups', content))
+    }
+    return text.slice(node.start, node.end)
+  })
+  const content = newFormats + items.join('')
+  return content && String(sourceElement(text, list, 'extLst', prefix).setMarkup('ext', content))
+}
+
+const isExtension = ({ attributes: { uri = '' } }: XmlNode, wanted: string) =>
+  uri.toUpperCase() === wanted.toUpperCase()
+
+/** The rules of the file's extension, as far as they are still there, and new ones. */
+function extensionFormats(text: string, node: XmlNode | undefined, rules: readonly ConditionalFormat[]): string {
+  const sources = new Set<string | undefined>()
+  const blocks: string[] = []
+  for (const block of descendantsOf(node, 'x14:conditionalFormatting')) {
+    for (const source of childrenOf(block, 'x14:cfRule')) {
+      sources.add(source.attributes.id)
+      const rule = rules.find(({ id }) => id === source.attributes.id)
+      const isCompletion = source.attributes.priority === undefined
+      if (!rule && !isCompletion) continue
+      const element = sourceElement(text, source, 'x14:cfRule')
+      const formulas = rule ? formulasOf(rule) : []
+      if (rule) element.set('priority', rule.priority)
+      if (formulas.length)
+        element.setMarkup('xm:f', formulas.map((one) => `<xm:f>${escapeXml10Text(one)}</xm:f>`).join(''), ['xm:f'])
+      const ranges = rule ? rule.ranges.join(' ') : (childOf(block, 'xm:sqref')?.text ?? '')
+      blocks.push(
+        `<x14:conditionalFormatting xmlns:xm="${XM}">${String(element)}<xm:sqref>${ranges}</xm:sqref></x14:conditionalFormatting>`,
+      )
+    }
+  }
+  for (const rule of rules) if (!sources.has(rule.id)) blocks.push(newExtensionRule(rule))
+  return blocks.length
+    ? `<x14:conditionalFormattings xmlns:x14="${X14}">${blocks.join('')}</x14:conditionalFormattings>`
+    : ''
+}
+
+/** Only icons of the newer sets are made as rules of the extension. */
+function newExtensionRule({ id, priority, ranges, name = '', thresholds = [], reverse, showValue }: ConditionalFormat) {
+  const points = thresholds.map(
+    ({ type, value = 0, gte }) =>
+      `<x14:cfvo type="${attributeText(type)}"${gte === false ? ' gte="0"' : ''}><xm:f>${escapeXml10Text(String(value))}</xm:f></x14:cfvo>`,
+  )
+  const look = `${showValue === false ? ' showValue="0"' : ''}${reverse ? ' reverse="1"' : ''}`
+  return (
+    `<x14:conditionalFormatting xmlns:xm="${XM}"><x14:cfRule type="iconSet" priority="${priority}" id="${attributeText(id)}">` +
+    `<x14:iconSet iconSet="${attributeText(name)}"${look}>${points.join('')}</x14:iconSet></x14:cfRule>` +
+    `<xm:sqref>${ranges.join(' ')}</xm:sqref></x14:conditionalFormatting>`
+  )
+}
+
+function extensionValidations(rules: readonly DataValidation[]): string {
+  if (!rules.length) return ''
+  const items = rules.map((rule) => writeDataValidation(rule, ''))
+  return `<x14:dataValidations xmlns:x14="${X14}" xmlns:xm="${XM}" count="${rules.length}">${items.join('')}</x14:dataValidations>`
+}

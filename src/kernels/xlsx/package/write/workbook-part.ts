@@ -1,0 +1,236 @@
+import { attributeText, escapeXml10Text } from '@/ooxml'
+import type { NameRecord, Sheet, WorkbookContent } from '../../store'
+import { isBuiltInName } from '../read/defined-names'
+import { OWN_EXTENSION, OWN_NAMESPACE, type OwnSettings } from '../own-settings'
+import { passwordHashAttributes } from '../password-hash'
+import { areaName, parseArea } from '../references'
+import { sourceElement } from './source-element'
+import type { FileSheet } from '../read/workbook-reader'
+import { childOf, childrenOf, parseXmlTree } from '../xml-tree'
+
+const ORDER = [
+  'fileVersion',
+  'fileSharing',
+  'workbookPr',
+  'workbookProtection',
+  'bookViews',
+  'sheets',
+  'functionGroups',
+  'externalReferences',
+  'definedNames',
+  'calcPr',
+  'oleSize',
+  'customWorkbookViews',
+  'pivotCaches',
+  'smartTagPr',
+  'smartTagTypes',
+  'webPublishing',
+  'fileRecoveryPr',
+  'webPublishObjects',
+  'extLst',
+]
+
+export interface WorkbookPartWriting {
+  readonly text: string
+  readonly before: WorkbookContent
+  readonly content: WorkbookContent
+  /** All sheets of the file, and how each sheet is related to the workbook part. */
+  readonly fileSheets: readonly FileSheet[]
+  readonly relationships: ReadonlyMap<number, string>
+  /** Ids of relationships to the parts of external links; undefined while these are the file's own. */
+  readonly links?: readonly string[]
+  /** The list of what pivot tables were built from, when it changed. */
+  readonly pivotCaches?: string
+}
+
+/** The workbook part with what changed in it; the very same text when nothing did. */
+export function writeWorkbookPart({
+  text,
+  before,
+  content,
+  fileSheets,
+  relationships,
+  links,
+  pivotCaches,
+}: WorkbookPartWriting): string {
+  const root = parseXmlTree(text)
+  const prefix = (/^<((?:[\w.-]+:)?)/.exec(text.slice(root.start))?.[1] ?? '').replace(/:$/, '')
+  const tag = prefix && `${prefix}:`
+  const relation = /xmlns:([\w.-]+)\s*=\s*["'][^"']*officeDocument(?:\/2006)?\/relationships["']/.exec(text)?.[1] ?? 'r'
+  const workbook = sourceElement(text, root, 'workbook', prefix)
+  const child = (name: string) => sourceElement(text, childOf(root, name), name, prefix)
+  let isChanged = false
+  const put = (name: string, xml: string) => {
+    isChanged = true
+    workbook.setMarkup(name, xml, ORDER)
+  }
+
+  // Sheets of a damaged file may lead nowhere.
+  const found = fileSheets.filter(({ key, path }) => key !== undefined || path !== undefined)
+  const order = orderSheets(content.sheets, found)
+  const sheetKey = ({ key, name, settings }: Sheet) => `${key} ${name} ${settings.visibility}`
+  const isSameList =
+    found.length === fileSheets.length &&
+    before.sheets.length === content.sheets.length &&
+    content.sheets.every(({ key }) => fileSheets.some((one) => one.key === key)) &&
+    content.sheets.every((sheet, index) => sheetKey(sheet) === sheetKey(before.sheets[index]!))
+  if (!isSameList) {
+    const nodes = childrenOf(childOf(root, 'sheets'), 'sheet')
+    const items = order.map((one) => {
+      if (typeof one === 'string') {
+        const node = nodes.find(({ attributes }) => attributes['r:id'] === one)!
+        return text.slice(node.start, node.end)
+      }
+      const old = nodes.find(({ attributes }) => attributes['r:id'] === relationships.get(one.key))
+      const { visibility } = one.settings
+      return String(
+        sourceElement(text, old, 'sheet', prefix)
+          .set('name', one.name)
+          .set('sheetId', one.key)
+          .set('state', visibility === 'visible' ? undefined : visibility)
+          .set(`${relation}:id`, relationships.get(one.key)),
+      )
+    })
+    put('sheets', `<${tag}sheets>${items.join('')}</${tag}sheets>`)
+  }
+
+  if (content.activeSheet !== before.activeSheet || !isSameList) {
+    const index = order.findIndex((one) => typeof one !== 'string' && one.key === content.activeSheet)
+    const views = childOf(root, 'bookViews')
+    const view = sourceElement(text, childOf(views, 'workbookView'), 'workbookView', prefix)
+    view.set('activeTab', index > 0 ? index : undefined)
+    if (Number(childOf(views, 'workbookView')?.attributes.firstSheet ?? 0) > index) view.set('firstSheet', undefined)
+    put('bookViews', String(sourceElement(text, views, 'bookViews', prefix).setMarkup('workbookView', String(view))))
+  }
+
+  const positions = new Map(order.map((one, index) => [typeof one === 'string' ? one : one.key, index]))
+  if (!isSameList || content.names !== before.names || hasChangedPrintNames(before, content)) {
+    put('definedNames', writeNames(content, positions, tag))
+  }
+  if (content.protection !== before.protection) {
+    const { enabled, lockStructure, lockWindows, hash } = content.protection ?? {}
+    const protector = sourceElement('', undefined, 'workbookProtection', prefix)
+    for (const [name, value] of Object.entries(passwordHashAttributes(hash, 'workbook'))) protector.set(name, value)
+    protector.set('lockStructure', lockStructure ? true : undefined).set('lockWindows', lockWindows ? true : undefined)
+    put('workbookProtection', enabled ? String(protector) : '')
+  }
+  if (content.calculation !== before.calculation) {
+    const { mode, iterate, maxIterations, maxChange } = content.calculation
+    const written = child('calcPr')
+      .set('calcMode', mode === 'manual' ? 'manual' : mode === 'automaticExceptTables' ? 'autoNoTable' : undefined)
+      .set('iterate', iterate || undefined)
+      .set('iterateCount', maxIterations === 100 ? undefined : maxIterations)
+      .set('iterateDelta', maxChange === 0.001 ? undefined : maxChange)
+    put('calcPr', String(written))
+  }
+  if (content.locale.dateSystem !== before.locale.dateSystem) {
+    put('workbookPr', String(child('workbookPr').set('date1904', content.locale.dateSystem === 1904 || undefined)))
+  }
+  if (links) {
+    const items = links.map((id) => `<${tag}externalReference ${relation}:id="${id}"/>`)
+    put(
+      'externalReferences',
+      items.length ? `<${tag}externalReferences>${items.join('')}</${tag}externalReferences>` : '',
+    )
+  }
+  if (pivotCaches !== undefined) put('pivotCaches', pivotCaches.replace(/<(\/?)pivot/g, `<$1${tag}pivot`))
+  const own = ownSettings(content)
+  if (JSON.stringify(own) !== JSON.stringify(ownSettings(before))) {
+    const list = childOf(root, 'extLst')
+    const extensions = sourceElement(text, list, 'extLst', prefix)
+    const others = childrenOf(list, 'ext').filter(({ attributes }) => attributes.uri !== OWN_EXTENSION)
+    const kept = others.map((node) => text.slice(node.start, node.end)).join('')
+    const settings = escapeXml10Text(JSON.stringify(own))
+    const entry = Object.keys(own).length
+      ? `<${tag}ext uri="${OWN_EXTENSION}" xmlns:vs="${OWN_NAMESPACE}"><vs:settings>${settings}</vs:settings></${tag}ext>`
+      : ''
+    extensions.setMarkup('ext', kept + entry)
+    put('extLst', kept + entry ? String(extensions) : '')
+  }
+  if (!isChanged) return text
+  return text.slice(0, root.start) + String(workbook) + text.slice(root.end)
+}
+
+/** Worksheets in their order; the file's other sheets, by relationship id, stay behind the sheet that they followed. */
+function orderSheets(sheets: readonly Sheet[], fileSheets: readonly FileSheet[]): (Sheet | string)[] {
+  const order: (Sheet | string)[] = [...sheets]
+  fileSheets.forEach(({ key, relationship }, index) => {
+    if (key !== undefined) return
+    let at = 0
+    for (let i = index - 1; i >= 0 && at === 0; i--) {
+      const { key: other, relationship: otherRelationship } = fileSheets[i]!
+      at = 1 + order.findIndex((one) => (typeof one === 'string' ? one === otherRelationship : one.key === other))
+    }
+    order.splice(at, 0, relationship)
+  })
+  return order
+}
+
+const PRINT_SETTINGS = ['printArea', 'printTitleRows', 'printTitleColumns', 'autoFilter'] as const
+
+function hasChangedPrintNames(before: WorkbookContent, content: WorkbookContent): boolean {
+  return content.sheets.some((sheet) => {
+    const old = before.sheets.find(({ key }) => key === sheet.key)
+    if (sheet.settings.autoFilter?.range !== old?.settings.autoFilter?.range) return true
+    return PRINT_SETTINGS.some((name) => name !== 'autoFilter' && sheet.settings[name] !== old?.settings[name])
+  })
+}
+
+/** All names: those of people, and the built-in ones that the sheets' settings ask for. */
+function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | string, number>, tag: string): string {
+  const names: NameRecord[] = content.names.filter(
+    ({ name }) => !/^_xlnm\.(Print_Area|Print_Titles|_FilterDatabase)$/.test(name),
+  )
+  for (const { key, name, settings } of content.sheets) {
+    const sheet = `'${name.replaceAll("'", "''")}'!`
+    const absolute = (text: string) =>
+      text.replace(
+        /\$?([A-Za-z]+)?\$?(\d+)?/g,
+        (_, column, row) => (column ? `$${column}` : '') + (row ? `$${row}` : ''),
+      )
+    const { printArea, printTitleRows, printTitleColumns, autoFilter } = settings
+    if (printArea?.length) {
+      names.push({
+        name: '_xlnm.Print_Area',
+        sheet: key,
+        source: printArea.map((area) => sheet + absolute(area)).join(','),
+      })
+    }
+    const titles = [printTitleColumns, printTitleRows].filter((title) => title)
+    if (titles.length) {
+      names.push({
+        name: '_xlnm.Print_Titles',
+        sheet: key,
+        source: titles.map((title) => sheet + absolute(title!)).join(','),
+      })
+    }
+    const area = autoFilter && parseArea(autoFilter.range)
+    const isOfTable =
+      autoFilter &&
+      content.sheets.some(
+        (one) => one.key === key && one.tables.some((table) => areaName(table.area) === autoFilter.range),
+      )
+    if (area && !isOfTable) {
+      names.push({ name: '_xlnm._FilterDatabase', sheet: key, source: sheet + absolute(areaName(area)), hidden: true })
+    }
+  }
+  if (!names.length) return ''
+  const items = names.map(({ name, source, sheet, hidden }) => {
+    const scope = sheet === undefined ? '' : ` localSheetId="${positions.get(sheet)}"`
+    return `<${tag}definedName name="${attributeText(name)}"${scope}${hidden ? ' hidden="1"' : ''}>${escapeXml10Text(source)}</${tag}definedName>`
+  })
+  return `<${tag}definedNames>${items.join('')}</${tag}definedNames>`
+}
+
+/** What the format has no place for. */
+function ownSettings({ ownLocale, solverModels, sheets }: WorkbookContent): OwnSettings {
+  const { dateSystem: _, ...locale } = ownLocale
+  const headless = sheets.filter(({ settings }) => settings.autoFilter?.hasHeader === false).map(({ key }) => key)
+  return {
+    ...(Object.keys(locale).length ? { locale } : {}),
+    ...(solverModels?.length ? { solverModels } : {}),
+    ...(headless.length ? { filtersWithoutHeader: headless } : {}),
+  }
+}
+
+export { isBuiltInName }

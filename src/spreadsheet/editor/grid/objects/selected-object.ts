@@ -1,0 +1,119 @@
+import { computed, shallowRef, watch, type ComputedRef, type Ref } from 'vue'
+import {
+  type ChartRecord,
+  type DrawingRecord,
+  formatCellAddress,
+  type ObjectAnchor,
+  parseRangeAddress,
+  type PivotTableRecord,
+  type TableRecord,
+} from '../../../session'
+import { readReferenceTarget } from '../../formula/tokens'
+import { cellAtPoint, startOf } from '../../../session/render'
+import type { WorkbookBinding } from '../../workbook-binding'
+import { type GridSelection, isInRange } from '../grid-selection'
+import type { GridView } from '../grid-view'
+
+/** The objects that the selection points at: by a click, or by the cells that they belong to. */
+export interface SelectedObjects {
+  /** The chart or drawing that was clicked, until something else is selected. */
+  readonly clickedId: Ref<string>
+  /** The clicked chart, else the first that draws the active cell. */
+  readonly chart: ComputedRef<ChartRecord | undefined>
+  /** The clicked drawing, else the first that begins at the active cell. */
+  readonly drawing: ComputedRef<DrawingRecord | undefined>
+  readonly table: ComputedRef<TableRecord | undefined>
+  readonly pivotTable: ComputedRef<PivotTableRecord | undefined>
+  selectChart(chart: ChartRecord): void
+  selectDrawing(drawing: DrawingRecord): void
+  /** Scrolls until the whole object is in view, if it fits. */
+  reveal(anchor: ObjectAnchor): void
+  /** Deletes what was clicked; false when nothing was. */
+  deleteClicked(): boolean
+}
+
+export function useSelectedObjects(
+  workbook: WorkbookBinding,
+  selection: GridSelection,
+  view: GridView,
+): SelectedObjects {
+  const { sheet } = workbook
+  const clickedId = shallowRef('')
+  let isOwnMove = false
+  watch(
+    () => selection.selection.value,
+    () => {
+      if (!isOwnMove) clickedId.value = ''
+    },
+    { flush: 'sync' },
+  )
+
+  function select(id: string, range: string) {
+    isOwnMove = true
+    try {
+      // What was clicked is in view already.
+      selection.selectRanges([range])
+    } finally {
+      isOwnMove = false
+    }
+    selection.anchor.value = parseRangeAddress(range).start
+    clickedId.value = id
+  }
+
+  /** The cells of the active sheet that a reference names. */
+  function ownRange(reference: string | undefined): string | undefined {
+    const target = reference === undefined ? undefined : readReferenceTarget(reference)
+    return !target?.sheet || target.sheet.toLowerCase() === sheet.value.name.toLowerCase() ? target?.range : undefined
+  }
+  const holdsActive = (reference: string | undefined) => {
+    const range = ownRange(reference)
+    return range !== undefined && isInRange(parseRangeAddress(range), selection.active.value)
+  }
+  const clicked = <T extends { readonly id: string }>(list: readonly T[]) =>
+    list.find(({ id }) => id === clickedId.value)
+
+  const drawing = computed(() => {
+    const { drawings } = sheet.value
+    if (clickedId.value) return clicked(drawings)
+    const { row, column } = selection.active.value
+    return drawings.find(({ anchor }) => anchor.row === row && anchor.column === column)
+  })
+  const chart = computed(() => {
+    const { charts } = sheet.value
+    return clicked(charts) ?? charts.find(({ sourceRange }) => holdsActive(sourceRange))
+  })
+
+  return {
+    clickedId,
+    chart,
+    drawing,
+    table: computed(() => sheet.value.tables.find(({ range }) => holdsActive(range))),
+    pivotTable: computed(() => sheet.value.pivotTables.find(({ outputRange }) => holdsActive(outputRange))),
+    selectChart({ id, sourceRange }) {
+      const range = ownRange(sourceRange)
+      if (range) select(id, range)
+      else clickedId.value = id
+    },
+    selectDrawing: ({ id, anchor }) => select(id, formatCellAddress(anchor)),
+    reveal({ row, column, offsetX = 0, offsetY = 0, width, height }) {
+      const { rows, columns } = view.geometry.value
+      const right = startOf(columns, column) + offsetX + width
+      const bottom = startOf(rows, row) + offsetY + height
+      view.reveal(cellAtPoint(view.geometry.value, right, bottom))
+      view.reveal({ row, column })
+    },
+    deleteClicked() {
+      const { id, charts, drawings } = sheet.value
+      const target = clicked(charts) ?? clicked(drawings)
+      if (!target || !workbook.isEditable.value) return false
+      const isChart = clicked(charts) !== undefined
+      clickedId.value = ''
+      workbook.apply([
+        isChart
+          ? { type: 'chart.delete', sheet: id, chart: target.id }
+          : { type: 'drawing.delete', sheet: id, drawing: target.id },
+      ])
+      return true
+    },
+  }
+}

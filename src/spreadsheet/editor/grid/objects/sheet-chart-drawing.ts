@@ -1,0 +1,134 @@
+import {
+  chartKind,
+  drawingmlChartLegendPositionToOoxml,
+  isStackedChart,
+  newChartMarkup,
+  readRenderChart,
+  type RenderAxis,
+  type RenderChart,
+  type RenderSeries,
+} from '@/graphics/charts'
+import { parseXmlString } from '@/ooxml'
+import {
+  type ChartData,
+  type ChartRecord,
+  OFFICE_THEME,
+  sheetChart,
+  sheetSeries,
+  type WorkbookTheme,
+} from '../../../session'
+
+/** Combined charts and those of newer kinds are drawn as their file says; others can be made here. */
+export const isDrawnChart = ({ type, look }: ChartRecord): boolean =>
+  look !== undefined || chartKind(type)?.settings !== undefined
+
+const accentsOf = ({ colors }: WorkbookTheme) => [
+  colors.accent1,
+  colors.accent2,
+  colors.accent3,
+  colors.accent4,
+  colors.accent5,
+  colors.accent6,
+]
+
+/** A sheet's chart as it is drawn, with the values of the cells as they are now. */
+export function sheetChartDrawing(
+  chart: ChartRecord,
+  data: ChartData['series'],
+  theme: WorkbookTheme = OFFICE_THEME,
+): RenderChart {
+  const accents = accentsOf(theme)
+  return withValues(chart.look ?? newDrawing(chart, data, accents), chart, data, accents)
+}
+
+/** A chart that was made here is drawn as it will be read from its file. */
+const newDrawing = (chart: ChartRecord, data: ChartData['series'], accents: readonly string[]): RenderChart =>
+  readRenderChart(parseXmlString(newChartMarkup(sheetChart(chart, data))), (name) =>
+    accents[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1),
+  )
+
+/** The record says which line and bars there are, the file what they look like. */
+const mixed = <Part extends object>(shown: readonly Part[] = [], own: readonly Part[] = []): readonly Part[] =>
+  own.length > 0 ? [{ ...shown[0], ...own[0]! }, ...shown.slice(1)] : shown.slice(1)
+
+function withValues(
+  drawing: RenderChart,
+  chart: ChartRecord,
+  data: ChartData['series'],
+  accents: readonly string[],
+): RenderChart {
+  const { title, legend, categoryAxisTitle, valueAxisTitle, stacked, showDataLabels, style = {} } = chart
+  const { background, plotBackground, textColor, palette = [] } = style
+  const inColor = <Style extends object>(textStyle?: Style) =>
+    textColor ? { ...textStyle, color: textColor } : textStyle
+  const { value, category, ...axes } = drawing.axes ?? {}
+  const isSame = data.length === drawing.series.length
+  const isBar = chartKind(drawing.type)?.family === 'bar'
+  const variesByPoint = isBar
+    ? drawing.varyColors === true && drawing.series.length === 1
+    : chartKind(drawing.type)?.look === 'slices' || drawing.type === 'treemapChart'
+  const isByValue = chartKind(drawing.type)?.axes === 'values'
+  const series = drawing.series.map((one, index): RenderSeries => {
+    const now = isSame ? data[index]! : undefined
+    if (!now) return one
+    const record = chart.series[index]
+    const own = record && sheetSeries(record, now)
+    const color = record?.color ?? palette[index % (palette.length || 1)]
+    const { name, values, bubbleSizes, categories } = now
+    // Names are no places: their points are counted.
+    const isPlaced = now.xValues?.some((place) => place !== null)
+    const xValues = isByValue && !isPlaced ? values.map((_, place) => place + 1) : now.xValues
+    const points = new Map(one.dataPoints?.map((point) => [point.index, point]))
+    for (const point of own?.dataPoints ?? []) points.set(point.index, { ...points.get(point.index), ...point })
+    // Values that the file doesn't repeat had no colours when it was read.
+    if (variesByPoint && (isBar ? !record?.color : !one.color)) {
+      // A second plot has a slice of its own in the first one.
+      const places = drawing.type === 'ofPieChart' ? values.length + 1 : values.length
+      for (let place = 0; place < places; place++) {
+        points.set(place, { color: (palette[0] ? palette : accents)[place % 6]!, ...points.get(place), index: place })
+      }
+    }
+    return {
+      ...one,
+      ...(color && !variesByPoint && { color, line: { ...one.line, color } }),
+      trendlines: mixed(one.trendlines, own?.trendlines),
+      errorBars: mixed(one.errorBars, own?.errorBars),
+      ...(chart.smooth !== undefined && { smooth: chart.smooth }),
+      name,
+      values,
+      ...(points.size > 0 && { dataPoints: [...points.values()] }),
+      ...(bubbleSizes && { bubbleSizes }),
+      ...(xValues ? { xValues } : { categories: categories.map((text) => `${text ?? ''}`) }),
+    }
+  })
+  const named = (axis: RenderAxis, text: string | undefined) => ({
+    ...axis,
+    title: text,
+    textStyle: inColor(axis.textStyle),
+  })
+  const showsValues = drawing.dataLabels?.showValue === true
+  return {
+    ...drawing,
+    ...(title && { title }),
+    titleStyle: inColor(drawing.titleStyle),
+    ...(background && background !== drawing.chartFill && { chartFill: background, chartGradient: undefined }),
+    ...(plotBackground && { plotFill: plotBackground }),
+    ...(showDataLabels !== undefined &&
+      showDataLabels !== showsValues && { dataLabels: { ...drawing.dataLabels, showValue: showDataLabels } }),
+    grouping: isStackedChart(drawing) === stacked ? drawing.grouping : stacked ? 'stacked' : undefined,
+    axes: {
+      ...axes,
+      ...(value && { value: named(value, valueAxisTitle) }),
+      ...(category && { category: named(category, categoryAxisTitle) }),
+    },
+    ...(legend && {
+      legend: {
+        ...drawing.legend,
+        textStyle: inColor(drawing.legend?.textStyle),
+        visible: legend.visible,
+        position: drawingmlChartLegendPositionToOoxml(legend.position ?? 'right'),
+      },
+    }),
+    series,
+  } as RenderChart
+}

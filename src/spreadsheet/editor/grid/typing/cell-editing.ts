@@ -1,0 +1,494 @@
+import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
+import { normalizeLocaleSettings } from '@/text/numbers'
+import {
+  cellAt,
+  type CellPosition,
+  type CellRange,
+  type CellRecord,
+  formatCellAddress,
+  formatRangeAddress,
+  type FunctionEntry,
+  functionCatalog,
+  parseRangeAddress,
+  plainCellValue,
+  rangeOf,
+  type SpreadsheetAction,
+} from '../../../session'
+import { stepFrom } from '../../../session/render'
+import { cellFromText, editableText } from '../../formula/cell-input'
+import {
+  cycleReferenceAnchoring,
+  formulaArgumentTip,
+  formulaPointingSlot,
+  formulaReferenceColors,
+  functionQueryAtCaret,
+  tokenizeFormula,
+} from '../../formula/tokens'
+import type { WorkbookBinding } from '../../workbook-binding'
+import { ruleAt } from './cell-choices'
+import { type GridSelection, isInRange } from '../grid-selection'
+import type { GridView } from '../grid-view'
+import { moveFormulaText } from '../../formula/move-references'
+
+/** A cell's text can be typed in the cell or in the formula bar. */
+export type EditingPlace = 'cell' | 'bar'
+
+interface PointedReference {
+  readonly start: number
+  readonly end: number
+  readonly anchor: CellPosition
+  readonly cell: CellPosition
+}
+
+export interface ArgumentTip {
+  readonly entry: FunctionEntry
+  /** The argument in which the caret stands, counted from 0. */
+  readonly current: number
+}
+
+export interface EditingReference {
+  readonly key: string
+  readonly color: number
+  readonly range: CellRange
+}
+
+export interface CellEditing {
+  /** The cell that is being edited. */
+  readonly cell: ShallowRef<CellPosition | undefined>
+  readonly place: Ref<EditingPlace>
+  readonly text: Ref<string>
+  /** What the formula bar shows for the active cell. */
+  readonly shownText: ComputedRef<string>
+  readonly suggestions: ComputedRef<readonly FunctionEntry[]>
+  readonly activeSuggestion: Ref<number>
+  /** The letters that the suggestions begin with. */
+  readonly query: ComputedRef<string>
+  readonly argumentTip: ComputedRef<ArgumentTip | undefined>
+  readonly references: ComputedRef<readonly EditingReference[]>
+  /** Tells where the texts are typed. */
+  setInput(place: EditingPlace, element: HTMLTextAreaElement | null): void
+  focus(): void
+  /** Answers false, with the reason as message, where the cell can't be written. A text given replaces what the cell holds. */
+  start(position?: CellPosition, text?: string, place?: EditingPlace): boolean
+  /** False when there is nothing to commit, or the workbook refused it: then the edit goes on. */
+  commit(): boolean
+  cancel(): void
+  readonly notice: ShallowRef<InputNotice | undefined>
+  /** What entering the typed text would do now; nothing as long as it is what the cell holds. */
+  pendingActions(): readonly SpreadsheetAction[]
+  input(place: EditingPlace): void
+  trackCaret(): void
+  onKeydown(event: KeyboardEvent): void
+  acceptSuggestion(index?: number): void
+  canPoint(): boolean
+  /** Puts the reference to a cell, or to all between it and the anchor, into the formula. */
+  point(cell: CellPosition, anchor?: CellPosition): void
+  readonly pointed: Readonly<ShallowRef<PointedReference | undefined>>
+  insertText(text: string): void
+}
+
+/** What there is to say about an entry, shown at its cell. */
+export interface InputNotice {
+  readonly cell: CellPosition
+  readonly title?: string
+  readonly text: string
+  /** The cell has taken the entry, though it shouldn't. */
+  readonly isEntered?: boolean
+}
+
+export interface CellEditingTexts {
+  readonly refusal: (reason: string | undefined) => string
+}
+
+const MOST_SUGGESTIONS = 8
+/** Offered before all others, in this order. */
+const FAVOURITES = [
+  'SUM',
+  'AVERAGE',
+  'IF',
+  'XLOOKUP',
+  'VLOOKUP',
+  'COUNT',
+  'MAX',
+  'MIN',
+  'ROUND',
+  'TODAY',
+  'TEXT',
+  'LEFT',
+]
+
+const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowUp: [-1, 0],
+  ArrowDown: [1, 0],
+  ArrowLeft: [0, -1],
+  ArrowRight: [0, 1],
+}
+export const arrowStep = (key: string) => ARROWS[key]
+
+/** Entries so many rows away are offered for completing a text. */
+const MOST_NEIGHBOURS = 1000
+
+export function useCellEditing(
+  workbook: WorkbookBinding,
+  view: GridView,
+  selection: GridSelection,
+  texts: CellEditingTexts,
+): CellEditing {
+  const { session, snapshot, sheet } = workbook
+  const cell = shallowRef<CellPosition>()
+  const place = ref<EditingPlace>('cell')
+  const text = ref('')
+  const caret = ref(0)
+  /** While a new content is typed, arrows leave the cell; in a text that was there they move the caret. */
+  const isEntering = ref(false)
+  const pointed = shallowRef<PointedReference>()
+  const isDismissed = ref(false)
+  const activeSuggestion = ref(0)
+  const inputs = new Map<EditingPlace, HTMLTextAreaElement>()
+  const notice = shallowRef<InputNotice>()
+  watch([selection.activeAddress, text], () => (notice.value = undefined))
+  let original = ''
+
+  const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
+  const recordAt = ({ row, column }: CellPosition): CellRecord => cellAt(sheet.value.cells, row, column) ?? {}
+  const shownText = computed(() => editableText(selection.activeCell.value, locale.value.dateSystem))
+
+  const functionQuery = computed(() =>
+    cell.value && !isDismissed.value ? functionQueryAtCaret(text.value, caret.value) : undefined,
+  )
+  /** A formula that was only begun, where nobody points at cells yet. */
+  const isBarEmpty = computed(() => functionQuery.value !== undefined && place.value === 'bar' && text.value === '=')
+  const suggestions = computed(() => {
+    const { query = '' } = functionQuery.value ?? {}
+    if (!query) return isBarEmpty.value ? FAVOURITES.slice(0, 8).map((name) => functionCatalog().get(name)!) : []
+    const found: FunctionEntry[] = []
+    for (const entry of functionCatalog().values()) if (entry.name.startsWith(query)) found.push(entry)
+    const rank = ({ name }: FunctionEntry) => (name === query ? -1 : FAVOURITES.indexOf(name) >>> 0)
+    return found.toSorted((one, other) => rank(one) - rank(other)).slice(0, MOST_SUGGESTIONS)
+  })
+  const argumentTip = computed((): ArgumentTip | undefined => {
+    const position = cell.value && !suggestions.value.length && formulaArgumentTip(text.value, caret.value)
+    const entry = position && functionCatalog().get(position.name)
+    if (!entry) return undefined
+    const last = entry.arguments.length - 1
+    const repeats = entry.arguments[last]?.repeats === true
+    return { entry, current: repeats ? Math.min(position.argument, last) : position.argument }
+  })
+  const references = computed(() => {
+    if (!cell.value) return []
+    const name = sheet.value.name.toLowerCase()
+    return formulaReferenceColors(text.value)
+      .filter((reference) => (reference.sheet?.toLowerCase() ?? name) === name)
+      .map(({ start, text: typed, range, color }) => ({
+        key: `${start}-${typed}`,
+        color,
+        range: parseRangeAddress(range),
+      }))
+  })
+
+  const focus = () => inputs.get(cell.value ? place.value : 'cell')?.focus({ preventScroll: true })
+
+  /** Set while a text that the editor wrote itself waits to be shown. */
+  let wantedCaret: readonly [number, number] | undefined
+
+  function setText(next: string, at = next.length, end = at) {
+    text.value = next
+    caret.value = at
+    wantedCaret = [at, end]
+    void nextTick(() => {
+      const input = inputs.get(place.value)
+      input?.focus({ preventScroll: true })
+      // The browser may have taken away what is written again, so that nothing seems to have changed.
+      if (input && input.value !== text.value) input.value = text.value
+      if (wantedCaret) input?.setSelectionRange(...wantedCaret)
+      wantedCaret = undefined
+    })
+  }
+
+  function close() {
+    cell.value = undefined
+    pointed.value = undefined
+    text.value = ''
+    void nextTick(focus)
+  }
+
+  function cancel() {
+    workbook.message.value = ''
+    close()
+  }
+
+  function start(position = selection.active.value, initial?: string, where: EditingPlace = 'cell'): boolean {
+    const address = formatCellAddress(position)
+    const editability = workbook.isEditable.value
+      ? session.value!.view.getCellEditability(sheet.value.id, address)
+      : { writable: false }
+    if (!editability.writable) {
+      workbook.message.value = texts.refusal(editability.reason)
+      if (workbook.isEditable.value) notice.value = { cell: position, text: workbook.message.value }
+      return false
+    }
+    workbook.message.value = ''
+    if (!selection.ranges.value.some((range) => isInRange(range, position))) selection.moveTo(position)
+    original = editableText(recordAt(position), locale.value.dateSystem)
+    isEntering.value = initial !== undefined && where === 'cell'
+    pointed.value = undefined
+    isDismissed.value = false
+    activeSuggestion.value = 0
+    place.value = where
+    cell.value = position
+    view.reveal(position)
+    setText(initial ?? original)
+    return true
+  }
+
+  const contentOf = (position: CellPosition, typed: string) =>
+    cellFromText(recordAt(position), typed, { dateSystem: locale.value.dateSystem })
+
+  function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {
+    const address = formatCellAddress(position)
+    const target = { sheet: sheet.value.id }
+    const actions: SpreadsheetAction[] = [
+      { type: 'cell.set', ...target, address, cell: contentOf(position, typed), validateInput: true },
+    ]
+    if (typed.includes('\n')) {
+      actions.push(
+        { type: 'range.format', ...target, range: address, style: { wrapText: true } },
+        { type: 'row.autofit', ...target, index: position.row, count: 1 },
+      )
+    }
+    return actions
+  }
+
+  function commit(): boolean {
+    const { value: position } = cell
+    if (!position) return false
+    if (text.value !== original) {
+      const result = workbook.apply(commitActions(position, balanced(text.value)))
+      const title = ruleAt(sheet.value, position)?.errorTitle
+      const about = { cell: position, ...(title ? { title } : {}) }
+      if (!result) {
+        notice.value = { ...about, text: workbook.message.value }
+        void nextTick(() => inputs.get(place.value)?.select())
+        return false
+      }
+      const warning = result.effects[0]?.result?.inputWarning as { style: string; message: string } | undefined
+      // The selection moves on first.
+      if (warning) {
+        const text = workbook.describe(new Error(warning.message))
+        void nextTick(() => (notice.value = { ...about, text, isEntered: true }))
+      }
+    }
+    close()
+    return true
+  }
+
+  /** The text into every selected cell that no filter hides; references move along with it. */
+  function commitToSelection(): boolean {
+    const { value: from } = cell
+    if (!from) return false
+    const typed = balanced(text.value)
+    const actions: SpreadsheetAction[] = []
+    const hidden = new Set(workbook.session.value!.view.getFilteredOutRows(sheet.value.id))
+    for (const { start: first, end } of selection.ranges.value) {
+      for (let row = first.row; row <= end.row; row++) {
+        if (hidden.has(row)) continue
+        for (let column = first.column; column <= end.column; column++) {
+          const moved = typed.startsWith('=') ? moveFormulaText(typed, row - from.row, column - from.column) : typed
+          const address = formatCellAddress({ row, column })
+          const content = contentOf({ row, column }, moved)
+          actions.push({ type: 'cell.set', sheet: sheet.value.id, address, cell: content, validateInput: true })
+        }
+      }
+    }
+    if (!workbook.apply(actions)) return false
+    close()
+    return true
+  }
+
+  function insertText(added: string) {
+    const input = inputs.get(place.value)
+    const from = input?.selectionStart ?? caret.value
+    const to = input?.selectionEnd ?? from
+    setText(text.value.slice(0, from) + added + text.value.slice(to), from + added.length)
+  }
+
+  function acceptSuggestion(index = activeSuggestion.value) {
+    const { value: query } = functionQuery
+    const entry = suggestions.value[index]
+    if (!entry || !query) return
+    const rest = text.value.slice(caret.value)
+    const opening = rest.startsWith('(') ? '' : '('
+    activeSuggestion.value = 0
+    setText(text.value.slice(0, query.start) + entry.name + opening + rest, query.start + entry.name.length + 1)
+  }
+
+  function cycleReference(): boolean {
+    const token = tokenizeFormula(text.value).findLast(
+      ({ kind, start: first, end }) => kind === 'reference' && first <= caret.value && end >= caret.value,
+    )
+    if (!token || !text.value.startsWith('=')) return false
+    const next = cycleReferenceAnchoring(token.text)
+    setText(text.value.slice(0, token.start) + next + text.value.slice(token.end), token.start + next.length)
+    return true
+  }
+
+  const slot = () => (cell.value ? formulaPointingSlot(text.value, caret.value, pointed.value) : undefined)
+
+  function point(target: CellPosition, anchor = target) {
+    const { value } = text
+    const free = slot()
+    if (!free) return
+    const reference = formatRangeAddress(rangeOf(anchor, target))
+    const end = free.start + reference.length
+    setText(value.slice(0, free.start) + reference + value.slice(free.end), end)
+    pointed.value = { start: free.start, end, anchor, cell: target }
+  }
+
+  const neighbour = ({ row, column }: CellPosition, [down, right]: readonly [number, number]): CellPosition => {
+    const { rows, columns } = view.geometry.value
+    return { row: stepFrom(rows, row, down), column: stepFrom(columns, column, right) }
+  }
+
+  /** Completes a text that one entry of the column begins with. */
+  /** How many characters at the end were offered, not typed. */
+  let completed = 0
+
+  function completeFromColumn() {
+    const { value: position } = cell
+    const typed = text.value
+    if (!position || !isEntering.value || caret.value !== typed.length || !/^[^\s=+\-\d]/.test(typed)) return
+    const found = new Map<string, string>()
+    for (const step of [-1, 1]) {
+      const last = position.row + step * MOST_NEIGHBOURS
+      for (let row = position.row + step; row >= 0 && row !== last; row += step) {
+        const value = plainCellValue(recordAt({ row, column: position.column }))
+        if (value === null || value === '') break
+        if (typeof value === 'string' && value.toLowerCase().startsWith(typed.toLowerCase())) {
+          found.set(value.toLowerCase(), value)
+        }
+      }
+    }
+    const [only] = found.values()
+    if (found.size !== 1 || only!.length <= typed.length) return
+    setText(typed + only!.slice(typed.length), typed.length, only!.length)
+    completed = only!.length - typed.length
+  }
+
+  function onKeydown(event: KeyboardEvent) {
+    const { value: position } = cell
+    if (!position || event.isComposing || event.keyCode === 229) return
+    const { key, shiftKey, altKey } = event
+    const isCommand = event.ctrlKey || event.metaKey
+    const arrow = arrowStep(key)
+    const take = () => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    if (key === 'Enter' && altKey) {
+      take()
+      insertText('\n')
+    } else if (key === 'Escape') {
+      take()
+      cancel()
+    } else if (suggestions.value.length && (key === 'ArrowDown' || key === 'ArrowUp')) {
+      take()
+      const { length } = suggestions.value
+      activeSuggestion.value = (activeSuggestion.value + (key === 'ArrowDown' ? 1 : -1) + length) % length
+    } else if (suggestions.value.length && key === 'Tab') {
+      take()
+      acceptSuggestion()
+    } else if (key === 'F4') {
+      if (cycleReference()) take()
+    } else if (key === 'F2') {
+      take()
+      isEntering.value = !isEntering.value
+    } else if (key === 'Enter' && isCommand) {
+      take()
+      commitToSelection()
+    } else if (key === 'Enter' || key === 'Tab') {
+      take()
+      if (commit()) selection.advance(key, shiftKey)
+    } else if (arrow && isEntering.value && !isCommand && !altKey) {
+      if (slot()) {
+        take()
+        const target = neighbour(pointed.value?.cell ?? position, arrow)
+        point(target, shiftKey ? pointed.value?.anchor : undefined)
+        view.reveal(target)
+      } else if (!shiftKey) {
+        take()
+        if (!commit()) return
+        const target = neighbour(position, arrow)
+        selection.moveTo(target)
+        view.reveal(target)
+      }
+    }
+  }
+
+  function trackCaret() {
+    const input = inputs.get(place.value)
+    if (!input || !cell.value) return
+    caret.value = input.selectionEnd
+    if (pointed.value && pointed.value.end !== caret.value) pointed.value = undefined
+    activeSuggestion.value = Math.max(0, Math.min(activeSuggestion.value, suggestions.value.length - 1))
+  }
+
+  return {
+    cell,
+    place,
+    text,
+    shownText,
+    suggestions,
+    activeSuggestion,
+    query: computed(() => functionQuery.value?.query ?? ''),
+    argumentTip,
+    references,
+    setInput(where, element) {
+      if (element) inputs.set(where, element)
+      else inputs.delete(where)
+    },
+    focus,
+    start,
+    commit,
+    cancel,
+    notice,
+    pendingActions() {
+      const { value: position } = cell
+      if (!position || text.value === original) return []
+      const content = contentOf(position, balanced(text.value))
+      return [{ type: 'cell.set', sheet: sheet.value.id, address: formatCellAddress(position), cell: content }]
+    },
+    input(where) {
+      const input = inputs.get(where)!
+      const isAdding = input.value.length > text.value.length - completed
+      completed = 0
+      if (!cell.value && !start(undefined, input.value, where)) {
+        input.value = where === 'bar' ? shownText.value : ''
+        return
+      }
+      place.value = where
+      text.value = input.value
+      caret.value = input.selectionEnd
+      wantedCaret = undefined
+      pointed.value = undefined
+      isDismissed.value = false
+      activeSuggestion.value = 0
+      if (isAdding) completeFromColumn()
+    },
+    trackCaret,
+    onKeydown,
+    acceptSuggestion,
+    canPoint: () => slot() !== undefined,
+    point,
+    pointed,
+    insertText,
+  }
+}
+
+/** Closes the parentheses that were left open, as everybody expects after =SUM(A1:A3. */
+function balanced(text: string): string {
+  if (!text.startsWith('=')) return text
+  const tokens = tokenizeFormula(text)
+  const isOpenString = tokens.some(({ kind, text: part }) => kind === 'string' && !/^"(?:[^"]|"")*"$/.test(part))
+  const count = (wanted: string) => tokens.filter(({ kind }) => kind === wanted).length
+  return isOpenString ? text : text + ')'.repeat(Math.max(0, count('open') - count('close')))
+}
