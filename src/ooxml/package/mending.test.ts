@@ -49,6 +49,35 @@ test('what is left of a cut off part has all its prefixes, and nothing leads to 
   expect(file.load('word/document.xml')).toBe(text.replace('<w:document', `<w:document ${xmlns}`))
 })
 
+test('a main part that lost the list of its relationships finds its parts again', () => {
+  const type = (kind: string) => `application/vnd.openxmlformats-officedocument.spreadsheetml.${kind}+xml`
+  const parts = {
+    workbook: 'sheet.main',
+    styles: 'styles',
+    'worksheets/sheet2': 'worksheet',
+    'worksheets/sheet10': 'worksheet',
+  }
+  const types = Object.entries(parts).map(
+    ([name, kind]) => `<Override PartName="/xl/${name}.xml" ContentType="${type(kind)}"/>`,
+  )
+  const bytes = writeZip(
+    Object.entries({
+      '[Content_Types].xml': `<Types xmlns="${OFFICE}/package/2006/content-types">${types.join('')}</Types>`,
+      '_rels/.rels': PARTS['_rels/.rels']!.replace('word/document', 'xl/workbook'),
+      'xl/workbook.xml': `<workbook xmlns:r="urn:r"><sheets><sheet name="A" r:id="rId7"/><sheet name="B" r:id="rId3"/></sheets></workbook>`,
+      'xl/styles.xml': '<styleSheet/>',
+      'xl/worksheets/sheet10.xml': '<worksheet/>',
+      'xl/worksheets/sheet2.xml': '<worksheet/>',
+    }).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text))),
+  )
+  const links = new OpenXmlPackage(mendPackage(bytes)!.bytes).loadRelationships('xl/workbook.xml')
+  expect(links.map(({ id, kind, partPath }) => [id, kind, partPath])).toEqual([
+    ['lost1', 'styles', 'xl/styles.xml'],
+    ['rId7', 'worksheet', 'xl/worksheets/sheet2.xml'],
+    ['rId3', 'worksheet', 'xl/worksheets/sheet10.xml'],
+  ])
+})
+
 test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {
   const sound = packed()
   expect(mendPackage(sound)).toBeUndefined()

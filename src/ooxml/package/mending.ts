@@ -2,6 +2,7 @@ import { joinChunks } from '../zip/deflate'
 import { createZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { OpenXmlPackage, openPackageArchive } from './open-package'
+import { lostLinks } from './lost-links'
 import { PackageEditor } from './package-editor'
 import { sourcePartPathForRelationshipPart } from './part-paths'
 import { canUnpack, isSoundPart, mendPart, readablePieces } from './readable-part'
@@ -49,6 +50,11 @@ export function mendPackage(bytes: Uint8Array): MendedPackage | undefined {
     const main = mainPartByType(file)
     if (main) editor.relate(null, ...main)
     if (main) parts.push('_rels/.rels')
+  }
+  const links = lostLinks(new OpenXmlPackage(editor.finish()))
+  if (links) {
+    editor.write(links.path, links.text)
+    parts.push(links.path)
   }
   const missing = forgetMissingParts(editor)
   parts.push(...(isWhole ? missing : ['/']))
@@ -105,11 +111,22 @@ export async function openWithMending<T>(
   open: (bytes: Uint8Array) => T | Promise<T>,
 ): Promise<{ readonly opened: T; readonly mendedParts: readonly string[] }> {
   try {
+    if (hasLostLinks(bytes)) throw new ZipError('damaged', 'The document has lost the way to its parts')
     return { opened: await open(bytes), mendedParts: [] }
   } catch (error) {
     const mended = mendAfter(error, bytes)
     const opened = await Promise.resolve(open(mended.bytes)).catch(() => Promise.reject(error))
     return { opened, mendedParts: mended.parts }
+  }
+}
+
+/** Much would open without a failure then, but empty or without its looks. */
+function hasLostLinks(bytes: Uint8Array): boolean {
+  try {
+    return lostLinks(new OpenXmlPackage(bytes)) !== undefined
+  } catch {
+    // Whoever opens it will say what is wrong.
+    return false
   }
 }
 
