@@ -114,11 +114,9 @@ export class EditableElement implements XmlElement {
 
   /** The first child of a name, or the one of them with this value. */
   child(name: string, attribute?: string, value?: string): EditableElement | undefined {
-    if (attribute === undefined || value === undefined) return this.children.find((one) => one.name === name)
-    const written = attributeText(value)
-    return this.children.find(
-      (one) => one.name === name && one.mayName(written) && one.attributes[attribute] === value,
-    )
+    if (attribute === undefined) return this.children.find((one) => one.name === name)
+    const written = value === undefined ? '' : attributeText(value)
+    return this.children.find((one) => one.name === name && one.mayName(written) && one.attributes[attribute] === value)
   }
 
   /** Looking into markup of our own takes long, and there may be thousands of such children. */
