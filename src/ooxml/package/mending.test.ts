@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
-import { mendPackage } from './mending'
+import { mendPackage, openWithMending } from './mending'
 import { OpenXmlPackage } from './open-package'
 
 const OFFICE = 'http://schemas.openxmlformats.org'
@@ -76,6 +76,14 @@ test('a main part that lost the list of its relationships finds its parts again'
     ['rId7', 'worksheet', 'xl/worksheets/sheet2.xml'],
     ['rId3', 'worksheet', 'xl/worksheets/sheet10.xml'],
   ])
+})
+
+test('a package without its main part names that part', async () => {
+  const entries = [...new OpenXmlPackage(packed()).entries.values()].filter(({ name }) => name !== 'word/document.xml')
+  const opening = openWithMending(writeZip(entries), (bytes) => {
+    if (!new OpenXmlPackage(bytes).mainPart) throw new Error('Nothing to show')
+  })
+  await expect(opening).rejects.toMatchObject({ code: 'mainPartMissing', details: { part: 'word/document.xml' } })
 })
 
 test('a sound package has nothing to mend, and parts that can’t be unpacked keep their beginning', () => {

@@ -111,7 +111,8 @@ export async function openWithMending<T>(
   open: (bytes: Uint8Array) => T | Promise<T>,
 ): Promise<{ readonly opened: T; readonly mendedParts: readonly string[] }> {
   try {
-    if (hasLostLinks(bytes)) throw new ZipError('damaged', 'The document has lost the way to its parts')
+    const loss = lossOf(bytes)
+    if (loss) throw loss
     return { opened: await open(bytes), mendedParts: [] }
   } catch (error) {
     const mended = mendAfter(error, bytes)
@@ -120,13 +121,27 @@ export async function openWithMending<T>(
   }
 }
 
-/** Much would open without a failure then, but empty or without its looks. */
-function hasLostLinks(bytes: Uint8Array): boolean {
+/** The part that a document begins with is missing, so there is nothing to show. */
+class MainPartMissing extends Error {
+  readonly code = 'mainPartMissing'
+  readonly details: { readonly part: string }
+
+  constructor(part: string) {
+    super(`The document has lost its content: "${part}" is missing.`)
+    this.details = { part }
+  }
+}
+
+/** What a package has lost without which much would open, but empty or without its looks. */
+function lossOf(bytes: Uint8Array): Error | undefined {
   try {
-    return lostLinks(new OpenXmlPackage(bytes)) !== undefined
+    const file = new OpenXmlPackage(bytes)
+    const main = file.loadRelationships(null).find(({ kind }) => kind === 'officeDocument' || kind === 'document')
+    if (main && main.partPath === undefined) return new MainPartMissing(main.target.replace(/^\//, ''))
+    return lostLinks(file) && new ZipError('damaged', 'The document has lost the way to its parts')
   } catch {
-    // Whoever opens it will say what is wrong.
-    return false
+    // Whoever opens it says what is wrong.
+    return undefined
   }
 }
 

@@ -82,6 +82,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'The file can no longer be read: it was changed, moved or deleted meanwhile. Open it again.',
     '无法继续读取此文件：文件可能已被更改、移动或删除。请重新打开。',
   ],
+  'failure.mainPartMissing': [
+    'This file has lost its content: the part “{part}” is missing. Ask for another copy of it, or open an earlier version.',
+    '此文件已丢失其内容：缺少部件“{part}”。请重新获取一份副本，或打开较早的版本。',
+  ],
   'failure.offline': [
     'There is no connection, and this part of the editor isn’t on the device yet. Connect, then try again.',
     '当前没有网络连接，且此设备尚未下载编辑器的这一部分。请连接网络后重试。',
