@@ -116,8 +116,11 @@ export async function openWithMending<T>(
     return { opened: await open(bytes), mendedParts: [] }
   } catch (error) {
     const mended = mendAfter(error, bytes)
-    const opened = await Promise.resolve(open(mended.bytes)).catch(() => Promise.reject(error))
-    return { opened, mendedParts: mended.parts }
+    try {
+      return { opened: await open(mended.bytes), mendedParts: mended.parts }
+    } catch {
+      throw error
+    }
   }
 }
 
