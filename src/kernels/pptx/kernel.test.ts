@@ -254,6 +254,15 @@ test('a slide of half the size has texts of half the size, with half the room be
   expect(paragraph).toMatchObject({ spaceBefore: { value: 6 }, marginLeft: 10, runs: [{ fontSize: 9 }] })
 })
 
+test('a theme colour with changes that change nothing is still one', () => {
+  const { deck } = deckWith({ ...shape, fill: 'theme:accent4+alpha50' })
+  const changes = '<a:hueOff val="0"/><a:alphaOff val="0"/></a:schemeClr>'
+  const opened = deck.rewritten({
+    'ppt/slides/slide2.xml': (text) => text.replace('</a:schemeClr>', changes),
+  })
+  expect(opened.element('text', 1).themeRefs).toMatchObject({ fill: 'theme:accent4+alpha50' })
+})
+
 test('connectors follow what they are glued to', () => {
   const { deck, slideId, element } = deckWith(shape)
   const startAnchor = { elementId: element.id, side: 'right' as const }

@@ -48,6 +48,8 @@ function resolve(element: XmlElement, palette: Palette, placeholder: Color | und
   for (const change of ref ? element.children : []) {
     const name = change.name.slice(2)
     const percent = Math.round(colorChangeAmount(change) * 100_000) / 1000
+    // Diagrams name changes that change nothing.
+    if (percent === 0 && name.endsWith('Off')) continue
     ref = ref && transforms.has(name) ? `${ref}+${name}${percent}` : undefined
   }
   const css = cssOfChannels(color)

@@ -3,7 +3,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from '../../session'
-import { adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+import { adoptedElements, adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
 
 const session = () =>
   PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
@@ -39,4 +39,17 @@ test('slides from other presentations keep their look, or take the one here', ()
   expect(own.color).not.toBe('#00AA00')
   expect(taken).toMatchObject({ width })
   expect(taken.color).not.toBe(own.color)
+})
+
+test('single objects take the colours of the presentation that they come into', () => {
+  const target = session()
+  const [slide] = target.peekDocument().slides
+  const objects = { slideId: slide!.id, elementIds: [slide!.elements[0]!.id] }
+  applyEditorActions(target, [{ type: 'updateElementStyle', ...objects, fill: 'theme:accent1' }])
+  const { theme, slides } = target.peekDocument()
+  applyEditorActions(target, [
+    { type: 'restyleDeck', theme: { ...theme!, colors: { ...theme!.colors, accent1: '00AA00' } } },
+  ])
+  const [adopted] = adoptedElements(slides[0]!.elements, theme, target)
+  expect(adopted).toMatchObject({ fill: '#00AA00' })
 })

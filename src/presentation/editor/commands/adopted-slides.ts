@@ -64,6 +64,18 @@ function layoutFor(
   )
 }
 
+/** Foreign elements in the colours and fonts of the presentation that they come into. */
+export function adoptedElements(
+  elements: readonly PptxElement[],
+  theme: PptxDocument['theme'],
+  session: PptxKernelSession,
+): readonly PptxElement[] {
+  const { theme: own, slideSize } = session.peekDocument()
+  if (!own || !theme) return elements
+  const made: PptxDocument = { id: 'foreign', version: 1, slideSize, theme, slides: [{ id: '256', elements }] }
+  return session.planActionsOnDocument(made, [{ type: 'restyleDeck', theme: own }]).document.slides[0]!.elements
+}
+
 /** The edits that bring foreign slides, and the ids that they get. */
 export function adoptingActions(
   foreign: ForeignSlides,

@@ -33,7 +33,7 @@ import type { CellRange } from '../cell-range'
 import type { DeckSelection } from '../deck-selection'
 import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
-import { adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
+import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
 import { elementHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
@@ -207,7 +207,8 @@ export function useDeckClipboard(
     }
     const { records: portable, problem } = portableRecords(elements, session)
     const html = portable.map(elementHtml).join('')
-    const payload = JSON.stringify({ token, elements: portable, ...refusalOf(problem) })
+    const { theme } = document
+    const payload = JSON.stringify({ token, elements: portable, theme, ...refusalOf(problem) })
     const drawing = officeDrawingOf(portable, document.slideSize)
     return {
       plainText,
@@ -298,7 +299,7 @@ export function useDeckClipboard(
     }
     if (parsed?.elements) {
       taken = { token, times: taken.token === token ? taken.times + 1 : 1 }
-      return pasteElements(parsed.elements, taken.times)
+      return pasteElements(adoptedElements(parsed.elements, parsed.theme, deck.session.value!), taken.times)
     }
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
   }
