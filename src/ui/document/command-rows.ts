@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
+import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
 import type { IconName } from '@/ui/base'
 import { type CommandAvailability, EditorCommandRegistry } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
@@ -16,16 +16,17 @@ export type CommandRow = readonly [
 
 /**
  * The commands that people and hosts list, search and run, in the language of the moment. They stand in the host's
- * registry, or in one of the editor's own. `area` is the first part of the keys of their texts.
+ * registry; in one of the editor's own when there is none, or when another document has its commands of the same names
+ * there, so that nobody's commands reach the wrong document. `area` is the first part of the keys of their texts.
  */
 export function useCommandRows(
-  { props, i18n, format, fail }: Pick<DocumentFrameState, 'props' | 'i18n' | 'format' | 'fail'>,
+  { props, i18n, format }: Pick<DocumentFrameState, 'props' | 'i18n' | 'format'>,
   rows: readonly CommandRow[],
   area: string,
   labelKey = (id: string) => `${area}.${id}`,
 ): ComputedRef<EditorCommandRegistry> {
   const own = new EditorCommandRegistry()
-  const registry = computed(() => props.commandRegistry ?? own)
+  const registry = shallowRef(own)
   let removals: (() => void)[] = []
   function removeAll() {
     for (const remove of removals) remove()
@@ -44,19 +45,15 @@ export function useCommandRows(
     removals.push(registry.value.register({ descriptor, availability, run }))
   }
   watch(
-    [registry, i18n],
-    () => {
+    [() => props.commandRegistry, i18n],
+    ([given]) => {
       removeAll()
-      try {
-        rows.forEach(register)
-      } catch (error) {
-        // Another editor has put the same commands into the host's registry.
-        removeAll()
-        fail(error)
-      }
+      const isTaken = given?.list({ format }).some(({ id }) => rows.some(([own]) => id === `${format}.${own}`))
+      registry.value = given && !isTaken ? given : own
+      rows.forEach(register)
     },
     { immediate: true },
   )
   onScopeDispose(removeAll)
-  return registry
+  return computed(() => registry.value)
 }

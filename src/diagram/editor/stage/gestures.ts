@@ -12,7 +12,7 @@ import {
   snapElbowSegment,
   snappedRotation,
 } from '@/graphics/shapes'
-import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
+import { followPointer, prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
 import {
   boxOf,
   connectorLine,
@@ -105,45 +105,37 @@ export function useStageGestures(
   function begin(event: PointerEvent, gesture: Gesture): Point {
     stop()
     const start = stage.toPage(event)
-    const surface = stage.scroller.value!
-    const { pointerId, pointerType } = event
-    const slack = pointerType === 'touch' ? TOUCH_SLACK : SLACK
-    const ended = new AbortController()
-    const { signal } = ended
     let frame = 0
-    let latest: PointerEvent | undefined
+    let latest = event
     const follow = () => {
       frame = 0
-      if (latest && !signal.aborted) gesture.move(stage.toPage(latest), latest)
-      latest = undefined
+      gesture.move(stage.toPage(latest), latest)
     }
-    stop = () => {
-      ended.abort()
+    const finish = () => {
       cancelAnimationFrame(frame)
       clear()
     }
-    surface.setPointerCapture(pointerId)
-    const onMove = (moved: PointerEvent) => {
-      if (moved.pointerId !== pointerId) return
-      isUnderWay.value ||= Math.hypot(moved.clientX - event.clientX, moved.clientY - event.clientY) > slack
-      if (!isUnderWay.value) return
-      latest = moved
-      frame ||= requestAnimationFrame(follow)
-    }
-    const finish = (last: PointerEvent, isKept: boolean) => {
-      if (last.pointerId !== pointerId) return
-      ended.abort()
-      cancelAnimationFrame(frame)
-      const point = stage.toPage(last)
-      if (isKept && isUnderWay.value) {
-        gesture.move(point, last)
-        gesture.end(point, last)
-      } else if (isKept) gesture.click?.(last)
-      clear()
-    }
-    surface.addEventListener('pointermove', onMove, { signal })
-    surface.addEventListener('pointerup', (last) => finish(last, true), { signal })
-    surface.addEventListener('pointercancel', (last) => finish(last, false), { signal })
+    stop = followPointer(
+      event,
+      {
+        move(moved) {
+          isUnderWay.value = true
+          latest = moved
+          frame ||= requestAnimationFrame(follow)
+        },
+        release(last, isDrag) {
+          cancelAnimationFrame(frame)
+          const point = stage.toPage(last)
+          if (isDrag) {
+            gesture.move(point, last)
+            gesture.end(point, last)
+          } else gesture.click?.(last)
+          finish()
+        },
+        cancel: finish,
+      },
+      { surface: stage.scroller.value!, slack: event.pointerType === 'touch' ? TOUCH_SLACK : SLACK },
+    )
     return start
   }
 

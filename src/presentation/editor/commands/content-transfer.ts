@@ -1,9 +1,8 @@
 import type { AiCommandInput, AiTransferAdapter } from '@/core/ai'
-import { selectionBounds } from '@/graphics/shapes'
+import { frameOf, outerBox, selectionBounds } from '@/graphics/shapes'
 import { createElementTransferAdapter } from '@/ui/canvas'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
-import { frameOf, outerBox } from '../stage/frame'
 import { CLIPBOARD_FORMATS, type DeckClipboard } from './clipboard'
 
 interface Target extends AiCommandInput {

@@ -1,6 +1,5 @@
-import type { Box, HandleDirection } from '@/graphics/shapes'
+import type { Box, Frame, HandleDirection } from '@/graphics/shapes'
 import type { PptxImageElement, PptxRect } from '../../model'
-import type { Frame } from './frame'
 
 type Picture = Pick<PptxImageElement, 'x' | 'y' | 'width' | 'height' | 'rotation' | 'crop'>
 

@@ -1,6 +1,26 @@
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
-import { type Box, type DrawingElement, type HandleDirection, selectionBounds } from '@/graphics/shapes'
-import { prepareMoveSnapping, resizeGuides, type SnapGuides, snapMoveTo, snapResize } from '@/ui/canvas'
+import {
+  type Box,
+  type DrawingElement,
+  type Frame,
+  frameOf,
+  type HandleDirection,
+  outerBox,
+  resizeFrame,
+  scaledInto,
+  selectionBounds,
+  snappedRotation,
+  turnedAround,
+} from '@/graphics/shapes'
+import {
+  followPointer,
+  prepareMoveSnapping,
+  resizeGuides,
+  screenDistance,
+  type SnapGuides,
+  snapMoveTo,
+  snapResize,
+} from '@/ui/canvas'
 import {
   followingConnectors,
   isConnector,
@@ -17,7 +37,6 @@ import type { TextEditing } from '../text/text-editing'
 import { type ConnectorEnd, connectorAnchors, endNear } from './connector-ends'
 import { cropped } from './crop'
 import { diagramLineAt } from './diagram-lines'
-import { type Frame, frameOf, outerBox, resizeFrame, scaledInto, snappedRotation, turnedAround } from './frame'
 import { hitAt, isBlank, isForText, type StageHit } from './hit'
 import { followLink, isToSlide, linkAt } from './stage-links'
 import type { Point, StageView } from './stage-view'
@@ -175,46 +194,35 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   let resumeTyping: (() => void) | undefined
 
   function begin(event: PointerEvent, gesture: Gesture) {
-    stop()
     resumeTyping = undefined
+    stop()
     const start = view.toSlide(event)
-    const target = view.scroller.value!
-    const { pointerId, pointerType } = event
-    const isTouch = pointerType === 'touch'
-    const wayTo = (place: PointerEvent) => Math.hypot(place.clientX - event.clientX, place.clientY - event.clientY)
-    let isUnderWay = false
-    const ended = new AbortController()
-    const { signal } = ended
-    stop = () => {
-      if (!signal.aborted) gesture.cancel?.()
-      ended.abort()
-      clear()
-    }
-    target.setPointerCapture(pointerId)
-    target.addEventListener(
-      'pointermove',
-      (moved) => {
-        if (moved.pointerId !== pointerId) return
-        isUnderWay ||= wayTo(moved) > (isTouch ? TOUCH_SLACK : SHOWN)
-        if (isUnderWay) gesture.move(view.toSlide(moved), moved)
-      },
-      { signal },
-    )
-    const finish = (last: PointerEvent, isKept: boolean) => {
-      if (last.pointerId !== pointerId) return
-      ended.abort()
-      const isFar = isUnderWay && (isTouch || gesture.isFine || wayTo(last) > SLACK)
-      if (isKept && isFar) gesture.end(view.toSlide(last), last)
-      else if (isKept) {
-        // What was shown on the way goes back.
-        clear()
-        gesture.click?.(last)
-      } else gesture.cancel?.()
+    const isTouch = event.pointerType === 'touch'
+    const finish = () => {
       clear()
       resumeTyping?.()
     }
-    target.addEventListener('pointerup', (last) => finish(last, true), { signal })
-    target.addEventListener('pointercancel', (last) => finish(last, false), { signal })
+    stop = followPointer(
+      event,
+      {
+        move: (moved) => gesture.move(view.toSlide(moved), moved),
+        release(last, isDrag) {
+          if (isDrag && (isTouch || gesture.isFine || screenDistance(last, event) > SLACK)) {
+            gesture.end(view.toSlide(last), last)
+          } else {
+            // What was shown on the way goes back.
+            clear()
+            gesture.click?.(last)
+          }
+          finish()
+        },
+        cancel() {
+          gesture.cancel?.()
+          finish()
+        },
+      },
+      { surface: view.scroller.value!, slack: isTouch ? TOUCH_SLACK : SHOWN },
+    )
     return start
   }
 

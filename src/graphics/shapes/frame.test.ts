@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { HandleDirection } from '@/graphics/shapes'
+import type { HandleDirection } from './arrangement'
 import { type Frame, outerBox, resizeFrame, type ResizeRules, scaledInto, snappedRotation, turnedAround } from './frame'
 
 const frame = (x: number, y: number, width: number, height: number, rotation = 0): Frame => ({
