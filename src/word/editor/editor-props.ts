@@ -142,6 +142,8 @@ export interface DocxEditorProps
   showChanges?: boolean
   showComments?: boolean
   showContentControlAppearance?: boolean
+  /** False leaves the frames of content controls out of what readers may switch. */
+  showContentControlAppearanceAction?: boolean
   equations?: boolean
   references?: boolean
   /** Words citations and bibliographies in place of the built-in styles. */
@@ -234,6 +236,7 @@ export const docxViewDefaults = {
   renderFooters: true,
   autoCorrect: true,
   showContentControlAppearance: true,
+  showContentControlAppearanceAction: true,
   commentThreadCards: true,
   zoneMode: undefined,
   equations: true,
