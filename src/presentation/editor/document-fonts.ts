@@ -1,6 +1,7 @@
 import { createEmbeddedFontResolver, type FontResolver } from '@/text/fonts'
 import { type DocumentProps, type FontUse, useDocumentFonts } from '@/ui/document'
 import type { PptxElement, PptxParagraph } from '../model'
+import { wholeFamilyOf } from '../render'
 import type { DeckBinding } from './deck-binding'
 
 const EAST_ASIAN = /[\u2E80-\u9FFF\uAC00-\uD7FF\uF900-\uFAFF\uFF00-\uFFEF]/
@@ -11,6 +12,8 @@ function fontUses(elements: readonly PptxElement[], found: FontUse[] = []): Font
     for (const { text, fontFamily, eastAsianFontFamily, bold, italic } of paragraphs.flatMap(({ runs }) => runs)) {
       const look = { ...(bold && { bold }), ...(italic && { italic }) }
       found.push({ text, font: { ...(fontFamily && { family: fontFamily }), ...look } })
+      const whole = fontFamily && wholeFamilyOf(fontFamily)
+      if (whole) found.push({ text, font: { ...look, family: whole.family, ...(whole.bold && { bold: true }) } })
       if (eastAsianFontFamily && EAST_ASIAN.test(text))
         found.push({ text, font: { family: eastAsianFontFamily, ...look } })
     }

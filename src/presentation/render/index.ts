@@ -4,6 +4,7 @@ export { type LinkTarget, resolveLinkTarget, type ShownSlide, slideShowSlides, t
 export { RenderedSlide, type SlideOptions } from './slide'
 export { createPartSource, PartCache, type PartResource, type PartSource, type SlideSource } from './source'
 export { type Warp, warpOf } from './text/warp-shapes'
+export { wholeFamilyOf } from './text/fonts'
 export { placeTabs, resolveTabStop } from './text/tabs'
 export { deckSlideOptions, placeholderPrompt, slideTargetsOf } from './deck-slides'
 export { default as SlideView } from './SlideView.vue'

@@ -3,7 +3,7 @@ import type { PptxDocument, PptxParagraph } from '../model'
 import { baselineShift } from './text/baseline'
 import { parseCssColor } from './paint/colors'
 import { resolveFieldText } from './text/fields'
-import { cssFontWeightOf, fontStack, kanaSpacing } from './text/fonts'
+import { cssFontWeightOf, fontStack, kanaSpacing, wholeFamilyOf } from './text/fonts'
 import { gradientFillCss } from './paint/gradients'
 import { resolveLinkTarget, slideShowSlides } from './links'
 import { autoNumberLabels, formatAutoNumber } from './text/numbering'
@@ -185,4 +185,12 @@ test.each([
   ['a file that says nothing', Array.from({ length: 40 }, () => 0), 96],
 ])('%s has its density', (_, bytes, dots) => {
   expect(Math.round(dotsPerInch(new DataView(Uint8Array.from(bytes).buffer)))).toBe(dots)
+})
+
+test('a cut that nobody has is drawn by its family', () => {
+  expect(['Segoe UI Semibold', 'Segoe UI', 'Foo Bold'].map(wholeFamilyOf)).toEqual([
+    { family: 'Segoe UI', bold: true },
+    undefined,
+    undefined,
+  ])
 })

@@ -81,6 +81,13 @@ export function cssFontWeightOf(style: Families & Pick<PptxRunStyle, 'bold'>, te
   return WEIGHTS.find(([pattern]) => pattern.test(family))?.[1] ?? (bold === false ? '400' : undefined)
 }
 
+/** The known family that an unknown font is a cut of, and whether its bold letters are wanted. */
+export function wholeFamilyOf(fontFamily: string): { readonly family: string; readonly bold: boolean } | undefined {
+  const family = fontFamily.replace(WEIGHT_WORDS, '')
+  if (family === fontFamily || findFontCatalogRow(fontFamily) || !findFontCatalogRow(family)) return undefined
+  return { family, bold: Number(cssFontWeightOf({ fontFamily }, '')) >= 600 }
+}
+
 export interface SymbolText {
   readonly text: string
   readonly family?: string
