@@ -38,6 +38,7 @@ export {
   withHiddenText,
 } from './rules/line-metrics'
 export {
+  isBand,
   isInline,
   isPlacedByPage,
   isSkipped,

@@ -27,7 +27,7 @@ export interface LayoutKeys {
   readonly __layoutInlineParagraphContinuation?: boolean
   readonly __layoutSuppressNumbering?: boolean
 
-  /** What a paragraph's text flows around that stands at a place of the page. */
+  /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
 
   /** Widths that a nested table must use. */

@@ -45,14 +45,11 @@ export function withSpacing(
   }))
 }
 
-/** A paragraph with objects beside it that stand at a place of the page. */
-export function withExclusions(
-  paragraph: LayoutPiece<ParagraphBlock>,
-  exclusions: readonly Exclusion[],
-): LayoutPiece<ParagraphBlock> {
-  if (exclusions.length === 0) return paragraph
-  return rememberPiece(paragraph, `beside ${JSON.stringify(exclusions)}`, () => ({
-    ...paragraph,
+/** A block with objects beside it that stand at a place of the page. */
+export function withExclusions<Piece extends LayoutPiece>(piece: Piece, exclusions: readonly Exclusion[]): Piece {
+  if (exclusions.length === 0) return piece
+  return rememberPiece(piece, `beside ${JSON.stringify(exclusions)}`, () => ({
+    ...piece,
     __layoutPageExclusions: exclusions,
   }))
 }

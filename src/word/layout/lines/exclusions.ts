@@ -9,7 +9,7 @@ import {
   type ShapeNode,
 } from '@/word/model'
 import { bodySize, type PageGeometry } from '../page'
-import { isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
+import { isBand, isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
 
 /** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
 export interface Exclusion {
@@ -63,6 +63,11 @@ export function floatExclusion(
   room: ParagraphRoom = { left: 0, right: 0, above: 0 },
 ): Exclusion | undefined {
   const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, wrapText } = node
+  if (isBand(node)) {
+    const top = floatTop(node, room.above)
+    const bottom = top + heightPx + (distance.bottom ?? 0)
+    return { side: 'left', top: Math.max(0, top - (distance.top ?? 0)), bottom, width: column }
+  }
   const start = floatStart(node, widthPx, column)
   const after = column - start - widthPx
   const reach = outlineReach(node)
@@ -102,7 +107,7 @@ function wrappedObjects(nodes: readonly InlineNode[], view: string): Placed[] {
     const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
     if (children) return wrappedObjects(children, view)
     const isObject = node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape'
-    return isObject && isWrapped(node) && !('runHidden' in node && node.runHidden) ? [node] : []
+    return isObject && (isWrapped(node) || isBand(node)) && !('runHidden' in node && node.runHidden) ? [node] : []
   })
 }
 

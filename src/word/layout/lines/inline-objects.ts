@@ -1,7 +1,7 @@
 import { childrenOf, type InlineNode, isTcField, revisionChildrenForView, type TextFormat } from '@/word/model'
 import { equationSize } from '../measure/equation-size'
 import { isHiddenTextShown } from '../rules/line-metrics'
-import { inlineObjectHeight, isInline, isSkipped, isWrapped, objectExtents } from '../rules/objects'
+import { inlineObjectHeight, isBand, isInline, isSkipped, isWrapped, objectExtents } from '../rules/objects'
 import { layoutSettings } from '../settings'
 
 /** An object of a paragraph, which is one character of its text. Pixels. */
@@ -37,7 +37,7 @@ export function inlineObjects(nodes: readonly InlineNode[], view: string, format
       case 'inlineDrawing':
       case 'inlineShape': {
         const isHidden = node.type === 'inlinePicture' && node.runHidden === true && !isHiddenTextShown()
-        if (isHidden || isSkipped(node) || isWrapped(node) || node.wrap === 'none') return [NO_ROOM]
+        if (isHidden || isSkipped(node) || isWrapped(node) || isBand(node) || node.wrap === 'none') return [NO_ROOM]
         const height = inlineObjectHeight(node)
         if (!isInline(node)) return [{ width: 0, height, isAlone: true }]
         const { compatibilityMode } = layoutSettings()

@@ -341,18 +341,20 @@ export class PageAssembler {
     if (height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
     if (piece.type === 'table' && piece.position && this.placeFloating(piece, width, height, isTop)) return
+    const beside = isTop ? overhangIn(flow.overhang, this.column(), flow.y) : []
+    if (isTop) flow.exclusions = movedExclusions(beside, flow.y)
     const top = this.topBeside(piece, width, flow.y + flow.after)
     const notes = this.notesFor(piece, top + height)
     if (notes) {
       flow.notes = notes
-      return this.put(piece, top + height, 0)
+      return this.put(withExclusions(piece, beside), top + height, 0)
     }
     const room = this.columnHeight() - flow.notes.height - top
     const split = piece.type === 'table' ? splitTable(piece, room, width, context, isTop) : undefined
     if (!split) return isTop ? this.put(piece, top + height, 0) : this.moveOn(piece)
     const headHeight = blockBox(split.head, width, context).height
     flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
-    this.put(split.head, top + headHeight, 0)
+    this.put(withExclusions(split.head, beside), top + headHeight, 0)
     this.moveOn(split.tail)
   }
 

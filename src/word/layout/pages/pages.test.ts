@@ -181,6 +181,19 @@ describe('sections', () => {
     const roomOf = ({ start }: { start: number }) =>
       (page!.blocks[start] as LayoutPiece<ParagraphBlock>).__layoutPageExclusions
     expect(frames.map(roomOf)).toEqual([undefined, [{ side: 'right', top: 0, bottom: 50, width: 100 }]])
+    const [withTable] = pagesOf([beside, begins({ sectionType: 'continuous' }), rows('t', [1])])
+    expect((withTable!.blocks.at(-1) as LayoutPiece).__layoutPageExclusions).toHaveLength(1)
+  })
+
+  test('lines above a picture that has no text beside it stay there', () => {
+    const place = { relativeTo: 'paragraph', offsetPx: 45 }
+    const picture = { id: 'p', type: 'inlinePicture', wrap: 'topBottom', verticalPosition: place, widthPx: 50 }
+    const first = lines('a', 4)
+    const heightWith = (heightPx: number) =>
+      pagesOf([{ ...first, children: [{ ...picture, heightPx } as InlineNode, ...first.children] }])[0]!
+        .estimatedContentHeightPx
+    // Two lines of 20 fit above it, and two stand below.
+    expect([heightWith(15), heightWith(35)]).toEqual([100, 120])
   })
 })
 

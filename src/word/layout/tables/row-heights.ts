@@ -138,6 +138,10 @@ function rowHeight(
   return Math.max(start, ...single.map((cell) => cellHeight(cell, table, geometry, context) + border))
 }
 
+/** How far down objects reach that text flows around: a cell holds them whole. */
+const objectBottoms = (block: WordBlock, width: number, context: FlowContext, top: number): number[] =>
+  block.type === 'paragraph' ? paragraphBox(block, width, context).exclusions.map(({ bottom }) => top + bottom) : []
+
 /** A cell with its margins. */
 export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGeometry, context: FlowContext): number {
   const margins = verticalMargins(cell, table)
@@ -147,7 +151,11 @@ export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGe
   const last = cell.blocks.at(-1)
   // A hidden end mark gives no height to the line that has nothing else.
   const hidesLast = cell.hideMark === true && last?.type === 'paragraph' && isEmpty(last)
-  const content = bottomOf(stackBlocks(hidesLast ? cell.blocks.slice(0, -1) : cell.blocks, width, context, true))
+  const placed = stackBlocks(hidesLast ? cell.blocks.slice(0, -1) : cell.blocks, width, context, true)
+  const content = Math.max(
+    bottomOf(placed),
+    ...placed.flatMap(({ block, top }) => objectBottoms(block, width, context, top)),
+  )
   if (hidesLast) return margins + content
   const [only] = cell.blocks
   const isExact = only?.type === 'paragraph' && cell.blocks.length === 1 && hasExactLines(only, context.styles)

@@ -1,5 +1,14 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
-import { floatStart, floatTop, isInline, isPlacedByPage, isSkipped, outlineReach, turnedReach } from '../../layout'
+import {
+  floatStart,
+  floatTop,
+  isBand,
+  isInline,
+  isPlacedByPage,
+  isSkipped,
+  outlineReach,
+  turnedReach,
+} from '../../layout'
 import { type Declarations, px } from '../declarations'
 import { wordProperties } from '../marks'
 
@@ -57,6 +66,17 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   }
   const { top = 0, right = 0, bottom = 0, left = 0 } = node.distanceFromTextPx ?? {}
   const below = floatTop(node, column.spaceAbovePx)
+  if (isBand(node)) {
+    const free = Math.max(0, below - top)
+    return {
+      float: 'left',
+      'margin-left': px(start - column.indentPx),
+      'margin-right': px(column.widthPx - start - width),
+      'margin-top': px(below),
+      'margin-bottom': px(bottom),
+      'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
+    }
+  }
   if (isBetweenLines(node)) {
     return {
       display: 'block',
