@@ -10,6 +10,7 @@ import {
   toFlag,
   toNumber,
 } from './chart-xml'
+import { hexOfChannels } from '@/graphics/colour'
 import { chartFamily, is3DChart } from '../kinds'
 import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
@@ -192,6 +193,13 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       join: join?.localName,
     })
   }
+  /** Of axes and gridlines: between the colour of texts and white, unless the shape says more. */
+  const axisLine = (shape: Element | undefined, lightness: number): RenderLine => {
+    const text = parseInt(schemeColors('tx1') ?? '0', 16) || 0
+    const rgb = [text >> 16, (text >> 8) & 255, text & 255].map((one) => one + (255 - one) * lightness)
+    const color = `#${hexOfChannels({ rgb: rgb as [number, number, number], alpha: 1 })}`
+    return { color, width: 0.75 / 4, ...line(shape) }
+  }
   const ownTextStyle = (text: Element | undefined): RenderTextStyle => {
     const properties = findIn(text, 'a:defRPr') ?? findIn(text, 'a:rPr')
     if (!properties) return {}
@@ -268,7 +276,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
     })
   }
   const gradient = (shape: Element | undefined) => drawingGradient(shape, schemeColors)
-  return { color, gradient, line, textStyle, titleStyle, marker, dataLabels }
+  return { color, gradient, line, axisLine, textStyle, titleStyle, marker, dataLabels }
 }
 
 const BAR_SHAPES: readonly RenderBarShape[] = ['box', 'cylinder', 'cone', 'coneToMax', 'pyramid', 'pyramidToMax']
@@ -434,18 +442,21 @@ function readAxis(node: Element, read: Reader): RenderAxis {
   const format = childOf(node, 'numFmt')
   const units = childOf(node, 'dispUnits')
   const label = childOf(units, 'dispUnitsLbl')
-  const gridline = (name: string) => read.line(childOf(childOf(node, name), 'spPr'))
+  const gridline = (name: string, lightness: number) => {
+    const lines = childOf(node, name)
+    return lines && read.axisLine(childOf(lines, 'spPr'), lightness)
+  }
   return present({
     id: valueOf(node, 'axId'),
     crossAxisId: valueOf(node, 'crossAx'),
     position: valueOf(node, 'axPos'),
     visible: flagOf(node, 'delete') !== true,
     orientation: valueOf(scaling, 'orientation'),
-    line: read.line(childOf(node, 'spPr')),
+    line: read.axisLine(childOf(node, 'spPr'), 0.525),
     majorGridlines: childOf(node, 'majorGridlines') !== undefined,
     minorGridlines: childOf(node, 'minorGridlines') !== undefined,
-    majorGridline: gridline('majorGridlines'),
-    minorGridline: gridline('minorGridlines'),
+    majorGridline: gridline('majorGridlines', 0.525),
+    minorGridline: gridline('minorGridlines', 0.72),
     numberFormat: attributeOf(format, 'formatCode'),
     numberFormatSourceLinked: toNumber(attributeOf(format, 'sourceLinked')) === 1 || undefined,
     crosses: valueOf(node, 'crosses'),

@@ -25,7 +25,7 @@ interface Tick {
   readonly place: number
 }
 
-const AXIS_COLOR = '#78909c'
+const AXIS_COLOR = '#868686'
 export const LABEL = { 'font-size': 2.2, fill: '#373d3f' }
 
 export const isHidden = (axis: RenderAxis | undefined): boolean => axis?.visible === false
@@ -45,13 +45,19 @@ export const placeOnScale = (scale: ChartValueScale, { x, y, width, height }: Ch
   runs === 'up' ? (value: number) => scale.y(value, y + height, height) : (value: number) => scale.x(value, x, width)
 
 /** The ticks whose labels have room, above each other or side by side. */
-export function ticksOf(svg: Element, axis: RenderAxis | undefined, scale: ChartValueScale, runs: Direction): number[] {
+export function ticksOf(
+  svg: Element,
+  axis: RenderAxis | undefined,
+  scale: ChartValueScale,
+  runs: Direction,
+  height = 42,
+): number[] {
   const unit = axis?.majorUnit ?? scale.majorUnit
   const all = chartTickValues(scale.min, scale.max, unit, axis?.logBase)
   const size = fontSizeOf(svg, axis?.textStyle)
   const { factor } = chartDisplayUnits(axis?.displayUnits)
   const longest = Math.max(1, ...all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat).length))
-  const room = runs === 'across' ? 80 / ((longest + 1) * size * 0.55) : 42 / (size * 1.2)
+  const room = runs === 'across' ? 80 / ((longest + 1) * size * 0.55) : height / (size * 1.2)
   return chartTickValues(scale.min, scale.max, unit, axis?.logBase, clamped(Math.floor(room) + 1, 2, 13))
 }
 
@@ -80,10 +86,12 @@ export function appendAxisTicks(
   { context, svg, prefix }: ChartPaper,
   place: AxisPlace,
   level: Level,
-  mark: string | undefined,
+  axis: RenderAxis | undefined,
   ticks: readonly Tick[],
 ): void {
-  if (mark === 'none') return
+  const mark = level === 'major' ? axis?.majorTickMark : (axis?.minorTickMark ?? 'none')
+  // An axis without a line has no marks on it.
+  if (mark === 'none' || axis?.line?.color === 'none') return
   // Hundreds of ticks would be one grey bar.
   const every = Math.ceil(ticks.length / MOST_TICK_MARKS)
   // About as long in small charts as in large ones.
@@ -94,7 +102,7 @@ export function appendAxisTicks(
   for (const [index, { value, place: along }] of ticks.entries()) {
     if (index % every !== 0) continue
     const at = rounded(along)
-    appendSvg(context, svg, 'path', {
+    const tick = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-axis-tick', `chart-${place.name}-axis-tick`),
       'data-axis': dataName(place),
       'data-tick-level': level,
@@ -102,9 +110,8 @@ export function appendAxisTicks(
       'data-tick-value': value,
       d: isUp ? `M${from} ${at}L${to} ${at}` : `M${at} ${from}L${at} ${to}`,
       fill: 'none',
-      stroke: AXIS_COLOR,
-      'stroke-width': level === 'major' ? 0.16 : 0.1,
     })
+    applyChartLineStyle(tick, axis?.line, AXIS_COLOR, level === 'major' ? 0.16 : 0.1)
   }
 }
 
@@ -119,9 +126,8 @@ export function appendScaleTicks(
   const placeOf = placeOnScale(scale, paper.plot, place.runs)
   for (const level of levels) {
     const values = level === 'major' ? ticksOf(paper.svg, axis, scale, place.runs) : chartMinorValues(axis, scale)
-    const mark = level === 'major' ? axis?.majorTickMark : (axis?.minorTickMark ?? 'none')
     const ticks = values.map((value) => ({ value, place: placeOf(value) }))
-    appendAxisTicks(paper, place, level, mark, ticks)
+    appendAxisTicks(paper, place, level, axis, ticks)
   }
 }
 
@@ -131,6 +137,8 @@ interface LabelStyle {
   readonly unitsClass?: string
   readonly unitsSize?: number
   readonly percent?: boolean
+  /** Where not all that have room in a usual plot are meant. */
+  readonly ticks?: readonly number[]
 }
 
 /** The labels of a value axis and the text that says what they are counted in. */
@@ -139,7 +147,7 @@ export function appendScaleLabels(
   axis: RenderAxis | undefined,
   { runs, at, isFar }: AxisPlace,
   scale: ChartValueScale,
-  { role, className, unitsClass, unitsSize, percent = false }: LabelStyle,
+  { role, className, unitsClass, unitsSize, percent = false, ticks = ticksOf(svg, axis, scale, runs) }: LabelStyle,
 ): void {
   const position = axis?.tickLabelPosition ?? 'nextTo'
   if (isHidden(axis) || position === 'none') return
@@ -148,7 +156,7 @@ export function appendScaleLabels(
   const placeOf = placeOnScale(scale, plot, runs)
   const isUp = runs === 'up'
   const beside = isFar ? ({ x: at + 2, anchor: 'start' } as const) : ({ x: at - 2, anchor: 'end' } as const)
-  for (const value of ticksOf(svg, axis, scale, runs)) {
+  for (const value of ticks) {
     const along = placeOf(value)
     const text = appendSvg(context, svg, 'text', {
       class: classes(prefix, className),

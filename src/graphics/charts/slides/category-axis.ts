@@ -41,7 +41,7 @@ export function appendCategoryTicks(
   if (isHidden(axis) || isCrowded) return
   const skip = skipOf(axis?.tickMarkSkip)
   const ticks = centers.flatMap((center, index) => (index % skip === 0 ? [{ value: index, place: center }] : []))
-  appendAxisTicks(paper, place, 'major', axis?.majorTickMark, ticks)
+  appendAxisTicks(paper, place, 'major', axis, ticks)
 }
 
 /** As many names as have room, else every second or third. */

@@ -17,6 +17,7 @@ import {
   clamped,
   classes,
   factOf,
+  numberFact,
   rounded,
   setAttributes,
 } from './svg'
@@ -65,7 +66,8 @@ export function appendChartMarker(
   const marker = mergeChartMarker(series, point, defaults)
   const symbol = marker?.symbol ?? 'circle'
   if (symbol === 'none') return undefined
-  const size = clamped(firstNumber(marker?.size, series.marker?.size, defaults?.size) ?? 4, 2, 9)
+  const given = clamped(firstNumber(marker?.size, series.marker?.size, defaults?.size) ?? 4, 1.25, 9)
+  const size = given * (numberFact(svg, 'chartTextScale') ?? 1)
   const path = chartMarkerPath(symbol, x, y, size)
   const radius = symbol === 'dot' ? Math.max(1, size / 4) : size / 2
   const element = appendSvg(context, svg, path ? 'path' : 'circle', {

@@ -1,7 +1,8 @@
 import type { RenderChart, RenderSeries } from '../model/render-chart'
-import { formatChartCategoryAxisValue } from '../value-formats'
+import { formatChartAxisValue, formatChartCategoryAxisValue } from '../value-formats'
 import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
-import { chartCategoriesOf, truncateChartText } from './label-texts'
+import { appendScaleLabels, fontSizeOf, ticksOf } from './axis-parts'
+import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
 import { appendChartLegend } from './legend'
 import { appendLineChart } from './lines'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
@@ -14,7 +15,7 @@ import {
   chartPolylinePath,
   isPlaced,
 } from './point-paths'
-import { applySeriesLineStyle, chartSeriesFillColor, chartSurfaceRampColor } from './series-styles'
+import { applyChartLineStyle, applySeriesLineStyle, chartSeriesFillColor, chartSurfaceRampColor } from './series-styles'
 import {
   appendSvg,
   type ChartBox,
@@ -25,12 +26,9 @@ import {
   rounded,
   setFacts,
 } from './svg'
-import { chartCategoryCount, isFiniteValue } from './value-scale'
+import { chartCategoryCount, type ChartValueScale, computeChartValueScale, isFiniteValue } from './value-scale'
 
-export function radarGeometry(plot: ChartBox, series: readonly RenderSeries[], categoryCount: number) {
-  const values = series.flatMap(({ values: all }) => all.filter(isFiniteValue))
-  const min = values.reduce((low, value) => Math.min(low, value), 0)
-  const max = values.reduce((high, value) => Math.max(high, value), 1)
+function radarGeometry(plot: ChartBox, { min, max }: ChartValueScale, categoryCount: number) {
   const [cx, cy] = [plot.x + plot.width / 2, plot.y + plot.height / 2]
   const radius = Math.max(6, Math.min(plot.width, plot.height) / 2 - 4)
   const angleAt = (category: number) => -Math.PI / 2 + (2 * Math.PI * category) / categoryCount
@@ -43,7 +41,7 @@ export function radarGeometry(plot: ChartBox, series: readonly RenderSeries[], c
   return { categoryCount, min, max, cx, cy, radius, angleAt, polar, pointAt }
 }
 
-const GRID = { fill: 'none', stroke: '#d0d7de', 'stroke-width': 0.5 }
+const GRID_COLOR = '#d0d7de'
 const pairs = (points: readonly { x: number; y: number }[]): string =>
   points.map(({ x, y }) => `${rounded(x)},${rounded(y)}`).join(' ')
 
@@ -63,25 +61,36 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
   // The names stand beside the web.
   const names = Math.min(0.3 * plot.width, 1.5 * Math.max(0, ...categories.map(({ length }) => length)))
   const web = { ...plot, x: plot.x + names, width: plot.width - 2 * names }
-  const geometry = radarGeometry(web, series, count)
+  const axis = chart.axes?.value
+  const plain = computeChartValueScale(series, axis)
+  // As many rings as have room for their numbers, the last one around them all.
+  const [outer = 0, next = 0] = ticksOf(svg, axis, plain, 'up', Math.min(web.width, web.height) / 2 - 4)
+  const majorUnit = axis?.logBase ? undefined : Math.abs(outer - next) || undefined
+  const scale = majorUnit ? computeChartValueScale(series, { ...axis, majorUnit }) : plain
+  const geometry = radarGeometry(web, scale, count)
   const { radius, polar, cx, cy, angleAt } = geometry
+  /** Upwards from the middle. */
+  const spoke = { ...paper, plot: { x: cx, y: cy - radius, width: 0, height: radius } }
   const all = Array.from({ length: count }, (_, category) => category)
-  for (const level of [1, 2, 3]) {
-    appendSvg(context, svg, 'polygon', {
+  const ticks = ticksOf(svg, { ...axis, ...(majorUnit && { majorUnit }) }, scale, 'up', radius + 4)
+  for (const value of ticks) {
+    const grid = appendSvg(context, svg, 'polygon', {
       class: classes(prefix, 'chart-radar-grid'),
-      'data-radar-grid-level': level,
-      points: pairs(all.map((category) => polar(category, (radius * level) / 3))),
-      ...GRID,
+      'data-gridline-value': value,
+      points: pairs(all.map((category) => geometry.pointAt(value, category))),
+      fill: 'none',
     })
+    applyChartLineStyle(grid, axis?.majorGridline, GRID_COLOR, 0.19)
   }
   for (const category of all) {
     const end = polar(category, radius)
-    appendSvg(context, svg, 'path', {
+    const line = appendSvg(context, svg, 'path', {
       class: classes(prefix, 'chart-radar-axis'),
       'data-category-index': category,
       d: `M ${rounded(cx)} ${rounded(cy)} L ${rounded(end.x)} ${rounded(end.y)}`,
-      ...GRID,
+      fill: 'none',
     })
+    applyChartLineStyle(line, axis?.line, GRID_COLOR, 0.19)
     const side = Math.cos(angleAt(category))
     const label = polar(category, radius + 4)
     if (!categories[category]) continue
@@ -92,7 +101,8 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
     }
     const place = { x: rounded(label.x), y: rounded(label.y + 1.1) }
     const facts = { class: classes(prefix, 'chart-category'), 'data-category-index': category }
-    appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, categories[category])
+    const name = appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, categories[category])
+    applyChartSvgTextStyle(name, categoryAxisOf(chart)?.textStyle)
   }
 
   const blanksAs = chart.displayBlanksAs
@@ -113,7 +123,7 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
     }
     const { outline, area } = radarPaths(points, blanksAs, { x: cx, y: cy })
     if (blanks.length > 0 && isFilled) {
-      const look = { d: area, fill, 'fill-opacity': 0.2, stroke: 'none' }
+      const look = { d: area, fill, stroke: 'none' }
       appendSvg(context, svg, 'path', { class: classes(prefix, 'chart-radar-fill'), ...facts, ...look })
     }
     const shape = appendSvg(context, svg, blanks.length > 0 ? 'path' : 'polygon', {
@@ -121,7 +131,7 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
       ...facts,
       ...blankFacts(blanks, blanksAs),
       ...(blanks.length > 0 ? { d: outline } : { points: pairs(points) }),
-      ...(isFilled && blanks.length === 0 ? { fill, 'fill-opacity': 0.2 } : { fill: 'none' }),
+      fill: isFilled && blanks.length === 0 ? fill : 'none',
       'stroke-linejoin': 'round',
       'stroke-linecap': 'round',
     })
@@ -143,6 +153,14 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
       appendPointDataLabel(context, svg, { ...request, defaultPosition: 't' })
     }
   }
+  // Numbers that reach past the web would lie over the names around it.
+  const longest = Math.max(0, ...ticks.map((tick) => formatChartAxisValue(tick, axis?.numberFormat).length))
+  const fits = longest * fontSizeOf(svg, axis?.textStyle) * 0.6 + 2 < 0.8 * radius
+  appendScaleLabels(spoke, axis, { name: 'value', runs: 'up', at: cx, isFar: false }, scale, {
+    role: 'value',
+    className: 'chart-value-axis',
+    ticks: fits ? ticks : [],
+  })
   appendChartLegend(context, svg, series, chart.type)
 }
 

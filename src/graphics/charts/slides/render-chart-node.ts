@@ -14,7 +14,22 @@ import {
 } from './frame'
 import { chartFontFallbacks, textStyleFacts } from './label-texts'
 import { renderDrawingmlChartSvg } from './render-chart-svg'
-import { type ChartContext, classes, rounded, setAttributes, setFacts } from './svg'
+import { type ChartContext, classes, numberFact, rounded, setAttributes, setFacts } from './svg'
+
+/** Lines are as thick on the screen as the file says, whatever the size of the chart, like its texts. */
+function scaleLines(svg: Element): void {
+  const scale = numberFact(svg, 'chartTextScale') ?? 1
+  if (scale === 1) return
+  for (const element of Array.from(svg.getElementsByTagName('*'))) {
+    const width = element.getAttribute('stroke-width')
+    if (width === null) continue
+    element.setAttribute('stroke-width', String(rounded(Number(width) * scale)))
+    const dashes = element.getAttribute('stroke-dasharray')?.split(' ').map(Number)
+    if (dashes?.every(Number.isFinite)) {
+      element.setAttribute('stroke-dasharray', dashes.map((dash) => rounded(dash * scale)).join(' '))
+    }
+  }
+}
 
 /** A chart of a slide as an element that fills its box: the title, and the drawing under it. */
 export function renderChartNode(
@@ -78,6 +93,7 @@ export function renderChartNode(
     const drawn = chart.series.filter(({ values }) => values.length > 0)
     if (drawn.length > 0) appendChartAnalysisMetadata(context, svg, drawn, className, chart)
   }
+  scaleLines(svg)
   const border = chart?.chartLine?.color === 'none' ? undefined : chart?.chartLine?.color
   if (!chart || (!chart.title && !chart.chartFill && !border)) return svg
 

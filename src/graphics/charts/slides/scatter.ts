@@ -122,7 +122,7 @@ export const appendBubbleChart: ChartKindRenderer = ({ context, svg, plot, prefi
         'data-chart-size-represents': sizeRepresents,
         'data-chart-bubble-negative': isNegative || undefined,
         fill: chartSeriesFillColor(one, index),
-        'fill-opacity': isNegative ? 0.18 : 0.45,
+        'fill-opacity': isNegative ? 0.18 : undefined,
       })
       applyPointLineStyle(bubble, one, point, chartSeriesLineColor(one, index), 0.7, true)
       const own = chartDataPoint(one, point)

@@ -20,6 +20,7 @@ import {
   solidFill,
   titleMarkup,
   trendlineMarkup,
+  GRIDLINES,
   view3DMarkup,
 } from './new-chart'
 import { formulaOf, parseRange } from './workbook'
@@ -329,8 +330,9 @@ export class ChartEdit {
     const value = others.length > 0 ? values[0] : values.at(-1)
     const setLines = (axis: EditableElement | undefined, name: string, isOn: boolean | undefined) => {
       if (!axis || isOn === undefined) return
-      if (isOn) axis.ensure(name)
-      else axis.remove(name)
+      if (!isOn) axis.remove(name)
+      else if (name === 'c:majorGridlines' && !axis.child(name)) axis.put(fragment(GRIDLINES))
+      else axis.ensure(name)
     }
     setLines(value, 'c:majorGridlines', action.majorGridlines)
     setLines(value, 'c:minorGridlines', action.minorGridlines)

@@ -249,7 +249,7 @@ export const titleMarkup = (text: string): string =>
 
 const [ACROSS, UP] = [111_111_111, 222_222_222]
 
-const GRIDLINES =
+export const GRIDLINES =
   '<c:majorGridlines><c:spPr><a:ln w="9525"><a:solidFill><a:schemeClr val="tx1"><a:lumMod val="15000"/>' +
   '<a:lumOff val="85000"/></a:schemeClr></a:solidFill></a:ln></c:spPr></c:majorGridlines>'
 
