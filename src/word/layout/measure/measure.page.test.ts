@@ -1,10 +1,17 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { createOpenFontResolver } from '@/text/fonts/view'
 import type { TextFormat } from '@/word/model'
 import { withHiddenText } from '../rules/line-metrics'
 import type { MeasurePiece } from '../rules/offset-text'
 import { createRunMeasurer, type RunMeasurerOptions, withFontScale } from './run-measurer'
 
-const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
+// Widths are right once the fonts are there, and those that come along are the same everywhere.
+beforeAll(async () => {
+  const fonts = createOpenFontResolver()
+  await Promise.all(['Arimo', 'Cousine'].map((family) => fonts.resolve({ family, characters: 'A' })))
+})
+
+const base: TextFormat = { fontFamily: 'Arimo', fontSizePt: 12 }
 const piece = (text: string, format: TextFormat = {}, more: Partial<MeasurePiece> = {}): MeasurePiece => ({
   text,
   format,
@@ -15,7 +22,7 @@ const measurer = (pieces: MeasurePiece[], options?: RunMeasurerOptions) => creat
 /** What the page draws. */
 function drawn(text: string, css: string): number {
   const span = document.body.appendChild(document.createElement('span'))
-  span.style.cssText = `position: absolute; white-space: pre; font: 16px Arial, sans-serif; font-kerning: none; ${css}`
+  span.style.cssText = `position: absolute; white-space: pre; font: 16px Arimo; font-kerning: none; ${css}`
   span.textContent = text
   const { width } = span.getBoundingClientRect()
   span.remove()
@@ -66,7 +73,7 @@ test('the highest font of a range gives its line the height', () => {
   }
   expect(height(0, 5)).toBeCloseTo(12 * 1.1499 * (4 / 3), 0)
   expect(height(0, 12)).toBeCloseTo(24 * 1.1499 * (4 / 3), 0)
-  expect([one.fixedPitchAt(0), measurer([piece('code', { fontFamily: 'Courier New' })]).fixedPitchAt(1)]).toEqual([
+  expect([one.fixedPitchAt(0), measurer([piece('code', { fontFamily: 'Cousine' })]).fixedPitchAt(1)]).toEqual([
     false,
     true,
   ])
