@@ -111,27 +111,28 @@ function readPosition(element: XmlElement | undefined): TablePosition | undefine
 const firstParagraphId = (cells: readonly Pick<TableCell, 'blocks'>[]): string | undefined =>
   paragraphsOf({ blocks: cells[0]?.blocks ?? [] })[0]?.id
 
-function change(
-  context: ReadContext,
-  element: XmlElement,
-  place: { tableId: string; rowId?: string; cellId?: string },
-  blockId?: string,
-) {
-  const type = element.name === 'w:ins' || element.name === 'w:cellIns' ? 'insert' : 'delete'
+interface CellPlace {
+  readonly tableId: string
+  readonly rowId?: string
+  readonly cellId?: string
+}
+
+const changeType = ({ name }: XmlElement) => (name === 'w:ins' || name === 'w:cellIns' ? 'insert' : 'delete')
+
+function markOf(element: XmlElement, id: string): MarkRevision {
   const { 'w:author': author, 'w:date': date } = element.attributes
-  const revision: MarkRevision = defined({
-    id: context.revision(element, { type, ...(blockId && { blockId }), table: place, ...context.place }),
-    type,
-    author,
-    date,
-  })
-  return revision
+  return defined<MarkRevision>({ id, type: changeType(element), author, date })
+}
+
+function change(context: ReadContext, element: XmlElement, table: CellPlace, blockId?: string): MarkRevision {
+  const facts = { type: changeType(element), ...(blockId && { blockId }), table, ...context.place } as const
+  return markOf(element, context.revision(element, facts))
 }
 
 function propertyChange(
   context: ReadContext,
   element: XmlElement | undefined,
-  place: { tableId: string; rowId?: string; cellId?: string },
+  place: CellPlace,
   cells: readonly Pick<TableCell, 'blocks'>[],
   previous: (properties: XmlElement | undefined) => Readonly<Record<string, unknown>>,
 ): { propertyRevision?: PropertyRevision } {
@@ -242,6 +243,17 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
   const rows: (Omit<TableRow, 'cells'> & { cells: TableCell[] })[] = []
   /** The cell that a vertical merge may go on with, by its first grid column. */
   let above = new Map<number, OpenCell>()
+  const columnChanges = new Map<string, string>()
+  /** The cells of a column that one person has put in, or taken out, within a minute are one change. */
+  const cellChange = (mark: XmlElement, column: number, ...place: [CellPlace, string | undefined]) => {
+    const { 'w:author': author, 'w:date': date } = mark.attributes
+    const key = JSON.stringify([mark.name, column, author, date?.slice(0, 16)])
+    const known = columnChanges.get(key)
+    if (known !== undefined) return markOf(mark, known)
+    const made = change(context, mark, ...place)
+    columnChanges.set(key, made.id)
+    return made
+  }
 
   const readRow = (row: XmlElement, at: string) => {
     const rowId = nodeId('row', at)
@@ -290,7 +302,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         ...(span > 1 && { columnSpan: span }),
         ...readCellProperties(theme, cellProperties),
         ...(merge && merge.attributes['w:val'] !== 'restart' && { verticalMerge: 'continue' }),
-        ...(inserted && { revision: change(context, inserted, place, firstParagraphId([{ blocks }])) }),
+        ...(inserted && { revision: cellChange(inserted, column, place, firstParagraphId([{ blocks }])) }),
         ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
           readCellProperties(theme, before),
         ),

@@ -171,7 +171,11 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
   // Their earlier looks have the widths of that time.
   for (const place of draft.places) place.cell = decideProperties(place.cell, decision)
   const total = draft.widthOf({ column: 0, columns: draft.columnCount })
-  const places = draft.places.filter(({ row }) => !isGone(table.rows[row]!))
+  // New rows have cells in new columns without a mark of their own.
+  const places = draft.places.filter(({ row }) => {
+    const own = table.rows[row]!
+    return own.revision?.type !== 'insert' && !isGone(own)
+  })
   const gone = draft.widths.flatMap((_, column) => {
     const over = places.filter((place) => coversColumn(place, column))
     const goes = over.some(({ cell }) => isGone(cell)) && over.every(({ cell, columns }) => columns > 1 || isGone(cell))

@@ -123,6 +123,7 @@ test('looks that were changed several times come back as they were, in lists and
   }
   const again = new WordKernel()
   again.open(kernel.save())
+  expect(again.document.revisions.filter(({ table }) => table)).toHaveLength(1)
   for (const one of [kernel, again]) {
     run(one, { type: 'revision.reject' })
     expect(looks(one)).toEqual(before)
