@@ -210,7 +210,7 @@ function appendBars(
             ? { x1: rounded(near), y1: start, x2: rounded(far), y2: end }
             : { x1: start, y1: rounded(near), x2: end, y2: rounded(far) }),
         })
-        applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.7)
+        applyChartLineStyle(line, chart.seriesLine, '#404040', 0.19)
       }
     }
   }

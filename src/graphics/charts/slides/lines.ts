@@ -125,10 +125,9 @@ function appendStroke(
   facts: Readonly<Record<string, number>>,
   path: string,
   line: RenderLine,
-  width: number,
 ): void {
   const element = appendSvg(context, svg, 'path', { class: classes(prefix, name), ...facts, d: path, fill: 'none' })
-  applyChartLineStyle(element, line, '#8c959f', width)
+  applyChartLineStyle(element, line, '#404040', 0.19)
 }
 
 /** From the points down to the category axis. */
@@ -151,7 +150,7 @@ function appendDropLines(
         'data-chart-value': value,
       }
       const path = `M${rounded(x(category))} ${y(value)}V${foot}`
-      appendStroke(paper, 'chart-drop-line', facts, path, chart.dropLine, 0.7)
+      appendStroke(paper, 'chart-drop-line', facts, path, chart.dropLine)
     }
   }
 }
@@ -171,7 +170,7 @@ function appendHighLowLines(
     const [high, low] = [Math.max(...values), Math.min(...values)]
     const facts = { 'data-chart-category-index': category, 'data-chart-high-value': high, 'data-chart-low-value': low }
     const path = `M${rounded(x(category))} ${y(high)}V${y(low)}`
-    appendStroke(paper, 'chart-high-low-line', facts, path, highLowLine, 0.8)
+    appendStroke(paper, 'chart-high-low-line', facts, path, highLowLine)
   }
 }
 
@@ -208,7 +207,7 @@ function appendUpDownBars(
       height: rounded(bottom - top),
       fill: isUp ? (bars.upFill ?? '#ffffff') : (bars.downFill ?? '#6b7280'),
     })
-    applyChartLineStyle(bar, isUp ? bars.upLine : bars.downLine, '#8c959f', 0.7)
+    applyChartLineStyle(bar, isUp ? bars.upLine : bars.downLine, '#404040', 0.19)
   }
 }
 

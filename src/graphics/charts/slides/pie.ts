@@ -309,7 +309,7 @@ function appendSecondPlot(
       d: `M${rounded(from.x)} ${rounded(from.y)}L${rounded(edgeX)} ${rounded(disc.y + side * radius)}`,
       fill: 'none',
     })
-    applyChartLineStyle(line, chart.seriesLine, '#8c959f', 0.2)
+    applyChartLineStyle(line, chart.seriesLine, '#404040', 0.19)
   }
   if (!isBar) {
     drawSlices({ ...disc, x, radius, height: radius })
