@@ -1,6 +1,6 @@
-import type { GeneratedListMembership, WordBlock } from './block'
-import type { WordDocument } from './document'
-import { isEmptyInlines } from './text'
+import type { GeneratedListMembership, WordBlock } from './records/block'
+import type { WordDocument } from './records/document'
+import { isEmptyInlines } from './text/text'
 
 /** A table of contents or another list that a field generates, with the paragraphs that make it up. */
 export interface GeneratedList extends GeneratedListMembership {

@@ -1,10 +1,10 @@
-import type { TextFormat } from './format'
+import type { TextFormat } from './records/format'
 import { fieldTypeOf, isTcField } from './fields'
-import { childrenOf, isDeletion, type InlineNode } from './inline'
-import type { HeaderFooter, HeaderFooterMarkup, HeaderFooterRun, WordSection } from './section'
-import { collectTextSpans } from './span'
+import { childrenOf, isDeletion, type InlineNode } from './records/inline'
+import type { HeaderFooter, HeaderFooterMarkup, HeaderFooterRun, WordSection } from './records/section'
+import { collectTextSpans } from './text/span'
 import { stableStringify } from './stable-json'
-import { inlinePlainText, inlineText } from './text'
+import { inlinePlainText, inlineText } from './text/text'
 
 /** One of a header's or footer's three variants. */
 export interface HeaderFooterVariantContent {

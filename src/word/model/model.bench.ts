@@ -1,10 +1,10 @@
 import type { Benchmarks } from '../../../tools/bench/benchmark'
-import { createBlankDocument } from './default-styles'
-import type { ParagraphBlock } from './block'
-import type { WordDocument } from './document'
-import { resolveParagraphFormats } from './style-cascade'
-import { createParagraph } from './text'
-import { findInlineNode, findParagraph, paragraphsOf, walkInlineNodes } from './walk'
+import { createBlankDocument } from './looks/default-styles'
+import type { ParagraphBlock } from './records/block'
+import type { WordDocument } from './records/document'
+import { resolveParagraphFormats } from './looks/style-cascade'
+import { createParagraph } from './text/text'
+import { findInlineNode, findParagraph, paragraphsOf, walkInlineNodes } from './text/walk'
 
 const COUNT = 100_000
 

@@ -1,13 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import type { ParagraphBlock, WordBlock } from './block'
-import type { WordDocument } from './document'
+import type { ParagraphBlock, WordBlock } from './records/block'
+import type { WordDocument } from './records/document'
 import { collectGeneratedLists } from './generated-list'
-import type { InlineNode } from './inline'
-import { collectCommentAnchors, orderSelection, reviewSelectionText, selectionText } from './selection'
-import { collectTextSpans, formatAtOffset, formatRuns, inlineOffsetOf } from './span'
-import { sliceParagraph, splitInlines } from './split'
-import { createParagraph, inlineLength, inlinePlainText, inlineText, paragraphText } from './text'
-import { findBlock, locateBlock, paragraphsOf } from './walk'
+import type { InlineNode } from './records/inline'
+import { collectCommentAnchors, orderSelection, reviewSelectionText, selectionText } from './text/selection'
+import { collectTextSpans, formatAtOffset, formatRuns, inlineOffsetOf } from './text/span'
+import { sliceParagraph, splitInlines } from './text/split'
+import { createParagraph, inlineLength, inlinePlainText, inlineText, paragraphText } from './text/text'
+import { findBlock, locateBlock, paragraphsOf } from './text/walk'
 
 let count = 0
 const id = () => `n${++count}`

@@ -1,10 +1,10 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { handleUndoRedoShortcut } from '@/ui/tools'
 import {
-  createLegacyCommandAdapter,
   type DocxCommand,
   findInlineNode,
   inlineOffsetOf,
+  resolveWriteCapabilities,
   type SelectionFormat,
   type TextFormat,
   type WordBlock,
@@ -75,7 +75,7 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
   function write(commands: readonly DocxCommand[]) {
     if (!controller.value || !isReady.value || isReadonly()) return
     try {
-      createLegacyCommandAdapter(controller.value).dispatchCommands(commands)
+      controller.value.dispatchSemanticIntents(commands.map((command) => resolveWriteCapabilities(command)))
     } catch (error) {
       failed(error)
     }

@@ -8,7 +8,7 @@ import { createRunMeasurer, type RunMeasurerOptions, withFontScale } from './run
 // Widths are right once the fonts are there, and those that come along are the same everywhere.
 beforeAll(async () => {
   const fonts = createOpenFontResolver()
-  await Promise.all(['Arimo', 'Cousine'].map((family) => fonts.resolve({ family, characters: 'A' })))
+  await Promise.all(['Arimo', 'Cousine'].map((family) => fonts.resolve({ format: 'docx', family, characters: 'A' })))
 })
 
 const base: TextFormat = { fontFamily: 'Arimo', fontSizePt: 12 }

@@ -1,7 +1,7 @@
 import { decodeBase64, encodeBase64 } from '@/ooxml'
-import type { WordDocument } from '../document'
+import type { WordDocument } from '../records/document'
 import { tokenizeFieldInstruction } from '../fields'
-import { walkInlineNodes } from '../walk'
+import { walkInlineNodes } from '../text/walk'
 
 export interface CitationItem {
   readonly sourceId: string

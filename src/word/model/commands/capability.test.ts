@@ -1,11 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import {
-  assertSemanticWriteIntent,
-  auditCommandRegistry,
-  getWriteCapability,
-  resolveWriteCapabilities,
-} from './capability'
+import { resolveWriteCapabilities } from './capability'
 import type { DocxCommand } from './command'
+import { assertSemanticWriteIntent, auditCommandRegistry, getWriteCapability } from './host-contract'
 import {
   legacyAdvertisedCommandTypes,
   WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,

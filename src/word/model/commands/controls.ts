@@ -1,6 +1,6 @@
-import type { CheckBoxSymbol, ContentControl, ContentControlBinding } from '../annotation'
-import type { DocumentPropertyMetadata, DocumentProtection } from '../document'
-import type { TextRange, WordPosition } from '../position'
+import type { CheckBoxSymbol, ContentControl, ContentControlBinding } from '../records/annotation'
+import type { DocumentPropertyMetadata, DocumentProtection } from '../records/document'
+import type { TextRange, WordPosition } from '../records/position'
 import type { CommandMedia, Patch, Place, RichInsertParagraph } from './fields'
 import { command } from './row'
 

@@ -1,5 +1,5 @@
-import type { WordDrawingElement } from '../drawing'
-import type { DrawingNode } from '../inline'
+import type { WordDrawingElement } from '../records/drawing'
+import type { DrawingNode } from '../records/inline'
 import type { CommandMedia, Optional, Patch, Place } from './fields'
 import { command } from './row'
 

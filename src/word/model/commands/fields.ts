@@ -1,6 +1,6 @@
-import type { RichTextParagraph } from '../annotation'
-import type { ParagraphFormat, TextFormat } from '../format'
-import type { TextRange, WordPosition } from '../position'
+import type { RichTextParagraph } from '../records/annotation'
+import type { ParagraphFormat, TextFormat } from '../records/format'
+import type { TextRange, WordPosition } from '../records/position'
 
 /**
  * What many commands take. `at` is a place in the text, `afterBlockId` the block after which something goes (the end of

@@ -1,5 +1,5 @@
-import type { WordSelection } from '../position'
-import type { DocumentRestorePlan } from '../restore-plan'
+import type { WordSelection } from '../records/position'
+import type { DocumentRestorePlan } from '../review/restore-plan'
 import type { CommandMedia } from './fields'
 import { command } from './row'
 

@@ -19,5 +19,5 @@ export {
   WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,
   WORD_EDITOR_PUBLIC_COMMAND_TYPES,
 } from './schema'
+export * from './host-contract'
 export type { HeaderFooterKind, HeaderFooterVariant } from './sections'
-export * from './write-port'

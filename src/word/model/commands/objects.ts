@@ -1,4 +1,4 @@
-import type { PictureNode, ShapeNode } from '../inline'
+import type { PictureNode, ShapeNode } from '../records/inline'
 import type { MathAst, MathNode } from '@/text/equations'
 import type { CommandMedia, NativePosition, Patch, Place } from './fields'
 import { command } from './row'

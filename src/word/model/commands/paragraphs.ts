@@ -1,5 +1,5 @@
-import type { LineHeightRule, ParagraphFormat } from '../format'
-import type { NumberingDefinition, WordStyle } from '../style'
+import type { LineHeightRule, ParagraphFormat } from '../records/format'
+import type { NumberingDefinition, WordStyle } from '../records/style'
 import type { After, NativePosition, Patch, Place } from './fields'
 import { command } from './row'
 

@@ -1,4 +1,4 @@
-import type { TextRange } from '../position'
+import type { TextRange } from '../records/position'
 import type { NamedOptions, NativePosition, Optional, Place } from './fields'
 import type { ResolvedPage } from './lists'
 import { command } from './row'

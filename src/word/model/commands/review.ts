@@ -1,6 +1,6 @@
-import type { CommentSuggestion } from '../annotation'
-import type { RevisionProvenance } from '../inline'
-import type { TextRange } from '../position'
+import type { CommentSuggestion } from '../records/annotation'
+import type { RevisionProvenance } from '../records/inline'
+import type { TextRange } from '../records/position'
 import type { NoteContent } from './fields'
 import { command } from './row'
 

@@ -1,5 +1,5 @@
-import type { NoteSeparator } from '../document'
-import type { HeaderFooter, HeaderFooterMarkup, SectionType, WordSection } from '../section'
+import type { NoteSeparator } from '../records/document'
+import type { HeaderFooter, HeaderFooterMarkup, SectionType, WordSection } from '../records/section'
 import type { After, CommandMedia, NoteContent, Patch, Place } from './fields'
 import { command } from './row'
 

@@ -1,4 +1,4 @@
-import type { TableBlock, TableCell } from '../block'
+import type { TableBlock, TableCell } from '../records/block'
 import type { NativePosition, Optional, Patch, Place } from './fields'
 import { command } from './row'
 

@@ -1,8 +1,8 @@
-import type { ContentControl } from '../annotation'
-import type { WordBlock } from '../block'
-import type { WordDocument } from '../document'
-import type { TextFormat } from '../format'
-import type { TextRange } from '../position'
+import type { ContentControl } from '../records/annotation'
+import type { WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import type { TextFormat } from '../records/format'
+import type { TextRange } from '../records/position'
 import {
   endsOf,
   type CommandMedia,

@@ -1,4 +1,4 @@
-import type { FieldNode, InlineNode } from '../inline'
+import type { FieldNode, InlineNode } from '../records/inline'
 
 /** The one grammar of field codes. Readers never fail: what they don't understand falls back to the defaults. */
 

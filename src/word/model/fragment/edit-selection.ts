@@ -1,11 +1,11 @@
-import type { TableBlock } from '../block'
+import type { TableBlock } from '../records/block'
 import type { DocxCommand } from '../commands'
-import type { WordDocument } from '../document'
-import type { TextRange, WordPosition, WordSelection } from '../position'
-import { orderSelection } from '../selection'
+import type { WordDocument } from '../records/document'
+import type { TextRange, WordPosition, WordSelection } from '../records/position'
+import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
-import { inlineLength } from '../text'
-import { findTable, locateBlock, paragraphsOf } from '../walk'
+import { inlineLength } from '../text/text'
+import { findTable, locateBlock, paragraphsOf } from '../text/walk'
 
 /** Where a drop lands once the dragged text is gone; nothing when it lies inside that text. */
 export function positionAfterDeletion(

@@ -1,13 +1,13 @@
-import { blockPlainText } from '../text'
-import type { TableBlock, WordBlock } from '../block'
-import type { WordDocument } from '../document'
-import type { WordSelection } from '../position'
+import { blockPlainText } from '../text/text'
+import type { TableBlock, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import type { WordSelection } from '../records/position'
 import { blockToHtml } from '../render'
-import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../selection'
-import { sliceParagraph } from '../split'
+import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
+import { sliceParagraph } from '../text/split'
 import { tableCellGrid } from '../structure'
-import { createParagraph } from '../text'
-import { findTable, locateBlock, locateBoth } from '../walk'
+import { createParagraph } from '../text/text'
+import { findTable, locateBlock, locateBoth } from '../text/walk'
 
 /** A piece cut out of a document, on its way to another place. */
 export interface ClipboardFragment {

@@ -1,12 +1,12 @@
 import { scaleWithText, selectionBounds } from '@/graphics/shapes'
 import { type DiagramConnection, type DiagramPoint, drawingmlDiagramSemanticTree } from '@/graphics/smartart'
-import type { CellBorder, TableBlock, TableCell } from '../block'
-import type { WordDrawingElement } from '../drawing'
-import type { TextFormat } from '../format'
-import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../inline'
+import type { CellBorder, TableBlock, TableCell } from '../records/block'
+import type { WordDrawingElement } from '../records/drawing'
+import type { TextFormat } from '../records/format'
+import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
 import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
-import { blockPlainText } from '../text'
+import { blockPlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
 
 /*

@@ -1,6 +1,6 @@
 import { isSafeAuthoredMathAst, mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
-import type { WordBlock } from '../block'
-import { childrenOf, type InlineNode } from '../inline'
+import type { WordBlock } from '../records/block'
+import { childrenOf, type InlineNode } from '../records/inline'
 import type { ClipboardFragment } from './fragment'
 
 const LONGEST_TEXT = 20_000_000

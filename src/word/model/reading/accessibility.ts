@@ -1,9 +1,9 @@
-import type { ContentControl } from '../annotation'
-import type { ParagraphBlock } from '../block'
-import type { WordDocument } from '../document'
-import { outlineLevelOf } from '../style-cascade'
-import { inlineText } from '../text'
-import { walkBlocks, walkInlineNodes } from '../walk'
+import type { ContentControl } from '../records/annotation'
+import type { ParagraphBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import { outlineLevelOf } from '../looks/style-cascade'
+import { inlineText } from '../text/text'
+import { walkBlocks, walkInlineNodes } from '../text/walk'
 
 export interface AccessibilityIssue {
   readonly id: string

@@ -1,8 +1,8 @@
-import type { ContentControl } from '../annotation'
-import type { WordBlock } from '../block'
-import type { WordDocument } from '../document'
-import { inlineText, isEmptyInlines } from '../text'
-import { findBlock, findInlineNode, walkBlocks } from '../walk'
+import type { ContentControl } from '../records/annotation'
+import type { WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import { inlineText, isEmptyInlines } from '../text/text'
+import { findBlock, findInlineNode, walkBlocks } from '../text/walk'
 
 /** A control as hosts and panels see it. */
 export type ListedContentControl = Omit<ContentControl, 'importedShowingPlaceholder'> & {

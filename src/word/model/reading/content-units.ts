@@ -1,7 +1,7 @@
-import type { ParagraphBlock, WordBlock } from '../block'
-import type { WordDocument } from '../document'
-import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../style-cascade'
-import { blockText, paragraphText } from '../text'
+import type { ParagraphBlock, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../looks/style-cascade'
+import { blockText, paragraphText } from '../text/text'
 
 /** A part of a document along its headings. */
 export interface ContentUnit {

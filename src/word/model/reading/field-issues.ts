@@ -1,8 +1,8 @@
-import type { WordDocument } from '../document'
+import type { WordDocument } from '../records/document'
 import { fieldTypeOf } from '../fields'
-import { inlineText } from '../text'
+import { inlineText } from '../text/text'
 import { FieldResults } from '../references'
-import { walkInlineNodes } from '../walk'
+import { walkInlineNodes } from '../text/walk'
 
 export interface FieldIssue {
   readonly fieldId: string

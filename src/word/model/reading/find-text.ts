@@ -1,7 +1,7 @@
-import type { WordDocument } from '../document'
+import type { WordDocument } from '../records/document'
 import { WordEditorError } from '../error'
-import { paragraphText } from '../text'
-import { paragraphsOf } from '../walk'
+import { paragraphText } from '../text/text'
+import { paragraphsOf } from '../text/walk'
 
 export interface FindOptions {
   readonly matchCase?: boolean

@@ -1,7 +1,7 @@
-import type { WordDocument } from '../document'
+import type { WordDocument } from '../records/document'
 import { headingLevelOf } from '../structure'
-import { inlineText } from '../text'
-import { paragraphsOf } from '../walk'
+import { inlineText } from '../text/text'
+import { paragraphsOf } from '../text/walk'
 
 export interface OutlineEntry {
   readonly id: string

@@ -1,20 +1,20 @@
-import type { ParagraphBlock, TableBlock, WordBlock } from '../block'
-import type { WordDocument } from '../document'
+import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
 import { WordEditorError } from '../error'
-import type { ParagraphFormat, TextFormat } from '../format'
-import { mergeFormats } from '../merge-formats'
-import type { WordSelection } from '../position'
-import { orderSelection, paragraphSelectionSpan } from '../selection'
-import { collectTextSpans, formatAtOffset, formatsInRange } from '../span'
+import type { ParagraphFormat, TextFormat } from '../records/format'
+import { mergeFormats } from '../looks/merge-formats'
+import type { WordSelection } from '../records/position'
+import { orderSelection, paragraphSelectionSpan } from '../text/selection'
+import { collectTextSpans, formatAtOffset, formatsInRange } from '../text/span'
 import {
   outlineLevelOf,
   paragraphStyleId,
   resolveParagraphFormats,
   resolveRunTextFormat,
   resolveStyle,
-} from '../style-cascade'
-import { projectDocumentTableStyles } from '../table-projection'
-import { findParagraph, findTable, findTopLevelBlock, walkBlocks } from '../walk'
+} from '../looks/style-cascade'
+import { projectDocumentTableStyles } from '../looks/table-projection'
+import { findParagraph, findTable, findTopLevelBlock, walkBlocks } from '../text/walk'
 
 export type SelectionFormat = TextFormat &
   Omit<ParagraphFormat, 'listLevel' | 'outlineLevel'> & {

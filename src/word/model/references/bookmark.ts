@@ -1,9 +1,9 @@
-import type { ParagraphBlock, WordBlock } from '../block'
-import type { WordDocument } from '../document'
+import type { ParagraphBlock, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
-import { childrenOf, type InlineNode } from '../inline'
-import { inlineNodeLength, inlineText, paragraphText } from '../text'
-import { paragraphsOf, walkBlocks, walkInlineNodes } from '../walk'
+import { childrenOf, type InlineNode } from '../records/inline'
+import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
+import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
 import { isOpenContainer, type OffsetRange } from './caption'
 
 /**

@@ -1,7 +1,7 @@
-import type { ParagraphBlock } from '../block'
+import type { ParagraphBlock } from '../records/block'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
-import { childrenOf, isDeletion, type FieldNode, type InlineNode } from '../inline'
-import { inlineNodeLength, inlineText, paragraphText } from '../text'
+import { childrenOf, isDeletion, type FieldNode, type InlineNode } from '../records/inline'
+import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
 
 export interface OffsetRange {
   readonly start: number

@@ -1,7 +1,7 @@
 import { escapeHtml } from '@/ooxml'
-import type { WordDocument } from '../document'
+import type { WordDocument } from '../records/document'
 import { resolveHeaderFooterVariant } from '../header-footer'
-import type { HeaderFooter, HeaderFooterMarkup } from '../section'
+import type { HeaderFooter, HeaderFooterMarkup } from '../records/section'
 import { escapeMarkdown } from './markdown'
 
 const PARTS = ['header', 'footer'] as const

@@ -1,7 +1,7 @@
 import { escapeHtml } from '@/ooxml'
-import type { WordBlock } from '../block'
-import type { TextFormat } from '../format'
-import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../inline'
+import type { WordBlock } from '../records/block'
+import type { TextFormat } from '../records/format'
+import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
 
 /** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
 

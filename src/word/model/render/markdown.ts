@@ -1,5 +1,5 @@
-import type { WordBlock } from '../block'
-import { childrenOf, isDeletion, type InlineNode } from '../inline'
+import type { WordBlock } from '../records/block'
+import { childrenOf, isDeletion, type InlineNode } from '../records/inline'
 import { safeLinkTarget } from './html'
 
 export const escapeMarkdown = (text: string) => text.replace(/[\\`*_[\]<>#|~]/g, '\\$&')

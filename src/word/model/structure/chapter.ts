@@ -1,7 +1,7 @@
-import type { ParagraphBlock, WordBlock } from '../block'
-import type { WordDocument } from '../document'
-import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../style-cascade'
-import { paragraphText } from '../text'
+import type { ParagraphBlock, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../looks/style-cascade'
+import { paragraphText } from '../text/text'
 
 /** A paragraph's heading level, 1 to 9, by its style's name or its outline level. */
 export function headingLevelOf(document: WordDocument, paragraph: ParagraphBlock): number | undefined {

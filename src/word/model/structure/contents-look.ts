@@ -1,5 +1,5 @@
-import type { TextFormat } from '../format'
-import type { WordStyle } from '../style'
+import type { TextFormat } from '../records/format'
+import type { WordStyle } from '../records/style'
 
 type Look = Readonly<Partial<Pick<TextFormat, 'bold' | 'italic' | 'allCaps' | 'smallCaps' | 'underline'>>>
 

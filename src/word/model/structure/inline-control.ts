@@ -1,12 +1,12 @@
-import type { ContentControl } from '../annotation'
-import type { ParagraphBlock } from '../block'
+import type { ContentControl } from '../records/annotation'
+import type { ParagraphBlock } from '../records/block'
 import type { DocxCommand } from '../commands'
-import { hasLockedContents } from '../content-control-guard'
-import type { WordDocument } from '../document'
-import { symbolCheckState } from '../box-sign'
-import { childrenOf, type InlineNode } from '../inline'
-import { inlineLength, inlineNodeLength } from '../text'
-import { findParagraph, paragraphsOf } from '../walk'
+import { hasLockedContents } from '../review/content-control-guard'
+import type { WordDocument } from '../records/document'
+import { symbolCheckState } from '../looks/box-sign'
+import { childrenOf, type InlineNode } from '../records/inline'
+import { inlineLength, inlineNodeLength } from '../text/text'
+import { findParagraph, paragraphsOf } from '../text/walk'
 
 export type InlineControlTarget = DocxCommand<'checkBox.update'>['target']
 

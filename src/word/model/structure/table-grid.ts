@@ -1,5 +1,5 @@
-import type { TableBlock, TableCell, TableRow } from '../block'
-import { rowGridWidth } from '../walk'
+import type { TableBlock, TableCell, TableRow } from '../records/block'
+import { rowGridWidth } from '../text/walk'
 
 /** A cell's place in its table's grid; all indexes are inclusive. */
 export interface TableGridEntry {

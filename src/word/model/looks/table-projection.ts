@@ -1,0 +1,133 @@
+import type { ParagraphBlock, TableBlock, TableCell, WordBlock } from '../records/block'
+import type { WordDocument } from '../records/document'
+import type { CssDeclarations, ParagraphFormat, TextFormat } from '../records/format'
+import type { WordTableStyle } from '../records/style'
+import { tableCellGrid } from '../structure'
+import { conditionalRegionsForCell, resolveTableStyle } from './table-style'
+import { rowGridWidth } from '../text/walk'
+
+/** What a table's style gives to copies of its blocks, for the style cascade and for layout. */
+export interface TableProjection {
+  readonly __layoutTableFontSizePt?: number
+  readonly __layoutTableTextFormat?: TextFormat
+  readonly __layoutTableParagraphFormat?: ParagraphFormat
+  /** On a cell: the padding that its regions set. On a table: the style's declarations for all cells. */
+  readonly __layoutTableCellMargins?: CssDeclarations
+}
+
+export interface TableStyleProjector {
+  projectTable(table: TableBlock): TableBlock
+  projectBlocks(blocks: readonly WordBlock[]): readonly WordBlock[]
+}
+
+const PADDING_SIDES = ['padding-top', 'padding-right', 'padding-bottom', 'padding-left']
+
+const projectors = new WeakMap<readonly WordTableStyle[], TableStyleProjector>()
+
+/** The document with its table styles laid onto its tables; the same document where that changes nothing. */
+export function projectDocumentTableStyles<Source extends Pick<WordDocument, 'blocks' | 'tableStyles'>>(
+  document: Source,
+): Source {
+  const { tableStyles, blocks } = document
+  if (!tableStyles?.length) return document
+  let projector = projectors.get(tableStyles)
+  if (!projector) projectors.set(tableStyles, (projector = createTableStyleProjector(tableStyles)))
+  const projected = projector.projectBlocks(blocks)
+  return projected === blocks ? document : { ...document, blocks: projected }
+}
+
+/** What is unchanged keeps its identity, and results are kept as long as their sources live. */
+export function createTableStyleProjector(styles: readonly WordTableStyle[]): TableStyleProjector {
+  const tables = new WeakMap<TableBlock, TableBlock>()
+  const lists = new WeakMap<readonly WordBlock[], readonly WordBlock[]>()
+  const projectTable = (table: TableBlock) =>
+    remember(tables, table, () => projectTableStyle(styles, table, projectTable))
+  const projectBlocks = (blocks: readonly WordBlock[]) =>
+    remember(lists, blocks, () => mapKept(blocks, (block) => (block.type === 'table' ? projectTable(block) : block)))
+  return { projectTable, projectBlocks }
+}
+
+function remember<Source extends object, Result>(known: WeakMap<Source, Result>, source: Source, make: () => Result) {
+  let result = known.get(source)
+  if (result === undefined) known.set(source, (result = make()))
+  return result
+}
+
+/** Maps a list; the same list when every item stays as it is. */
+function mapKept<Item>(items: readonly Item[], map: (item: Item, index: number) => Item): readonly Item[] {
+  const mapped = items.map(map)
+  return mapped.every((item, i) => item === items[i]) ? items : mapped
+}
+
+function projectTableStyle(
+  styles: readonly WordTableStyle[],
+  table: TableBlock,
+  projectTable: (table: TableBlock) => TableBlock,
+): TableBlock {
+  const style = resolveTableStyle(styles, table.styleId)
+  const regions = style ? cellRegions(styles, style, table) : new Map<TableCell, CellProjection>()
+  const styleSize = pointSize(style?.cellCss?.['font-size'])
+  const projectCell = (cell: TableCell): TableCell => {
+    const { fontSizePt = styleSize, margins } = regions.get(cell) ?? {}
+    const hasOwn = fontSizePt !== undefined || style?.paragraphDefaults || style?.textDefaults
+    const blocks = mapKept(cell.blocks, (block) => {
+      if (block.type === 'table') return projectTable(block)
+      if (block.type !== 'paragraph' || !hasOwn) return block
+      const projected: ParagraphBlock & TableProjection = {
+        ...block,
+        __layoutTableFontSizePt: fontSizePt,
+        __layoutTableTextFormat: style?.textDefaults,
+        __layoutTableParagraphFormat: style?.paragraphDefaults,
+      }
+      return projected
+    })
+    if (blocks === cell.blocks && !margins) return cell
+    return { ...cell, blocks, ...(margins && { __layoutTableCellMargins: margins }) }
+  }
+  const rows = mapKept(table.rows, (row) => {
+    const cells = mapKept(row.cells, projectCell)
+    const keepsTogether = style?.allowRowBreakAcrossPages === false && !row.__docxExplicitAllowRowBreak
+    const allowBreakAcrossPages = keepsTogether ? false : row.allowBreakAcrossPages
+    const isSame = cells === row.cells && allowBreakAcrossPages === row.allowBreakAcrossPages
+    return isSame ? row : { ...row, cells, allowBreakAcrossPages }
+  })
+  const projected: TableBlock & TableProjection = { ...table, rows, __layoutTableCellMargins: style?.cellCss }
+  return rows === table.rows && !style ? table : projected
+}
+
+interface CellProjection {
+  readonly fontSizePt?: number
+  readonly margins?: CssDeclarations
+}
+
+/** What the regions of a style give to each cell, where any of them gives a size or padding. */
+function cellRegions(
+  styles: readonly WordTableStyle[],
+  style: WordTableStyle,
+  table: TableBlock,
+): ReadonlyMap<TableCell, CellProjection> {
+  const found = new Map<TableCell, CellProjection>()
+  const matters = [...(style.regions ?? []), ...(style.cornerRegions ?? [])].some(
+    ({ textCss, cellCss }) => textCss?.['font-size'] !== undefined || PADDING_SIDES.some((side) => cellCss?.[side]),
+  )
+  if (!matters) return found
+  const columnCount = Math.max(1, table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
+  for (const { cell, rowIndex, columnStart, columnEnd } of tableCellGrid(table)) {
+    let fontSizePt: number | undefined
+    let margins: CssDeclarations | undefined
+    const position = { columnStart, columnEnd, columnCount }
+    for (const { textCss, cellCss } of conditionalRegionsForCell(styles, table, rowIndex, position)) {
+      fontSizePt = pointSize(textCss?.['font-size']) ?? fontSizePt
+      for (const side of PADDING_SIDES) {
+        if (cellCss?.[side] !== undefined) margins = { ...margins, [side]: cellCss[side] }
+      }
+    }
+    found.set(cell, { fontSizePt, margins })
+  }
+  return found
+}
+
+function pointSize(css: string | number | undefined): number | undefined {
+  const size = Number(/^(\d+(?:\.\d+)?)pt$/i.exec(String(css))?.[1])
+  return size > 0 ? size : undefined
+}

@@ -1,0 +1,100 @@
+import type { ParagraphBlock } from '../records/block'
+import { isBoxSign } from '../looks/box-sign'
+import type { TextFormat } from '../records/format'
+import { childrenOf, isDeletion, type InlineNode } from '../records/inline'
+import { stableStringify } from '../stable-json'
+import { inlineLength, inlineNodeLength } from './text'
+
+/** A text node's place in its paragraph. */
+export interface TextSpan {
+  readonly start: number
+  readonly end: number
+  readonly text: string
+  readonly format: TextFormat
+  /** The text node's id. */
+  readonly id: string
+}
+
+/** The offset at which a node starts, searching inside containers; nothing when it isn't there. */
+export function inlineOffsetOf(nodes: readonly InlineNode[], id: string, start = 0): number | undefined {
+  let offset = start
+  for (const node of nodes) {
+    if (node.id === id) return offset
+    const children = childrenOf(node)
+    const inner = children && inlineOffsetOf(children, id, offset)
+    if (inner !== undefined) return inner
+    offset += inlineNodeLength(node)
+  }
+  return undefined
+}
+
+/** The text nodes with their offsets. Deleted text has no place; field results count only when asked for. */
+export function collectTextSpans(
+  nodes: readonly InlineNode[],
+  start = 0,
+  spans: TextSpan[] = [],
+  withFieldResults = false,
+): TextSpan[] {
+  let offset = start
+  for (const node of nodes) {
+    const end = offset + inlineNodeLength(node)
+    if (node.type === 'text') spans.push({ start: offset, end, text: node.text, format: node.format, id: node.id })
+    else if (!isDeletion(node) && (node.type !== 'field' || withFieldResults)) {
+      collectTextSpans(childrenOf(node) ?? [], offset, spans, withFieldResults)
+    }
+    offset = end
+  }
+  return spans
+}
+
+/** The format that text typed at an offset takes: that of the letter before it, else of the one after. */
+export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextFormat {
+  const spans = collectTextSpans(paragraph.children)
+  const span =
+    spans.find((one) => one.start < offset && offset <= one.end) ??
+    spans.find((one) => one.start <= offset && offset < one.end) ??
+    spans.at(-1)
+  if (!span || !isBoxSign(span)) return span?.format ?? {}
+  const isLetters = (one: TextSpan) => one.start < one.end && !isBoxSign(one)
+  const beside = spans.findLast((one) => one.end <= span.start && isLetters(one)) ?? spans.find(isLetters)
+  const { fontFamily: _, fontSlots: __, ...format } = span.format
+  return beside?.format ?? format
+}
+
+/** Brings two offsets into a paragraph, the end not before the start. */
+export function clampRange(paragraph: ParagraphBlock, start: number, end: number): [start: number, end: number] {
+  const length = inlineLength(paragraph.children)
+  const from = Math.max(0, Math.min(start, length))
+  return [from, Math.max(from, Math.min(end, length))]
+}
+
+/** The formats of all text that a range touches; for a caret, the one that typing takes. */
+export function formatsInRange(paragraph: ParagraphBlock, start: number, end: number): TextFormat[] {
+  const [from, to] = clampRange(paragraph, start, end)
+  if (from === to) return [formatAtOffset(paragraph, from)]
+  return collectTextSpans(paragraph.children)
+    .filter((span) => span.start < to && span.end > from)
+    .map((span) => span.format)
+}
+
+export interface FormatRun {
+  readonly start: number
+  readonly end: number
+  readonly format: TextFormat
+}
+
+/** Stretches of equal format; touching ones are one. */
+export function formatRuns(nodes: readonly InlineNode[], withFieldResults = false): FormatRun[] {
+  const runs: FormatRun[] = []
+  let lastKey = ''
+  for (const { start, end, format } of collectTextSpans(nodes, 0, [], withFieldResults)) {
+    if (start === end) continue
+    const last = runs.at(-1)
+    const touches = last?.end === start
+    const key = touches && last.format === format ? lastKey : stableStringify(format)
+    if (touches && key === lastKey) runs[runs.length - 1] = { ...last, end }
+    else runs.push({ start, end, format })
+    lastKey = key
+  }
+  return runs
+}
