@@ -24,18 +24,25 @@ const BAR = ['barDir grouping varyColors', 'gapWidth overlap'] as const
 const BAR_3D = ['barDir grouping varyColors', 'gapWidth shape'] as const
 const OF_PIE = ['ofPieType varyColors', 'gapWidth secondPieSize serLines'] as const
 
-const row = (
-  name: string,
-  element: string,
-  family: ChartFamily,
+const row = <const Name extends string, const Element extends string, const Family extends ChartFamily>(
+  name: Name,
+  element: Element,
+  family: Family,
   axes: ChartKind['axes'],
   look: ChartKind['look'],
   settings?: readonly [string, string],
   more: Partial<ChartKind> = {},
-): ChartKind => ({ name, element, family, axes, look, ...(settings && { settings }), ...more })
+): ChartKind & { readonly name: Name; readonly element: Element; readonly family: Family } => ({
+  ...more,
+  name,
+  element,
+  family,
+  axes,
+  look,
+  ...(settings && { settings }),
+})
 
-/** Every kind of chart, once. Drawings, readers, writers and menus take what they must know from here. */
-export const CHART_KINDS: readonly ChartKind[] = [
+const rows = [
   row('column', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'col' }),
   row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'bar' }),
   row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker']),
@@ -62,6 +69,14 @@ export const CHART_KINDS: readonly ChartKind[] = [
   row('histogram', 'histogramChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'clusteredColumn' }),
   row('boxWhisker', 'boxWhiskerChart', 'ownAxes', 'category', 'fill', undefined, { layoutId: 'boxWhisker' }),
 ]
+
+type Row = (typeof rows)[number]
+export type ChartKindName = Row['name']
+/** Elements of the kinds that share no drawing of categories with others. */
+export type OwnAxesElement = Extract<Row, { readonly family: 'ownAxes' }>['element']
+
+/** Every kind of chart, once. Drawings, readers, writers and menus take what they must know from here. */
+export const CHART_KINDS: readonly ChartKind[] = rows
 
 /** Kinds that people can make, in every kind of document. */
 export const MADE_CHART_KINDS: readonly ChartKind[] = CHART_KINDS.filter(({ settings }) => settings)

@@ -1,6 +1,7 @@
 import { defineTexts } from '@/ui/base'
+import type { AnimationPreset } from '../model'
 
-export const editorTexts = /* @__PURE__ */ defineTexts({
+export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${AnimationPreset}`>({
   'pptx.altText.edit': ['Alternative text…', '替代文字…'],
   'pptx.altText.title': ['Alternative text', '替代文字'],
   'pptx.animation.afterEffect': ['After previous', '上一动画之后'],

@@ -1,4 +1,4 @@
-import { chartFamily } from '../kinds'
+import { chartFamily, chartKind, type OwnAxesElement } from '../kinds'
 import {
   type ChartElementRecord,
   isCombinationChart,
@@ -34,7 +34,18 @@ import { appendBubbleChart, appendScatterChart } from './scatter'
 import type { ChartContext, ChartPaper } from './svg'
 import { chartSeriesScales, normalizePercentStackedAxis } from './value-scale'
 
-const NEWER_KINDS: Readonly<Record<string, ChartKindRenderer>> = {
+const onValueAxes =
+  (append: ChartKindRenderer): ChartKindRenderer =>
+  (paper, series, chart) => {
+    appendScatterValueAxes(paper, series, chart)
+    append(paper, series, chart)
+    appendScatterValueAxisTitles(paper, chart)
+  }
+
+const OWN_AXES: Readonly<Record<OwnAxesElement, ChartKindRenderer>> = {
+  scatterChart: onValueAxes(appendScatterChart),
+  bubbleChart: onValueAxes(appendBubbleChart),
+  radarChart: appendRadarChart,
   treemapChart: appendTreemapChart,
   sunburstChart: appendSunburstChart,
   funnelChart: appendFunnelChart,
@@ -82,20 +93,10 @@ export function renderDrawingmlChartSvg(
     const paper = { context, svg, plot, prefix }
     appendChartRoom(paper, chart)
     if (family === 'surface') appendSurfaceChart(paper, series, chart)
-    else if (family === 'ownAxes') appendOwnAxesChart(paper, series, chart)
+    else if (family === 'ownAxes') OWN_AXES[chartKind(type)!.element as OwnAxesElement](paper, series, chart)
     else appendCategoryChart(paper, series, normalizePercentStackedAxis(chart))
   }
   appendChartDataTable(context, svg, series, chart.dataTable, prefix)
-}
-
-function appendOwnAxesChart(paper: ChartPaper, series: readonly RenderSeries[], chart: RenderChart): void {
-  const { type = '' } = chart
-  const kind = type === 'radarChart' ? appendRadarChart : NEWER_KINDS[type]
-  if (kind) return kind(paper, series, chart)
-  appendScatterValueAxes(paper, series, chart)
-  const append = type === 'bubbleChart' ? appendBubbleChart : appendScatterChart
-  append(paper, series, chart)
-  appendScatterValueAxisTitles(paper, chart)
 }
 
 /** Bars, lines and areas: what stands in front is drawn last. */

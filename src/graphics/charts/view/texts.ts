@@ -1,6 +1,7 @@
 import { defineTexts } from '@/ui/base'
+import type { ChartKindName } from '../kinds'
 
-export const chartTexts = /* @__PURE__ */ defineTexts({
+export const chartTexts = /* @__PURE__ */ defineTexts<`chart.kind.${ChartKindName}`>({
   'chart.kind.column': ['Columns', '柱形图'],
   'chart.kind.bar': ['Bars', '条形图'],
   'chart.kind.line': ['Lines', '折线图'],
