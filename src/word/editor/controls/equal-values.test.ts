@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type ContentControl, createParagraph, type WordDocument } from '@/word/model'
-import { aligningCommands } from './equal-values'
+import { aligningCommands, sharedPlaces } from './equal-values'
 
 test('controls that share their source take the value of the one that has changed', () => {
   const blocks = ['Bo', 'Ann', ''].map((text, index) => createParagraph(`p${index}`, text))
@@ -12,4 +12,12 @@ test('controls that share their source take the value of the one that has change
     set('2'),
   ])
   expect(aligningCommands(document, [controls], new Map())).toEqual([])
+})
+
+test('controls of headers are left alone', () => {
+  const binding = { xpath: '/title' }
+  const contentControls = ['p1', 'p2', 'header'].map((id): ContentControl => ({ id, blockIds: [id], binding }))
+  const blocks = [createParagraph('p1', 'Ann'), createParagraph('p2', 'Ann')]
+  const document = { blocks, contentControls } as unknown as WordDocument
+  expect(sharedPlaces(document).map((controls) => controls.map(({ id }) => id))).toEqual([['p1', 'p2']])
 })

@@ -3,6 +3,7 @@ import {
   type ContentControl,
   contentControlText,
   type DocxCommand,
+  findBlock,
   publicContentControl,
   type WordDocument,
 } from '@/word/model'
@@ -15,12 +16,13 @@ export interface DocxEqualValues {
   alignBoundControls(): void
 }
 
-/** Those with text that share their place, by the place. */
-function sharedPlaces(controls: readonly ContentControl[]): readonly (readonly ContentControl[])[] {
+/** Those with text in the body that share their place, by the place. Headers show the value from the next opening on. */
+export function sharedPlaces(document: WordDocument): readonly (readonly ContentControl[])[] {
   const places = new Map<string, ContentControl[]>()
-  for (const control of controls) {
+  for (const control of document.contentControls) {
     const { xpath, storeItemId = '' } = control.binding ?? {}
     if (!xpath || control.rowIds || control.type === 'picture') continue
+    if (!control.blockIds?.some((id) => findBlock(document, id))) continue
     const place = `${storeItemId.toUpperCase()} ${xpath}`
     places.set(place, [...(places.get(place) ?? []), control])
   }
@@ -63,13 +65,17 @@ export function useDocxEqualValues(
 
   function align(openId?: string) {
     const { document } = editor.snapshot.value
-    const places = sharedPlaces(document.contentControls).filter((place) => !place.some(({ id }) => id === openId))
+    const places = sharedPlaces(document).filter((place) => !place.some(({ id }) => id === openId))
     if (load !== editor.opening.signal()) known = new Map()
     load = editor.opening.signal()
     const commands = editor.readonlySurface.value ? [] : aligningCommands(document, places, known)
-    if (commands.length > 0) editor.applyChanges(commands, { continuesStep: true })
+    try {
+      if (commands.length > 0) editor.applyChanges(commands, { continuesStep: true })
+    } catch {
+      // The status bar says why; the document can be saved all the same.
+    }
     const { document: next } = editor.snapshot.value
-    for (const control of sharedPlaces(next.contentControls).flat()) {
+    for (const control of sharedPlaces(next).flat()) {
       if (!known.has(control.id) || places.flat().some(({ id }) => id === control.id)) {
         known.set(control.id, valueOf(next, control))
       }
