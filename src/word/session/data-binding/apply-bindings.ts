@@ -3,6 +3,7 @@ import {
   type ContentControlBinding,
   type DocxCommand,
   throwIfAborted,
+  walkBlocks,
   WordEditorError,
 } from '@/word/model'
 import type { WordMediaAsset } from '../media/media-asset'
@@ -122,12 +123,19 @@ export async function applyContentControlBindings(
     return { appliedControlIds: [], diagnostics: failures, transaction: null }
   }
 
+  const blockIds = new Set<string>()
+  walkBlocks(document.blocks, ({ id }) => void blockIds.add(id))
   const commands: DocxCommand<'contentControl.data.set'>[] = []
   const write = (id: string, values: DocxCommand<'contentControl.data.set'>['values']) =>
     commands.push({ type: 'contentControl.data.set', id, values })
   for (const [index, request] of bound.entries()) {
     throwIfAborted(signal, operation)
     const { control, binding } = request
+    if (!control.blockIds?.some((id) => blockIds.has(id))) {
+      const message = 'Content controls of headers, footers and notes can’t be filled.'
+      diagnostics.push(diagnose(request, 'invalid-value', message, message))
+      continue
+    }
     const value = answers.get(control.id)
     if (value === undefined || value === null || (Array.isArray(value) && value.length === 0)) {
       const message = `No value was returned for ${binding.key}.`
