@@ -116,12 +116,10 @@ export class EditableElement implements XmlElement {
   child(name: string, attribute?: string, value?: string): EditableElement | undefined {
     if (attribute === undefined) return this.children.find((one) => one.name === name)
     const written = value === undefined ? '' : attributeText(value)
-    return this.children.find((one) => one.name === name && one.mayName(written) && one.attributes[attribute] === value)
-  }
-
-  /** Looking into markup of our own takes long, and there may be thousands of such children. */
-  private mayName(text: string): boolean {
-    return this.record !== undefined || this.newAttributes !== undefined || this.source?.text.includes(text) !== false
+    // Looking into markup of our own takes long, and there may be thousands of such children.
+    const mayBe = ({ record, newAttributes, source }: EditableElement) =>
+      record !== undefined || newAttributes !== undefined || source?.text.includes(written) !== false
+    return this.children.find((one) => one.name === name && mayBe(one) && one.attributes[attribute] === value)
   }
 
   /** All children of a name. */
