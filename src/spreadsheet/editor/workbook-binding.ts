@@ -28,6 +28,8 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   /** An empty workbook until the first one is open. */
   readonly snapshot: Readonly<ShallowRef<WorkbookSnapshot>>
   readonly sheet: ComputedRef<WorksheetState>
+  /** Shows the active sheet at least so long and wide, so that it fills the window. */
+  fillWindow(counts: SheetExtent): void
   readonly visibleSheets: ComputedRef<readonly WorksheetState[]>
   /** Shown in place of the active sheet's cells. */
   readonly chartSheet: ShallowRef<ChartSheet | undefined>
@@ -106,18 +108,32 @@ export function reasonOf(error: unknown): unknown {
 const LAST_ROW_COUNT = 1_048_576
 const LAST_COLUMN_COUNT = 16_384
 
-/** The sheet, long and wide enough that one can go on from the active cell. `before` is answered again where it is right. */
+export type SheetExtent = Pick<WorksheetState, 'rowCount' | 'columnCount'>
+
+/**
+ * The sheet, long and wide enough that one can go on from the active cell, and at least as `least` says. `before` is
+ * answered again where it is right.
+ */
 export function withRoomFor(
   sheet: WorksheetState,
   { sheetId, range, activeCell }: WorkbookSelection,
   before?: WorksheetState,
+  least: SheetExtent = sheet,
 ): WorksheetState {
   const { row, column } = parseRangeAddress(activeCell ?? range).start
-  if (sheet.id !== sheetId || (row + 1 < sheet.rowCount && column + 1 < sheet.columnCount)) return sheet
+  const isLongEnough = row + 1 < sheet.rowCount && least.rowCount <= sheet.rowCount
+  const isWideEnough = column + 1 < sheet.columnCount && least.columnCount <= sheet.columnCount
+  if (sheet.id !== sheetId || (isLongEnough && isWideEnough)) return sheet
   const grown = (count: number, index: number, room: number, step: number, most: number) =>
     index + 1 < count ? count : Math.max(count, Math.min(most, Math.ceil((index + room) / step) * step))
-  const rowCount = grown(sheet.rowCount, row, 21, 50, LAST_ROW_COUNT)
-  const columnCount = grown(sheet.columnCount, column, 3, 13, LAST_COLUMN_COUNT)
+  const rowCount = Math.max(
+    grown(sheet.rowCount, row, 21, 50, LAST_ROW_COUNT),
+    Math.min(least.rowCount, LAST_ROW_COUNT),
+  )
+  const columnCount = Math.max(
+    grown(sheet.columnCount, column, 3, 13, LAST_COLUMN_COUNT),
+    Math.min(least.columnCount, LAST_COLUMN_COUNT),
+  )
   const wider = { ...sheet, rowCount, columnCount }
   const isSame =
     before && Object.entries(wider).every(([name, value]) => before[name as keyof WorksheetState] === value)
@@ -131,10 +147,12 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   const work = shallowRef<LongWork>()
   let unsubscribe: (() => void) | undefined
 
+  const filling = shallowRef<SheetExtent & { readonly sheetId: string }>()
   const sheet = computed<WorksheetState>((before) => {
     const { workbook, selection } = snapshot.value
     const selected = workbook.worksheets.find(({ id }) => id === selection.sheetId) ?? workbook.worksheets[0]!
-    return withRoomFor(selected, selection, before)
+    const least = filling.value?.sheetId === selected.id ? filling.value : undefined
+    return withRoomFor(selected, selection, before, least)
   })
   const visibleSheets = computed(() =>
     snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'visible'),
@@ -238,6 +256,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     session,
     snapshot,
     sheet,
+    fillWindow: (counts) => void (filling.value = { ...counts, sheetId: sheet.value.id }),
     visibleSheets,
     chartSheet,
     applyOrThrow,

@@ -53,15 +53,17 @@ test('an empty cell has the look that what is typed there gets', () => {
   expect(cellStyleAt(workbook, sheet, 0, 1)).toEqual({ font: { bold: true } })
 })
 
-test('the grid reaches as far as the active cell, with some room', () => {
+test('the grid reaches as far as the active cell, with some room, and fills the window', () => {
   const sheet = createDefaultWorkbookState('Book').worksheets[0]!
-  const sizeAt = (activeCell: string) => {
-    const { rowCount, columnCount } = withRoomFor(sheet, { sheetId: sheet.id, range: activeCell, activeCell })
+  const sizeAt = (activeCell: string, least = sheet) => {
+    const selection = { sheetId: sheet.id, range: activeCell, activeCell }
+    const { rowCount, columnCount } = withRoomFor(sheet, selection, undefined, least)
     return [rowCount, columnCount]
   }
   expect(sizeAt('Z99')).toEqual([100, 39])
   expect(sizeAt('B500')).toEqual([550, 26])
   expect(sizeAt('XFD1048576')).toEqual([1_048_576, 16_384])
+  expect(sizeAt('A1', { ...sheet, columnCount: 200 })).toEqual([100, 200])
 })
 
 const sheet = sessionOf({

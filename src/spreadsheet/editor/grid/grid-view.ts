@@ -1,6 +1,7 @@
 import { computed, nextTick, reactive, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { type CellPosition, type CellRange, parseRangeAddress, type WorksheetState } from '../../session'
 import {
+  type AxisLayout,
   type Box,
   cellAtPoint,
   CellPresentation,
@@ -18,6 +19,7 @@ import {
   sizeOf,
   sparklinesOf,
   startOf,
+  totalOf,
   type ViewSizes,
 } from '../../session/render'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -67,7 +69,7 @@ export interface GridView {
   scrollTo(position: CellPosition): void
 }
 
-export function useGridView({ session, snapshot, sheet }: WorkbookBinding): GridView {
+export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBinding): GridView {
   const scroller = shallowRef<HTMLElement>()
   const scroll = reactive<ScrollState>({ left: 0, top: 0, width: 0, height: 0 })
   const zoom = ref(100)
@@ -101,6 +103,22 @@ export function useGridView({ session, snapshot, sheet }: WorkbookBinding): Grid
   const rowLayout = computed(() => layoutRows(rowSheet.value, filteredOutRows.value, needed.value, sizes.value))
   const paneSheet = sheetBy('frozenRows', 'frozenColumns', 'showRowColHeaders')
   const geometry = computed(() => createGridGeometry(rowLayout.value, columnLayout.value, paneSheet.value))
+
+  /** As many as fill the window, unless the last ones are hidden. */
+  const fillingCount = (layout: AxisLayout, length: number) => {
+    const size = sizeOf(layout, layout.count - 1)
+    return layout.count + (size > 0 ? Math.max(0, Math.ceil((length - totalOf(layout)) / size)) : 0)
+  }
+  watch(
+    () => ({
+      rowCount: fillingCount(geometry.value.rows, scroll.height),
+      columnCount: fillingCount(geometry.value.columns, scroll.width),
+    }),
+    (counts) => {
+      const isFull = counts.rowCount <= sheet.value.rowCount && counts.columnCount <= sheet.value.columnCount
+      if (!isFull) fillWindow(counts)
+    },
+  )
 
   const firstRow = computed(() => Math.max(0, indexAt(geometry.value.rows, scroll.top) - ROW_OVERSCAN))
   const lastRow = computed(() => {
