@@ -6,8 +6,8 @@ import {
   type AiBatchTexts,
 } from './batch'
 import { sanitizeAiBinaryResponse } from './answers/binary-content'
-import type { AiCommand, AiCommandInput } from './commands/command'
-import { describeAiFields, type AiFieldTexts } from './commands/command-schema'
+import type { AiCommand } from './commands/command'
+import { type AiCommandInput, type AiFieldTexts, describeAiFields } from './commands/command-schema'
 import { AI_DEFAULT_MAX_RESPONSE_BYTES, assertAiDeliveryBudget, deliverAiResponse } from './answers/delivery'
 import { aiError, type AiErrorFactory } from './answers/error'
 import { markUnchanged, projectAiError } from './answers/error-projection'

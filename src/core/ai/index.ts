@@ -146,7 +146,8 @@ export {
   type AiReadState,
   type AiResultLocator,
 } from './read-activity'
-export { aiReadCommand, aiWriteCommand, type AiCommand, type AiCommandInput, type AiReadCall } from './commands/command'
+export { aiReadCommand, aiWriteCommand, type AiCommand, type AiReadCall } from './commands/command'
+export type { AiCommandInput } from './commands/command-schema'
 export { buildAiManifest, type AiFamilyDescription, type AiManifestRequest } from './commands/family-manifest'
 export {
   AiCommandService,

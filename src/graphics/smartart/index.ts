@@ -91,13 +91,9 @@ export {
 export { updateDrawingmlDiagramNodeText } from './model/point-writer'
 export { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './placement/layout-diagram'
 export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placement/scene'
-export {
-  drawingmlSmartArtShapes,
-  inDrawingOrder as smartArtInDrawingOrder,
-  type DrawingmlSmartArtSceneLine,
-  type DrawingmlSmartArtSceneShape,
-  type DrawingmlSmartArtShapeScene,
-} from './placement/shapes'
+export { drawingmlSmartArtShapes, inDrawingOrder as smartArtInDrawingOrder } from './placement/shapes'
+export type { DrawingmlSmartArtSceneLine } from './placement/projection'
+export type { DrawingmlSmartArtSceneShape, DrawingmlSmartArtShapeScene } from './placement/projection'
 export type { MeasureText } from './placement/text-fit'
 export type { DrawingmlSmartArtAppearance } from './style/appearance'
 export { parseDrawingmlDiagramColors } from './style/color-definition'

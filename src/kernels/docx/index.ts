@@ -23,7 +23,8 @@ import {
 } from './exports'
 import { checkMediaSize } from './media'
 import { writeToSink } from './streams'
-import { type ReportProgress, WordKernel } from './word-kernel'
+import { WordKernel } from './word-kernel'
+import type { ReportProgress } from './write/save-document'
 
 /** Answers a request; refusals of known requests are answers too. */
 function answerRequest({ operations }: WordKernel, { stepRequests }: KernelFrame, request: unknown): unknown {

@@ -55,7 +55,7 @@ import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
 import { withKnownRecords } from './write/known-records'
-import { DocumentSaver, isSameBlock } from './write/save-document'
+import { DocumentSaver, isSameBlock, type ReportProgress } from './write/save-document'
 
 /** Answers each request that the kernel knows. */
 export type Operations = {
@@ -81,9 +81,6 @@ interface Source {
   readonly isNew: boolean
   saver?: DocumentSaver
 }
-
-/** Told how far a long step has come. */
-export type ReportProgress = (phase: string, completed: number, total: number, unit: 'bytes' | 'blocks') => void
 
 /** One document with its package, and all that can be asked of it. */
 export class WordKernel {

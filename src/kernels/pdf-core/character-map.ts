@@ -1,6 +1,6 @@
 import type { PdfFile } from './file'
 import { PdfKeyword, PdfLexer } from './lexer'
-import { readPackedMap } from './packed-map'
+import { type CodeRange, type MappedRange, readPackedMap } from './packed-map'
 import { isName, PdfStream, PdfString, type PdfValue } from './objects'
 
 /** How the bytes of a text are cut into codes, and which character of the font each one means. */
@@ -8,17 +8,6 @@ export interface CharacterMap {
   readonly isVertical: boolean
   /** The next code: its length in bytes and its character. */
   next(bytes: Uint8Array, at: number): { readonly length: number; readonly cid: number }
-}
-
-/** Codes of one length in bytes. */
-export interface CodeRange {
-  readonly length: number
-  readonly low: number
-  readonly high: number
-}
-/** Codes that mean characters in a row. */
-export interface MappedRange extends CodeRange {
-  readonly cid: number
 }
 
 const twoBytes = (isVertical: boolean): CharacterMap => ({

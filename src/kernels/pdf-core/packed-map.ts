@@ -1,4 +1,14 @@
-import type { CodeRange, MappedRange } from './character-map'
+/** Codes of one length in bytes. */
+export interface CodeRange {
+  readonly length: number
+  readonly low: number
+  readonly high: number
+}
+
+/** Codes that mean characters in a row. */
+export interface MappedRange extends CodeRange {
+  readonly cid: number
+}
 
 /**
  * The packed form in which the maps of the known encodings ship: records of codes and characters, each told by its

@@ -2,13 +2,13 @@ export { notebookTexts, type NotebookTexts, readNotebookArchive, writeNotebookAr
 export type {
   BrushDefinition,
   BrushParameter,
-  BrushParameters,
   BrushPass,
   BrushRenderContext,
   BrushRules,
   FindBrush,
   GrainTexture,
 } from './brushes/brush'
+export type { BrushParameters } from './records'
 export {
   defaultBrushSettings,
   getBrushPlugin,

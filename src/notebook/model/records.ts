@@ -1,4 +1,5 @@
-import type { BrushParameters } from './brushes/brush'
+/** Chosen values by the parameter's id. */
+export type BrushParameters = Readonly<Record<string, number>>
 
 /** Coordinates and sizes are page points (1/72 inch), x to the right and y down; angles are degrees clockwise. */
 export interface Point {

@@ -10,7 +10,7 @@ import {
 } from '@/core/ai'
 import { decodeXmlBytes, parseDataUrl, readZip, type ZipEntry } from '@/ooxml'
 import type { PptxDocument, PptxFileMutation, PptxPictureSource } from '../model'
-import type { PresentationAiContext } from './service'
+import type { PresentationAiContext } from './read-commands'
 
 type Call = AiReadCall<PresentationAiContext>
 

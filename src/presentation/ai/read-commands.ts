@@ -10,13 +10,28 @@ import {
   editorFindOffset,
   editorFindSnippet,
 } from '@/core/ai'
-import type { PptxDocument, PptxSlide, PptxTextElement } from '../model'
+import type { PptxDeckSelection, PptxDocument, PptxSlide, PptxTextElement } from '../model'
 import type { SlideCapture, SlideCaptureOptions } from '../render/capture'
 import type { TextMeasurement, TextMeasurer } from '../session/measuring'
 import { findText, type SearchOptions } from '../session/text-search'
 import { FINDING_KINDS, inspectDeckLayout, type InspectionOptions, inspectSlideLayout } from './inspection'
-import type { PresentationAiContext } from './service'
 import { defined, paragraphsOf, slideGeometry, slideSummary } from './summaries'
+
+/** What `context.get` answers. */
+export interface PresentationAiContext {
+  readonly version: 1
+  readonly format: 'pptx'
+  readonly editorKind: 'pptx'
+  readonly access: 'read' | 'readWrite'
+  readonly revision: number
+  readonly documentId: string
+  readonly documentName?: string
+  readonly slideCount: number
+  readonly slideSize: PptxDocument['slideSize']
+  readonly activeSlideIndex: number | null
+  readonly activeSlideId?: string
+  readonly selection?: PptxDeckSelection
+}
 
 type Call = AiReadCall<PresentationAiContext>
 

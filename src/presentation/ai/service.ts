@@ -26,24 +26,8 @@ import { FIELD_TEXTS } from './field-texts'
 import { fileMutationOf, type FileReader, presentationFileCommands, presentationFileWrites } from './file-commands'
 import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
-import { type DeckReader, presentationReadCommands } from './read-commands'
+import { type DeckReader, type PresentationAiContext, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
-
-/** What `context.get` answers. */
-export interface PresentationAiContext {
-  readonly version: 1
-  readonly format: 'pptx'
-  readonly editorKind: 'pptx'
-  readonly access: 'read' | 'readWrite'
-  readonly revision: number
-  readonly documentId: string
-  readonly documentName?: string
-  readonly slideCount: number
-  readonly slideSize: PptxDocument['slideSize']
-  readonly activeSlideIndex: number | null
-  readonly activeSlideId?: string
-  readonly selection?: PptxDeckSelection
-}
 
 export type PresentationAi = AiCommandService<PresentationAiContext>
 

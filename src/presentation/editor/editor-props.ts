@@ -4,15 +4,20 @@ import {
   type DocumentEvents,
   type DocumentProps,
   panelDefaults,
+  type PanelEvents,
   type PanelProps,
 } from '@/ui/document'
 import type { PptxDeckSelection, PptxDocument } from '../model'
-import type { HostViewEvents } from './host/host-view'
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { PresentationHost } from '../player'
 import type { HostMenuSource } from './commands/host-menu'
 import type { DeckSource } from './deck-binding'
 import type { TextMark } from './text/text-marks'
+
+export interface HostViewEvents extends PanelEvents {
+  'update:slide': [number: number]
+  'update:zoom': [percent: number]
+}
 
 /** How phones show a deck that is read: all slides below one another, or one at a time. */
 export type SlideViewMode = 'all' | 'single'

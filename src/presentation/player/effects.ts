@@ -9,17 +9,7 @@ import {
   wheelClips,
   wipeClips,
 } from './clips'
-import { motionFrames } from './motion-path'
-
-/** Where the animated thing stands, in pixels of the slide. */
-export interface EffectPlace {
-  readonly x: number
-  readonly y: number
-  readonly width: number
-  readonly height: number
-  readonly slideWidth: number
-  readonly slideHeight: number
-}
+import { type EffectPlace, motionFrames } from './motion-path'
 
 export interface Effect {
   readonly frames: Keyframe[]

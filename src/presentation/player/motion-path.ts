@@ -1,4 +1,12 @@
-import type { EffectPlace } from './effects'
+/** Where the animated thing stands, in pixels of the slide. */
+export interface EffectPlace {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  readonly slideWidth: number
+  readonly slideHeight: number
+}
 
 const SAMPLES = 24
 const SVG = 'http://www.w3.org/2000/svg'

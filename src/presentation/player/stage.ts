@@ -1,7 +1,8 @@
 import type { PptxAnimatedPart, PptxElement, PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
-import { type Effect, effectOf, type EffectPlace } from './effects'
+import { type Effect, effectOf } from './effects'
 import { runMediaCommand } from './media'
+import type { EffectPlace } from './motion-path'
 import {
   type AnimationStep,
   effectDuration,

@@ -1,5 +1,11 @@
 import type { Text } from '@codemirror/state'
-import type { TextChange } from './text-buffer'
+
+/** A stretch of text that takes the place of another, in UTF-16 units; line breaks are "\n". */
+export interface TextChange {
+  readonly from: number
+  readonly to: number
+  readonly insert: string
+}
 
 const blockLength = 4096
 

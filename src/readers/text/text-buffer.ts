@@ -1,7 +1,7 @@
 import { Text } from '@codemirror/state'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { FormatsKernelDocument, loadFormatsKernel } from '@/core/kernels'
-import { changedStretch } from './changed-stretch'
+import { changedStretch, type TextChange } from './changed-stretch'
 import { isTextFormat } from './text-files'
 
 /** The largest file, in bytes, that is opened for editing. */
@@ -16,13 +16,6 @@ export interface TextBufferOptions {
   /** Found out from the file unless named. */
   readonly encoding?: string
   readonly signal?: AbortSignal
-}
-
-/** A stretch of text that takes the place of another, in UTF-16 units; line breaks are "\n". */
-export interface TextChange {
-  readonly from: number
-  readonly to: number
-  readonly insert: string
 }
 
 export interface TextBufferState {

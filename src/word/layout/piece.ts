@@ -1,5 +1,13 @@
 import type { ParagraphFormat, TextFormat, WordBlock } from '@/word/model'
-import type { Exclusion } from './lines/exclusions'
+
+/** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
+export interface Exclusion {
+  readonly side: 'left' | 'right'
+  readonly top: number
+  readonly bottom: number
+  /** From the column's edge at that side. */
+  readonly width: number
+}
 
 /**
  * What layout tells the page about a block as it is placed: which part of it to draw, and how. Absent means the

@@ -1,5 +1,11 @@
 import type { AiSchema, AiSchemaRecord } from './schema'
 
+/** A command as it arrives: its type and the fields that its schema names. */
+export interface AiCommandInput {
+  readonly type: string
+  readonly [field: string]: unknown
+}
+
 type Properties = Readonly<Record<string, AiSchema>>
 
 /** The closed input schema of a command: its type as a constant, then its own fields. */

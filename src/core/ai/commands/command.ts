@@ -1,13 +1,7 @@
-import { aiCommandSchema } from './command-schema'
+import { type AiCommandInput, aiCommandSchema } from './command-schema'
 import { aiPagedCommand, type AiCommandDescriptor } from './manifest'
 import type { AiOutputResourceManager } from '../resources/resources'
 import type { AiSchema } from './schema'
-
-/** A command as it arrives: its type and the fields that its schema names. */
-export interface AiCommandInput {
-  readonly type: string
-  readonly [field: string]: unknown
-}
 
 /** What a read command gets beside its own fields. */
 export interface AiReadCall<Context = unknown> {

@@ -1,4 +1,4 @@
-import type { AiCommandInput } from '../commands/command'
+import type { AiCommandInput } from '../commands/command-schema'
 import type { AiPersistHook } from '../saving'
 
 /** What is known of a temporary resource besides its bytes. */

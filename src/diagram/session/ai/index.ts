@@ -1,8 +1,4 @@
 export { VsdxAiError } from './error'
-export {
-  createVsdxAiApi,
-  type VsdxAiApi,
-  type VsdxAiContext,
-  type VsdxAiOptions,
-  type VsdxAiSelection,
-} from './service'
+export { createVsdxAiApi, type VsdxAiApi } from './service'
+export type { VsdxAiSelection } from './read-commands'
+export type { VsdxAiContext, VsdxAiOptions } from './read-commands'

@@ -1,15 +1,20 @@
 import {
-  aiFindCommandSchema,
   type AiCommand,
+  type AiCommandInput,
+  type AiContentTransferStore,
+  aiFindCommandSchema,
+  type AiHostCommand,
   type AiReadCall,
   aiReadCommand,
+  type AiResourceOptions,
   type AiSchema,
+  type AiTransferAdapter,
   deliverAiOutputResource,
   editorFindExpression,
   editorFindLimit,
   editorFindOffset,
-  editorFindSnippet,
   type EditorFindOptions,
+  editorFindSnippet,
 } from '@/core/ai'
 import { sharedAssets } from '@/core/collaboration'
 import { parseDataUrl } from '@/ooxml'
@@ -26,7 +31,6 @@ import { proposeVsdxLayout } from '../layout'
 import type { VsdxKernelEditorSession } from '../session'
 import { elementOf, pageOf, vsdxAiError } from './error'
 import { ref } from './schemas'
-import type { VsdxAiContext, VsdxAiOptions } from './service'
 import {
   diagnosticsOf,
   elementStyle,
@@ -41,6 +45,63 @@ import {
   unionOf,
   visualBounds,
 } from './summaries'
+import type { StencilOffer } from './write-batch'
+
+/** What the user has selected. */
+export interface VsdxAiSelection {
+  readonly tab?: string
+  readonly pageId?: number
+  readonly elementIds?: readonly string[]
+  readonly primaryElementId?: string
+  readonly groupEdit?: boolean
+  readonly zoom?: number
+  readonly viewport?: unknown
+}
+
+export const COORDINATES = {
+  unit: 'px',
+  pixelsPerInch: 96,
+  origin: 'top-left',
+  xAxis: 'right',
+  yAxis: 'down',
+  rotation: 'degrees clockwise about the center of the element',
+  fontSize: 'points',
+} as const
+
+/** What `context.get` answers. */
+export interface VsdxAiContext {
+  readonly version: number
+  readonly format: 'vsdx'
+  readonly editorKind: 'vsdx'
+  readonly access: 'read' | 'readWrite'
+  readonly revision: number
+  readonly contentRevision: number
+  readonly stateId: number
+  readonly pageCount: number
+  readonly elementCount: number
+  readonly coordinates: typeof COORDINATES
+  readonly limits: Readonly<Record<string, number>>
+}
+
+export interface VsdxAiOptions {
+  readonly access?: 'read' | 'readWrite' | (() => 'read' | 'readWrite')
+  /** Whose shapes can be inserted by their ids; the built-in ones unless given. */
+  readonly stencils?: readonly StencilOffer[]
+  /** Who writes when the host names nobody in the call. */
+  readonly actor?: { readonly id: string; readonly name?: string }
+  readonly selection?: () => VsdxAiSelection | undefined
+  /** Brings elements into view. */
+  readonly reveal?: (request: object, context: VsdxAiContext) => unknown
+  readonly permission?: (command: AiCommandInput, context: VsdxAiContext) => boolean | Promise<boolean>
+  readonly now?: () => string
+  readonly hostCommands?: readonly AiHostCommand<VsdxAiContext>[]
+  /** `resolveResource` in it gives what stands behind the host's paths. */
+  readonly resourceOptions?: AiResourceOptions
+  readonly transfer?: {
+    readonly store: AiContentTransferStore
+    readonly adapter: AiTransferAdapter<AiCommandInput>
+  }
+}
 
 type Call = AiReadCall<VsdxAiContext>
 type Command = Readonly<Record<string, unknown>>
@@ -85,18 +146,14 @@ function paged<T>(name: string, items: readonly T[], { from = 0, limit = PAGE_SI
 }
 
 /** What callers can ask about a drawing. */
-export function vsdxReadCommands(
-  session: VsdxKernelEditorSession,
-  options: VsdxAiOptions,
-  coordinates: object,
-): AiCommand<VsdxAiContext>[] {
+export function vsdxReadCommands(session: VsdxKernelEditorSession, options: VsdxAiOptions): AiCommand<VsdxAiContext>[] {
   const page = ({ pageId: id }: Command, { commandIndex }: Call) => pageOf(session.peekPages(), id, commandIndex)
   const read = aiReadCommand<VsdxAiContext>
   return [
     read('drawing.manifest.get', {
       title: 'Get coordinate system',
       description: 'Read how places and sizes are measured.',
-      run: () => coordinates,
+      run: () => COORDINATES,
     }),
     read('pages.get', {
       title: 'List pages',

@@ -2,11 +2,7 @@ import {
   AI_DEFAULT_MAX_RESPONSE_BYTES,
   type AiCommandInput,
   AiCommandService,
-  type AiContentTransferStore,
   type AiExecuteOptions,
-  type AiHostCommand,
-  type AiResourceOptions,
-  type AiTransferAdapter,
   aiWriteCommand,
   type AiWriteReceipt,
 } from '@/core/ai'
@@ -14,55 +10,16 @@ import { BUILT_IN_STENCILS } from '../../stencils'
 import type { VsdxKernelEditorSession } from '../session'
 import { refusalOf, vsdxAiError } from './error'
 import { planCommand } from './plan'
-import { MOST_PAGE_SIZE, PAGE_SIZE, vsdxReadCommands } from './read-commands'
+import {
+  COORDINATES,
+  MOST_PAGE_SIZE,
+  PAGE_SIZE,
+  type VsdxAiContext,
+  type VsdxAiOptions,
+  vsdxReadCommands,
+} from './read-commands'
 import { VSDX_AI_DEFINITIONS, VSDX_FIELD_TEXTS, VSDX_WRITE_COMMANDS } from './schemas'
-import { type Plan, type StencilOffer, WriteBatch } from './write-batch'
-
-/** What `context.get` answers. */
-export interface VsdxAiContext {
-  readonly version: number
-  readonly format: 'vsdx'
-  readonly editorKind: 'vsdx'
-  readonly access: 'read' | 'readWrite'
-  readonly revision: number
-  readonly contentRevision: number
-  readonly stateId: number
-  readonly pageCount: number
-  readonly elementCount: number
-  readonly coordinates: typeof COORDINATES
-  readonly limits: Readonly<Record<string, number>>
-}
-
-/** What the user has selected. */
-export interface VsdxAiSelection {
-  readonly tab?: string
-  readonly pageId?: number
-  readonly elementIds?: readonly string[]
-  readonly primaryElementId?: string
-  readonly groupEdit?: boolean
-  readonly zoom?: number
-  readonly viewport?: unknown
-}
-
-export interface VsdxAiOptions {
-  readonly access?: 'read' | 'readWrite' | (() => 'read' | 'readWrite')
-  /** Whose shapes can be inserted by their ids; the built-in ones unless given. */
-  readonly stencils?: readonly StencilOffer[]
-  /** Who writes when the host names nobody in the call. */
-  readonly actor?: { readonly id: string; readonly name?: string }
-  readonly selection?: () => VsdxAiSelection | undefined
-  /** Brings elements into view. */
-  readonly reveal?: (request: object, context: VsdxAiContext) => unknown
-  readonly permission?: (command: AiCommandInput, context: VsdxAiContext) => boolean | Promise<boolean>
-  readonly now?: () => string
-  readonly hostCommands?: readonly AiHostCommand<VsdxAiContext>[]
-  /** `resolveResource` in it gives what stands behind the host's paths. */
-  readonly resourceOptions?: AiResourceOptions
-  readonly transfer?: {
-    readonly store: AiContentTransferStore
-    readonly adapter: AiTransferAdapter<AiCommandInput>
-  }
-}
+import { type Plan, WriteBatch } from './write-batch'
 
 export type VsdxAiApi = AiCommandService<VsdxAiContext>
 
@@ -70,16 +27,6 @@ const VERSION = 3
 const MOST_PICTURE_BYTES = 20 * 2 ** 20
 
 const LIMITS = { maxCommands: 100, maxWriteCommands: 50, maxRequestBytes: 2 ** 20 }
-
-const COORDINATES = {
-  unit: 'px',
-  pixelsPerInch: 96,
-  origin: 'top-left',
-  xAxis: 'right',
-  yAxis: 'down',
-  rotation: 'degrees clockwise about the center of the element',
-  fontSize: 'points',
-} as const
 
 const READING_STRATEGY =
   'Start with context.get, then pages.get for the pages. elements.get lists what stands on a page with short text digests; ask for text, style or shapeData only where you need them, and for the members of groups use page.tree.get. connections.get tells which shapes are joined. page.render shows the page as people see it: look at it before and after larger changes. Answers marked truncated go on from nextFrom. Writes of one call are applied together; give new elements a clientId to connect them in the same call.'
@@ -119,7 +66,7 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     defs: VSDX_AI_DEFINITIONS,
     fieldTexts: { family: 'VSDX', texts: VSDX_FIELD_TEXTS },
     commands: [
-      ...vsdxReadCommands(session, options, COORDINATES),
+      ...vsdxReadCommands(session, options),
       ...Object.entries(VSDX_WRITE_COMMANDS).map(([type, row]) => ({
         ...aiWriteCommand(type, row),
         ...(type === 'image.insertFromPath' && { unavailable: unlessResolver }),

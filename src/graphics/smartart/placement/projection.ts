@@ -2,7 +2,56 @@ import { type CustomGeometryCommand, presetGeometry } from '@/graphics/shapes'
 import type { DiagramScene3d, DrawingmlSmartArtAppearance } from '../style/appearance'
 import { mixDiagramColors } from '../style/color-element'
 import type { Box, DrawingmlDiagramScene, Place } from './scene'
-import type { DrawingmlSmartArtSceneShape, DrawingmlSmartArtShapeScene } from './shapes'
+
+export interface DrawingmlSmartArtSceneLine {
+  readonly points: readonly { readonly x: number; readonly y: number }[]
+  readonly color: string
+  readonly width: number
+  readonly arrowEnd: boolean
+  readonly arrowStart?: boolean
+  /** How many of the shapes lie under it. */
+  readonly above?: number
+}
+
+/** Colours are six hexadecimal digits; sizes are in pixels. */
+export interface DrawingmlSmartArtSceneShape extends Box {
+  readonly preset: string
+  readonly outline?: readonly Place[]
+  /** The handles of the preset. */
+  readonly adjustments?: readonly { readonly name: string; readonly value: number }[]
+  readonly rotation?: number
+  readonly fill?: string
+  readonly stroke?: string
+  readonly strokeWidth?: number
+  readonly opacity?: number
+  /** The colour at the lower edge, when the fill isn't the same all over. */
+  readonly shade?: string
+  /** How strong the shape's shadow is, 0 to 1. */
+  readonly shadow?: number
+  /** The node that it belongs to. */
+  readonly nodeId?: string
+  /** The point that presents it, by which the shapes of stored drawings are named. */
+  readonly presentationId?: string
+  readonly text?: string
+  readonly textColor?: string
+  readonly fontSize?: number
+  readonly fontFamily?: string
+  readonly bold?: true
+  readonly textAlign?: 'left' | 'right'
+  readonly textAnchor?: 'top' | 'bottom'
+  /** Where a picture can be shown. */
+  readonly isPicture?: true
+  /** The address of the picture that is shown there, when it has one. */
+  readonly source?: string
+  /** The point that has the picture, when it isn't the node itself. */
+  readonly pictureId?: string
+}
+
+/** A diagram as plain shapes and lines, both in drawing order. Lines lie under all shapes that they aren't above. */
+export interface DrawingmlSmartArtShapeScene {
+  readonly shapes: readonly DrawingmlSmartArtSceneShape[]
+  readonly lines: readonly DrawingmlSmartArtSceneLine[]
+}
 
 /** (x, y) goes to (a x + c y + e, b x + d y + f). */
 export type SceneTransform = readonly [a: number, b: number, c: number, d: number, e: number, f: number]

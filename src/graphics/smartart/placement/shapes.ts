@@ -4,58 +4,13 @@ import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 import { mixDiagramColors } from '../style/color-element'
 import { diagramPainter } from '../style/paint'
 import { type DiagramLayoutOptions, layoutDrawingmlDiagram } from './layout-diagram'
-import { projectDiagramShapes } from './projection'
-import type { Box, DiagramSceneShape, DrawingmlDiagramScene, Place } from './scene'
-
-/** Colours are six hexadecimal digits; sizes are in pixels. */
-export interface DrawingmlSmartArtSceneShape extends Box {
-  readonly preset: string
-  readonly outline?: readonly Place[]
-  /** The handles of the preset. */
-  readonly adjustments?: readonly { readonly name: string; readonly value: number }[]
-  readonly rotation?: number
-  readonly fill?: string
-  readonly stroke?: string
-  readonly strokeWidth?: number
-  readonly opacity?: number
-  /** The colour at the lower edge, when the fill isn't the same all over. */
-  readonly shade?: string
-  /** How strong the shape's shadow is, 0 to 1. */
-  readonly shadow?: number
-  /** The node that it belongs to. */
-  readonly nodeId?: string
-  /** The point that presents it, by which the shapes of stored drawings are named. */
-  readonly presentationId?: string
-  readonly text?: string
-  readonly textColor?: string
-  readonly fontSize?: number
-  readonly fontFamily?: string
-  readonly bold?: true
-  readonly textAlign?: 'left' | 'right'
-  readonly textAnchor?: 'top' | 'bottom'
-  /** Where a picture can be shown. */
-  readonly isPicture?: true
-  /** The address of the picture that is shown there, when it has one. */
-  readonly source?: string
-  /** The point that has the picture, when it isn't the node itself. */
-  readonly pictureId?: string
-}
-
-export interface DrawingmlSmartArtSceneLine {
-  readonly points: readonly { readonly x: number; readonly y: number }[]
-  readonly color: string
-  readonly width: number
-  readonly arrowEnd: boolean
-  readonly arrowStart?: boolean
-  /** How many of the shapes lie under it. */
-  readonly above?: number
-}
-
-/** A diagram as plain shapes and lines, both in drawing order. Lines lie under all shapes that they aren't above. */
-export interface DrawingmlSmartArtShapeScene {
-  readonly shapes: readonly DrawingmlSmartArtSceneShape[]
-  readonly lines: readonly DrawingmlSmartArtSceneLine[]
-}
+import {
+  type DrawingmlSmartArtSceneLine,
+  type DrawingmlSmartArtSceneShape,
+  type DrawingmlSmartArtShapeScene,
+  projectDiagramShapes,
+} from './projection'
+import type { DiagramSceneShape, DrawingmlDiagramScene } from './scene'
 
 const ADDRESS = /^(?:data|blob|https?):/
 const SHADOWS = { none: 0, subtle: 0.25, moderate: 0.35, intense: 0.5 } as const

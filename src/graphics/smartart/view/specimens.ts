@@ -2,7 +2,8 @@ import { DRAWINGML_SMARTART_CATALOG, type SmartArtLayoutCatalog } from '../catal
 import { createDrawingmlSmartArt } from '../edit/create'
 import { drawingmlDiagramEditability } from '../edit/editability'
 import type { DrawingmlSmartArt } from '../edit/smart-art'
-import { drawingmlSmartArtShapes, type DrawingmlSmartArtShapeScene } from '../placement/shapes'
+import type { DrawingmlSmartArtShapeScene } from '../placement/projection'
+import { drawingmlSmartArtShapes } from '../placement/shapes'
 import type { DrawingmlSmartArtAppearance } from '../style/appearance'
 
 /** Width to height of a diagram that nobody gave a size. */

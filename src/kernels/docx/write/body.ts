@@ -3,10 +3,11 @@ import type { WordBlock, WordDocument } from '@/word/model'
 import type { BodySource, ReadDocument } from '../read/document'
 import { childOf, parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter, type SectionEnd } from './block-writer'
+import type { SectionSourceRecord } from './header-footer'
 import { withParagraphIds, withPrefixes } from './paragraph-ids'
 import type { PartWriter } from './part-writer'
 import { hex, tag } from './property-table'
-import { type SectionSourceRecord, writeSection } from './section'
+import { writeSection } from './section'
 
 /** About so many characters are compressed together. An edit costs the compression of one such piece. */
 const PIECE = 128 * 1024

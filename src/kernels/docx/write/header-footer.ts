@@ -20,8 +20,13 @@ import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
 import { PartWriter } from './part-writer'
 import { tag } from './property-table'
-import type { SectionSourceRecord } from './section'
 import { saysTheSame } from './source'
+
+export interface SectionSourceRecord {
+  readonly element: XmlElement
+  readonly source: string
+  readonly value: WordSection
+}
 
 const VARIANTS = ['default', 'first', 'even'] as const
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'

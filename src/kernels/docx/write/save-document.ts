@@ -28,12 +28,14 @@ import { paragraphRules } from './paragraph-format'
 import { Numbers, PartWriter, type SaveContext } from './part-writer'
 import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
-import type { ReportProgress } from '../word-kernel'
 import { auditReview } from './review-audit'
 import { saysTheSame, SourceIndex } from './source'
 import { writeCitationLibrary } from './sources'
 import { writeStyles } from './styles'
 import { withWholeRanges } from './whole-ranges'
+
+/** Told how far a long step has come. */
+export type ReportProgress = (phase: string, completed: number, total: number, unit: 'bytes' | 'blocks') => void
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 

@@ -1,6 +1,6 @@
 import type { NoteSettings, WordSection } from '@/word/model'
-import { childOf, type XmlElement } from '../xml/element'
-import { writeReferences } from './header-footer'
+import { childOf } from '../xml/element'
+import { type SectionSourceRecord, writeReferences } from './header-footer'
 import type { PartWriter } from './part-writer'
 import { hex, type Property, type PropertyRules, tag, units, valueTag, writeProperties } from './property-table'
 
@@ -153,12 +153,6 @@ const rules: PropertyRules<WordSection> = {
   properties,
   order: ORDER,
   left: ['w:headerReference', 'w:footerReference', 'w:sectPrChange'],
-}
-
-export interface SectionSourceRecord {
-  readonly element: XmlElement
-  readonly source: string
-  readonly value: WordSection
 }
 
 /** A section's properties; `known` are those that it was read from. */

@@ -1,8 +1,5 @@
 import type { StrokeElement, StrokePoint } from '../records'
 
-/** Chosen values by the parameter's id. */
-export type BrushParameters = Readonly<Record<string, number>>
-
 /** One layer of ink. */
 export interface BrushPass {
   /** Filled by the nonzero rule. */

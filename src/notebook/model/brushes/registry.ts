@@ -1,5 +1,5 @@
-import type { StrokeElement, StrokePoint } from '../records'
-import type { BrushDefinition, BrushParameter, BrushParameters, FindBrush } from './brush'
+import type { BrushParameters, StrokeElement, StrokePoint } from '../records'
+import type { BrushDefinition, BrushParameter, FindBrush } from './brush'
 import { BUILT_IN_BRUSHES } from './catalogue'
 
 const brushes = new Map<string, BrushDefinition>()

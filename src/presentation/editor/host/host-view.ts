@@ -1,18 +1,14 @@
 import { watch } from 'vue'
-import { dockAsPanels, type PanelEvents, useHostPanels } from '@/ui/document'
+import { dockAsPanels, useHostPanels } from '@/ui/document'
 import { type ReportId, REPORTS } from '../dock/dock-panels'
 import type { PresentationEditor } from '../editor-context'
-import type { PptxEditorProps } from '../editor-props'
+import type { HostViewEvents, PptxEditorProps } from '../editor-props'
 
 type Given = Pick<
   PptxEditorProps,
   ReportId | 'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
 >
 
-export interface HostViewEvents extends PanelEvents {
-  'update:slide': [number: number]
-  'update:zoom': [percent: number]
-}
 type Tell = <Name extends keyof HostViewEvents>(name: Name, ...values: HostViewEvents[Name]) => void
 
 /** What the host says about the view, and what people make of it. */

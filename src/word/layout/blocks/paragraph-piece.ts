@@ -1,6 +1,5 @@
 import { type InlineNode, mergeParagraphSpacing, type ParagraphBlock, type WordBlock } from '@/word/model'
-import type { Exclusion } from '../lines/exclusions'
-import type { LayoutKeys, LayoutPiece } from '../piece'
+import type { Exclusion, LayoutKeys, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitInlinesAt } from '../rules/offset-text'
 
 /**

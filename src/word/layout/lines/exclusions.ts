@@ -9,16 +9,8 @@ import {
   type ShapeNode,
 } from '@/word/model'
 import { bodySize, type PageGeometry } from '../page'
+import type { Exclusion } from '../piece'
 import { isBand, isPlacedByPage, isWrapped, outlineReach, turnedReach } from '../rules/objects'
-
-/** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
-export interface Exclusion {
-  readonly side: 'left' | 'right'
-  readonly top: number
-  readonly bottom: number
-  /** From the column's edge at that side. */
-  readonly width: number
-}
 
 type Placed = PictureNode | DrawingNode | ShapeNode
 

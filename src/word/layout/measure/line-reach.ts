@@ -2,7 +2,7 @@ import { expandFontFamilyStack, normalizeFontFamilyKey } from '@/text/fonts'
 import { lineHeightRule, type ParagraphBlock, type ParagraphFormat } from '@/word/model'
 import { pointsToPx } from '../rules/lengths'
 import { firstFontFamily, lineHeightFactor } from '../rules/line-metrics'
-import { measurementState } from './measurement-state'
+import { type DrawnExtent, measurementState } from './measurement-state'
 import { measuringContext } from './text-width'
 
 /** How far something reaches above and below the line that letters stand on. Pixels. */
@@ -45,11 +45,6 @@ const DESCENTS: ReadonlyMap<string, number> = new Map(
     ] as const
   ).flatMap(([descent, ...keys]) => keys.map((key) => [key, descent] as const)),
 )
-
-export interface DrawnExtent {
-  readonly ascent: number
-  readonly descent: number
-}
 
 /** How high and deep the page draws a font, in whole pixels. */
 export function drawnExtent(

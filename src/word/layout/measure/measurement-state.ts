@@ -1,5 +1,9 @@
-import type { DrawnExtent } from './line-reach'
 import type { FontWidths } from './word-widths'
+
+export interface DrawnExtent {
+  readonly ascent: number
+  readonly descent: number
+}
 
 /** What has been measured for one document of the page. Nothing of it outlives the loading of a font. */
 export interface MeasurementState {

@@ -1,5 +1,5 @@
-import type { Exclusion } from '../lines/exclusions'
 import type { PageGeometry } from '../page'
+import type { Exclusion } from '../piece'
 
 type Column = PageGeometry['columns'][number]
 

@@ -1,8 +1,7 @@
 import type { WordSection } from '@/word/model'
 import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
-import type { Exclusion } from '../lines/exclusions'
 import type { ColumnFrame, PlacedFootnote, SectionBand } from '../page'
-import type { LayoutPiece } from '../piece'
+import type { Exclusion, LayoutPiece } from '../piece'
 import type { Overhang } from './overhang'
 import type { FlowStep, PageStart } from './page-start'
 

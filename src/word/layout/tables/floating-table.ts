@@ -1,7 +1,6 @@
 import type { TableBlock, WordSection } from '@/word/model'
 import { rememberPiece } from '../blocks/paragraph-piece'
-import type { Exclusion } from '../lines/exclusions'
-import type { LayoutPiece } from '../piece'
+import type { Exclusion, LayoutPiece } from '../piece'
 import { cssLengthPx } from '../rules/lengths'
 
 /** Less room for text beside a table isn't used. Pixels. */

@@ -16,8 +16,7 @@ import {
   sizes,
   when,
 } from './build'
-import type { Definitions } from './index'
-import { box, picture, plain, text } from './lists'
+import { box, type Definitions, picture, plain, text } from './lists'
 
 const named = (one: Part, name: string): Part => {
   const build = (isMirrored: boolean) => {

@@ -1,13 +1,10 @@
 import type { DefinitionElement } from '../../definition/definition-element'
 import { element } from './build'
 import { HIERARCHIES } from './hierarchies'
-import { LISTS } from './lists'
+import { type Definitions, LISTS } from './lists'
 import { CARDS, PICTURES } from './pictures'
 import { PROCESSES } from './processes'
 import { RELATIONS } from './relations'
-
-/** The root layout node of each family, made when it is needed. */
-export type Definitions = Readonly<Record<string, () => DefinitionElement>>
 
 const ALL: Definitions = { ...LISTS, ...PROCESSES, ...RELATIONS, ...HIERARCHIES, ...PICTURES, ...CARDS }
 

@@ -1,3 +1,4 @@
+import type { DefinitionElement } from '../../definition/definition-element'
 import {
   algorithm,
   arrangedByPlace,
@@ -29,7 +30,9 @@ import {
   single,
   when,
 } from './build'
-import type { Definitions } from './index'
+
+/** The root layout node of each family, made when it is needed. */
+export type Definitions = Readonly<Record<string, () => DefinitionElement>>
 
 /** A text without a shape. */
 export const text = (at: Frame, options: PartOptions = {}): Part => part(at, { text: 'self', ...options })

@@ -14,8 +14,7 @@ import {
   row,
   when,
 } from './build'
-import type { Definitions } from './index'
-import { alternating, box, details, picture, plain, text } from './lists'
+import { alternating, box, type Definitions, details, picture, plain, text } from './lists'
 import { dots } from './processes'
 
 /** A large picture for the first item, and smaller round ones for the others. */

@@ -23,8 +23,7 @@ import {
   single,
   when,
 } from './build'
-import type { Definitions } from './index'
-import { box, details, eitherWay, picture, plain, text } from './lists'
+import { box, type Definitions, details, eitherWay, picture, plain, text } from './lists'
 
 const rounded = (options: PartOptions = {}) => single({ shape: 'roundRect', handles: [0.1], ...options })
 

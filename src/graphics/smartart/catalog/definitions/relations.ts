@@ -31,8 +31,7 @@ import {
   topCount,
   when,
 } from './build'
-import type { Definitions } from './index'
-import { box, details, panel, plain, text } from './lists'
+import { box, type Definitions, details, panel, plain, text } from './lists'
 
 const rounded = (options: PartOptions = {}) => single({ shape: 'roundRect', handles: [0.1], ...options })
 
