@@ -28,6 +28,7 @@ describe('text of a page', () => {
     const [match] = findInBlock(block!, 'TWO')
     expect(match).toMatchObject({ line: 'One Two', start: 4, end: 7 })
     expect(match!.boxes[0]!.x).toBeGreaterThan(0.17)
+    expect(findInBlock(block!, ' ')).toEqual([])
   })
 })
 

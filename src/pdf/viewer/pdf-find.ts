@@ -36,7 +36,8 @@ function boxesOf({ spans }: PdfTextBlock, start: number, end: number): PdfBox[] 
 
 export function findInBlock(block: PdfTextBlock, query: string): Omit<PdfFindMatch, 'id' | 'pageNumber'>[] {
   const text = block.spans.map((span) => span.text).join('')
-  const [folded, words] = [fold(text), fold(query)]
+  const [folded, words] = [fold(text), fold(query.trim())]
+  if (!words) return []
   const matches: Omit<PdfFindMatch, 'id' | 'pageNumber'>[] = []
   for (let at = folded.indexOf(words); at >= 0; at = folded.indexOf(words, at + words.length)) {
     const from = Math.max(0, at - 32)
@@ -67,7 +68,7 @@ export function createPdfFindSource(port: PdfFindPort): EditorFindSource<PdfFind
         const { blocks } = await pdf.getPage(pageNumber)
         if (run !== latest) break
         for (const block of blocks) {
-          for (const match of findInBlock(block, query.trim())) {
+          for (const match of findInBlock(block, query)) {
             if (matches.length < limit)
               matches.push({ ...match, id: `${block.id}-${match.start}-${total}`, pageNumber })
             total++
