@@ -30,6 +30,7 @@ export function contextCommands(editor: DocxEditorController, event: MouseEvent)
   if (region) return regionCommands(editor, region, isOff)
   return [
     ...clipboardCommands(editor, isOff),
+    ...(isOff || editor.selectedTable.value ? [] : paragraphCommands(editor)),
     ...revisionCommands(editor, target),
     ...(isOff ? [] : commentCommands(editor, target)),
     ...(isOff ? [] : checkBoxCommands(editor, event)),
@@ -37,7 +38,6 @@ export function contextCommands(editor: DocxEditorController, event: MouseEvent)
     ...(isOff ? [] : generatedListCommands(editor)),
     ...(isOff ? [] : smartArtCommands(editor)),
     ...(isOff ? [] : tableCommands(editor)),
-    ...(isOff || editor.selectedTable.value ? [] : paragraphCommands(editor)),
     ...(isOff ? [] : listCommands(editor)),
     ...(isOff ? [] : textCommands(editor)),
   ]
@@ -355,7 +355,9 @@ function newParagraphs(editor: DocxEditorController, blockId: string): readonly 
 
 function paragraphCommands(editor: DocxEditorController): readonly ContextCommand[] {
   const { selection } = editor.snapshot.value
-  return selection ? newParagraphs(editor, selection.anchor.blockId) : []
+  const isText = (selection?.kind ?? 'text') === 'text'
+  // Selected letters are the matter of the menu then, and not their paragraph.
+  return !selection || (isText && !isCollapsed(selection)) ? [] : newParagraphs(editor, selection.anchor.blockId)
 }
 
 function tableCommands(editor: DocxEditorController): readonly ContextCommand[] {

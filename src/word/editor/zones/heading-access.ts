@@ -79,5 +79,5 @@ export function accessText({ access, counts }: HeadingAccess, tr: Translate): st
     const count = counts[kind]
     return `${tr(`docx.zones.${kind}`)} · ${tr(`docx.zones.${count === 1 ? 'paragraph' : 'paragraphs'}`, { count })}`
   })
-  return `${tr('docx.zones.mixed')}: ${parts.join('; ')}`
+  return `${tr('docx.zones.mixed')}：${parts.join('；')}`
 }

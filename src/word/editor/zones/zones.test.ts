@@ -82,7 +82,7 @@ test('headings say what a review allows below them', () => {
   const found = accessByHeading(document, headings, { ranges, commentDeletion: 'reject' })
   const tr = (key: string, { count = '' }: { count?: unknown } = {}) => `${key.slice('docx.zones.'.length)}${count}`
   expect([...found.values()].map((access) => accessText(access, tr as never))).toEqual([
-    'mixed: edit · paragraphs2; comment · paragraph1',
+    'mixed：edit · paragraphs2；comment · paragraph1',
     'edit',
     'readonly',
   ])
