@@ -64,6 +64,19 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.poll(() => ann.texts(), { timeout: 10_000 }).toContain('Harbours!')
   expect(bob.texts()).toContain('Harbours!')
 
+  // Notes that both write at once keep the letters of both, and the caret of each.
+  const notes = ({ host }: typeof ann) => host.querySelector<HTMLTextAreaElement>('.qrn-kit-pptx-notes textarea')!
+  const begin = async (one: typeof ann, text: string) => {
+    notes(one).focus()
+    await userEvent.keyboard(text)
+  }
+  await begin(ann, 'Sail')
+  await expect.poll(() => notes(bob).value).toBe('Sail')
+  notes(bob).setSelectionRange(0, 0)
+  await begin(bob, 'Now ')
+  await expect.poll(() => notes(ann).value).toBe('Now Sail')
+  expect(notes(ann).selectionStart).toBeGreaterThan(0)
+
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
   expect(unsaved()).toEqual([true, true])
