@@ -1,28 +1,5 @@
 import type { OperationRecord } from '@/core/artifacts'
-import type { Workspace } from './workspace'
-
-/** One thing that an assistant or a connected AI application did. */
-export interface ActivityEntry {
-  readonly id: string
-  readonly status: 'running' | 'ok' | 'error'
-  readonly title: string
-  /** The operation's name, such as a command type. */
-  readonly op: string
-  readonly summary: string
-  /** The document. */
-  readonly target?: string
-  readonly format?: string
-  readonly beforeRevision?: number
-  readonly afterRevision?: number
-  readonly operationId?: string
-  /** ISO 8601. */
-  readonly at: string
-  readonly durationMs?: number
-  readonly detail?: string
-  /** The tab that it concerned. */
-  readonly location?: string
-  readonly revealCommand?: unknown
-}
+import type { ActivityEntry, Workspace } from './workspace'
 
 const MOST_ENTRIES = 200
 

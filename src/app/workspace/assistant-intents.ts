@@ -1,12 +1,22 @@
 import { failureText } from '@/ui/base'
 import { AppFailure } from '../failure'
 import type { AssistantCommand } from '../host/assistant-command'
-import { type ActivityEntry, logActivity } from './activity-log'
+import { logActivity } from './activity-log'
 import type { AppFormat } from './formats/format-table'
 import { createNewDocument, openDraft } from './opening'
 import { enterEditing, finishEditing } from './phone/phone-editing'
 import { loadDraftHistory } from './kept/draft-history'
-import { activeTab, createAppI18n, formatRow, HOME, reportError, showPanel, textOf, type Workspace } from './workspace'
+import {
+  activeTab,
+  type ActivityEntry,
+  createAppI18n,
+  formatRow,
+  HOME,
+  reportError,
+  showPanel,
+  textOf,
+  type Workspace,
+} from './workspace'
 
 let intents = 0
 

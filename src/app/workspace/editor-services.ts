@@ -1,19 +1,11 @@
-import type { EditorBindingContext, EditorServices } from '@/core/artifacts'
+import type { EditorServices } from '@/core/artifacts'
 import { createMemoryAiHost } from '@/core/ai'
 import { createOpenFontResolver } from '@/text/fonts/view'
 import { saveDraftNow } from './kept/draft-keeping'
 import { loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { recoveryStoreOf } from './kept/kept-operations'
-import { findTab, type Workspace } from './workspace'
-
-/** What every editor gets lent besides its document. Loaded with the first document. */
-export interface EditorLoans {
-  readonly fontResolver: EditorBindingContext['fontResolver']
-  servicesFor(
-    artifactId: string,
-  ): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer' | 'loadEditor' | 'recoveryStore'>
-}
+import { type EditorLoans, findTab, type Workspace } from './workspace'
 
 export function createEditorLoans(workspace: Workspace): EditorLoans {
   const host = createMemoryAiHost({

@@ -1,5 +1,11 @@
 import { inject, type InjectionKey, shallowReactive } from 'vue'
-import { createLocalIdentityProvider, type EditorAdapter, UiArtifactFormatRegistry } from '@/core/artifacts'
+import {
+  createLocalIdentityProvider,
+  type EditorAdapter,
+  type EditorBindingContext,
+  type EditorServices,
+  UiArtifactFormatRegistry,
+} from '@/core/artifacts'
 import type { RecoveryRecord } from '@/core/recovery'
 import { createEditorI18n, defineTexts, type EditorI18n, failureText } from '@/ui/base'
 import { editorDialogs } from '@/ui/controls'
@@ -8,12 +14,41 @@ import type { DraftRecord } from '../host/draft-record'
 import { OrderedDraftWriter } from '../host/draft-writer'
 import { type AppSettings, readAppSettings } from '../host/settings'
 import { type AppText, appTexts } from '../texts'
-import type { ActivityEntry } from './activity-log'
 import type { DocumentTab } from './document-tab'
-import type { EditorLoans } from './editor-services'
-import { type ContributionLoaders, formatContributionLoaders, type LoaderKey } from './formats/format-loaders'
+import { type ContributionLoaders, formatContributionLoaders, type WorkspaceFormats } from './formats/format-loaders'
 import { type AppFormat, type AppFormatEntry, createFormatTable } from './formats/format-table'
 import { detectPlatform, type Platform } from './platform'
+
+/** What every editor gets lent besides its document. Loaded with the first document. */
+export interface EditorLoans {
+  readonly fontResolver: EditorBindingContext['fontResolver']
+  servicesFor(
+    artifactId: string,
+  ): Pick<EditorServices, 'aiResourceOptions' | 'aiContentTransfer' | 'loadEditor' | 'recoveryStore'>
+}
+
+/** One thing that an assistant or a connected AI application did. */
+export interface ActivityEntry {
+  readonly id: string
+  readonly status: 'running' | 'ok' | 'error'
+  readonly title: string
+  /** The operation's name, such as a command type. */
+  readonly op: string
+  readonly summary: string
+  /** The document. */
+  readonly target?: string
+  readonly format?: string
+  readonly beforeRevision?: number
+  readonly afterRevision?: number
+  readonly operationId?: string
+  /** ISO 8601. */
+  readonly at: string
+  readonly durationMs?: number
+  readonly detail?: string
+  /** The tab that it concerned. */
+  readonly location?: string
+  readonly revealCommand?: unknown
+}
 
 /** The active id while the start page shows. */
 export const HOME = 'home'
@@ -75,12 +110,8 @@ export interface TabWork {
 }
 
 /** Everything that the workspace's operations work on. The operations stand in files of their own. */
-export interface Workspace {
+export interface Workspace extends WorkspaceFormats {
   readonly platform: Platform
-  readonly appFormats: readonly AppFormatEntry[]
-  readonly loaders: ContributionLoaders
-  readonly loading: Map<LoaderKey, Promise<void>>
-  readonly registry: UiArtifactFormatRegistry
   readonly dialogs: typeof editorDialogs
   readonly state: WorkspaceState
   readonly work: Map<string, TabWork>

@@ -1,8 +1,7 @@
-import type { FormatContribution } from '@/core/artifacts'
+import type { FormatContribution, UiArtifactFormatRegistry } from '@/core/artifacts'
 import { AppFailure } from '../../failure'
-import type { AppFormat } from './format-table'
+import type { AppFormat, AppFormatEntry } from './format-table'
 import type { Platform } from '../platform'
-import type { Workspace } from '../workspace'
 
 /** JMP tables come with the workbooks. */
 export type LoaderKey = Exclude<AppFormat, 'jmp'>
@@ -11,6 +10,14 @@ export type LoaderKey = Exclude<AppFormat, 'jmp'>
 export type ContributionLoader = () => Promise<readonly FormatContribution[]>
 
 export type ContributionLoaders = Readonly<Partial<Record<LoaderKey, ContributionLoader>>>
+
+/** What the workspace knows of its editors. */
+export interface WorkspaceFormats {
+  readonly appFormats: readonly AppFormatEntry[]
+  readonly loaders: ContributionLoaders
+  readonly loading: Map<LoaderKey, Promise<void>>
+  readonly registry: UiArtifactFormatRegistry
+}
 
 /**
  * The editors, each loaded when a document first needs it. A format without an entry can't be opened, and the workspace
@@ -41,7 +48,7 @@ export function formatContributionLoaders(platform: Platform): ContributionLoade
 export const loaderKeyOf = (format: AppFormat): LoaderKey => (format === 'jmp' ? 'xlsx' : format)
 
 /** Resolves when the editors of a format are registered. Each module is loaded once; after a failure, again. */
-export async function loadFormatContributions(workspace: Workspace, format: AppFormat): Promise<void> {
+export async function loadFormatContributions(workspace: WorkspaceFormats, format: AppFormat): Promise<void> {
   const key = loaderKeyOf(format)
   const load = workspace.loaders[key]
   if (!load) {
@@ -60,7 +67,7 @@ export async function loadFormatContributions(workspace: Workspace, format: AppF
 }
 
 /** For files whose ending tells nothing: any editor may know their kind. One that fails to load doesn't stop the others. */
-export async function loadAllContributions(workspace: Workspace): Promise<void> {
+export async function loadAllContributions(workspace: WorkspaceFormats): Promise<void> {
   const keys = Object.keys(workspace.loaders) as LoaderKey[]
   await Promise.allSettled(keys.map((key) => loadFormatContributions(workspace, key)))
 }
