@@ -6,6 +6,7 @@ import {
   findParagraph,
   inlineNodeLength,
   inlineOffsetOf,
+  isControlInText,
   paragraphsOf,
   type TextRange,
   type WordDocument,
@@ -84,7 +85,9 @@ export function useDocxContentControls(
   const chosenId = ref<string>()
   const isFillingControls = ref(false)
   const document = () => editor.snapshot.value.document
-  const contentControls = computed(() => editor.snapshot.value.document.contentControls)
+  const contentControls = computed(() =>
+    document().contentControls.filter((control) => isControlInText(document(), control)),
+  )
   const textRange = () => {
     const { selection } = editor.snapshot.value
     return selection && (selection.kind ?? 'text') === 'text' ? selection : undefined

@@ -3,7 +3,7 @@ import {
   type ContentControl,
   contentControlText,
   type DocxCommand,
-  findBlock,
+  isControlInText,
   publicContentControl,
   type WordDocument,
 } from '@/word/model'
@@ -22,7 +22,7 @@ export function sharedPlaces(document: WordDocument): readonly (readonly Content
   for (const control of document.contentControls) {
     const { xpath, storeItemId = '' } = control.binding ?? {}
     if (!xpath || control.rowIds || control.type === 'picture') continue
-    if (!control.blockIds?.some((id) => findBlock(document, id))) continue
+    if (!isControlInText(document, control)) continue
     const place = `${storeItemId.toUpperCase()} ${xpath}`
     places.set(place, [...(places.get(place) ?? []), control])
   }

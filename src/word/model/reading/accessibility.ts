@@ -1,3 +1,4 @@
+import { isControlInText } from './content-control-listing'
 import type { ContentControl } from '../records/annotation'
 import type { ParagraphBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
@@ -34,7 +35,7 @@ export function checkAccessibility(document: WordDocument): AccessibilityIssue[]
     issues.push({ id: 'a11y-document-title', rule: 'document-title', severity: 'warning', message })
   }
   for (const control of contentControls) {
-    if (!isFilledIn(control) || !isBlank(control.title)) continue
+    if (!isFilledIn(control) || !isBlank(control.title) || !isControlInText(document, control)) continue
     const nodeId = control.inlineNodeId ?? control.rootBlockIds?.[0] ?? control.blockIds?.[0]
     issues.push({
       id: `a11y-content-control-label-${control.id}`,

@@ -19,6 +19,10 @@ export function publicContentControl(document: WordDocument, control: ContentCon
   return { ...listed, showingPlaceholder }
 }
 
+/** Controls of headers, footers and notes are only listed: no command reaches them. */
+export const isControlInText = (document: WordDocument, { blockIds = [] }: ContentControl): boolean =>
+  blockIds.length === 0 || blockIds.some((id) => findBlock(document, id) !== undefined)
+
 /** The text that a control holds, with a line for each paragraph. Objects among it count for nothing. */
 export const contentControlText = (document: WordDocument, control: ContentControl): string =>
   contentOf(document, control).text.replaceAll('\uFFFC', '')

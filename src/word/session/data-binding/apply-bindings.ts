@@ -2,8 +2,8 @@ import {
   type ContentControl,
   type ContentControlBinding,
   type DocxCommand,
+  isControlInText,
   throwIfAborted,
-  walkBlocks,
   WordEditorError,
 } from '@/word/model'
 import type { WordMediaAsset } from '../media/media-asset'
@@ -123,15 +123,13 @@ export async function applyContentControlBindings(
     return { appliedControlIds: [], diagnostics: failures, transaction: null }
   }
 
-  const blockIds = new Set<string>()
-  walkBlocks(document.blocks, ({ id }) => void blockIds.add(id))
   const commands: DocxCommand<'contentControl.data.set'>[] = []
   const write = (id: string, values: DocxCommand<'contentControl.data.set'>['values']) =>
     commands.push({ type: 'contentControl.data.set', id, values })
   for (const [index, request] of bound.entries()) {
     throwIfAborted(signal, operation)
     const { control, binding } = request
-    if (!control.blockIds?.some((id) => blockIds.has(id))) {
+    if (!isControlInText(document, control)) {
       const message = 'Content controls of headers, footers and notes can’t be filled.'
       diagnostics.push(diagnose(request, 'invalid-value', message, message))
       continue
