@@ -224,7 +224,7 @@ export const appTexts = {
   'phone.allFiles': ['All files', '全部文件'],
   'phone.edit': ['Edit document', '编辑文档'],
   'phone.editLabel': ['Edit', '编辑'],
-  'phone.finish': ['Finish editing', '完成编辑'],
+  'phone.finish': ['Done editing', '完成编辑'],
   'phone.finishLabel': ['Done', '完成'],
   'phone.more': ['More document actions', '更多文档操作'],
   'phone.saving': ['Saving…', '正在保存…'],

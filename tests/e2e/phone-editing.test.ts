@@ -24,7 +24,7 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await page.keyboard.type('harbour')
   await expect.poll(() => page.locator('[data-find-result]').count()).toBe(2)
 
-  await page.getByRole('button', { name: 'Finish editing' }).click()
+  await page.getByRole('button', { name: 'Done editing' }).click()
   await page.getByRole('heading', { name: 'Plan' }).waitFor()
   expect(await tools.count()).toBe(0)
 
@@ -33,7 +33,7 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await tools.waitFor()
   await page.keyboard.type('See: ')
   await page.getByText('See: First the harbour').waitFor()
-  await page.getByRole('button', { name: 'Finish editing' }).click()
+  await page.getByRole('button', { name: 'Done editing' }).click()
 
   // A new text takes the caret by itself.
   await page.getByRole('button', { name: 'Back' }).click()
