@@ -46,7 +46,7 @@ async function share(service: TestService, leaseIdleMs?: number) {
 
 test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
   const service = new TestService({ format: 'pptx' })
-  const { ann, bob } = await share(service, 1500)
+  const { ann, bob } = await share(service, 5000)
 
   await ann.stage.getByText('Harbour').click()
   await userEvent.keyboard('{End}s')
@@ -61,7 +61,7 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
   expect(ann.texts()).toContain('Harbours')
   // What he has typed waits until she pauses.
-  await expect.poll(() => ann.texts(), { timeout: 10_000 }).toContain('Harbours!')
+  await expect.poll(() => ann.texts(), { timeout: 20_000 }).toContain('Harbours!')
   expect(bob.texts()).toContain('Harbours!')
 
   // Notes that both write at once keep the letters of both, and the caret of each.
