@@ -60,11 +60,14 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
   }
 
   function resizeByKeyboard(event: KeyboardEvent, direction: HandleDirection) {
-    const step = arrowStep(event, event.altKey)
+    const { altKey, shiftKey } = event
+    // Drawings have their own proportions inside: for them Shift is the fine step, too.
+    const isDrawing = node().type === 'inlineDrawing'
+    const step = arrowStep(event, altKey || (isDrawing && shiftKey))
     if (!step) return
     event.preventDefault()
     event.stopPropagation()
-    report(event.currentTarget!, resized(direction, ...step, event.shiftKey), false)
+    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing), false)
   }
 
   /** A selected object goes along with the pointer. */
