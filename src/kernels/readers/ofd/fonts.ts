@@ -5,6 +5,8 @@ import { attribute, booleanOf, childText, type OfdElement } from './markup'
 export interface OfdFont {
   /** The glyphs that the document, or the host, brings. */
   readonly program?: FontProgram
+  /** Draws the East Asian letters that the device lacks. */
+  readonly standIn?: FontProgram
   /** For text that the system draws. */
   readonly family: string
   readonly isBold: boolean
@@ -31,6 +33,18 @@ function familyOf(names: readonly string[]): string {
   return isSerif ? `${stack.replace(/, sans-serif$/, '')}, "Noto Serif CJK SC", "Songti SC", serif` : stack
 }
 
+/** The name under which a host gives a font for letters that neither the document nor the device has. */
+const STAND_IN = '*'
+const standIns = new WeakMap<Uint8Array, FontProgram>()
+
+function standInOf(uploaded: ReadonlyMap<string, Uint8Array>): FontProgram | undefined {
+  const bytes = uploaded.get(STAND_IN)
+  if (!bytes) return undefined
+  const program = standIns.get(bytes) ?? readFontProgram(bytes)
+  if (program) standIns.set(bytes, program)
+  return program
+}
+
 export function readFont(
   element: OfdElement | undefined,
   findFile: (location: string) => Uint8Array | undefined,
@@ -42,8 +56,10 @@ export function readFont(
   const given = [...names, file].map((entry) => uploaded.get(entry.toLowerCase())).find(Boolean)
   const bytes = (file && findFile(file)) || given
   const program = bytes && readFontProgram(bytes)
+  const standIn = standInOf(uploaded)
   return {
     ...(program && { program }),
+    ...(standIn && { standIn }),
     family: familyOf(names),
     isBold: booleanOf(attribute(element, 'Bold'), /bold|粗|heavy/i.test(name)),
     isItalic: booleanOf(attribute(element, 'Italic'), /italic|oblique/i.test(name)),

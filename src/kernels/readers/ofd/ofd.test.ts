@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createZipEntry, writeZip } from '@/ooxml'
@@ -50,6 +53,22 @@ function render(page: string, files: Record<string, string> = {}): PageRecord & 
 
 const path = (attributes: string, data = 'M 0 0 L 10 0', inner = '') =>
   `<ofd:PathObject ID="1" Boundary="5 5 10 10" ${attributes}>${inner}<ofd:AbbreviatedData>${data}</ofd:AbbreviatedData></ofd:PathObject>`
+
+it('draws letters that the device lacks with the font that a host lends', () => {
+  const text =
+    '<ofd:TextObject ID="1" Boundary="5 5 50 10" Font="3" Size="5"><ofd:TextCode X="0" Y="5" DeltaX="5 2.5">中A文</ofd:TextCode></ofd:TextObject>'
+  const kernel = open({ 'Doc_0/Page.xml': layer(text) })
+  kernel.request({ op: 'renderBegin' })
+  const fonts = dirname(createRequire(import.meta.url).resolve('@embedpdf/fonts-sc'))
+  kernel.request({ op: 'prepareAsset', key: '*' })
+  kernel.upload(
+    'vornhall_formats_upload',
+    new Uint8Array(readFileSync(join(fonts, '../fonts/NotoSansHans-Regular.otf'))),
+  )
+  const [page] = kernel.request<Rendered>({ op: 'render' }).pages
+  expect(page!.svg).toMatch(/>A<\/text>.*<path d="M0 /)
+  expect([page!.text.trim(), /[中文]/.test(page!.svg)]).toEqual(['中A文', false])
+})
 
 describe('pages', () => {
   it.each([

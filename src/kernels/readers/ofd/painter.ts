@@ -287,16 +287,24 @@ export class Painter {
     const fills = booleanOf(attribute(element, 'Fill'), true)
     const strokes = booleanOf(attribute(element, 'Stroke'), false)
     const drawn: PlacedGlyph[] = []
+    const lent: PlacedGlyph[] = []
     let markup = ''
-    for (const { glyphs, isFree } of layOutText(element, font)) {
-      const run = isRead ? textRun(glyphs, frame.full, size) : undefined
+    for (const { glyphs: placed, isFree } of layOutText(element, font)) {
+      const run = isRead ? textRun(placed, frame.full, size) : undefined
       if (run) this.runs.push(run)
       if (!this.isDrawn) continue
-      drawn.push(...glyphs.filter(({ glyph }) => glyph !== undefined))
+      const glyphs = placed.map((one) => {
+        const isMissing = one.glyph === undefined && one.text >= FIRST_EAST_ASIAN
+        const glyph = isMissing && font.standIn?.glyphOf(one.text.codePointAt(0)!)
+        if (!glyph) return one
+        lent.push({ ...one, glyph })
+        return lent.at(-1)!
+      })
+      drawn.push(...placed.filter(({ glyph }) => glyph !== undefined))
       const others = glyphs.filter(({ glyph, text }) => glyph === undefined && text.trim())
       if (!others.length) continue
       this.options.report('missing-font', 'Fonts that the document doesn’t bring are replaced by similar ones.')
-      const isWhole = isFree && !drawn.length && stretch === 1
+      const isWhole = isFree && !drawn.length && !lent.length && stretch === 1
       markup += isWhole
         ? textElement(glyphs.map(({ text }) => text).join(''), [glyphs[0]!])
         : systemText(narrowed(glyphs, size), stretch, turn)
@@ -308,11 +316,14 @@ export class Painter {
       const look = this.look(element, frame, fills, strokes)
       markup = `<g font-family="${family}" font-size="${short(size)}"${weight}${style}${look}>${markup}</g>`
     }
-    if (!drawn.length || !font.program) return markup
-    const unit = size / font.program.unitsPerEm
-    const scale: Matrix = [unit * stretch, 0, 0, -unit, 0, 0]
-    const look = this.look(element, frame, fills, strokes, unit)
-    return `${markup}<g${transformOf(scale)}${look}>${outlines(font.program, drawn, unit, stretch, turn)}</g>`
+    const shapes = (program: FontProgram | undefined, placed: readonly PlacedGlyph[]) => {
+      if (!placed.length || !program) return ''
+      const unit = size / program.unitsPerEm
+      const scale: Matrix = [unit * stretch, 0, 0, -unit, 0, 0]
+      const look = this.look(element, frame, fills, strokes, unit)
+      return `<g${transformOf(scale)}${look}>${outlines(program, placed, unit, stretch, turn)}</g>`
+    }
+    return markup + shapes(font.program, drawn) + shapes(font.standIn, lent)
   }
 
   private image(element: OfdElement, frame: Frame): string {
@@ -394,6 +405,8 @@ function turned(x: number, y: number, degrees: number): string {
 }
 
 /** One shape for all glyphs: browsers take much longer for one element each. */
+const FIRST_EAST_ASIAN = '\u2e80'
+
 function outlines(program: FontProgram, glyphs: readonly PlacedGlyph[], unit: number, stretch: number, turn: number) {
   const shapes = glyphs.flatMap(({ glyph, x, y }) => {
     const data = program.outline(glyph!)

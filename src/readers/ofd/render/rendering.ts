@@ -6,6 +6,7 @@ import { descendants, readOfdAttribute } from '../package/markup'
 import { type PictureDecoder, prepareOfdImages, resourceFile } from '../package/pictures'
 import { limitNames, type OfdSource } from '../package/source'
 import type { OfdDocument, OfdPage, OfdPageInfo } from './document'
+import { lentLetters } from './lent-letters'
 
 /** Gives red, green and blue from 0 to 255 for components from 0 to 1. */
 export type ColorConverter = (
@@ -73,7 +74,14 @@ export class OfdRendering {
       if (profiles.size && !options.colorConverter) icc = await createIccConverter()
       throwIfEditorTaskAborted(options.signal)
       const convert = options.colorConverter ?? icc?.convert.bind(icc)
-      begin(archive, options, convert, profiles)
+      const letters = await lentLetters()
+      throwIfEditorTaskAborted(options.signal)
+      begin(
+        archive,
+        letters ? { fonts: new Map([['*', letters], ...(options.fonts ?? [])]) } : options,
+        convert,
+        profiles,
+      )
       const passed = passedOptions.flatMap((name) => (options[name] === undefined ? [] : [[name, options[name]]]))
       return new OfdRendering(archive, { ...Object.fromEntries(passed), colorConverter: !!convert }, icc)
     } catch (error) {

@@ -25,7 +25,7 @@ export function installInterfaceLetters(): Promise<void> {
 }
 
 /** A character that no font has looks like one that doesn't exist. */
-function isDrawnAsBox(character: string): boolean {
+export function isDrawnAsBox(character: string): boolean {
   const context = document.createElement('canvas').getContext('2d')
   if (!context) return false
   context.font = '100px sans-serif'
