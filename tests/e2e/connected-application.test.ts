@@ -6,6 +6,7 @@ import { createPackage } from '@/kernels/docx/package/new-package'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { createKernel as createDrawingKernel } from '@/kernels/vsdx'
 import { sessionOf } from '@/spreadsheet/session/session.fixture'
+import { keptAfter, lastKept } from './kept-work'
 import { test } from './open-page'
 
 test('a connected application carries cells to another place and into another document', async ({ openPage }) => {
@@ -135,9 +136,9 @@ test('a write that an application repeats after the page was loaded anew is not 
   const read = () => run({ commands: [{ type: 'document.text.get' }] })
   await openFile()
   await expect.poll(read, { timeout: 90_000 }).toContain('quay')
+  const before = await lastKept(page, 'snapshots')
   const answer = await run(write)
-  // Until the work is kept.
-  await page.waitForTimeout(3000)
+  await keptAfter(page, 'snapshots', before)
 
   await page.reload()
   await openFile()

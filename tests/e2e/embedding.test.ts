@@ -371,12 +371,10 @@ test('a host of a Word viewer lets people take chapters out of a document', asyn
   await page.getByRole('checkbox', { name: 'Scroll together' }).uncheck()
   await expect.poll(heard).toContain('update:syncScroll')
   await page.evaluate(() => (window.host.props['base'] = null))
-  const text = await page.evaluate(async () => {
+  await page.evaluate(() => {
     const file = window.host.events.find(({ name }) => name === 'content-export')!.payload[0]
     window.host.props['source'] = file
-    await new Promise((resolve) => setTimeout(resolve, 1500))
-    return window.host.editor['getPlainText']!()
   })
-  expect(text).toContain('Ships lie here.')
-  expect(text).not.toContain('Docks')
+  const text = () => page.evaluate(() => window.host.editor['getPlainText']!())
+  await expect.poll(text).toMatch(/Ships lie here\.(?!.*Docks)/s)
 })
