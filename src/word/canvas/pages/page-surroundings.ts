@@ -59,11 +59,12 @@ export interface PageFacts {
   sectionNumber(): number
   sectionPageCount(): number
   fileName(): string | undefined
+  locale(): string
 }
 
 /** What a field of a header or footer says on one page. */
 export function runningFieldText(run: FieldRun, page: PageFacts): string {
-  if (run.locked) return storedFieldText(run)
+  if (run.locked) return storedFieldText(run, page.locale())
   const number = (value: string | number) => fieldNumberText(String(value), run.instruction)
   switch (run.fieldType) {
     case 'PAGE':
@@ -75,9 +76,9 @@ export function runningFieldText(run: FieldRun, page: PageFacts): string {
     case 'SECTION':
       return number(page.sectionNumber())
     case 'FILENAME':
-      return page.fileName() || storedFieldText(run)
+      return page.fileName() || storedFieldText(run, page.locale())
     default:
-      return storedFieldText(run)
+      return storedFieldText(run, page.locale())
   }
 }
 

@@ -21,13 +21,14 @@ type FieldRun = Extract<HeaderFooterRun, { type: 'field' }>
 /** What a field of a header or footer shows. */
 export type FieldText = (run: FieldRun) => string
 
-export const storedFieldText: FieldText = (run) => {
+/** Dates and times without a format of their own are told in the reader's language. */
+export const storedFieldText = (run: FieldRun, locale?: string): string => {
   const { cachedText, instruction = '', locked } = run
   if (run.fieldType === 'TIME')
-    return (locked && cachedText) || new Date().toLocaleTimeString([], { timeStyle: 'short' })
+    return (locked && cachedText) || new Date().toLocaleTimeString(locale, { timeStyle: 'short' })
   if (run.fieldType !== 'DATE') return cachedText || '1'
   const field = { instruction, ...(cachedText !== undefined && { cachedText }), ...(locked && { locked }) }
-  return evaluateDateField(field) || new Date().toLocaleDateString([], { dateStyle: 'medium' })
+  return evaluateDateField(field) || new Date().toLocaleDateString(locale, { dateStyle: 'medium' })
 }
 
 export interface RunningContent {
@@ -74,7 +75,7 @@ const blocksOf = new WeakMap<HeaderFooterMarkup, { readonly fieldText: FieldText
 export function runningBlocks(
   { markups, format }: RunningContent,
   id: string,
-  fieldText: FieldText = storedFieldText,
+  fieldText: FieldText = (run) => storedFieldText(run),
 ): WordBlock[] {
   return markups.map((markup, index) => {
     const known = blocksOf.get(markup)
