@@ -177,7 +177,7 @@ function noteSourceFile(
   tab.originalName = name
 }
 
-/** What editors ask for: see `requestFileDelivery`. Fails with the reason, after reporting it. */
+/** What editors ask for: see `requestFileDelivery`. Fails with the reason, of which the editor tells the person. */
 export async function handleEditorDelivery(workspace: Workspace, request: FileDeliveryRequest): Promise<void> {
   const { blob, fileName, intent } = request
   const { state } = workspace
@@ -191,9 +191,6 @@ export async function handleEditorDelivery(workspace: Workspace, request: FileDe
   state.message = undefined
   try {
     await deliverForEditor(workspace, blob, fileName, intent, operation.signal)
-  } catch (error) {
-    reportError(workspace, error)
-    throw error
   } finally {
     state.operation = undefined
   }

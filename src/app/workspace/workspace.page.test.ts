@@ -170,10 +170,7 @@ test('an editor that saves outdated bytes is told to save again', async () => {
   const save = (text: string) =>
     handleEditorDelivery(workspace, { blob: new Blob([text]), fileName: 'a.txt', intent: 'save' })
   await expect(save('one')).rejects.toThrow('文档在导出时发生变化，请重新保存。')
-  expect([host.calls.some((call) => call.startsWith('beginSave')), workspace.state.message]).toEqual([
-    false,
-    { key: 'deliver.changedMeanwhile', parameters: {} },
-  ])
+  expect([host.calls.some((call) => call.startsWith('beginSave')), workspace.state.message]).toEqual([false, undefined])
   await save('two')
   expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
 })

@@ -21,7 +21,7 @@ let handler: FileDeliveryHandler | undefined
 
 /**
  * The one way for editors to give a file away. Resolves when it has arrived; rejects with the reason when it has not,
- * and with an `AbortError` when the person cancelled, which is no fault to show.
+ * which the editor tells the person, and with an `AbortError` when the person cancelled, which is no fault to show.
  *
  * An editor that stands alone, without the workspace, downloads the file instead and gets `true`: the browser doesn't
  * tell how that ends, so the document isn't known to be saved.

@@ -1,5 +1,5 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
-import { workspaceProps } from '@/ui/document'
+import { tellingFailures, workspaceProps } from '@/ui/document'
 import { createVsdxFormatProvider, VSDX_FORMAT_MANIFEST } from '../session'
 import { VSDX_ARTIFACT_CONVERTERS } from './converters'
 import VsdxEditor from './VsdxEditor.vue'
@@ -11,9 +11,7 @@ export const vsdxContribution: FormatContribution = {
   plugin: VSDX_ARTIFACT_PLUGIN,
   converters: VSDX_ARTIFACT_CONVERTERS,
   createBinding(context) {
-    const { reportError } = context.services
-    const props = { ...workspaceProps(context), ...(reportError && { onError: reportError }) }
-    return { component: VsdxEditor, props }
+    return { component: VsdxEditor, props: { ...workspaceProps(context), ...tellingFailures(context) } }
   },
   adaptExposed: (exposed, { role, readonly }) =>
     createEditorAdapter(VSDX_FORMAT_MANIFEST, exposed, {

@@ -75,8 +75,9 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
         throwIfEditorTaskAborted(signal)
         const blob = await makeFile(snapshot, target, signal)
         const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
-        await requestFileDelivery({ blob, fileName, intent })
-        if (target === 'md') markSaved(snapshot.generation)
+        const isDownload = await requestFileDelivery({ blob, fileName, intent })
+        // A browser doesn't tell whether a download was kept.
+        if (target === 'md' && !isDownload) markSaved(snapshot.generation)
         return blob
       })
     },

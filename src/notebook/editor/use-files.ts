@@ -48,8 +48,7 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, se
       settle()
       const revision = session.value?.getRevision() ?? 0
       const file = await exportFile(undefined, signal ? { signal } : {})
-      await deliver?.(file)
-      session.value?.markSaved(revision)
+      if ((await deliver?.(file)) !== false) session.value?.markSaved(revision)
       return file
     },
     nameFor: (format: string) => `${fileName().replace(/\.[^.]+$/, '')}.${format === 'png-zip' ? 'zip' : format}`,

@@ -1,5 +1,5 @@
 import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
-import { workspaceProps } from '@/ui/document'
+import { tellingFailures, workspaceProps } from '@/ui/document'
 import { createPptxArtifactPlugin, PPTX_FORMAT } from '../session'
 import PptxEditor from './PptxEditor.vue'
 import PptxViewer from './PptxViewer.vue'
@@ -8,11 +8,11 @@ import PptxViewer from './PptxViewer.vue'
 export const pptxContribution: FormatContribution = {
   plugin: createPptxArtifactPlugin(),
   createBinding(context) {
-    const { presentationHost, reportError } = context.services
+    const { presentationHost } = context.services
     const props = {
       ...workspaceProps(context),
       ...(presentationHost ? { presentationHost } : {}),
-      ...(reportError && { onError: reportError }),
+      ...tellingFailures(context),
     }
     return { component: context.role === 'viewer' ? PptxViewer : PptxEditor, props }
   },

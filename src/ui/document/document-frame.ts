@@ -161,6 +161,11 @@ export function useFrame(): DocumentFrameState {
   return frame
 }
 
+const shownFailures = new WeakSet<Error>()
+
+/** Whether an editor has told the person of this failure. */
+export const wasShown = (failure: unknown): boolean => failure instanceof Error && shownFailures.has(failure)
+
 /** To be called by an editor's root component. */
 export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
   const { props, emit, i18n, document, format } = ports
@@ -176,7 +181,9 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   }
   const fail = (error: unknown) => {
     notice.value = failureText(i18n.value, error, format)
-    emit('error', asError(error))
+    const failure = asError(error)
+    shownFailures.add(failure)
+    emit('error', failure)
   }
   watch(document.loading, (isLoading) => {
     notifyHost()
@@ -288,6 +295,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     failToSave(error, hasHostHeard = false) {
       const reason = failureText(i18n.value, error, format)
       notice.value = reason === i18n.value.t('failure.inner') ? t('notSaved') : `${t('notSaved')} ${reason}`
+      shownFailures.add(error)
       if (!hasHostHeard) emit('error', error)
     },
     notifyHost,

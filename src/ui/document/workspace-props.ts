@@ -1,4 +1,5 @@
 import type { EditorBindingContext } from '@/core/artifacts'
+import { wasShown } from './document-frame'
 import type { DocumentProps } from './document-props'
 
 /** What the workspace gives every editor; a format's contribution adds its own. */
@@ -29,4 +30,9 @@ export function workspaceProps({
     ...(recoveryStore && { recoveryStore }),
     ...(resetFileIdentity && role !== 'viewer' && { onNewFile: resetFileIdentity }),
   }
+}
+
+/** For editors whose workspace tells of the failures that they only report. */
+export function tellingFailures({ services: { reportError } }: EditorBindingContext) {
+  return reportError ? { onError: (error: unknown) => void (wasShown(error) || reportError(error)) } : {}
 }
