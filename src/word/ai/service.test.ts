@@ -484,3 +484,18 @@ test('a drawing is captioned below the paragraph that it stands in', async () =>
   )
   expect(texts()[2]).toBe('Figure 1 A box')
 })
+
+test('a host runs commands itself, tries them first, and takes back the right to write', async () => {
+  const { ai, texts, write } = await openForAi(['One'])
+  const insert = { type: 'text.insert', at: at('p1', 3), text: ' more' }
+  const preview = await ai.preview(insert)
+  expect(preview.transaction).toMatchObject({ dryRun: true, commands: [{ type: 'text.insert' }] })
+  expect(texts()).toEqual(['One'])
+  const applied = await ai.apply([insert])
+  expect(applied.snapshot.document.revision).toBe(applied.transaction!.revision)
+  expect(texts()).toEqual(['One more'])
+  const section = { type: 'section.text.set', within: { heading: 'One' }, paragraphs: [] }
+  await expect(ai.preview({ type: 'template.fill', profile: 'a', slots: [] })).rejects.toThrow('Use executeCommands')
+  expect(ai.setAccess('read')).toBe('read')
+  await expect(write(section)).rejects.toThrow(/read/i)
+})

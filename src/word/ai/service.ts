@@ -11,9 +11,9 @@ import {
   assertAiDeliveryBudget,
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
-import type { WordEditorController } from '../session'
+import type { WordEditorController, WordTransaction } from '../session'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
-import { placeError, wordAiError } from './errors'
+import { invalid, placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
 import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
 import type { RenderFigurePng } from './host/figure-output'
@@ -78,6 +78,14 @@ export interface WordAiContext {
   readonly documentName?: string
 }
 
+/** What hosts hear of commands that they run themselves. */
+export interface AppliedCommands {
+  /** Nothing when the commands changed nothing. */
+  readonly transaction?: WordTransaction
+  readonly snapshot: ReturnType<WordEditorController['getSnapshot']>
+  readonly resourceEffects?: ResourceEffectsReport
+}
+
 export interface DocxAiState {
   readonly handles: IdHandleState
   readonly snapshots: SnapshotState
@@ -98,11 +106,15 @@ export class DocxAiAdapter {
   private readonly maxResponseBytes: number
   /** What writes did to the host's records, by their first commands: told in full, however long the answer is. */
   private readonly effects = new WeakMap<object, ResourceEffectsReport>()
+  /** What writes were made of, by their first commands. */
+  private readonly transactions = new WeakMap<object, WordTransaction>()
+  private readonly semanticTypes: ReadonlySet<string>
+  private requestedAccess: WordAiContext['access'] = 'readWrite'
   /** How many reads share an answer. */
   private readonly batchSizes = new WeakMap<object, number>()
 
   constructor(private readonly options: DocxAiAdapterOptions) {
-    const { controller, isReadOnly, contentTransfer } = options
+    const { controller, contentTransfer } = options
     const resourceOptions = (options.resourceOptions ?? {}) as WordAiHostOptions
     const { maxInsertedTextLength = USUAL_INSERTED_LENGTH, resolveResource, permission, tagCodec } = resourceOptions
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
@@ -124,6 +136,7 @@ export class DocxAiAdapter {
     const zones = new ZoneCommandService(zonePorts)
     const tableSources = contentTransfer ?? createTableSourceStorage(resourceOptions.resourceHost)
     const planners = semanticPlanners({ ...(tableSources && { tableSources }), getContext: () => this.getContext() })
+    this.semanticTypes = new Set(Object.keys(planners))
     const reads = wordReadCommands({
       ...hostPorts,
       ...(tableSources && { tableSources }),
@@ -160,7 +173,7 @@ export class DocxAiAdapter {
         permission: (command: AiCommandInput, context: WordAiContext) =>
           permission(this.handles.decodeRead(command), context),
       }),
-      isReadOnly,
+      isReadOnly: () => this.getAccess() === 'read',
       getRevision: () => controller.getRevision(),
       getContext: () => this.getContext(),
       write: async (commands, execution) => {
@@ -174,6 +187,7 @@ export class DocxAiAdapter {
             zones,
             identities: this.identities,
             maxInsertedTextLength,
+            onTransaction: (transaction) => this.transactions.set(commands[0]!, transaction),
             renewLists: async (before, written) => {
               const document = controller.getDocument()
               renewed = renewedLists(before, document, written)
@@ -207,7 +221,7 @@ export class DocxAiAdapter {
   }
 
   getContext(): WordAiContext {
-    const { controller, isReadOnly } = this.options
+    const { controller } = this.options
     const { revision, mode, dirty, document, repairsApplied } = controller.getSnapshot()
     const { documentName } = document.metadata
     return {
@@ -216,12 +230,22 @@ export class DocxAiAdapter {
       editorKind: 'docx',
       revision,
       mode,
-      access: isReadOnly() ? 'read' : 'readWrite',
+      access: this.getAccess(),
       dirty,
       ...(this.lists.isStale(document) && { tocStale: true as const }),
       ...(repairsApplied?.length && { repairsAppliedCount: repairsApplied.length }),
       ...(documentName && { documentName }),
     }
+  }
+
+  getAccess(): WordAiContext['access'] {
+    return this.requestedAccess === 'read' || this.options.isReadOnly() ? 'read' : 'readWrite'
+  }
+
+  /** What the host grants from now on; a document that can't be changed stays so. */
+  setAccess(access: WordAiContext['access']): WordAiContext['access'] {
+    this.requestedAccess = access
+    return this.getAccess()
   }
 
   getCommandManifest(request?: AiManifestRequest): AiManifest {
@@ -243,6 +267,33 @@ export class DocxAiAdapter {
     } catch (error) {
       throw this.handles.encodeError(error)
     }
+  }
+
+  /** For hosts, which want the transaction itself and the document after it. */
+  async apply(
+    input: AiCommandInput | readonly AiCommandInput[],
+    options: AiExecuteOptions = {},
+  ): Promise<AppliedCommands> {
+    const commands = Array.isArray(input) ? (input as readonly AiCommandInput[]) : [input as AiCommandInput]
+    const [first] = commands
+    if (!first) throw invalid('AI transactions require at least one action.')
+    if (commands.some(({ type }) => this.semanticTypes.has(type))) {
+      throw invalid('Use executeCommands for semantic writes so schema, planning, limits and receipts are applied.')
+    }
+    const baseRevision = options.baseRevision ?? this.options.controller.getRevision()
+    await this.executeCommands(commands, { ...options, baseRevision })
+    const transaction = this.transactions.get(first)
+    const resourceEffects = this.effects.get(first)
+    return {
+      ...(transaction && { transaction }),
+      snapshot: this.options.controller.getSnapshot(),
+      ...(resourceEffects && { resourceEffects }),
+    }
+  }
+
+  /** The same without changing anything. */
+  preview(input: AiCommandInput | readonly AiCommandInput[], options: AiExecuteOptions = {}): Promise<AppliedCommands> {
+    return this.apply(input, { ...options, dryRun: true })
   }
 
   /** A plain change of text counts for the current revision when nobody else has touched what it speaks of. */

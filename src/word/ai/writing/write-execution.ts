@@ -33,6 +33,8 @@ export interface WritePorts {
   readonly renewLists: (before: WordDocument, commands: readonly AiCommandInput[]) => Promise<readonly string[]>
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength: number
+  /** Hears of the transaction that the commands make, or would make. */
+  readonly onTransaction: (transaction: WordTransaction) => void
 }
 
 type Fields = Readonly<Record<string, unknown>>
@@ -95,6 +97,7 @@ export async function executeWrites(
     ...(actorId === USUAL_ACTOR && { actorName: USUAL_NAME }),
     baseRevision: options.baseRevision as number,
   }
+  const isDryRun = options['dryRun'] === true
   const finish = (receipt: AiWriteReceipt, more: Fields = {}) => {
     for (const id of authored) handles.reserveAuthoredId(id)
     return { ...handles.encode(receipt), ...handles.encode(more) }
@@ -106,10 +109,16 @@ export async function executeWrites(
   }
 
   if (resources.isResourceCommand(first.type)) {
+    if (isDryRun) {
+      const message =
+        'Host-resolved resource commands do not support preview because resolving them can perform external I/O.'
+      throw refusal('NotSupported', message)
+    }
     const { commands: stamped, insertedIds } = identities.stampContentControlIdentities([
       identities.withStoredTag(first) ?? first,
     ])
     const done = await resources.run(stamped[0]!, transaction)
+    if (done) ports.onTransaction(done)
     const after = controller.getDocument()
     return finish(receiptOf(before, after, done), effectsOf(done, insertedIds))
   }
@@ -189,10 +198,12 @@ export async function executeWrites(
   }
   let done
   try {
-    done = controller.transact(actions, transaction)
+    done = controller.transact(actions, { ...transaction, ...(isDryRun && { dryRun: true }) })
   } catch (error) {
     throw placeError(error, failedCommand(controller, actions, origins, transaction, error))
   }
+  if (done) ports.onTransaction(done)
+  if (isDryRun) return { revision: before.revision, noop: true }
   const written = controller.getDocument()
   const listIds = await ports.renewLists(before, commands)
   const after = controller.getDocument()
