@@ -435,8 +435,8 @@ async function setListValue(editor: DocxEditorController) {
     confirmLabel: tr('docx.dialog.apply'),
     validate: (typed) => (isNumber(typed) ? undefined : tr('docx.list.wholeNumber')),
   })
-  if (!text || !isNumber(text)) return
-  // The question may outlive the item, or its list.
+  // The question may outlive the item, its list, or the right to write.
+  if (!text || !isNumber(text) || editor.readonlySurface.value) return
   const { document } = editor.snapshot.value
   const items = asked.filter((id) => findParagraph(document, id)?.format.listType)
   editor.changeList({ action: 'restart', startAt: Number(text) }, items)
