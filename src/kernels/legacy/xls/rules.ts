@@ -1,7 +1,7 @@
 import {
   type CellBorders,
   type CellStyle,
-  type ComparisonOperator,
+  COMPARISON_OPERATORS,
   type ConditionalFormat,
   type DataValidation,
   ICON_SETS,
@@ -22,16 +22,6 @@ const KINDS: readonly DataValidation['type'][] = [
   'time',
   'textLength',
   'custom',
-]
-const OPERATORS: readonly ComparisonOperator[] = [
-  'between',
-  'notBetween',
-  'equal',
-  'notEqual',
-  'greaterThan',
-  'lessThan',
-  'greaterThanOrEqual',
-  'lessThanOrEqual',
 ]
 const POINTS = ['', 'num', 'min', 'max', 'percent', 'percentile', '', 'formula']
 
@@ -93,7 +83,9 @@ export class XlsRules {
       id: `validation-${this.sheet.slice(6)}-${this.validations.length + 1}`,
       ranges: areas.map(rangeOf),
       type,
-      ...(type === 'any' || type === 'list' || type === 'custom' ? {} : { operator: OPERATORS[(flags >> 20) & 15] }),
+      ...(type === 'any' || type === 'list' || type === 'custom'
+        ? {}
+        : { operator: COMPARISON_OPERATORS[(flags >> 20) & 15] }),
       // Items of a list that stands in the rule are separated by zeros.
       ...(formula1 === undefined ? {} : { formula1: flags & 0x80 ? formula1.replaceAll('\0', ',') : formula1 }),
       ...(formula2 === undefined ? {} : { formula2 }),
@@ -145,7 +137,7 @@ export class XlsRules {
     if (kind === 1) {
       this.add({
         type: 'cellIs',
-        operator: OPERATORS[operator - 1] ?? 'equal',
+        operator: COMPARISON_OPERATORS[operator - 1] ?? 'equal',
         formula1: one,
         ...(other === undefined ? {} : { formula2: other }),
         style,

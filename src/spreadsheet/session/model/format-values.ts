@@ -59,6 +59,18 @@ export const ICON_SETS = [
 /** Files keep these in an extension. */
 export const NEWER_ICON_SETS = ['3Stars', '3Triangles', '5Boxes'] as const
 
+/** How conditions and validations compare, in the order in which they are offered and old files number them. */
+export const COMPARISON_OPERATORS = [
+  'between',
+  'notBetween',
+  'equal',
+  'notEqual',
+  'greaterThan',
+  'lessThan',
+  'greaterThanOrEqual',
+  'lessThanOrEqual',
+] as const
+
 export const FILTER_OPERATORS = [
   'equal',
   'notEqual',

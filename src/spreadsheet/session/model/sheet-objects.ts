@@ -1,4 +1,4 @@
-import type { FILTER_OPERATORS, PIVOT_AGGREGATIONS } from './format-values'
+import type { COMPARISON_OPERATORS, FILTER_OPERATORS, PIVOT_AGGREGATIONS } from './format-values'
 import type { RenderChart } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
@@ -43,15 +43,7 @@ export interface TableRecord {
   readonly style: TableStyle
 }
 
-export type ComparisonOperator =
-  | 'between'
-  | 'notBetween'
-  | 'equal'
-  | 'notEqual'
-  | 'greaterThan'
-  | 'lessThan'
-  | 'greaterThanOrEqual'
-  | 'lessThanOrEqual'
+export type ComparisonOperator = (typeof COMPARISON_OPERATORS)[number]
 
 export interface DataValidation {
   readonly id: string

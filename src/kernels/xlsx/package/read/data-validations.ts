@@ -1,21 +1,12 @@
-import type { ComparisonOperator, DataValidation } from '@/spreadsheet/session/model'
+import { COMPARISON_OPERATORS, type ComparisonOperator, type DataValidation } from '@/spreadsheet/session/model'
 import { attributeText, escapeXml10Text } from '@/ooxml'
 import { areaName, parseAreas } from '../references'
 import { childOf, childrenOf, descendantsOf, isOn, type XmlNode } from '../xml-tree'
 
-const OPERATORS = new Set([
-  'between',
-  'notBetween',
-  'equal',
-  'notEqual',
-  'greaterThan',
-  'lessThan',
-  'greaterThanOrEqual',
-  'lessThanOrEqual',
-])
+const OPERATORS = new Set<string | undefined>(COMPARISON_OPERATORS)
 
 export function isOperator(value: string | undefined): value is ComparisonOperator {
-  return value !== undefined && OPERATORS.has(value)
+  return OPERATORS.has(value)
 }
 
 /** Rules of the sheet itself and those of its newer extension, whose formulas may name other sheets. */

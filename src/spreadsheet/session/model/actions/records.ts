@@ -29,6 +29,7 @@ import type {
 } from '../cell-style'
 import {
   FILL_PATTERNS,
+  COMPARISON_OPERATORS,
   FILTER_OPERATORS,
   ICON_SETS,
   LINE_STYLES,
@@ -222,16 +223,7 @@ export const cell = recordOf<CellInput>()(
   },
 )
 
-const operator = choice('Comparison.', [
-  'between',
-  'notBetween',
-  'equal',
-  'notEqual',
-  'greaterThan',
-  'lessThan',
-  'greaterThanOrEqual',
-  'lessThanOrEqual',
-])
+const operator = choice('Comparison.', COMPARISON_OPERATORS)
 
 type Validation = Omit<DataValidation, 'id' | 'ranges'>
 
