@@ -263,7 +263,6 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.compareDocuments.sourceFile': ['A file', '文件'],
   'docx.compareDocuments.tables': ['Tables', '表格'],
   'docx.compareDocuments.target': ['Show the changes in', '修订显示位置'],
-  'docx.compareDocuments.targetCurrent': ['This document', '当前文档'],
   'docx.compareDocuments.targetNew': ['A new document', '新文档'],
   'docx.compareDocuments.textBoxes': ['Text boxes', '文本框'],
   'docx.compareDocuments.title': ['Compare documents', '比较文档'],
