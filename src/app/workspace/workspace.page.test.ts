@@ -31,6 +31,13 @@ class TextEditor {
   constructor(source: Blob | undefined) {
     this.ready = (async () => void (this.text = (await source?.text()) ?? ''))()
   }
+  isRestored = false
+  /** Kept work comes as a document of its own, whose revisions begin anew. */
+  restore(text: string) {
+    this.isRestored = true
+    this.revision = -1
+    this.change(text)
+  }
   change(text: string) {
     this.text = text
     this.revision++
@@ -39,7 +46,7 @@ class TextEditor {
   exposed = {
     ready: () => this.ready,
     getRevision: () => this.revision,
-    isDirty: () => this.revision > 0,
+    isDirty: () => this.isRestored || this.revision > 0,
     exportFile: async () => {
       this.exports++
       const blob = new Blob([this.text], { type: this.type })
@@ -211,6 +218,16 @@ test('what an editor saves on the desktop is what the recent list holds, and ful
   put.mockRestore()
   expect([new TextDecoder().decode(host.files.get('a.txt')), error.mock.calls.length]).toEqual(['three', 1])
   error.mockRestore()
+})
+
+test('restored work counts as unsaved, although it has the revision of the file that it replaces', async () => {
+  const { workspace, openText, questions } = setUp()
+  workspace.state.phone = false
+  const { tab, editor } = await openText('a.txt', 'one')
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  editor.restore('two')
+  await closeTab(workspace, tab.id)
+  expect([questions.length, activeTab(workspace)?.fileName]).toEqual([1, 'a.txt'])
 })
 
 test('a cancelled save says so, keeps the draft, and reaches editors as a cancellation', async () => {

@@ -24,6 +24,11 @@ export function watchRevisions(workspace: Workspace, tab: DocumentTab): void {
   if (!editor) return
   const read = () => {
     const { dirty, revision } = editor.getState()
+    // Restored work takes the place of the file, and may have the file's revision: nothing holds it yet.
+    if (dirty && !tab.dirty && tab.revision === String(revision)) {
+      tab.autosaveRevision = undefined
+      tab.savedRevision = undefined
+    }
     tab.dirty = dirty
     tab.revision = String(revision)
   }
