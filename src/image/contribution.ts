@@ -22,10 +22,8 @@ export const IMAGE_FORMAT_CONTRIBUTION: FormatContribution = {
     if (context.ribbonMode === 'mobile') return MOBILE_IMAGE_CONTRIBUTION.createBinding(context)
     const { source, fileName, role, readonly, headerMode, ribbonMode } = context
     if (role === 'viewer') return { component: ImageViewer, props: { source, fileName } }
-    return {
-      component: ImageEditor,
-      props: { source, fileName, readonly, headerMode, ribbonMode, aiOptions: aiOptions(context) },
-    }
+    const props = { source, fileName, readonly, headerMode, ribbonMode, recoveryEnabled: true }
+    return { component: ImageEditor, props: { ...props, aiOptions: aiOptions(context) } }
   },
   adaptExposed(exposed, context) {
     const { role, readonly, ribbonMode } = context

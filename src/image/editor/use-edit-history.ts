@@ -66,7 +66,7 @@ export function useEditHistory({ isReadonly, texts, restore, notify }: EditHisto
     restart({ isSaved }: { readonly isSaved: boolean }) {
       steps.value = [current.value]
       index.value = 0
-      if (isSaved) savedKey.value = snapshotKey(current.value)
+      savedKey.value = isSaved ? snapshotKey(current.value) : ''
       notify()
     },
   }
