@@ -122,9 +122,13 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     deliverPicture: (slideId, options) =>
       files.attempt(async () => {
         finishTyping()
+        // The slide as it is now: it may change, or go, until the picture is drawn.
+        const { value: document } = deck.document
+        const { value: parts } = deck.parts
+        const fileName = `${files.baseName()} ${numberOf(slideId)}.png`
         const { captureSlide } = await loadSlideCapture()
-        const { blob } = await captureSlide(deck.document.value!, slideId, deck.parts.value!, { ...options, scale: 2 })
-        await requestFileDelivery({ blob, fileName: `${files.baseName()} ${numberOf(slideId)}.png`, intent: 'export' })
+        const { blob } = await captureSlide(document!, slideId, parts!, { ...options, scale: 2 })
+        await requestFileDelivery({ blob, fileName, intent: 'export' })
       }),
   }
 }
