@@ -1,0 +1,36 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { RecoveryStore } from '@/core/recovery'
+import ImageEditor from './ImageEditor.vue'
+
+const store = new RecoveryStore()
+afterEach(() => store.delete('plan.png', 'image'))
+
+async function open(source: Blob) {
+  const wrapper = mount(ImageEditor, {
+    props: { source, fileName: 'plan.png', recoveryEnabled: true },
+    attachTo: document.body,
+  })
+  const editor = wrapper.vm as unknown as { isDirty(): boolean; ready(): boolean; exportFile(): Promise<Blob> }
+  await vi.waitFor(() => expect(editor.ready()).toBe(true))
+  return { wrapper, editor }
+}
+
+test('what was done to a picture comes back after a crash, as unsaved work', async () => {
+  const canvas = new OffscreenCanvas(40, 20)
+  canvas.getContext('2d')!.fillRect(0, 0, 10, 10)
+  const source = await canvas.convertToBlob()
+  const first = await open(source)
+  await page.getByRole('button', { name: 'Rotate right' }).click()
+  await vi.waitFor(async () => expect(await store.get('plan.png', 'image')).toBeDefined(), 5000)
+  first.wrapper.unmount()
+
+  const { wrapper, editor } = await open(source)
+  expect(editor.isDirty()).toBe(false)
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await vi.waitFor(() => expect(editor.isDirty()).toBe(true))
+  const { width, height } = await createImageBitmap(await editor.exportFile())
+  expect([width, height]).toEqual([20, 40])
+  wrapper.unmount()
+})
