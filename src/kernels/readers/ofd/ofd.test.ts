@@ -67,7 +67,7 @@ it('draws letters that the device lacks with the font that a host lends', () => 
   )
   const [page] = kernel.request<Rendered>({ op: 'render' }).pages
   expect(page!.svg).toMatch(/>A<\/text>.*<path d="M0 /)
-  expect([page!.text.trim(), /[中文]/.test(page!.svg)]).toEqual(['中A文', false])
+  expect([page!.text?.trim(), /[中文]/.test(page!.svg ?? '')]).toEqual(['中A文', false])
 })
 
 describe('pages', () => {
