@@ -158,3 +158,13 @@ test('text that is being written has the menu of the browser', async () => {
   expect(isLeftToBrowser()).toBe(false)
   await userEvent.keyboard('{Escape}')
 })
+
+test('who saves while typing types on in the cell', async () => {
+  await begin('E3')
+  await userEvent.keyboard('=B3*')
+  await userEvent.keyboard('{Backspace}')
+  await wrapper.vm.saveFile({ deliver: () => {} })
+  expect([content('E3'), wrapper.vm.isDirty()]).toEqual(['=B3', false])
+  await userEvent.keyboard('+1{Enter}')
+  expect([content('E3'), session.getSelection().range]).toEqual(['=B3+1', 'E4'])
+})

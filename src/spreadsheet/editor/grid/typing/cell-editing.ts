@@ -72,6 +72,8 @@ export interface CellEditing {
   start(position?: CellPosition, text?: string, place?: EditingPlace): boolean
   /** False when there is nothing to commit, or the workbook refused it: then the edit goes on. */
   commit(): boolean
+  /** The cell takes what was typed until now, and the edit goes on. */
+  commitSoFar(): void
   cancel(): void
   readonly notice: ShallowRef<InputNotice | undefined>
   /** What entering the typed text would do now; nothing as long as it is what the cell holds. */
@@ -282,6 +284,18 @@ export function useCellEditing(
     return true
   }
 
+  function commitSoFar() {
+    const { value: position } = cell
+    const { value: where } = place
+    const { value: typed } = text
+    const { value: wasEntering } = isEntering
+    const at = inputs.get(where)?.selectionEnd ?? caret.value
+    if (!position || !commit() || !start(position, typed, where)) return
+    original = typed
+    isEntering.value = wasEntering
+    setText(typed, at)
+  }
+
   /** The text into every selected cell that no filter hides; references move along with it. */
   function commitToSelection(): boolean {
     const { value: from } = cell
@@ -449,6 +463,7 @@ export function useCellEditing(
     focus,
     start,
     commit,
+    commitSoFar,
     cancel,
     notice,
     pendingActions() {
