@@ -20,6 +20,7 @@ import {
   keymap,
   lineNumbers,
   rectangularSelection,
+  getDialog,
 } from '@codemirror/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
@@ -221,7 +222,11 @@ export class TextView {
     }
     const made = transactions.slice(0, accepted)
     this.view.update(made)
-    if (made.some(({ docChanged }) => docChanged)) this.options.onChange()
+    if (made.some(({ docChanged }) => docChanged)) {
+      // It would look for the line in the text as it was.
+      getDialog(this.view, 'cm-goto-line')?.dom.querySelector<HTMLElement>('.cm-dialog-close')?.click()
+      this.options.onChange()
+    }
     this.report()
   }
 
