@@ -105,7 +105,7 @@ test(
       selection.selectAllChildren(text.querySelector('p') ?? text)
       if (isAtStart) selection.collapseToStart()
       else selection.collapseToEnd()
-      document.execCommand('insertText', false, letter)
+      expect(document.execCommand('insertText', false, letter)).toBe(true)
     }
     for (const { stage } of [ann, bob]) await stage.getByText('Harbour').first().click()
     const [first, second] = ['abcdefghijklmnopqrstuvwxyz', '01234567890123456789']
