@@ -12,3 +12,4 @@ export {
   opaque,
   presetColor,
 } from './drawing-color'
+export { isDithered } from './dither'

@@ -1,16 +1,5 @@
+import { isDithered } from '@/graphics/colour'
 import { positiveModulo } from './pixels'
-
-/** The order in which the cells of a dithered pattern are set. */
-const THRESHOLDS = [
-  [0, 48, 12, 60, 3, 51, 15, 63],
-  [32, 16, 44, 28, 35, 19, 47, 31],
-  [8, 56, 4, 52, 11, 59, 7, 55],
-  [40, 24, 36, 20, 43, 27, 39, 23],
-  [2, 50, 14, 62, 1, 49, 13, 61],
-  [34, 18, 46, 30, 33, 17, 45, 29],
-  [10, 58, 6, 54, 9, 57, 5, 53],
-  [42, 26, 38, 22, 41, 25, 37, 21],
-]
 
 const PERCENTAGES = [5, 10, 20, 25, 30, 40, 50, 60, 70, 75, 80, 90]
 
@@ -77,6 +66,6 @@ export function isHatchPixelSet(style: number, x: number, y: number): boolean {
   const column = positiveModulo(x, 8)
   const row = positiveModulo(y, 8)
   const percentage = PERCENTAGES[style - 6]
-  if (percentage !== undefined) return THRESHOLDS[row]![column]! < 0.64 * percentage
+  if (percentage !== undefined) return isDithered(column, row, percentage)
   return (PATTERNS[style] ?? diagonal(6))(column, row)
 }

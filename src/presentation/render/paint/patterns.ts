@@ -1,19 +1,8 @@
+import { isDithered } from '@/graphics/colour'
 import type { PptxFillPattern } from '../../model'
 import { createSvg } from '../nodes'
 
 type Pattern = (x: number, y: number) => boolean
-
-/** The order in which the cells of a dithered pattern are set. */
-const ORDER = [
-  [0, 32, 8, 40, 2, 34, 10, 42],
-  [48, 16, 56, 24, 50, 18, 58, 26],
-  [12, 44, 4, 36, 14, 46, 6, 38],
-  [60, 28, 52, 20, 62, 30, 54, 22],
-  [3, 35, 11, 43, 1, 33, 9, 41],
-  [51, 19, 59, 27, 49, 17, 57, 25],
-  [15, 47, 7, 39, 13, 45, 5, 37],
-  [63, 31, 55, 23, 61, 29, 53, 21],
-]
 
 const modulo = (value: number, by: number) => ((value % by) + by) % by
 const down =
@@ -93,7 +82,7 @@ const PATTERNS: Readonly<Record<string, Pattern>> = {
 
 function patternOf(preset: string): Pattern {
   const percent = Number(/^pct(\d+)$/.exec(preset)?.[1] ?? 50)
-  return PATTERNS[preset] ?? ((x, y) => ORDER[y]![x]! < 0.64 * percent)
+  return PATTERNS[preset] ?? ((x, y) => isDithered(y, x, percent))
 }
 
 /** A pattern for SVG shapes, eight pixels wide. */
