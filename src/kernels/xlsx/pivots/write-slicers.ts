@@ -2,6 +2,7 @@ import { attributeText, officeNamespace, type PackageEditor } from '@/ooxml'
 import type { SlicerRecord } from '@/spreadsheet/session/model'
 import { sideText } from '../package/damaged-part'
 import { sourceElement } from '../package/write/source-element'
+import { WORKBOOK_ORDER } from '../package/write/workbook-part'
 import { childOf, childrenOf, descendantsOf, parseXmlTree } from '../package/xml-tree'
 import type { Sheet, WorkbookContent } from '../store'
 import { compareItems } from './pivot-cube'
@@ -171,24 +172,6 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
   const prefix = /^<([\w.-]+):/.exec(text.slice(root.start))?.[1] ?? ''
   const tag = prefix && `${prefix}:`
   const workbook = sourceElement(text, root, 'workbook', prefix)
-  const order = [
-    'sheets',
-    'functionGroups',
-    'externalReferences',
-    'definedNames',
-    'calcPr',
-    'oleSize',
-    'customWorkbookViews',
-  ]
-  const later = [
-    'pivotCaches',
-    'smartTagPr',
-    'smartTagTypes',
-    'webPublishing',
-    'fileRecoveryPr',
-    'webPublishObjects',
-    'extLst',
-  ]
   const list = childOf(root, 'extLst')
   const ids = relationships.map((id) => `<x14:slicerCache xmlns:r="${base}" r:id="${id}"/>`).join('')
   const extensions = withExtension(
@@ -198,7 +181,7 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
     ids && `<x14:slicerCaches>${ids}</x14:slicerCaches>`,
     prefix,
   )
-  workbook.setMarkup('extLst', extensions, [...order, ...later])
+  workbook.setMarkup('extLst', extensions, WORKBOOK_ORDER)
   const defined = childOf(root, 'definedNames')
   const present = [...descendantsOf(defined, 'definedName')]
   const isSlicerName = ({ attributes, text: value }: (typeof present)[number]) =>
@@ -206,6 +189,6 @@ export function withSlicerCaches(text: string, { relationships, names }: Written
   const kept = present.filter((node) => !isSlicerName(node)).map((node) => text.slice(node.start, node.end))
   const added = names.map((name) => `<${tag}definedName name="${attributeText(name)}">#N/A</${tag}definedName>`)
   const all = [...kept, ...added].join('')
-  workbook.setMarkup('definedNames', all && `<${tag}definedNames>${all}</${tag}definedNames>`, [...order, ...later])
+  workbook.setMarkup('definedNames', all && `<${tag}definedNames>${all}</${tag}definedNames>`, WORKBOOK_ORDER)
   return text.slice(0, root.start) + String(workbook) + text.slice(root.end)
 }

@@ -8,7 +8,8 @@ import { sourceElement } from './source-element'
 import type { FileSheet } from '../read/workbook-reader'
 import { childOf, childrenOf, parseXmlTree } from '../xml-tree'
 
-const ORDER = [
+/** The order that the schema wants in the workbook part. */
+export const WORKBOOK_ORDER = [
   'fileVersion',
   'fileSharing',
   'workbookPr',
@@ -62,7 +63,7 @@ export function writeWorkbookPart({
   let isChanged = false
   const put = (name: string, xml: string) => {
     isChanged = true
-    workbook.setMarkup(name, xml, ORDER)
+    workbook.setMarkup(name, xml, WORKBOOK_ORDER)
   }
 
   // Sheets of a damaged file may lead nowhere.
