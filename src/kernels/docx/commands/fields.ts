@@ -93,10 +93,16 @@ function sequenceInstruction(options: Readonly<Record<string, unknown>>): string
   return `SEQ ${word(identifier)} \\* ${format}${own ?? ''}${chapter}`
 }
 
+/** What a field can't do without. */
+function needed(value: unknown, what: string): string {
+  const text = String(value ?? '')
+  if (text.trim() === '') throw new KernelFailure('InvalidArgument', `The field needs ${what}.`)
+  return text
+}
+
 /** A name as one word of an instruction. */
 function word(name: unknown): string {
-  const text = String(name ?? '').trim()
-  if (text === '') throw new KernelFailure('InvalidArgument', 'The field needs a name.')
+  const text = needed(name, 'a name').trim()
   return /\s/.test(text) ? quoted(text) : text.replaceAll('"', '')
 }
 
@@ -116,9 +122,9 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 const INSTRUCTIONS: Readonly<Record<string, (options: Readonly<Record<string, unknown>>) => string>> = {
   sequence: sequenceInstruction,
   tableEntry: ({ entryText, entryLevel, entryIdentifier }) =>
-    `TC ${quoted(textOf(entryText))}${when(entryIdentifier, ` \\f ${textOf(entryIdentifier)}`)}${when(entryLevel, ` \\l ${Number(entryLevel)}`)}`,
+    `TC ${quoted(needed(entryText, 'an entryText'))}${when(entryIdentifier, ` \\f ${textOf(entryIdentifier)}`)}${when(entryLevel, ` \\l ${Number(entryLevel)}`)}`,
   indexEntry(options) {
-    const entry = [options.indexMain, options.indexSub].map(textOf).filter(Boolean).join(':')
+    const entry = [needed(options.indexMain, 'an indexMain'), textOf(options.indexSub)].filter(Boolean).join(':')
     return [
       `XE ${quoted(entry)}`,
       when(options.indexCrossReference, ` \\t ${quoted(textOf(options.indexCrossReference))}`),
@@ -128,18 +134,20 @@ const INSTRUCTIONS: Readonly<Record<string, (options: Readonly<Record<string, un
       when(options.indexYomi, ` \\y ${quoted(textOf(options.indexYomi))}`),
     ].join('')
   },
-  authorityEntry: (options) =>
-    [
+  authorityEntry(options) {
+    needed(options.longCitation || options.shortCitation, 'a longCitation or a shortCitation')
+    return [
       'TA',
       when(options.longCitation, ` \\l ${quoted(textOf(options.longCitation))}`),
       when(options.shortCitation, ` \\s ${quoted(textOf(options.shortCitation))}`),
       when(options.category, ` \\c ${Number(options.category)}`),
       when(options.authorityBoldPageNumber, ' \\b'),
       when(options.authorityItalicPageNumber, ' \\i'),
-    ].join(''),
+    ].join('')
+  },
   styleReference: ({ styleName, styleMode }) =>
-    `STYLEREF ${quoted(textOf(styleName))}${STYLE_MODES[textOf(styleMode)] ?? ''}`,
-  documentProperty: ({ propertyName }) => `DOCPROPERTY ${quoted(textOf(propertyName))}`,
+    `STYLEREF ${quoted(needed(styleName, 'a styleName'))}${STYLE_MODES[textOf(styleMode)] ?? ''}`,
+  documentProperty: ({ propertyName }) => `DOCPROPERTY ${quoted(needed(propertyName, 'a propertyName'))}`,
   page: () => 'PAGE',
   pageCount: () => 'NUMPAGES',
   sectionPages: () => 'SECTIONPAGES',
