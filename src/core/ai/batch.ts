@@ -46,7 +46,15 @@ export function assertAiBatchShape(
   }
 }
 
-export interface AiBaseRevisionOptions {
+/** The words in which refusals for another revision differ. */
+export interface AiRevisionTexts {
+  /** What is at the revision; "the editor" unless given. */
+  readonly document?: string
+  /** What the caller should do. */
+  readonly advice?: string
+}
+
+export interface AiBaseRevisionOptions extends AiRevisionTexts {
   readonly error?: AiErrorFactory
   readonly commandIndex?: number
   /** What the message names; "a write" when absent. */
@@ -58,14 +66,21 @@ export interface AiBaseRevisionOptions {
 export function assertAiBaseRevision(
   baseRevision: unknown,
   revision: number,
-  { error = aiError, commandIndex, commandType = 'a write', required = true }: AiBaseRevisionOptions = {},
+  {
+    error = aiError,
+    commandIndex,
+    commandType = 'a write',
+    required = true,
+    document = 'the editor',
+    advice = 'Re-read the document and reapply the change.',
+  }: AiBaseRevisionOptions = {},
 ): void {
   const place = commandIndex === undefined ? {} : { commandIndex }
   if (baseRevision === undefined || baseRevision === null) {
     if (!required) return
     throw error(
       'InvalidArgument',
-      `baseRevision is required for ${commandType}; the editor is at revision ${revision}.`,
+      `baseRevision is required for ${commandType}; ${document} is at revision ${revision}.`,
       { ...place, path: 'baseRevision' },
     )
   }
@@ -78,7 +93,7 @@ export function assertAiBaseRevision(
   if (baseRevision !== revision) {
     throw error(
       'RevisionConflict',
-      `Expected revision ${baseRevision as number} but the editor is at ${revision}. Re-read the document and reapply the change.`,
+      `Expected revision ${baseRevision as number} but ${document} is at ${revision}. ${advice}`,
       { ...place, details: { baseRevision, revision } },
     )
   }

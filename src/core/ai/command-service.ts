@@ -4,6 +4,7 @@ import {
   assertAiBatchShape,
   type AiBatchLimits,
   type AiBatchTexts,
+  type AiRevisionTexts,
 } from './batch'
 import { sanitizeAiBinaryResponse } from './answers/binary-content'
 import type { AiCommand } from './commands/command'
@@ -71,10 +72,18 @@ export interface AiCommandServiceTexts extends AiBatchTexts {
   readonly separateCalls: string
   /** Why a command is missing that needs something of the host. */
   readonly unavailable: string
+  /** The same of one command, where the family says it with its name. */
+  readonly refusedMissing?: (type: string) => string
   /** The host refused a change. */
   readonly denied: (type: string) => string
   /** Nothing of that name exists. Names that are close follow. */
   readonly unknown: (type: string) => string
+  /** A command without a type. */
+  readonly untyped: (commandIndex: number) => string
+  /** The host stores nothing. */
+  readonly notSaving?: string
+  /** Content was to be taken or inserted at another revision than the document's. */
+  readonly transferRevision?: Readonly<Record<'capture' | 'insert', AiRevisionTexts>>
 }
 
 export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
@@ -98,10 +107,12 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   /** What answers to reads say beside their values. */
   readonly readReceipt?: Readonly<Record<string, unknown>>
   /**
-   * The failure for a caller who asks the manifest about a type that doesn't exist, or that is refused with this code.
+   * The failure for a caller who asks the manifest about types that don't exist, or that are refused with this code.
    * Without it the manifest names such types.
    */
-  readonly refuseAsked?: (type: string, code?: string) => Error
+  readonly refuseAsked?: (types: readonly string[], code?: string) => Error
+  /** Refuses what the family never takes from callers, before anything else is said of the command. */
+  readonly refuseFields?: (command: AiCommandInput, commandIndex: number) => void
   readonly isReadOnly: () => boolean
   readonly getRevision: () => number
   readonly getContext: () => Context
@@ -161,6 +172,7 @@ export class AiCommandService<Context = unknown> {
       unavailable: 'This command requires a Host capability that is not configured.',
       denied: (type) => `The host denied ${type}.`,
       unknown: (type) => `Unknown ${label} command type: ${type}.`,
+      untyped: (commandIndex) => `commands[${commandIndex}].type must be a non-empty string.`,
       ...options.texts,
     }
     this.#maxBytes = resourceOptions.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES
@@ -176,6 +188,7 @@ export class AiCommandService<Context = unknown> {
       persist,
       error: this.#error,
       editorLabel: label,
+      notEnabled: this.#texts.notSaving,
       isReadOnly,
       getRevision,
       getContext: () => this.getContext(),
@@ -200,10 +213,12 @@ export class AiCommandService<Context = unknown> {
 
   getCommandManifest(request?: AiManifestRequest): AiManifest {
     const { refuseAsked } = this.#options
-    for (const type of (refuseAsked && request?.types) ?? []) {
-      const entry = this.#entries.get(type)
-      const refusal = entry && this.#refusal(entry.command)
-      if (!entry || refusal) throw refuseAsked!(type, refusal?.code)
+    if (refuseAsked && request?.types) {
+      const missing = request.types.filter((type) => !this.#entries.has(type))
+      if (missing.length > 0) throw refuseAsked(missing)
+      const refused = request.types.filter((type) => this.#refusal(this.#entries.get(type)!.command))
+      const [first] = refused
+      if (first !== undefined) throw refuseAsked(refused, this.#refusal(this.#entries.get(first)!.command)!.code)
     }
     const isReadOnly = this.#options.isReadOnly()
     const commands = [...this.#entries.values()].map(({ command, descriptor }) => ({
@@ -285,8 +300,10 @@ export class AiCommandService<Context = unknown> {
       const { refusedWrite, readOnly } = this.#texts
       return { code: 'ReadOnly', message: refusedWrite?.(type) ?? readOnly }
     }
-    const message = unavailable?.()
-    return message === undefined ? undefined : { code: 'NotSupported', message }
+    const reason = unavailable?.()
+    if (reason === undefined) return undefined
+    const own = reason === this.#texts.unavailable ? this.#texts.refusedMissing?.(type) : undefined
+    return { code: 'NotSupported', message: own ?? reason }
   }
 
   async #run(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
@@ -318,7 +335,7 @@ export class AiCommandService<Context = unknown> {
     const place = { commandIndex, path: `${path}.type` }
     const type: unknown = command?.type
     if (typeof type !== 'string' || !type) {
-      throw this.#error('InvalidArgument', `${path}.type must be a non-empty string.`, place)
+      throw this.#error('InvalidArgument', this.#texts.untyped(commandIndex), place)
     }
     const entry = this.#entries.get(type)
     if (!entry) {
@@ -334,6 +351,7 @@ export class AiCommandService<Context = unknown> {
     }
     const refusal = this.#refusal(entry.command)
     if (refusal) throw this.#error(refusal.code, refusal.message, { ...place, details: { type } })
+    this.#options.refuseFields?.(command, commandIndex)
     const violation = validateAiSchemaValue(command, entry.descriptor.schema, path, { defs, dialect })
     if (violation) throw this.#error('InvalidArgument', violation.message, { commandIndex, path: violation.path })
     return entry.command
@@ -388,7 +406,8 @@ export class AiCommandService<Context = unknown> {
 
   async #capture(command: AiCommandInput): Promise<AiCommandResult> {
     const revision = this.#options.getRevision()
-    this.#assertRevision(command.baseRevision, { commandType: command.type })
+    const texts = this.#texts.transferRevision?.capture
+    this.#assertRevision(command.baseRevision, { commandType: command.type, ...texts })
     const transfer = this.#transferContext()
     const value = await this.#attempt(0, () => runAiTransferCapture(transfer, this.getContext(), revision))
     return { success: true, revision, noop: true, values: [value] }
@@ -396,7 +415,8 @@ export class AiCommandService<Context = unknown> {
 
   async #insert(command: AiCommandInput, { baseRevision }: AiExecuteOptions): Promise<AiCommandResult> {
     const { getRevision } = this.#options
-    this.#assertRevision(baseRevision, { commandType: command.type })
+    const texts = this.#texts.transferRevision?.insert
+    this.#assertRevision(baseRevision, { commandType: command.type, ...texts })
     await this.#assertPermitted([command], baseRevision)
     const revision = getRevision()
     const transfer = this.#transferContext()
@@ -439,7 +459,7 @@ export class AiCommandService<Context = unknown> {
 
   #assertRevision(
     baseRevision: unknown,
-    options: { readonly required?: boolean; readonly commandType?: string } = {},
+    options: { readonly required?: boolean; readonly commandType?: string } & AiRevisionTexts = {},
   ): void {
     const place = { error: this.#error, commandIndex: 0 }
     assertAiBaseRevision(baseRevision, this.#options.getRevision(), { ...place, ...options })

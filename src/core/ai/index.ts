@@ -90,6 +90,8 @@ export {
   type CreateAiResourceOptions,
 } from './resources/resources'
 
+export { type AiResolvedResource, checkAiResolvedResource } from './resources/resolved-resource'
+
 export {
   registerAiHostCommands,
   type AiHostCommand,

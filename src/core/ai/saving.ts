@@ -79,6 +79,8 @@ export interface AiSaveGateOptions<Result> {
   readonly error?: AiErrorFactory
   /** Opens the read-only message. */
   readonly editorLabel: string
+  /** What callers are told where the host stores nothing. */
+  readonly notEnabled?: string | undefined
   readonly getRevision: () => number
   readonly getContext: () => unknown
   /** Gives the answer the family's form. */
@@ -98,6 +100,7 @@ export interface AiSaveGate<Result = AiSaveResult> {
 
 export function createAiSaveGate<Result = AiSaveResult>(options: AiSaveGateOptions<Result>): AiSaveGate<Result> {
   const { isReadOnly, editorLabel, getRevision, getContext, buildResult, error = aiError } = options
+  const { notEnabled = 'document.save is not enabled: the host did not provide persistence.' } = options
   const persist = options.persist && createAiPersistenceGate(options.persist)
   return {
     available: () => persist !== undefined && !isReadOnly(),
@@ -117,9 +120,7 @@ export function createAiSaveGate<Result = AiSaveResult>(options: AiSaveGateOptio
         throw error('ReadOnly', `${editorLabel} is read-only: document.save is not available.`, { commandIndex })
       }
       if (!persist) {
-        throw error('NotSupported', 'document.save is not enabled: the host did not provide persistence.', {
-          commandIndex,
-        })
+        throw error('NotSupported', notEnabled, { commandIndex })
       }
       const revision = getRevision()
       assertAiBaseRevision(baseRevision, revision, { error, commandIndex, commandType: AI_SAVE_COMMAND_TYPE })

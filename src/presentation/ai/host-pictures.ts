@@ -1,15 +1,14 @@
-import { type AiCommandInput, aiError, aiWriteCommand, type AiCommand, type AiResourceOptions } from '@/core/ai'
+import {
+  type AiCommandInput,
+  aiError,
+  aiWriteCommand,
+  type AiCommand,
+  type AiResourceOptions,
+  type AiResolvedResource,
+  checkAiResolvedResource,
+} from '@/core/ai'
 import { toDataUrl } from '@/ooxml'
 import type { EditorAction, PptxDocument } from '../model'
-
-/** What the host finds behind one of its paths. */
-interface HostPicture {
-  readonly blob?: Blob
-  readonly url?: string
-  readonly mimeType?: string
-  readonly size?: number
-  readonly fileName?: string
-}
 
 type Resolver = (request: object, context: unknown) => unknown
 
@@ -83,15 +82,14 @@ export async function resolvePicture(
     throw refuse(`PPTX editor image not found: ${slideId}/${elementId}`, 'elementId')
   }
   const operation = isNew ? 'insert' : 'replace'
-  const found = (await resolver({ path: from, kind: 'image', operation, accept: ACCEPTED }, context)) as HostPicture
-  const src = await dataUrlOf(found, from)
+  const request = { path: from, kind: 'image', operation, accept: ACCEPTED }
+  const src = await dataUrlOf(checkAiResolvedResource(await resolver(request, context), refuse), from)
   return isNew
     ? ({ type: 'addImage', ...fields, src, sourceMode: 'embed' } as EditorAction)
     : { type: 'replaceImage', slideId, elementId: elementId!, src, sourceMode: 'embed' }
 }
 
-async function dataUrlOf(found: HostPicture | undefined, from: string): Promise<string> {
-  if (!found?.blob && !found?.url) throw refuse('The resolved resource must provide a non-empty `url` or a `blob`')
+async function dataUrlOf(found: AiResolvedResource, from: string): Promise<string> {
   const tooLarge = () => aiError('LimitExceeded', 'Resolved AI resources are limited to 50 MB', { commandIndex: 0 })
   if ((found.size ?? 0) > MOST_BYTES) throw tooLarge()
   const blob = found.blob ?? (await (await fetch(found.url!)).blob())

@@ -115,11 +115,16 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
   const { getDeck, getHistory, measure, select, capture } = reader
   const read = aiReadCommand<PresentationAiContext>
 
-  const indexOf = (command: AiCommandInput, call: Call, field = 'reference'): number => {
+  const indexOf = (
+    command: AiCommandInput,
+    call: Call,
+    field = 'reference',
+    missing = 'PPTX slide not found',
+  ): number => {
     const { slides } = getDeck()
     const { [field]: wanted } = command
     const index = typeof wanted === 'number' ? wanted : slides.findIndex(({ id }) => id === wanted)
-    if (!slides[index]) throw refuse(`PPTX slide not found: ${String(wanted)}`, call, field)
+    if (!slides[index]) throw refuse(`${missing}: ${String(wanted)}`, call, field)
     return index
   }
   const slideOf = (command: AiCommandInput, call: Call, field?: string) =>
@@ -129,10 +134,10 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
     if (!element) throw refuse(`PPTX element not found: ${slide.id}/${String(id)}`, call, 'elementId')
     return element
   }
-  const checkElements = (slide: PptxSlide, ids: readonly string[], call: Call) => {
-    const missing = ids.filter((id) => !slide.elements.some((element) => element.id === id))
-    if (missing.length === 0) return
-    throw refuse(`PPTX elements are not on slide ${slide.id}: ${missing.join(', ')}`, call, 'elementIds')
+  const checkElements = (slide: PptxSlide, ids: readonly string[], call: Call, missing = 'PPTX elements') => {
+    const others = ids.filter((id) => !slide.elements.some((element) => element.id === id))
+    if (others.length === 0) return
+    throw refuse(`${missing} are not on slide ${slide.id}: ${others.join(', ')}`, call, 'elementIds')
   }
 
   const activeSlide = ({ activeSlideIndex }: PresentationAiContext) =>
@@ -376,9 +381,9 @@ export function presentationReadCommands(reader: DeckReader): AiCommand<Presenta
       unavailable: () =>
         select ? undefined : 'PPTX view.reveal is unavailable because the Host did not provide viewer selection.',
       async run(command, call) {
-        const slide = slideOf(command, call, 'slideId')
+        const slide = getDeck().slides[indexOf(command, call, 'slideId', 'PPTX view target slide was not found')]!
         const elementIds = (command.elementIds ?? []) as readonly string[]
-        checkElements(slide, elementIds, call)
+        checkElements(slide, elementIds, call, 'PPTX view target elements')
         const selected = command.select === false ? [] : elementIds
         await select!({ slideId: slide.id, elementIds: selected })
         const target = { slideId: slide.id, elementIds }

@@ -232,6 +232,26 @@ test('a refused write changes nothing and says why', async () => {
   await expect(viewer.write({ type: 'addTextBox', slideId })).rejects.toMatchObject({ code: 'ReadOnly' })
 })
 
+test.each([
+  [{ type: 4 }, 'has an unknown or missing type'],
+  [{ type: 'slide.gett' }, 'Unsupported PPTX editor command type: slide.gett. Did you mean slide.get'],
+  [{ type: 'addTextBox', timestamp: 1 }, 'may not set timestamp: attribution'],
+  [{ type: 'updateSlideComment', patch: { index: 1 } }, 'may not set patch.index: comment attribution'],
+  [{ type: 'addSmartArt', items: [{ picture: {} }] }, 'may not carry SmartArt picture bytes'],
+  [{ type: 'updateSmartArt', operation: { type: 'node.picture' } }, 'may not carry a SmartArt picture source'],
+  [{ type: 'package.file.read', encoding: 'utf8' }, 'Use package.file.export for binary parts'],
+  [{ type: 'createSlide', foo: 1 }, 'Editor action at index 0 has an unknown field foo. Allowed: id, index'],
+  [{ type: 'addTextBox' }, 'Editor action at index 0 is missing required field slideId. Required: slideId'],
+  [{ type: 'content.transfer.capture' }, 'content.transfer.capture is not available in this session.'],
+  [{ type: 'document.save' }, 'Ask the user to save in the host editor.'],
+  [{ type: 'manifest.get', types: [] }, 'types must be a non-empty array of command names'],
+  [{ type: 'manifest.get', types: ['a', 'b'] }, 'Unknown PPTX manifest command types: a, b.'],
+])('%j is refused in words that say what to do', async (command, message) => {
+  const { ai, session } = open()
+  const call = ai.executeCommands(command as { type: string }, { baseRevision: session.getRevision() })
+  await expect(call).rejects.toThrow(message)
+})
+
 test('the host reads pictures from its own paths', async () => {
   const type = 'picture.insertFromPath'
   const { session, write, slideId } = open({

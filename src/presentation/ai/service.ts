@@ -13,6 +13,7 @@ import {
 import { visibleSchema } from '@/schema'
 import {
   ACTION_SCHEMA_DEFINITIONS,
+  EDITOR_ACTION_DIALECT,
   type EditorAction,
   editorActionSchema,
   followingLayout,
@@ -28,6 +29,7 @@ import { pictureCommands, resolvePicture, resolverOf } from './host-pictures'
 import { inspectSlideLayout, type InspectionOptions } from './inspection'
 import { type DeckReader, type PresentationAiContext, presentationReadCommands } from './read-commands'
 import { receiptOf } from './receipt'
+import { HOST_FIELDS, READ_ONLY_NOTICE, REFUSAL_TEXTS, refuseAsked, refuseFields } from './refusals'
 
 export type PresentationAi = AiCommandService<PresentationAiContext>
 
@@ -55,17 +57,6 @@ export interface PresentationAiOptions extends Partial<Pick<DeckReader, 'measure
 const READING_STRATEGY =
   'Start with document.get: it lists the texts of all slides. slide.get tells what stands on one slide and where, element.get gives everything about one element. slide.render shows a slide as people see it; look at it before and after larger changes, and let layout.inspectSlide find what spills over, overlaps or is hard to read. Lengths are pixels, 96 to an inch, from the upper left corner of the slide; text sizes are points. Colours of the theme are written "theme:accent1". Writes of one call are applied together as one step; give what you add an id to name it in later commands of the same call.'
 
-/** Who did something and when is for the host to say, and pictures don't travel in commands. */
-const HOST_FIELDS: ReadonlySet<string> = new Set([
-  'actorId',
-  'timestamp',
-  'authorId',
-  'authorName',
-  'initials',
-  'date',
-  'sourceElement',
-])
-
 function schemaOf(type: OfferedAction): AiSchemaRecord {
   const { properties = {}, ...schema } = visibleSchema(editorActionSchema(type))
   const offered = Object.entries(properties).filter(([name]) => !HOST_FIELDS.has(name))
@@ -85,24 +76,6 @@ const writeCommands = (): AiCommand<PresentationAiContext>[] =>
       schema: schemaOf(type as OfferedAction),
     })),
   )
-
-/** Bytes of pictures would fill the messages between applications. */
-function checkPictures(command: AiCommandInput, commandIndex: number): void {
-  const { type, items, operation } = command as AiCommandInput & {
-    readonly items?: readonly { readonly picture?: unknown }[]
-    readonly operation?: { readonly type?: unknown }
-  }
-  const refuse = (what: string) =>
-    aiError(
-      'InvalidArgument',
-      `PPTX editor command at index ${commandIndex} may not carry ${what}; move media through content.transfer or a Host path`,
-      { commandIndex },
-    )
-  if (type === 'addSmartArt' && items?.some(({ picture }) => picture !== undefined)) {
-    throw refuse('SmartArt picture bytes')
-  }
-  if (type === 'updateSmartArt' && operation?.type === 'node.picture') throw refuse('a SmartArt picture source')
-}
 
 /** The commands by which connected applications read and change a presentation. */
 export function createPresentationAi(deck: AiDeck, options: PresentationAiOptions): PresentationAi {
@@ -148,7 +121,11 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
       ...pictureCommands(resolver),
     ],
     limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
-    texts: { readOnly: 'Write commands are unavailable because this editor session is read-only.' },
+    texts: REFUSAL_TEXTS,
+    readOnlyNotice: READ_ONLY_NOTICE,
+    dialect: EDITOR_ACTION_DIALECT,
+    refuseAsked,
+    refuseFields,
     isReadOnly,
     getRevision: deck.getRevision,
     getContext,
@@ -212,7 +189,6 @@ function write(
   options: AiExecuteOptions,
   measure: DeckReader['measure'],
 ): AiWriteReceipt {
-  for (const [index, command] of commands.entries()) checkPictures(command, index)
   const before = deck.getDocument()
   const { actorId } = options.executionIdentity ?? {}
   try {

@@ -19,6 +19,8 @@ export interface AiFamilyDescription {
   readonly statedLimits?: Readonly<Record<string, number>>
   /** What else the family's manifest says, such as how it measures. */
   readonly facts?: Readonly<Record<string, unknown>>
+  /** Said of the whole list where nothing can be written. */
+  readonly readOnlyNotice?: string
   /** Commands in short name their fields. */
   readonly namesFields?: boolean
 }
@@ -52,7 +54,16 @@ function fieldNames(schema: AiSchema) {
  * and doesn't exist, or isn't on offer here, is named.
  */
 export function buildAiManifest(
-  { version, name, readingStrategy, defs, statedLimits, facts, namesFields = false }: AiFamilyDescription,
+  {
+    version,
+    name,
+    readingStrategy,
+    defs,
+    statedLimits,
+    facts,
+    namesFields = false,
+    readOnlyNotice,
+  }: AiFamilyDescription,
   /** Every command of the family, and whether this session offers it. */
   commands: readonly { readonly descriptor: AiCommandDescriptor; readonly isAvailable: boolean }[],
   access: AiManifest['access'],
@@ -64,14 +75,21 @@ export function buildAiManifest(
   const knownGroups = new Set(commands.map(({ descriptor }) => descriptor.group))
   const offeredTypes = new Set(available.map(({ type }) => type))
   const offeredGroups = new Set(available.map(({ group }) => group))
-  const unknown = {
-    types: types.filter((type) => !knownTypes.has(type)),
-    groups: groups.filter((group) => !knownGroups.has(group)),
-  }
-  const unavailable = {
-    types: types.filter((type) => knownTypes.has(type) && !offeredTypes.has(type)),
-    groups: groups.filter((group) => knownGroups.has(group) && !offeredGroups.has(group)),
-  }
+  /** Who only asked for groups hears nothing of types. */
+  const named = (wrongTypes: readonly string[], wrongGroups: readonly string[]) =>
+    wrongTypes.length + wrongGroups.length > 0 && {
+      ...(types.length > 0 && { types: wrongTypes }),
+      groups: wrongGroups,
+    }
+  const unknown = named(
+    types.filter((type) => !knownTypes.has(type)),
+    groups.filter((group) => !knownGroups.has(group)),
+  )
+  const unavailable = named(
+    types.filter((type) => knownTypes.has(type) && !offeredTypes.has(type)),
+    groups.filter((group) => knownGroups.has(group) && !offeredGroups.has(group)),
+  )
+  const isWhole = types.length + groups.length === 0
   const selected = available.filter(
     ({ type, group }) => (!types.length || types.includes(type)) && (!groups.length || groups.includes(group)),
   )
@@ -92,11 +110,8 @@ export function buildAiManifest(
     commands: listed,
     ...(defs && types.length > 0 && format === 'json-schema' && { $defs: referencedDefinitions(listed, defs) }),
     ...(statedLimits && { limits: statedLimits }),
-    ...(unknown.types.length + unknown.groups.length > 0 && {
-      unknown: { ...unknown, availableGroups: [...knownGroups] },
-    }),
-    ...(unavailable.types.length + unavailable.groups.length > 0 && {
-      unavailable: { ...unavailable, reason: unavailableReason },
-    }),
+    ...(unknown && { unknown: { ...unknown, availableGroups: [...knownGroups] } }),
+    ...(unavailable && { unavailable: { ...unavailable, reason: unavailableReason } }),
+    ...(readOnlyNotice && isWhole && access === 'read' && { unavailable: readOnlyNotice }),
   }
 }

@@ -1,4 +1,4 @@
-import { findViolation } from '@/schema'
+import { findViolation, type SchemaDialect } from '@/schema'
 import { DEFINITIONS } from './definitions'
 import { RECORD_DEFINITIONS } from './records'
 import { type Members, oneOf, record, type SchemaRecord } from './schema'
@@ -54,12 +54,32 @@ export function editorActionSchema(type: EditorActionType): SchemaRecord {
 
 const schemas = new Map<EditorActionType, SchemaRecord>()
 
+const listed = (names: readonly string[]) =>
+  names
+    .filter((name) => name !== 'type')
+    .toSorted()
+    .join(', ')
+
+/** Actions name the fields that they lack, or don't know, with those that there are. */
+export const EDITOR_ACTION_DIALECT: SchemaDialect = {
+  describe({ kind, path, value, schema, missing: [absent], unknown: [stray] }) {
+    if (kind !== 'field' || !isEditorActionType((value as { readonly type?: unknown }).type)) return undefined
+    const place = path.replace(/^commands\[(\d+)\]$/, 'Editor action at index $1')
+    return stray === undefined
+      ? `${place} is missing required field ${absent}. Required: ${listed(schema.required ?? [])}`
+      : `${place} has an unknown field ${stray}. Allowed: ${listed(Object.keys(schema.properties ?? {}))}`
+  },
+}
+
 /** Throws what is wrong with an action, whoever made it: the path of a field, and what is allowed there. */
 export function validateEditorAction(action: unknown, label = 'Editor action'): asserts action is EditorAction {
   if (typeof action !== 'object' || action === null) throw new Error(`${label} must be an object`)
   const { type } = action as { readonly type?: unknown }
   if (typeof type !== 'string') throw new Error(`${label} type must be a string`)
   if (!isEditorActionType(type)) throw new Error(`Unsupported editor action type: ${type}`)
-  const violation = findViolation(action, editorActionSchema(type), label, { defs: ACTION_SCHEMA_DEFINITIONS })
+  const violation = findViolation(action, editorActionSchema(type), label, {
+    defs: ACTION_SCHEMA_DEFINITIONS,
+    dialect: EDITOR_ACTION_DIALECT,
+  })
   if (violation) throw new Error(violation.message)
 }

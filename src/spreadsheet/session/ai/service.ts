@@ -62,7 +62,7 @@ export function createSpreadsheetAi(session: XlsxKernelSession, options: Spreads
     unknownCode: 'NotSupported',
     failureCode: 'InvalidArgument',
     readReceipt: { createdIds: [], affectedIds: [], deletedIds: [], effects: [] },
-    refuseAsked: (type, code) => {
+    refuseAsked: ([type], code) => {
       const name = format.toUpperCase()
       return code
         ? spreadsheetError(

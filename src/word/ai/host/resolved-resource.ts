@@ -1,14 +1,6 @@
+import { checkAiResolvedResource } from '@/core/ai'
 import { assertMemoryBudget } from '@/word/model'
 import { invalid, refusal } from '../errors'
-
-/** What the host finds behind one of its own paths. */
-interface ResolvedResource {
-  readonly blob?: Blob
-  readonly url?: string
-  readonly mimeType?: string
-  readonly size?: number
-  readonly fileName?: string
-}
 
 export interface ResourceRequest {
   readonly path: string
@@ -25,28 +17,6 @@ export interface HostFile {
   readonly blob: Blob
   readonly fileName: string
   readonly mimeType: string
-}
-
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
-
-function checkResolved(value: unknown): ResolvedResource {
-  if (typeof value !== 'object' || value === null) {
-    throw invalid('The host resource resolver must return a resource descriptor.')
-  }
-  const { blob, url, mimeType, size, fileName } = value as Readonly<Record<string, unknown>>
-  if (!isText(url) && !(blob instanceof Blob)) {
-    throw invalid('The resolved resource must provide a non-empty `url` or a `blob`.')
-  }
-  if (mimeType !== undefined && !isText(mimeType)) {
-    throw invalid('Resolved resource `mimeType` must be a non-empty string.')
-  }
-  if (size !== undefined && !(typeof size === 'number' && Number.isFinite(size) && size >= 0)) {
-    throw invalid('Resolved resource `size` must be a non-negative finite number.')
-  }
-  if (fileName !== undefined && !isText(fileName)) {
-    throw invalid('Resolved resource `fileName` must be a non-empty string.')
-  }
-  return value as ResolvedResource
 }
 
 /** Reads no more than the budget allows, whatever the server says of the size. */
@@ -91,7 +61,7 @@ export async function readHostFile(
   context: unknown,
   budget: number,
 ): Promise<HostFile> {
-  const resolved = checkResolved(await resolve(request, context))
+  const resolved = checkAiResolvedResource(await resolve(request, context), invalid)
   const label = 'Resolved AI resource'
   assertMemoryBudget(resolved.size ?? 0, budget, label)
   const blob = resolved.blob ?? (await download(resolved.url!, budget))
