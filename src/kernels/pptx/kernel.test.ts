@@ -508,9 +508,19 @@ test.each([
 })
 
 test('new theme colours reach every master, by all their names, and what else masters have stays', () => {
-  const deck = Deck.create().saved()
-  const { layouts, masters } = deck.model
-  deck.run({ type: 'duplicateSlideMaster', masterId: masters![0]!.id })
+  const made = Deck.create().saved()
+  const { layouts, masters } = made.model
+  made.run({ type: 'duplicateSlideMaster', masterId: masters![0]!.id })
+  // The list of masters has an order, their relationships mean nothing by theirs.
+  const deck = made.rewritten({
+    'ppt/_rels/presentation.xml.rels': (parts) =>
+      parts.replace(/(?:<Relationship [^>]*>\s*)+/, (all) =>
+        all
+          .match(/<[^>]*>/g)!
+          .toReversed()
+          .join(''),
+      ),
+  })
   const second = deck.model.masters![1]!
   const layoutId = deck.model.layouts!.find(
     ({ masterId, type }) => masterId === second.id && type === layouts![0]!.type,
@@ -521,11 +531,15 @@ test('new theme colours reach every master, by all their names, and what else ma
     { ...shape, slideId, fill: 'theme:bg2' },
     { type: 'restyleDeck', theme: { colors: { lt2: '102030', accent1: '405060' } } },
     { ...shape, slideId, fill: 'theme:accent1' },
+    { ...shape, slideId: deck.model.slides[0]!.id, fill: 'theme:accent1' },
   )
   const fills = ({ model }: Deck) =>
-    model.slides[1]!.elements.flatMap((one) => ('fill' in one && one.fill ? [one.fill.toUpperCase()] : []))
-  expect(fills(deck)).toEqual(['#102030', '#405060'])
-  expect(fills(deck.saved())).toEqual(['#102030', '#405060'])
+    model.slides.map(({ elements }) =>
+      elements.flatMap((one) => ('fill' in one && one.fill ? [one.fill.toUpperCase()] : [])),
+    )
+  const wanted = [['#405060'], ['#102030', '#405060']]
+  expect(fills(deck)).toEqual(wanted)
+  expect(fills(deck.saved())).toEqual(wanted)
   expect(deck.saved().model.masters![1]!.theme!.minorFont).toEqual(second.theme!.minorFont)
 })
 

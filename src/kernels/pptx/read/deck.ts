@@ -273,10 +273,14 @@ export class DeckReader {
     return master
   }
 
+  /** The path of the one whose theme is the deck's. Relationships have an order of their own. */
+  get firstMaster(): string | undefined {
+    return this.listed('p:sldMasterIdLst', 'p:sldMasterId')[0]
+  }
+
   /** Only where it isn't the deck's. */
   private themeOf({ template, theme, map }: Omit<MasterSource, 'record'>): Pick<PptxMaster, 'theme'> {
-    const [first] = this.listed('p:sldMasterIdLst', 'p:sldMasterId')
-    return template.part.path === first ? {} : { theme: mappedTheme(theme.record, map ?? {}) }
+    return template.part.path === this.firstMaster ? {} : { theme: mappedTheme(theme.record, map ?? {}) }
   }
 
   private otherMasters(list: string, item: string): PptxMaster[] {

@@ -79,8 +79,7 @@ function newNotes(save: SaveContext, reader: DeckReader, slidePath: string): str
   )
   editor.add({ path, contentType: `${TYPES}.notesSlide+xml`, content })
   const presentation = reader.presentation.path
-  const [master] = editor.relationshipsOf(presentation, 'slideMaster')
-  const theme = master && editor.relatedPart(master[1], 'theme')
+  const theme = reader.firstMaster && editor.relatedPart(reader.firstMaster, 'theme')
   editor.relate(path, 'notesMaster', notesMaster(save, presentation, theme))
   editor.relate(path, 'slide', slidePath)
   editor.relate(slidePath, 'notesSlide', path)

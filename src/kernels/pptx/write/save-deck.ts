@@ -105,7 +105,7 @@ function writeSlides(
   const numbers = slideNumbers(deck)
   const byPath = new Map(base.slides.map((slide) => [slide.path, slide]))
   const saved = new Map<string, SavedSlide>()
-  const usual = editor.relationshipsOf(reader.presentation.path, 'slideMaster')[0]?.[1]
+  const usual = reader.firstMaster
   const layouts = usual ? editor.relationshipsOf(usual, 'slideLayout').map(([, path]) => path) : []
   const layoutOf = (slide: PptxSlide) => {
     const { layoutId, layoutPath = layoutId } = slide

@@ -27,17 +27,15 @@ export function writeTemplates(
   isGenerated = false,
 ): void {
   const { editor } = save
-  const presentation = reader.presentation.path
   if (deck.theme && !isEqual(deck.theme, base.theme)) {
-    const [master] = editor.relationshipsOf(presentation, 'slideMaster')
-    const theme = master && editor.relatedPart(master[1], 'theme')
+    const theme = reader.firstMaster && editor.relatedPart(reader.firstMaster, 'theme')
     if (theme) writeTheme(save, theme, deck.theme, base.theme)
   }
   const known = new Map<string, PptxMaster | PptxLayout>(
     [...(base.masters ?? []), ...(base.layouts ?? [])].map((one) => [one.id, one]),
   )
   for (const master of deck.masters ?? []) {
-    if (!editor.has(master.id)) addMaster(save, presentation, master)
+    if (!editor.has(master.id)) addMaster(save, reader, master)
     const before = known.get(master.id)
     if (before === master || isEqual(before, master)) continue
     const theme = editor.relatedPart(master.id, 'theme')
@@ -46,7 +44,7 @@ export function writeTemplates(
     writeTemplate(save, master, before, reader.masterInheritance(master.copyOf ?? master.id))
   }
   for (const layout of deck.layouts ?? []) {
-    if (!editor.has(layout.id)) addLayout(save, presentation, layout)
+    if (!editor.has(layout.id)) addLayout(save, reader, layout)
     const before = known.get(layout.id)
     if (before === layout || isEqual(before, layout)) continue
     const master = deck.masters?.find(({ id }) => id === layout.masterId)
@@ -145,10 +143,10 @@ function listed(save: SaveContext, owner: string, list: string, item: string, id
   save.editor.write(owner, part.write())
 }
 
-function addMaster(save: SaveContext, presentation: string, { id, copyOf, theme }: PptxMaster): void {
+function addMaster(save: SaveContext, reader: DeckReader, { id, copyOf, theme }: PptxMaster): void {
   const { editor } = save
-  const source =
-    copyOf !== undefined && editor.has(copyOf) ? copyOf : editor.relationshipsOf(presentation, 'slideMaster')[0]?.[1]
+  const presentation = reader.presentation.path
+  const source = copyOf !== undefined && editor.has(copyOf) ? copyOf : reader.firstMaster
   if (!source) return
   const text = new EditablePart(editor.text(source)!)
   text.root.remove('p:sldLayoutIdLst')
@@ -166,16 +164,12 @@ function addMaster(save: SaveContext, presentation: string, { id, copyOf, theme 
     presentation,
     'p:sldMasterIdLst',
     'p:sldMasterId',
-    nextTemplateId(save, presentation),
+    nextTemplateId(save, reader.presentation.path),
     editor.relate(presentation, 'slideMaster', id),
   )
 }
 
-function addLayout(
-  save: SaveContext,
-  presentation: string,
-  { id, copyOf, masterId, type, name = '' }: PptxLayout,
-): void {
+function addLayout(save: SaveContext, reader: DeckReader, { id, copyOf, masterId, type, name = '' }: PptxLayout): void {
   const { editor } = save
   const source = copyOf !== undefined && editor.has(copyOf) ? copyOf : undefined
   const fresh = emptyPart(
@@ -188,17 +182,14 @@ function addLayout(
   for (const one of source ? editor.relationships(source) : []) {
     if (one.kind !== 'slideMaster') editor.relate(id, one.type, one.partPath ?? one.target, one.isExternal)
   }
-  const master =
-    masterId !== undefined && editor.has(masterId)
-      ? masterId
-      : editor.relationshipsOf(presentation, 'slideMaster')[0]![1]
+  const master = masterId !== undefined && editor.has(masterId) ? masterId : reader.firstMaster!
   editor.relate(id, 'slideMaster', master)
   listed(
     save,
     master,
     'p:sldLayoutIdLst',
     'p:sldLayoutId',
-    nextTemplateId(save, presentation),
+    nextTemplateId(save, reader.presentation.path),
     editor.relate(master, 'slideLayout', id),
   )
 }
