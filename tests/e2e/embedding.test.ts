@@ -378,3 +378,49 @@ test('a host of a Word viewer lets people take chapters out of a document', asyn
   const text = () => page.evaluate(() => window.host.editor['getPlainText']!())
   await expect.poll(text).toMatch(/Ships lie here\.(?!.*Docks)/s)
 })
+
+test('a host of a slide viewer reads it by commands, opens its panels and hears how it opened', async ({
+  openPage,
+}) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    const drawn: string[] = []
+    const hear = (event: Event) => drawn.push((event as CustomEvent<HTMLElement[]>).detail[0]!.tagName)
+    document.addEventListener('qrn-pptx-slide-rendered', hear, { capture: true })
+    const slots = {
+      'titlebar-actions': ({ viewer }: Record<string, unknown>) => `Viewer ${'executeCommands' in (viewer as object)}`,
+    }
+    window.host = await window.embed('pptx-viewer', { locale: 'en-US' }, slots)
+    Object.assign(window.host, { drawn })
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  await page.getByText('Viewer true').waitFor()
+  const answers = await page.evaluate(async () => {
+    const { editor, events } = window.host
+    const read = (await editor['executeCommands']!({ type: 'context.get' })) as { values: { access: string }[] }
+    const write = await (editor['executeCommands']!({ type: 'createSlide' }, { baseRevision: 0 }) as Promise<unknown>)
+      .then(() => 'written')
+      .catch(({ code }: { code: string }) => code)
+    editor['openRightPanel']!()
+    await new Promise((resolve) => setTimeout(resolve))
+    return {
+      access: read.values[0]!.access,
+      write,
+      state: editor['getState']!(),
+      measures: performance
+        .getEntriesByType('measure')
+        .flatMap(({ name }) => /^qrn-pptx:open:(.*)/.exec(name)?.[1] ?? []),
+      drawn: (window.host as unknown as { drawn: string[] }).drawn,
+      panels: events.filter(({ name }) => name === 'update:rightPanelOpen').map(({ payload }) => payload[0]),
+    }
+  })
+  expect(answers).toEqual({
+    access: 'read',
+    write: 'ReadOnly',
+    state: { revision: 0, dirty: false, readonly: true },
+    measures: ['parsed', 'first-slide', 'ready'],
+    drawn: ['SECTION'],
+    panels: [true],
+  })
+})

@@ -6,6 +6,7 @@ const editors = {
   docx: async () => (await import('@/word/editor')).DocxEditor,
   'docx-viewer': async () => (await import('@/word/editor')).DocxViewer,
   pptx: async () => (await import('@/presentation/editor')).PptxEditor,
+  'pptx-viewer': async () => (await import('@/presentation/editor')).PptxViewer,
   vsdx: async () => (await import('@/diagram/editor')).VsdxEditor,
   xlsx: async () => (await import('@/spreadsheet/editor')).XlsxEditor,
 } satisfies Record<string, () => Promise<Component>>

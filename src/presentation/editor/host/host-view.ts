@@ -3,6 +3,7 @@ import { dockAsPanels, useHostPanels } from '@/ui/document'
 import { type ReportId, REPORTS } from '../dock/dock-panels'
 import type { PresentationEditor } from '../editor-context'
 import type { HostViewEvents, PptxEditorProps } from '../editor-props'
+import { useOpenMeasures } from './open-measures'
 
 type Given = Pick<
   PptxEditorProps,
@@ -17,6 +18,7 @@ export function useHostView(
   { deck, regions, selection, view }: Pick<PresentationEditor, 'deck' | 'regions' | 'selection' | 'view'>,
   tell: Tell,
 ) {
+  useOpenMeasures({ deck, view })
   const showSlide = (number: number | undefined) => {
     const slide = number === undefined ? undefined : deck.document.value?.slides[number - 1]
     if (slide && slide.id !== selection.slide.value?.id) selection.selectSlide(slide.id)
