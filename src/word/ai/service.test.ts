@@ -499,3 +499,30 @@ test('a host runs commands itself, tries them first, and takes back the right to
   expect(ai.setAccess('read')).toBe('read')
   await expect(write(section)).rejects.toThrow(/read/i)
 })
+
+test('hosts that want no handles get the ids of the document, and one call may name what it makes', async () => {
+  const { read, write, texts } = await openForAi(['One', 'Two'], { resourceOptions: { idAliases: false } as never })
+  const made = { type: 'paragraph.insert', id: 'new', after: 'p1', text: 'Be' }
+  const twice = write(made, made)
+  await expect(twice).rejects.toMatchObject({ details: { commandIndex: 1, handle: 'new' } })
+  const { createdIds } = await write(made, { type: 'text.insert', at: at('new', 2), text: 'tween' })
+  expect([createdIds, texts()]).toEqual([['new'], ['One', 'Between', 'Two']])
+  const [, { blockId }] = (await read({ type: 'document.text.get' }))['blocks']
+  expect(blockId).toMatch(/^word-ai-request-/)
+  await write({ type: 'paragraph.setText', blockId, text: 'Later' })
+  expect(texts()).toEqual(['One', 'Later', 'Two'])
+})
+
+test('styles are read with what they look like, as they may be sent back', async () => {
+  const { read, write } = await openForAi(['One'])
+  const style = {
+    id: 'Quay',
+    name: 'Quay',
+    type: 'paragraph',
+    textFormat: { bold: true },
+    paragraphFormat: { spaceAfterPt: 6 },
+  }
+  await write({ type: 'style.set', style })
+  const { styles } = await read({ type: 'context.get', include: [{ field: 'styles', limit: 500 }] })
+  expect(styles.items.find(({ id }: { id: string }) => id === 'Quay')).toMatchObject(style)
+})

@@ -15,7 +15,8 @@ import type { WordEditorController, WordTransaction } from '../session'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
 import { invalid, placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
-import { IdHandleCodec, type IdHandleState } from './handles/id-handles'
+import { type IdCodec, IdHandleCodec, type IdHandleState } from './handles/id-handles'
+import { RequestIds } from './handles/request-ids'
 import type { RenderFigurePng } from './host/figure-output'
 import type { WordAiHostOptions } from './host/host-options'
 import { HostResourceCommands } from './host/resource-commands'
@@ -87,7 +88,8 @@ export interface AppliedCommands {
 }
 
 export interface DocxAiState {
-  readonly handles: IdHandleState
+  /** Nothing where ids go as they are. */
+  readonly handles?: IdHandleState
   readonly snapshots: SnapshotState
   readonly contentControlIdentities?: IdentityState
 }
@@ -97,7 +99,7 @@ export interface DocxAiState {
  * handles, and answers keep within the caller's budget.
  */
 export class DocxAiAdapter {
-  private readonly handles: IdHandleCodec
+  private readonly handles: IdCodec
   private readonly identities: ContentControlIdentities
   private readonly lists = new GeneratedListWatch()
   private readonly documentSnapshots = new DocumentSnapshotStore()
@@ -119,7 +121,8 @@ export class DocxAiAdapter {
     const { maxInsertedTextLength = USUAL_INSERTED_LENGTH, resolveResource, permission, tagCodec } = resourceOptions
     this.maxResponseBytes = resourceOptions.maxResponseBytes ?? USUAL_RESPONSE_BYTES
     assertAiDeliveryBudget(this.maxResponseBytes)
-    this.handles = new IdHandleCodec(() => documentNodeIndex(controller.getDocument()))
+    const documentIds = () => documentNodeIndex(controller.getDocument())
+    this.handles = resourceOptions.idAliases === false ? new RequestIds(documentIds) : new IdHandleCodec(documentIds)
     this.identities = new ContentControlIdentities(controller, resourceOptions)
     const hostPorts = {
       controller,
@@ -307,15 +310,16 @@ export class DocxAiAdapter {
 
   serializeState(): DocxAiState {
     const contentControlIdentities = this.identities.serialize()
+    const handles = this.handles.serializeState()
     return {
-      handles: this.handles.serializeState(),
+      ...(handles && { handles }),
       snapshots: this.documentSnapshots.serialize(),
       ...(contentControlIdentities && { contentControlIdentities }),
     }
   }
 
   restoreState({ handles, snapshots, contentControlIdentities }: DocxAiState): void {
-    this.handles.restoreState(handles)
+    if (handles) this.handles.restoreState(handles)
     this.documentSnapshots.restore(snapshots)
     this.identities.restore(contentControlIdentities)
   }

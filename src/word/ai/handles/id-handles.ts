@@ -23,7 +23,31 @@ const PREFIXES: Readonly<Partial<Record<DocumentNodeKind, string>>> = {
 const HANDLE = /^([a-z]{1,2})([1-9]\d*)$/
 
 /** Commands whose `id` names what they create. */
-const CREATING = commandTypesWith(({ names }) => names)
+export const CREATING = commandTypesWith(({ names }) => names)
+
+/** How ids leave the document and come back to it. */
+export interface IdCodec {
+  /** An answer as callers see it. */
+  encode<Value>(value: Value): Value
+  /** A failure that names things as its caller does. */
+  encodeError(error: unknown): unknown
+  /** The arguments of a read: an id that nobody knows finds nothing. */
+  decodeRead<Value>(value: Value): Value
+  /** Commands with the document's own ids. One unknown handle refuses them all. */
+  decode<Value extends readonly IdCommand[]>(commands: Value, authoredIds: ReadonlySet<string>): Value
+  /** The ids that callers chose for what these commands create, and by which it goes from then on. */
+  collectAuthoredIds(commands: readonly IdCommand[]): ReadonlySet<string>
+  reserveAuthoredId(id: string): void
+  /** After another document took the place of this one. */
+  invalidateHandles(): void
+  serializeState(): IdHandleState | undefined
+  restoreState(state: IdHandleState): void
+}
+
+interface IdCommand {
+  readonly type: string
+  readonly [field: string]: unknown
+}
 
 export interface IdHandleState {
   readonly toAlias: readonly (readonly [string, string])[]
@@ -37,7 +61,7 @@ export interface IdHandleState {
  * without a slip. A handle means the same node as long as the document is open, and is never given twice. Ids that look
  * like handles, such as those that callers chose for what they made, stand for themselves.
  */
-export class IdHandleCodec {
+export class IdHandleCodec implements IdCodec {
   private readonly toAlias = new Map<string, string>()
   private readonly toReal = new Map<string, string>()
   private readonly counters = new Map<string, number>()
@@ -65,13 +89,11 @@ export class IdHandleCodec {
     return handle
   }
 
-  /** An answer as callers see it. */
   encode<Value>(value: Value): Value {
     const ids = this.documentIds()
     return mapIdFields(value, (id) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id)))
   }
 
-  /** A failure that names things as its caller does. */
   encodeError(error: unknown): unknown {
     if (!(error instanceof Error)) return error
     const ids = this.documentIds()
@@ -84,13 +106,11 @@ export class IdHandleCodec {
     return error
   }
 
-  /** The arguments of a read: a handle that nobody knows finds nothing. */
   decodeRead<Value>(value: Value): Value {
     return mapIdFields(value, (id) => this.toReal.get(id) ?? id)
   }
 
-  /** Commands with the document's own ids. One unknown handle refuses them all. */
-  decode<Value>(commands: Value, authoredIds: ReadonlySet<string> = new Set()): Value {
+  decode<Value extends readonly IdCommand[]>(commands: Value, authoredIds: ReadonlySet<string> = new Set()): Value {
     const ids = this.documentIds()
     const unknown = new Set<string>()
     const decoded = mapIdFields(commands, (id) => {
@@ -103,8 +123,7 @@ export class IdHandleCodec {
     return decoded
   }
 
-  /** The ids that callers chose for what these commands create. */
-  collectAuthoredIds(commands: readonly { readonly type: string; readonly [field: string]: unknown }[]): Set<string> {
+  collectAuthoredIds(commands: readonly IdCommand[]): Set<string> {
     const authored = new Set<string>()
     for (const { type, id } of commands) {
       if (!CREATING.has(type) || typeof id !== 'string' || id === '') continue
@@ -128,7 +147,6 @@ export class IdHandleCodec {
     if (prefix !== undefined) this.counters.set(prefix, Math.max(this.counters.get(prefix) ?? 0, Number(number)))
   }
 
-  /** After another document took the place of this one. */
   invalidateHandles(): void {
     for (const handle of this.toReal.keys()) this.retiredHandles.add(handle)
     this.toReal.clear()

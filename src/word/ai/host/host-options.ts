@@ -12,6 +12,8 @@ export interface WordAiHostOptions extends AiResourceOptions, ContentControlPoli
   /** Parts of the document with what connected applications may do there. */
   readonly zones?: ZoneStore
   readonly zoneReferences?: ZoneReferences
+  /** False: ids go in and out as the document has them, not as short handles. */
+  readonly idAliases?: boolean
   /** UTF-16 units that one call may bring. */
   readonly maxInsertedTextLength?: number
   /** What one file may take that comes from the host or goes to it. */

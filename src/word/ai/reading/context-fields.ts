@@ -328,9 +328,21 @@ export const contextFields: Readonly<Record<string, (source: ContextSource) => u
   equations,
   drawings,
   styles: ({ document }) => [
-    ...document.styles.map(({ id, name, basedOn, ...style }) =>
-      defined({ id, name, type: styleKind({ id, name, ...style }), basedOn }),
-    ),
+    ...document.styles.map((style) => {
+      const { id, name, basedOn, nextStyleId, linkedStyleId, quickStyle, outlineLevel } = style
+      return defined({
+        id,
+        name,
+        type: styleKind(style),
+        basedOn,
+        nextStyleId,
+        linkedStyleId,
+        quickStyle,
+        outlineLevel,
+        textFormat: style.textFormat && openFormat(style.textFormat),
+        paragraphFormat: style.paragraphFormat && openFormat(style.paragraphFormat),
+      })
+    }),
     ...document.tableStyles.map(({ id, name, basedOn }) => defined({ id, name, type: 'table', basedOn })),
   ],
   references: (source) => Object.fromEntries(Object.entries(references).map(([key, list]) => [key, list(source)])),

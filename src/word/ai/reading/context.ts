@@ -28,6 +28,11 @@ export interface ContextRequest {
 
 const USUAL_INCLUDE = ['outline', 'layout'] as const
 const USUAL_LIMIT = 200
+/** What entries can do without when the answer is too long. */
+const OMITTED: Readonly<Record<string, readonly string[]>> = {
+  contentControls: ['tag'],
+  styles: ['textFormat', 'paragraphFormat'],
+}
 
 interface Cursor {
   readonly scope: string
@@ -122,12 +127,14 @@ export function readContext(source: ContextSource, head: Fields, request: Contex
           if (budget && !entry.summary && items.length > 0)
             part = { ...part, summarized: true, hint: tablesHint(budget) }
         }
-        if (field === 'contentControls' && budget && !fields && items.some((item) => isFields(item) && 'tag' in item)) {
-          const bare = items.map((item) => {
-            const { tag: _, ...rest } = item as Fields
-            return rest
-          })
-          part = { ...part, items: bare, omittedFields: ['tag'], hint: tagsHint(budget) }
+        const omitted = (budget && !fields && OMITTED[field]) || []
+        if (omitted.some((name) => items.some((item) => isFields(item) && name in item))) {
+          const bare = items.map((item) =>
+            isFields(item)
+              ? Object.fromEntries(Object.entries(item).filter(([name]) => !omitted.includes(name)))
+              : item,
+          )
+          part = { ...part, items: bare, omittedFields: omitted, hint: omittedHint(omitted, budget!) }
         }
         if (fields) part = { ...part, items: (part['items'] as readonly unknown[]).map((item) => pick(item, fields)) }
         const [group, key] = field.split('.') as [string, string?]
@@ -220,5 +227,5 @@ function checkEntry({ field, summary, fields, marker }: ContextEntry): void {
 const tablesHint = ({ bytes, limit }: ReadBudget) =>
   `Tables are listed without their cells: the full answer is ${bytes} bytes, over the ${limit}-byte response budget. Read one with block.get.`
 
-const tagsHint = ({ bytes, limit }: ReadBudget) =>
-  `Tags are left out: the full answer is ${bytes} bytes, over the ${limit}-byte response budget. Ask for \`fields\` with "tag" and a smaller \`limit\`.`
+const omittedHint = (names: readonly string[], { bytes, limit }: ReadBudget) =>
+  `Left out: ${names.join(', ')}. The full answer is ${bytes} bytes, over the ${limit}-byte response budget. Ask for them in \`fields\`, with a smaller \`limit\`.`

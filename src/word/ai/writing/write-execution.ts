@@ -10,7 +10,7 @@ import {
 } from '@/word/model'
 import type { TransactionOptions, WordEditorController, WordTransaction } from '../../session'
 import { invalid, placeError, refusal } from '../errors'
-import type { IdHandleCodec } from '../handles/id-handles'
+import type { IdCodec } from '../handles/id-handles'
 import type { HostResourceCommands } from '../host/resource-commands'
 import type { SemanticPlan, SemanticPlanner } from '../semantic-plan'
 import type { ContentControlIdentities } from '../identities/identity-policy'
@@ -24,7 +24,7 @@ import { receiptOf } from './receipt'
 
 export interface WritePorts {
   readonly controller: WordEditorController
-  readonly handles: IdHandleCodec
+  readonly handles: IdCodec
   readonly planners: Readonly<Record<string, SemanticPlanner>>
   readonly resources: HostResourceCommands
   readonly zones: ZoneCommandService
