@@ -284,7 +284,3 @@ export type PptxElement =
   | PptxContentPartElement
 
 export type PptxElementType = PptxElement['type']
-
-/** Where in the package the bytes of a picture are; nothing for other elements, and for pictures that aren't in it. */
-export const pptxPictureMediaPath = (element: PptxElement): string | undefined =>
-  element.type === 'image' ? element.mediaPath : undefined

@@ -90,3 +90,7 @@ export const themeOfSlide = (
     deck,
     deck.layouts?.find(({ id }) => id === slide?.layoutId),
   )
+
+/** Where in the package the bytes of a picture are; nothing for other elements, and for pictures that aren't in it. */
+export const pptxPictureMediaPath = (element: PptxElement): string | undefined =>
+  element.type === 'image' ? element.mediaPath : undefined
