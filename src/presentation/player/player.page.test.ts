@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { emf } from '@/graphics/metafile/metafile.fixture'
 import { toDataUrl } from '@/ooxml'
 import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../model'
@@ -35,6 +35,19 @@ test('an edit draws only the element that it changed', () => {
   expect(rendered.elementNode('a')).not.toBe(first)
   expect(rendered.elementNode('a')!.style.left).toBe('200px')
   expect([...rendered.node.querySelectorAll('[data-element-id]')]).toEqual([rendered.elementNode('a'), second])
+})
+
+test('what can’t be drawn says so, and is drawn once it can be', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const fillImage = { relId: 'rId9', sourcePath: 'ppt/slides/slide1.xml' }
+  const unsound = { ...box('b', ''), paragraphs: undefined } as unknown as PptxTextElement
+  const slide: PptxSlide = { id: 's', elements: [{ ...box('a', 'Seen'), fillImage }, unsound] }
+  const { rendered } = draw(slide)
+  expect(rendered.node.textContent).toContain('Slide 1 failed to render')
+  rendered.update({ ...slide, elements: slide.elements.slice(0, 1) })
+  await rendered.ready()
+  expect(rendered.node.textContent).toBe('Image fill unavailableSeen')
+  vi.restoreAllMocks()
 })
 
 test('the text in the page is the text of the model', () => {

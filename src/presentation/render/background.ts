@@ -23,6 +23,6 @@ export function renderBackground(context: SlideContext, fill: PptxFill): HTMLEle
     'background-color': type === 'solid' && isPainted(color) ? color : (plain ?? '#FFFFFF'),
     'background-image': gradient && type === 'gradient' ? gradientFillCss(gradient, context.slideSize) : undefined,
   })
-  if (type === 'image' && image) paintPicture(context, layer, image, context.slideSize)
+  if (type === 'image' && image) paintPicture(context, layer, image, context.slideSize, image.crop, 'Slide background')
   return layer
 }

@@ -81,11 +81,30 @@ export class RenderedSlide {
     for (const name of Object.keys(this.node.dataset)) delete this.node.dataset[name]
     applySlideDataset(this.node, slide, index, sourceIndex)
     this.node.id = options.targets?.[index]?.id ?? `qrn-kit-pptx-slide-${index + 1}`
-    if (slide.loadError) {
+    this.node.classList.toggle(classOf('slide-error'), slide.loadError !== undefined)
+    if (slide.loadError) return this.showFailure(context, 'Slide unavailable', slide.loadError)
+    try {
+      this.draw(context, slide, before)
+    } catch (error) {
+      // One slide that can't be drawn takes no others along.
+      console.error(error)
       this.node.classList.add(classOf('slide-error'))
-      addFallback(context, this.content, 'slide', 'Slide unavailable', slide.loadError)
-      return
+      setFacts(this.node, { slideRenderError: true })
+      this.showFailure(
+        context,
+        `Slide ${index + 1} failed to render`,
+        error instanceof Error ? error.message : `${error}`,
+      )
     }
+  }
+
+  private showFailure(context: SlideContext, title: string, message: string): void {
+    this.painted = undefined
+    this.content.replaceChildren()
+    addFallback(context, this.content, 'slide', title, message)
+  }
+
+  private draw(context: SlideContext, slide: PptxSlide, before: Painted | undefined): void {
     const fill = backgroundOf(slide)
     const background = JSON.stringify(fill)
     if (before?.background !== background) {

@@ -183,8 +183,14 @@ export function paintMedia(context: SlideContext, node: HTMLElement, element: Pp
   return whole
 }
 
-function missingMedia(context: SlideContext, node: HTMLElement, { kind }: PptxMediaElement, resource?: PartResource) {
-  const name = kind === 'audio' ? 'Audio' : 'Video'
+const mediaName = ({ kind }: PptxMediaElement) => (kind === 'audio' ? 'Audio' : 'Video')
+
+function missingMedia(
+  context: SlideContext,
+  node: HTMLElement,
+  element: PptxMediaElement,
+  resource?: PartResource,
+): void {
   setFacts(node, resource ? { resourceUnsupportedFormat: true } : { resourceMissing: true })
   // The slide keeps its picture; a player that can't play would only cover it.
   if (node.querySelector('img')) return
@@ -192,7 +198,7 @@ function missingMedia(context: SlideContext, node: HTMLElement, { kind }: PptxMe
     context,
     node,
     'media',
-    `${name} ${resource ? 'format unsupported' : 'unavailable'}`,
+    `${mediaName(element)} ${resource ? 'format unsupported' : 'unavailable'}`,
     resource?.contentType,
   )
 }
@@ -232,6 +238,7 @@ function addPlayer(context: SlideContext, frame: HTMLElement, element: PptxMedia
   player.addEventListener('error', () => {
     setFacts(player, { loadError: true })
     player.hidden = true
+    if (!frame.querySelector('img')) addFallback(context, frame, 'media', `${mediaName(element)} unavailable`)
   })
   frame.append(player)
 }

@@ -113,12 +113,18 @@ export function paintPicture(
   image: PptxFillImage,
   size: Size,
   crop: PptxRect | undefined = image.crop,
+  /** What the picture is, for those who can't see it. */
+  kind: 'Image fill' | 'Slide background' = 'Image fill',
 ): void {
   setFacts(node, { fillImageRelId: image.relId, fillImageSourcePath: image.sourcePath, fillRect: image.fillRect })
   applyImageEffects(node, image.effects)
   withPart(context, image, (resource) => {
     const { url } = resource ?? {}
-    if (!url || resource?.browserSupportedImage === false) return setFacts(node, { fillImageMissing: true })
+    if (!url || resource?.browserSupportedImage === false) {
+      setFacts(node, { fillImageMissing: true })
+      const detail = joinDetails(resource?.contentType, fileNameOf(resource?.path))
+      return addFallback(context, node, 'fill-image', `${kind} unavailable`, detail)
+    }
     setStyles(node, { 'background-image': `url(${JSON.stringify(url)})` })
     const picture = new Image()
     picture.src = url
