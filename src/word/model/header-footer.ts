@@ -1,3 +1,4 @@
+import type { RunSurroundings } from './records/annotation'
 import type { TextFormat } from './records/format'
 import { fieldTypeOf, isTcField } from './fields'
 import { childrenOf, isDeletion, type InlineNode } from './records/inline'
@@ -68,32 +69,38 @@ export function headerFooterRunsFromInlines(
 ): HeaderFooterRun[] {
   const runs: HeaderFooterRun[] = []
   const keepsApart = context.revision?.id !== undefined
-  const addText = (text: string, format?: TextFormat) => {
+  const addText = (around: RunSurroundings, text: string, format?: TextFormat) => {
     const last = runs.at(-1)
     if (!text) return
-    const joins =
-      !keepsApart && last?.type === 'text' && JSON.stringify(last.format ?? {}) === JSON.stringify(format ?? {})
+    const run = { type: 'text', text, ...(format && { format }), ...around } as const
+    const joins = !keepsApart && last?.type === 'text' && looksOf(last) === looksOf(run)
     if (joins) runs[runs.length - 1] = { ...last, text: last.text + text }
-    else runs.push({ type: 'text', text, ...(format && { format }) })
+    else runs.push(run)
   }
-  const add = (node: InlineNode): void => {
+  const add = (node: InlineNode, around: RunSurroundings): void => {
     switch (node.type) {
       case 'text':
-        return addText(node.text, node.format)
+        return addText(around, node.text, node.format)
       case 'tab':
-        runs.push({ type: 'tab', ...(node.positional && { positional: node.positional }) })
+        runs.push({ type: 'tab', ...(node.positional && { positional: node.positional }), ...around })
         return
       case 'break':
-        return addText('\n')
+        return addText(around, '\n')
       case 'inlinePicture':
       case 'inlineShape':
       case 'inlineDrawing':
-        runs.push({ type: 'object', node, partPath })
+        runs.push({ type: 'object', node, partPath, ...around })
         return
+      case 'hyperlink': {
+        const { url, anchor, tooltip, children } = node
+        const hyperlink = { ...(url && { url }), ...(anchor && { anchor }), ...(tooltip && { tooltip }) }
+        for (const child of children) add(child, { ...around, hyperlink })
+        return
+      }
       case 'field': {
         if (isTcField(node)) return
         const fieldType = fieldTypeOf(node)
-        if (!PAGE_FIELDS.includes(fieldType)) return node.children.forEach(add)
+        if (!PAGE_FIELDS.includes(fieldType)) return node.children.forEach((child) => add(child, around))
         const format = collectTextSpans(node.children)[0]?.format ?? {}
         const isKept = fieldType === 'DATE' && node.instruction.trim() !== ''
         // A number may ask to be written in a way of its own.
@@ -105,17 +112,25 @@ export function headerFooterRunsFromInlines(
           format,
           ...(isWritten && { instruction: node.instruction }),
           ...(isKept && { ...cached, ...(node.locked && { locked: true }) }),
+          ...around,
         })
         return
       }
       default: {
         const children = childrenOf(node)
-        if (children && !isDeletion(node)) children.forEach(add)
-        else if (!children) addText(inlineText([node]))
+        if (!children) return addText(around, inlineText([node]))
+        if (isDeletion(node)) return
+        const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
+        if (controlId === undefined) return children.forEach((child) => add(child, around))
+        const inside = { ...around, controls: [...(around.controls ?? []), controlId] }
+        const before = runs.length
+        for (const child of children) add(child, inside)
+        // An empty one needs a run to stand at.
+        if (runs.length === before) runs.push({ type: 'text', text: '', ...inside })
       }
     }
   }
-  nodes.forEach(add)
+  for (const node of nodes) add(node, {})
   return runs
 }
 
@@ -133,11 +148,13 @@ const joinRuns = (runs: Runs, canJoin: (a: HeaderFooterRun, b: HeaderFooterRun) 
 }
 
 const isText = (run: HeaderFooterRun) => run.type === undefined || run.type === 'text'
-const formatJson = (run: HeaderFooterRun) => JSON.stringify('format' in run ? run.format : undefined)
+/** What two texts must share to be one. */
+const looksOf = (run: HeaderFooterRun) =>
+  JSON.stringify([('format' in run && run.format) || {}, run.hyperlink, run.controls])
 
 /** Neighbouring texts of equal format as one run. */
 export const mergeTextRuns = (runs: Runs): HeaderFooterRun[] =>
-  joinRuns(runs, (a, b) => isText(a) && isText(b) && formatJson(a) === formatJson(b))
+  joinRuns(runs, (a, b) => isText(a) && isText(b) && looksOf(a) === looksOf(b))
 
 /** Neighbouring runs as one where nothing but their text differs. */
 export const mergeRuns = (runs: Runs): HeaderFooterRun[] =>

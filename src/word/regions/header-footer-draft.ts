@@ -1,4 +1,5 @@
 import {
+  type ContentControl,
   type DocxCommand,
   type HeaderFooterMarkup,
   resolveHeaderFooterVariant,
@@ -33,11 +34,13 @@ export interface HeaderFooterDraft {
   readonly contents: Readonly<Record<string, readonly HeaderFooterMarkup[]>>
   /** Whether a region shows that of the section before. */
   readonly links: Readonly<Record<string, boolean>>
+  /** Commands for the check boxes that were ticked, by region. */
+  readonly ticked: Readonly<Record<string, readonly DocxCommand[]>>
   /** By section. */
   readonly options: Readonly<Record<string, Partial<PageOptions>>>
 }
 
-export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, options: {} }
+export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, ticked: {}, options: {} }
 
 const VARIANTS: readonly Variant[] = ['default', 'first', 'even']
 const keyOf = ({ sectionId, kind, variant }: RegionKey) => `${sectionId}\n${kind}\n${variant}`
@@ -99,7 +102,12 @@ export const withContent = (
   draft: HeaderFooterDraft,
   key: RegionKey,
   content: readonly HeaderFooterMarkup[],
-): HeaderFooterDraft => ({ ...draft, contents: { ...draft.contents, [keyOf(key)]: content } })
+  ticked: readonly DocxCommand[] = [],
+): HeaderFooterDraft => ({
+  ...draft,
+  contents: { ...draft.contents, [keyOf(key)]: content },
+  ticked: { ...draft.ticked, [keyOf(key)]: ticked },
+})
 
 /** A region that is cut loose keeps what it showed. */
 export function withLink(
@@ -166,5 +174,24 @@ function regionCommands(sections: readonly WordSection[], draft: HeaderFooterDra
   }
   const content = draft.contents[keyOf(key)]
   if (!content || (!wasLinked && plain(content) === plain(regionContentOf(sections, emptyDraft, key)))) return []
-  return [{ type: 'headerFooter.set', ...key, content }]
+  return [{ type: 'headerFooter.set', ...key, content }, ...(draft.ticked[keyOf(key)] ?? [])]
+}
+
+/** The document's content controls with the boxes ticked as the draft has them. */
+export function draftControls(
+  controls: readonly ContentControl[],
+  draft: HeaderFooterDraft,
+): readonly ContentControl[] {
+  const ticked = new Map(
+    Object.values(draft.ticked)
+      .flat()
+      .flatMap((command) =>
+        command.type === 'checkBox.update' ? [[command.target.id, command.checked] as const] : [],
+      ),
+  )
+  if (ticked.size === 0) return controls
+  return controls.map((control) => {
+    const checked = ticked.get(control.id)
+    return checked === undefined ? control : { ...control, checkBox: { ...control.checkBox, checked } }
+  })
 }

@@ -1,12 +1,13 @@
 import {
   childrenOf,
+  controlsOfLines,
+  controlsRound,
   createBlankDocument,
   type InlineNode,
   isDeletion,
   type ParagraphBlock,
   type RichTextParagraph,
   type RichTextRun,
-  type WordBlock,
   type WordDocument,
   type WordNote,
 } from '@/word/model'
@@ -30,6 +31,7 @@ export function noteDocument(
   return {
     ...createBlankDocument('note'),
     blocks,
+    contentControls: controlsOfLines(note.body ?? [], blocks, owner.contentControls),
     styles,
     tableStyles,
     numberingDefinitions,
@@ -56,17 +58,26 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
       }
       case 'field':
         return runsOf(node.children, { ...more, field: { instruction: node.instruction } })
-      default:
+      default: {
         // Tracked changes are found again by whoever takes the text.
-        return isDeletion(node) ? [] : runsOf(childrenOf(node) ?? [], more)
+        if (isDeletion(node)) return []
+        const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
+        if (controlId === undefined) return runsOf(childrenOf(node) ?? [], more)
+        const inside = { ...more, controls: [...(more.controls ?? []), controlId] }
+        const runs = runsOf(childrenOf(node) ?? [], inside)
+        return runs.length > 0 ? runs : [{ text: '', ...inside }]
+      }
     }
   })
 }
 
 /** The paragraphs of a note as its record holds them. */
-export const noteBody = (blocks: readonly WordBlock[]): RichTextParagraph[] =>
-  blocks.flatMap((block) => {
+export function noteBody({ blocks, contentControls }: WordDocument): RichTextParagraph[] {
+  const around = controlsRound(contentControls)
+  return blocks.flatMap((block) => {
     if (block.type !== 'paragraph') return []
-    const { children, format, styleId } = block
-    return [{ runs: runsOf(children), format, ...(styleId && { styleId }) }]
+    const { id, children, format, styleId } = block
+    const controls = around.get(id)?.map((control) => control.id)
+    return [{ runs: runsOf(children), format, ...(styleId && { styleId }), ...(controls && { controls }) }]
   })
+}

@@ -1,4 +1,7 @@
 import {
+  controlledNodes,
+  controlsOfLines,
+  controlsRound,
   createBlankDocument,
   createParagraph,
   type HeaderFooterMarkup,
@@ -38,13 +41,19 @@ function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): Inl
   }
 }
 
+function linked(run: HeaderFooterRun, id: string, children: InlineNode[]): InlineNode[] {
+  return run.hyperlink ? [{ ...run.hyperlink, id: `${id}-link`, type: 'hyperlink', children }] : children
+}
+
 function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview): WordBlock {
   const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
   if (table) return table
   return {
     id,
     type: 'paragraph',
-    children: runs.flatMap((run, index) => inlinesOf(run, `${id}-${index}`, preview)),
+    children: controlledNodes(runs, id, (run, index) =>
+      linked(run, `${id}-${index}`, inlinesOf(run, `${id}-${index}`, preview)),
+    ),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
@@ -66,6 +75,7 @@ export function regionDocument(
   return {
     ...createBlankDocument('header-footer'),
     blocks,
+    contentControls: controlsOfLines(content, blocks, owner.contentControls),
     styles,
     tableStyles,
     numberingDefinitions,
@@ -92,11 +102,17 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
   }
 }
 
-/** The blocks of a region as content again, without the empty paragraphs that only end it. */
-export function regionContent(blocks: readonly WordBlock[], partPath?: string): HeaderFooterMarkup[] {
+/** A region's document as content again, without the empty paragraphs that only end it. */
+export function regionContent(
+  { blocks, contentControls }: Pick<WordDocument, 'blocks' | 'contentControls'>,
+  partPath?: string,
+): HeaderFooterMarkup[] {
+  const around = controlsRound(contentControls)
   const content = blocks.flatMap((block): HeaderFooterMarkup[] => {
-    if (block.type === 'table') return [{ runs: [], table: block, ...(partPath && { partPath }) }]
-    return block.type === 'paragraph' ? [markupOf(block, partPath)] : []
+    const controls = around.get(block.id)?.map(({ id }) => id)
+    if (block.type === 'table')
+      return [{ runs: [], table: block, ...(controls && { controls }), ...(partPath && { partPath }) }]
+    return block.type === 'paragraph' ? [{ ...markupOf(block, partPath), ...(controls && { controls }) }] : []
   })
   while (content.length > 1 && !content.at(-1)!.table && content.at(-1)!.runs.length === 0) content.pop()
   return content

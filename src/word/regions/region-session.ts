@@ -7,7 +7,6 @@ import {
   resolveWriteCapabilities,
   type SelectionFormat,
   type TextFormat,
-  type WordBlock,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -32,7 +31,7 @@ export interface RegionSession {
 
 export interface RegionListeners {
   isReadonly(): boolean
-  changed(blocks: readonly WordBlock[]): void
+  changed(document: WordDocument): void
   selected?(): void
   failed(error: unknown): void
 }
@@ -57,7 +56,7 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
       snapshot.value = next
       if (next.revision !== revision) {
         revision = next.revision
-        changed(next.document.blocks)
+        changed(next.document)
       }
       selected?.()
     })

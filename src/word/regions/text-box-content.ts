@@ -1,4 +1,5 @@
 import {
+  controlsOfLines,
   createBlankDocument,
   mapNodes,
   mapParagraphs,
@@ -27,9 +28,11 @@ function plainBlocks({ id, text = '', textFormat, textAlignment }: WordDrawingEl
 export function textBoxDocument(element: WordDrawingElement, owner: WordDocument, widthPx: number): WordDocument {
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
+  const blocks = element.textBlocks?.length ? element.textBlocks : plainBlocks(element)
   return {
     ...createBlankDocument('text-box'),
-    blocks: element.textBlocks?.length ? element.textBlocks : plainBlocks(element),
+    blocks,
+    contentControls: controlsOfLines([], blocks, owner.contentControls),
     styles,
     tableStyles,
     numberingDefinitions,

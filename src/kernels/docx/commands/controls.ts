@@ -22,6 +22,7 @@ import { patchFormat, patchTextFormat } from '../edit/inline-edit'
 import { findNode, replaceNode, wrapRange } from '../edit/inline-nodes'
 import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
+import { whereControlStands } from './side-text'
 import { richBlocks } from './text'
 
 const PLACEHOLDER = 'Click or tap here to enter text.'
@@ -430,12 +431,13 @@ export const controlCommands = {
     edit.isTracked = false
     replaceControl(edit, patchFormat<ContentControl>(controlOf(edit, id), patch as Patch<ContentControl>))
   },
-  'contentControl.data.set': setData,
-  'contentControl.delete': (edit, { id }) => deleteControl(edit, id),
+  'contentControl.data.set': (edit, command) => whereControlStands(edit, command.id, (at) => setData(at, command)),
+  'contentControl.delete': (edit, { id }) => whereControlStands(edit, id, (at) => deleteControl(at, id)),
   'contentControl.unwrap'(edit, { id }) {
     edit.isTracked = false
-    unwrapControl(edit, controlOf(edit, id))
+    whereControlStands(edit, id, (at) => unwrapControl(at, controlOf(at, id)))
   },
   'checkBox.insert': insertCheckBox,
-  'checkBox.update': updateCheckBox,
+  'checkBox.update': (edit, command) =>
+    whereControlStands(edit, command.target.id ?? '', (at) => updateCheckBox(at, command)),
 } satisfies CommandFamily

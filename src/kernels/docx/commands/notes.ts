@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  controlIdsIn,
   type InlineNode,
   type NoteSeparators,
   type RichTextParagraph,
@@ -85,6 +86,8 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content):
     LISTS[kind],
     edit.get(LISTS[kind]).map((one) => (one === note ? next : one)),
   )
+  const controls = controlIdsIn(body)
+  edit.dropControls([...controlIdsIn(note.body ?? [])].filter((one) => !controls.has(one)))
   const left = new Set(changesOf(next))
   edit.dropRevisions(new Set(changesOf(note).filter((one) => !left.has(one))))
 }

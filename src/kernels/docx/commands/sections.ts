@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  controlIdsIn,
   createParagraph,
   type DocxCommand,
   finalMarkupRuns,
@@ -9,6 +10,7 @@ import {
   type HeaderFooterPlace,
   type HeaderFooterRun,
   type HeaderFooterVariant,
+  headerLines,
   headerFooterVariant,
   isEmptyInlines,
   markupMatchesRuns,
@@ -247,8 +249,12 @@ function rewriteLines(
   })
 }
 
-/** Tracked changes of headers and footers that no line has any more. */
-function dropLostChanges(edit: DocumentEdit, before: readonly WordSection[]): void {
+/** Tracked changes and content controls of headers and footers that no line has any more. */
+function dropLostRecords(edit: DocumentEdit, before: readonly WordSection[]): void {
+  const controlsIn = (sections: readonly WordSection[]) =>
+    new Set(sections.flatMap(headerLines).flatMap((lines) => Array.from(controlIdsIn(lines))))
+  const kept = controlsIn(edit.get('sections'))
+  edit.dropControls([...controlsIn(before)].filter((id) => !kept.has(id)))
   const changesOf = (sections: readonly WordSection[]) =>
     new Set(
       sections
@@ -303,6 +309,18 @@ function setPart(edit: DocumentEdit, index: number, kind: HeaderFooterKind, reco
   if ((section[kind] ?? EMPTY) !== record) replaceSection(edit, index, { ...section, [kind]: record })
 }
 
+/** Puts other lines into a header or footer, whose settings stay. */
+export function setHeaderLines(
+  edit: DocumentEdit,
+  { sectionId, kind, variant }: { sectionId: string; kind: HeaderFooterKind; variant: HeaderFooterVariant },
+  lines: readonly HeaderFooterMarkup[],
+): void {
+  const index = sectionIndex(edit, sectionId)
+  const { text, content } = MEMBERS[variant]
+  const record = edit.get('sections')[index]![kind] ?? EMPTY
+  setPart(edit, index, kind, { ...record, [text]: templateOf(lines), [content]: lines })
+}
+
 function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.set'>): void {
   const { sectionId, kind, variant = 'default', remove, text, content, format, mediaAssets: _, ...options } = command
   const index = sectionIndex(edit, sectionId)
@@ -340,7 +358,7 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
   }
   const { type: ___, ...settings } = options as typeof options & { readonly type?: string }
   configure(edit, index, kind, variant, settings)
-  dropLostChanges(edit, before)
+  dropLostRecords(edit, before)
 }
 
 /** New text takes the alignment and style of the line that stood there. */
@@ -379,6 +397,8 @@ function replaceInRuns(
       type: 'text',
       text: replacement,
       ...(like && 'format' in like && like.format && { format: like.format }),
+      ...(like?.hyperlink && { hyperlink: like.hyperlink }),
+      ...(like?.controls && { controls: like.controls }),
     })
   }
   for (const run of runs) {
@@ -434,7 +454,7 @@ function replaceHeaderFooterText(edit: DocumentEdit, command: DocxCommand<'heade
     }
   }
   if (!isFound) throw new KernelFailure('NotFound', `Header or footer ${part} not found.`)
-  dropLostChanges(edit, before)
+  dropLostRecords(edit, before)
 }
 
 export const sectionCommands = {
@@ -461,7 +481,7 @@ export const sectionCommands = {
     edit.isTracked = false
     const before = edit.get('sections')
     configure(edit, sectionIndex(edit, sectionId), kind, variant, options)
-    dropLostChanges(edit, before)
+    dropLostRecords(edit, before)
   },
   'headerFooter.text.replace': replaceHeaderFooterText,
 } satisfies CommandFamily

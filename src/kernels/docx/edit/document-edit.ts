@@ -760,6 +760,17 @@ export class DocumentEdit {
     throw new KernelFailure('PermissionDenied', 'This content control is locked against removal.')
   }
 
+  /** Drops the records of controls whose text is gone. */
+  dropControls(ids: readonly string[]): void {
+    if (ids.length === 0) return
+    const lost = new Set(ids)
+    for (const control of this.units.contentControls) if (lost.has(control.id)) this.checkRemoval(control)
+    this.set(
+      'contentControls',
+      this.units.contentControls.filter(({ id }) => !lost.has(id)),
+    )
+  }
+
   /** Takes blocks and rows that are gone out of the controls round them. One that held nothing else goes too. */
   leaveControls(ids: ReadonlySet<string>): void {
     const controls = this.units.contentControls

@@ -34,7 +34,10 @@ export function openControl(
   const parentId = context.openControls.at(-1)
   const index = context.contentControls.length
   const record: ContentControl = { id, ...(parentId !== undefined && { parentId }), ...readProperties(properties) }
-  if (context.isFirstReading) context.contentControls.push(record)
+  if (context.isFirstReading) {
+    context.contentControls.push(record)
+    context.controlPaths.set(id, path)
+  }
   context.openControls.push(id)
   return {
     id,

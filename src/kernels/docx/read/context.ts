@@ -131,6 +131,8 @@ export class ReadContext {
   /** Numbers of comments that have a range. */
   rangedComments: ReadonlySet<string> = new Set()
   private readonly anchorCounts = new Map<string, number>()
+  /** Where controls were read, by number. */
+  readonly controlPaths = new Map<string, string>()
   /** The numbers of the controls around what is being read. */
   readonly openControls: string[] = []
   /** Attributes of paragraphs whose values become source anchors. */

@@ -1,4 +1,10 @@
-import type { NoteSeparator, NoteSeparators, RichTextParagraph, WordNote } from '@/word/model'
+import {
+  controlsRound,
+  type NoteSeparator,
+  type NoteSeparators,
+  type RichTextParagraph,
+  type WordNote,
+} from '@/word/model'
 import { descendants, parseElement, type XmlElement } from '../xml/element'
 import { BlockReader } from './blocks'
 import { openPart, pathOf, type ReadContext } from './context'
@@ -22,9 +28,10 @@ export function readNotes(context: ReadContext, mainPath: string, kind: NoteKind
     const type = element.attributes['w:type']
     const id = `word-${kind}-${element.attributes['w:id'] ?? ''}`
     context.place = { note: { kind, noteId: id } }
+    const before = context.contentControls.length
     const blocks = new BlockReader(context, part).readAll(element.children, pathOf(part.path, index)).finish()
     context.place = {}
-    const body = richText(blocks)
+    const body = richText(blocks, controlsRound(context.contentControls.slice(before)))
     if (type === 'separator' || type === 'continuationSeparator' || type === 'continuationNotice') {
       const separator = readSeparator(element, body)
       if (separator) separators[type] = separator
@@ -43,7 +50,9 @@ function readNote(id: string, paragraphs: readonly RichTextParagraph[], hasNumbe
   const lead = first?.runs[0]
   const gap = /^[ \t]/.exec(lead?.text ?? '')?.[0]
   const runs = gap && lead ? [{ ...lead, text: lead.text.slice(1) }, ...first!.runs.slice(1)] : first?.runs
-  const body = first ? [{ ...first, runs: runs!.filter((run) => run.text !== '' || run.field) }, ...rest] : []
+  const body = first
+    ? [{ ...first, runs: runs!.filter((run) => run.text !== '' || run.field || run.controls) }, ...rest]
+    : []
   return {
     id,
     text: richTextOf(body),

@@ -1,4 +1,5 @@
 import {
+  type controlsRound,
   type InlineNode,
   type MarkupRevision,
   type ParagraphBlock,
@@ -9,7 +10,7 @@ import {
 } from '@/word/model'
 import { defined } from './formats'
 
-type Around = Pick<RichTextRun, 'hyperlink' | 'revision'>
+type Around = Pick<RichTextRun, 'controls' | 'hyperlink' | 'revision'>
 
 /** The runs of a comment or note. Objects stand as their alternative text; marks show nothing. */
 export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}): RichTextRun[] {
@@ -60,26 +61,50 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
         })
         break
       }
-      default:
-        if ('children' in node) for (const run of richTextRuns(node.children, around)) add(run)
+      default: {
+        if (!('children' in node)) break
+        const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
+        const inside =
+          controlId === undefined ? around : { ...around, controls: [...(around.controls ?? []), controlId] }
+        const held = richTextRuns(node.children, inside)
+        // An empty control needs a run to stand at.
+        for (const run of held.length > 0 || controlId === undefined ? held : [{ text: '', ...inside }]) add(run)
+      }
     }
   }
   return runs
 }
 
-export function richTextParagraph({ children, format, styleId }: ParagraphBlock): RichTextParagraph {
+type ControlsRound = ReturnType<typeof controlsRound>
+
+/** The content controls round a block that were just read, the outermost first. */
+export const controlIdsRound = (around: ControlsRound | undefined, id: string): readonly string[] =>
+  (around?.get(id) ?? []).map((control) => control.id)
+
+export function richTextParagraph(
+  { children, format, styleId }: ParagraphBlock,
+  controls: readonly string[] = [],
+): RichTextParagraph {
   return {
     runs: richTextRuns(children),
     ...(Object.keys(format).length > 0 && { format }),
     ...(styleId !== undefined && { styleId }),
+    ...(controls.length > 0 && { controls }),
   }
 }
 
 /** All paragraphs, those of tables too: comments and notes are lists of paragraphs. */
-export function richText(blocks: readonly WordBlock[]): RichTextParagraph[] {
+export function richText(
+  blocks: readonly WordBlock[],
+  around?: ControlsRound,
+  outer: readonly string[] = [],
+): RichTextParagraph[] {
   return blocks.flatMap((block) => {
-    if (block.type === 'paragraph') return [richTextParagraph(block)]
-    return block.type === 'table' ? richText(block.rows.flatMap((row) => row.cells.flatMap((cell) => cell.blocks))) : []
+    const controls = [...outer, ...controlIdsRound(around, block.id)]
+    if (block.type === 'paragraph') return [richTextParagraph(block, controls)]
+    if (block.type !== 'table') return []
+    const inner = block.rows.flatMap((row) => row.cells.flatMap((cell) => cell.blocks))
+    return richText(inner, around, controls)
   })
 }
 

@@ -1,5 +1,6 @@
 import {
   blockPlainText,
+  controlsRound,
   type HeaderFooter,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
@@ -28,6 +29,7 @@ import {
 import { BlockReader } from './blocks'
 import { nodeId, openPart, type ReadContext, type SourcePart } from './context'
 import { defined, readColor } from './formats'
+import { controlIdsRound } from './rich-text'
 import type { WordTheme } from './theme'
 
 const px = (value: string | undefined) => {
@@ -201,9 +203,11 @@ export class SectionReader {
       if (part.source) {
         this.context.place = { headerFooter: { sectionId, part: side, slot } }
         const root = parseElement(part.source)
+        const before = this.context.contentControls.length
         const blocks = new BlockReader(this.context, part).readAll(root.children, path).finish()
         this.context.place = {}
-        const { content, watermark } = takeWatermark(markupOf(blocks, path))
+        const around = controlsRound(this.context.contentControls.slice(before))
+        const { content, watermark } = takeWatermark(markupOf(blocks, path, around))
         const text = content.map(templateText).join('\n')
         this.parts.set(path, { content, text, ...(watermark !== undefined && { watermark }) })
       }
@@ -240,10 +244,16 @@ const holdsRevision = (nodes: readonly InlineNode[]): boolean =>
   nodes.some((node) => node.type === 'revision' || ('children' in node && holdsRevision(node.children)))
 
 /** Blocks of a header or footer as its record has them. */
-export function markupOf(blocks: readonly WordBlock[], partPath: string): HeaderFooterMarkup[] {
+export function markupOf(
+  blocks: readonly WordBlock[],
+  partPath: string,
+  around: ReturnType<typeof controlsRound>,
+): HeaderFooterMarkup[] {
   return blocks.flatMap((block): HeaderFooterMarkup[] => {
-    if (block.type === 'paragraph') return [paragraphMarkup(block, partPath)]
-    return block.type === 'table' ? [{ runs: [], table: block satisfies TableBlock, partPath }] : []
+    const ids = controlIdsRound(around, block.id)
+    const controls = ids.length > 0 && { controls: ids }
+    if (block.type === 'paragraph') return [{ ...paragraphMarkup(block, partPath), ...controls }]
+    return block.type === 'table' ? [{ runs: [], table: block satisfies TableBlock, ...controls, partPath }] : []
   })
 }
 

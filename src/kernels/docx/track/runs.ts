@@ -20,16 +20,21 @@ import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
 type Nodes = readonly InlineNode[]
 type WithRun = InlineNode & { readonly run: PlainRun }
 
-/** Every object and field counts as one character, which is never cut. */
+/** It stands for a content control without text. */
+const isEmptyControl = (run: PlainRun) => 'text' in run && run.text === '' && run.controls !== undefined
+
+/** Every object, field and empty content control counts as one character, which is never cut. */
 const nodesOf = (runs: readonly PlainRun[]): InlineNode[] => {
   const asCharacter = (node: InlineNode): InlineNode => {
     if (node.type === 'revision') return { ...node, children: node.children.map(asCharacter) }
-    return node.type === 'text' ? node : ({ id: node.id, type: 'tab', run: (node as WithRun).run } as InlineNode)
+    const isText = node.type === 'text' && !isEmptyControl((node as unknown as WithRun).run)
+    return isText ? node : ({ id: node.id, type: 'tab', run: (node as WithRun).run } as InlineNode)
   }
   return runNodes(runs).map(asCharacter)
 }
 
 function kindOf(run: PlainRun): string {
+  if (isEmptyControl(run)) return `control ${run.controls!.at(-1)}`
   if ('fieldType' in run) return `field ${run.fieldType}`
   if ('field' in run && run.field) return `field ${run.field.instruction.trim()}`
   return 'type' in run && run.type === 'object' ? run.node.type : '\t'
@@ -73,7 +78,13 @@ export function changeRuns<Run extends PlainRun>(
     nodes = by ? insertTracked(nodes, to, added, by) : insertNodes(nodes, to, added)
   }
   if (to > start) nodes = by ? deleteTracked(nodes, start, to, by) : removeRange(nodes, start, to)
-  return joinPlainRuns(runsOfNodes<Run>(withLooks(nodes, next)).filter((run) => !('text' in run) || run.text !== ''))
+  const runs = joinPlainRuns(runsOfNodes<Run>(withLooks(nodes, next)))
+  // An empty run only stands for a control that has no other.
+  const sharesControl = (one: Run, other: Run | undefined) => other?.controls?.includes(one.controls!.at(-1)!)
+  return runs.filter((run, index) => {
+    if (!('text' in run) || run.text !== '') return true
+    return run.controls && !sharesControl(run, runs[index - 1]) && !sharesControl(run, runs[index + 1])
+  })
 }
 
 /** The nodes with the formats and objects of others that say the same. */

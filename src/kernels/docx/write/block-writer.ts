@@ -1,9 +1,12 @@
 import { declaredPrefixes, escapeXml10Text } from '@/ooxml'
 import {
   type ContentControl,
+  controlsOfLines,
+  controlsRound,
   type OpaqueBlock,
   paraIdOfBlockId,
   type ParagraphBlock,
+  type SideLine,
   type TextFormat,
   type WordBlock,
 } from '@/word/model'
@@ -26,15 +29,24 @@ export interface SectionEnd {
 
 /** Writes lists of blocks. What is as it was read is copied. */
 export class BlockWriter {
-  constructor(readonly part: PartWriter) {}
+  constructor(
+    readonly part: PartWriter,
+    private readonly controlsByBlock = part.save.controlsByBlock,
+  ) {}
 
   static write(part: PartWriter, blocks: readonly WordBlock[]): string {
     return new BlockWriter(part).blocks(blocks)
   }
 
+  /** The text of a header, footer or note, whose blocks were made for this. */
+  static writeLines(part: PartWriter, lines: readonly SideLine[], blocks: readonly WordBlock[]): string {
+    const own = controlsOfLines(lines, blocks, Array.from(part.save.controls.values()))
+    return new BlockWriter(part, controlsRound(own)).blocks(blocks)
+  }
+
   /** A list of blocks with the controls round them. */
   blocks(blocks: readonly WordBlock[], outer?: string): string {
-    const { controlsByBlock } = this.part.save
+    const { controlsByBlock } = this
     if (controlsByBlock.size === 0) return blocks.map((block) => this.block(block)).join('')
     let out = ''
     for (let index = 0; index < blocks.length;) {
@@ -46,7 +58,7 @@ export class BlockWriter {
       const covered = new Set(control.blockIds)
       let end = index + 1
       while (end < blocks.length && covered.has(blocks[end]!.id)) end++
-      const { start, end: close } = writeControl(this.part.save, control.id, this.controlPath(control, blocks[index]!))
+      const { start, end: close } = writeControl(this.part.save, control.id)
       out += start + this.blocks(blocks.slice(index, end), control.id) + close
       index = end
     }
@@ -55,23 +67,9 @@ export class BlockWriter {
 
   /** The outermost control round a block that isn't open yet. */
   nextControl(block: WordBlock, outer: string | undefined): ContentControl | undefined {
-    const around = this.part.save.controlsByBlock.get(block.id) ?? []
+    const around = this.controlsByBlock.get(block.id) ?? []
     if (outer === undefined) return around[0]
     return around[around.findIndex((control) => control.id === outer) + 1]
-  }
-
-  /** Where the control was read: it is an element round its first block. */
-  controlPath({ id }: ContentControl, block: Pick<WordBlock, 'sourcePath'>): string | undefined {
-    const { sources } = this.part.save
-    let path = block.sourcePath
-    while (path !== undefined) {
-      const source = sources.element(path)
-      const number = source?.element.name === 'w:sdt' ? childOf(childOf(source.element, 'w:sdtPr'), 'w:id') : undefined
-      if (number?.attributes['w:val'] === id) return path
-      const parent: string = path.replace(/\.\d+$/, '')
-      path = parent === path ? undefined : parent
-    }
-    return undefined
   }
 
   block(block: WordBlock, end?: SectionEnd): string {

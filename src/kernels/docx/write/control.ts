@@ -57,13 +57,12 @@ const rules: PropertyRules<ContentControl> = { properties, order: ORDER }
 
 /** What stands before and behind the content of a control. */
 export function writeControl(
-  { sources, controls, originalControls }: SaveContext,
+  { sources, controls, originalControls, controlPaths }: SaveContext,
   id: string,
-  path: string | undefined,
 ): { readonly start: string; readonly end: string } {
   const control = controls.get(id) ?? { id }
   const before = originalControls.get(id)
-  const source = sources.element(path)
+  const source = sources.element(controlPaths.get(id))
   const element = source?.element.name === 'w:sdt' ? childOf(source.element, 'w:sdtPr') : undefined
   const known = element && before ? { element, source: source!.source, value: before } : undefined
   const end = source && childOf(source.element, 'w:sdtEndPr')

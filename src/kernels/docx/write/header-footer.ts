@@ -1,10 +1,12 @@
 import { attributeText, declaredPrefixes } from '@/ooxml'
 import {
+  controlledNodes,
   type FieldNode,
   type HeaderFooter,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
   headerFooterVariant,
+  holdsAny,
   type InlineNode,
   markupMatchesRuns,
   type MarkupRevision,
@@ -50,6 +52,7 @@ export function writeReferences(
       const watermark = side === 'header' ? section.watermark : undefined
       const isSame =
         saysTheSame([now.text, now.content], [before.text, before.content]) &&
+        !holdsAny(now.content ?? [], part.save.changedControls) &&
         (side === 'footer' || known?.value.watermark === watermark)
       const reference = childrenNamed(known?.element, `w:${side}Reference`).find(
         ({ attributes }) => (attributes['w:type'] ?? 'default') === variant,
@@ -101,8 +104,9 @@ function writeHeaderPart(
   const path = known ?? editor.freePath(`word/${side}%.xml`)
   const source = openPart(file, path)
   const part = new PartWriter(main.save, path, source.source, source.relationships)
-  const blocks = content.map((one, index) => blockOf(one, `${path} ${index}`))
-  let xml = BlockWriter.write(part, blocks.length > 0 ? blocks : [blockOf({ runs: [] }, `${path} 0`)])
+  const lines = content.length > 0 ? content : [{ runs: [] }]
+  const blocks = lines.map((one, index) => headerBlock(one, `${path} ${index}`))
+  let xml = BlockWriter.writeLines(part, lines, blocks)
   if (watermark) xml = xml.replace(/<\/w:p>/, (end) => (artIn(source.source, watermark) ?? textArt(watermark)) + end)
   const name = side === 'header' ? 'hdr' : 'ftr'
   const rootTag = /<(?:[\w.-]+:)?(?:hdr|ftr)\b[^>]*>/.exec(source.source)?.[0] ?? `<w:${name}${NAMESPACES}>`
@@ -138,14 +142,14 @@ function textArt(text: string): string {
 }
 
 /** A header's paragraph as a block, so that it is written like any other. */
-function blockOf(markup: HeaderFooterMarkup, id: string): WordBlock {
+export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
   if (markup.table) return markup.table
   const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
   const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
   const block: ParagraphBlock = {
     id,
     type: 'paragraph',
-    children: runs.map((run, index) => tracked(nodeOf(run, `${id} ${index}`), run.revision)),
+    children: controlledNodes(runs, id, (run, index) => [tracked(nodeOf(run, `${id} ${index}`), run.revision)]),
     format: { ...format, ...(alignment !== undefined && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId !== undefined && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
@@ -171,7 +175,10 @@ function tracked(node: InlineNode, revision: MarkupRevision | undefined): Inline
 
 function nodeOf(run: HeaderFooterRun, id: string): InlineNode {
   if (run.type === 'object') return run.node
-  if (run.type === 'tab') return { ...run, id, type: 'tab' } as InlineNode
+  if (run.type === 'tab') {
+    const { controls: _, hyperlink: __, ...tab } = run
+    return { ...tab, id } as InlineNode
+  }
   const format = run.format ?? {}
   if (run.type === 'field') {
     const { fieldType, instruction = fieldType, cachedText = '1', locked } = run

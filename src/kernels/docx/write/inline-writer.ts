@@ -5,6 +5,7 @@ import type {
   FieldNode,
   GroupNode,
   InlineNode,
+  ObjectPlacement,
   RevisionNode,
   TextFormat,
   TextNode,
@@ -37,6 +38,9 @@ const isCopiedObject = (node: InlineNode, before: InlineNode): boolean =>
   node.type === 'inlineDrawing' && node.advancedObject !== undefined && node.id !== before.id
 
 const NO_FORMAT: TextFormat = {}
+
+const raised = (node: InlineNode & ObjectPlacement): TextFormat | undefined =>
+  node.__baselineOffsetPt ? { baselineOffsetPt: node.__baselineOffsetPt } : undefined
 
 /** A phonetic guide up to the text below it, and what comes after that text. */
 const RUBY = /^([\s\S]*?<(?:[\w.-]+:)?rubyBase\b[^>]*>)[\s\S]*(<\/(?:[\w.-]+:)?rubyBase>[\s\S]*)$/
@@ -114,7 +118,7 @@ export class InlineWriter {
       case 'inlinePicture':
       case 'inlineShape':
       case 'inlineDrawing':
-        return this.content(writeDrawingNode(this.part, node, source), undefined, source, around)
+        return this.content(writeDrawingNode(this.part, node, source), raised(node), source, around)
       case 'hyperlink': {
         const { url, anchor, tooltip, relationshipId } = node
         const isInside = url?.startsWith('#')
@@ -280,7 +284,7 @@ export class InlineWriter {
 
   private group(node: GroupNode, source: SourceNode | undefined, around: Around): void {
     if (node.contentControlId !== undefined) {
-      const { start, end } = writeControl(this.part.save, node.contentControlId, node.sourcePath)
+      const { start, end } = writeControl(this.part.save, node.contentControlId)
       return this.container(start, node.children, end, around)
     }
     if (node.children.length === 0) return this.marker(node, source, around)

@@ -1,5 +1,5 @@
 import { EditablePart } from '@/ooxml'
-import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
+import { holdsAny, type InlineNode, type NoteSeparator, type NoteSeparators, type WordNote } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
@@ -30,8 +30,9 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Nu
   }
   const gap = labelSeparator === 'tab' ? '\t' : ' '
   const space: InlineNode = { id: `${note.id} gap`, type: 'text', text: gap, format: {} }
-  const blocks = richTextBlocks(bodyOf(note), note.id, customMark === undefined ? [space] : [mark, space])
-  const xml = BlockWriter.write(part, blocks)
+  const lines = bodyOf(note)
+  const blocks = richTextBlocks(lines, note.id, customMark === undefined ? [space] : [mark, space])
+  const xml = BlockWriter.writeLines(part, lines.length > 0 ? lines : [{ runs: [] }], blocks)
   // The note's number stands before everything else in its first paragraph.
   const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
   const withMark =
@@ -80,7 +81,7 @@ export function writeNotes(
   const before = new Map(original.map((note) => [note.id, note]))
   const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
-    if (before.get(note.id) === note) continue
+    if (before.get(note.id) === note && !holdsAny(note.body ?? [], save.changedControls)) continue
     const element = elements.get(numbers.of(note.id))
     const xml = writeNote(part, kind, note, numbers)
     if (element) root.replace(element, xml)

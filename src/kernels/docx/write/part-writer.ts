@@ -57,6 +57,10 @@ export interface SaveContext {
   readonly controls: ReadonlyMap<string, ContentControl>
   /** The controls as they were read, by number. */
   readonly originalControls: ReadonlyMap<string, ContentControl>
+  /** Where they were read. */
+  readonly controlPaths: ReadonlyMap<string, string>
+  /** Those that say something else now. Where they stand isn't theirs. */
+  readonly changedControls: readonly ContentControl[]
   /** Controls round whole blocks by block, the outermost first. */
   readonly controlsByBlock: ReadonlyMap<string, readonly ContentControl[]>
   /** Controls round whole rows by row, the outermost first. */

@@ -1,4 +1,10 @@
-import type { InlineNode, ParagraphBlock, RichTextParagraph, RichTextRun } from '@/word/model'
+import {
+  controlledNodes,
+  type InlineNode,
+  type ParagraphBlock,
+  type RichTextParagraph,
+  type RichTextRun,
+} from '@/word/model'
 
 /** Paragraphs of comments and notes as blocks, so that they are written like all others. */
 export function richTextBlocks(
@@ -12,7 +18,10 @@ export function richTextBlocks(
     type: 'paragraph',
     format,
     ...(styleId !== undefined && { styleId }),
-    children: [...(index === 0 ? lead : []), ...runs.map((run, at) => nodeOf(run, `${key} ${index} ${at}`))],
+    children: [
+      ...(index === 0 ? lead : []),
+      ...controlledNodes(runs, `${key} ${index}`, (run, at) => [nodeOf(run, `${key} ${index} ${at}`)]),
+    ],
   }))
 }
 

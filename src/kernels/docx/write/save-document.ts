@@ -5,6 +5,9 @@ import {
   collectCommentAnchors,
   type CommentReply,
   type ContentControl,
+  controlsRound,
+  headerLines,
+  holdsAny,
   type InlineNode,
   type SectionBreakBlock,
   type WordBlock,
@@ -92,7 +95,8 @@ export class DocumentSaver {
         separators: one.settings[`${kind}Separators`],
       })
       const [now, before] = [notesOf(document), notesOf(original)]
-      if (!saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
+      const hasChangedControl = now.notes.some(({ body = [] }) => holdsAny(body, save.changedControls))
+      if (hasChangedControl || !saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
     }
     if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
     const edit = (kind: string, write: (source: string) => string) => {
@@ -218,6 +222,9 @@ export class DocumentSaver {
     const dirty = dirtyBlocks(document, original)
     const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
     const identities = document.authorIdentities
+    const controls = withoutTypedPlaceholders(document, original)
+    const originalControls = new Map(original.contentControls.map((one) => [one.id, one]))
+    const changedControls = controls.filter((one) => !saysTheSame(factsOf(one), factsOf(originalControls.get(one.id))))
     const paragraphIds = context.paragraphIds
     return {
       editor,
@@ -231,10 +238,12 @@ export class DocumentSaver {
       comments: this.comments,
       durableId: (comment) => this.durableId(comment),
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
-      controls: new Map(withoutTypedPlaceholders(document, original).map((one) => [one.id, one])),
-      originalControls: new Map(original.contentControls.map((one) => [one.id, one])),
-      controlsByBlock: controlsBy(document.contentControls, (one) => (one.rowIds ? undefined : one.rootBlockIds)),
-      controlsByRow: controlsBy(document.contentControls, (one) => one.rowIds),
+      controls: new Map(controls.map((one) => [one.id, one])),
+      originalControls,
+      controlPaths: context.controlPaths,
+      changedControls,
+      controlsByBlock: controlsRound(document.contentControls),
+      controlsByRow: controlsRound(document.contentControls, (one) => one.rowIds),
       paragraphRules: paragraphRules(lists),
       isStrict,
       sectionEnds: new Map(),
@@ -242,7 +251,11 @@ export class DocumentSaver {
       isDirty: (block) => dirty.size > 0 && isDirty(block, dirty),
       isDirtyNode: (node) => dirty.size > 0 && isDirtyNode(node, dirty),
       isSameBlock,
-      isSameSection: (a, b) => a !== undefined && b !== undefined && (a === b || saysTheSame(a, b)),
+      isSameSection: (a, b) =>
+        a !== undefined &&
+        b !== undefined &&
+        (a === b || saysTheSame(a, b)) &&
+        !headerLines(a).some((lines) => holdsAny(lines, changedControls)),
       groupOf: (block) => this.groupOf(block.sourcePath),
       sectionElement: (index) => {
         if (index === original.sections.length - 1) return lastSectionElement(body)
@@ -389,23 +402,10 @@ function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySe
   return dirty
 }
 
-/** The controls round each block or row, the outermost first. */
-function controlsBy(
-  controls: readonly ContentControl[],
-  covered: (control: ContentControl) => readonly string[] | undefined,
-): ReadonlyMap<string, readonly ContentControl[]> {
-  const byId = new Map<string, ContentControl[]>()
-  for (const control of controls) {
-    if (control.inlineNodeId !== undefined) continue
-    for (const id of covered(control) ?? []) {
-      const list = byId.get(id)
-      if (list) list.push(control)
-      else byId.set(id, [control])
-    }
-  }
-  const size = (control: ContentControl) => covered(control)!.length
-  for (const list of byId.values()) if (list.length > 1) list.sort((a, b) => size(b) - size(a))
-  return byId
+/** What a control says itself, wherever it stands. */
+function factsOf(control: ContentControl | undefined): Partial<ContentControl> {
+  const { blockIds: _, rootBlockIds: __, rowIds: ___, inlineNodeId: ____, ...facts } = control ?? {}
+  return facts
 }
 
 const emptyPart = (kind: string, isStrict: boolean): string =>

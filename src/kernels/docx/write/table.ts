@@ -334,7 +334,7 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
       const covered = new Set(control.rowIds)
       let end = index + 1
       while (end < to && covered.has(table.rows[end]!.id)) end++
-      const around = writeControl(part.save, control.id, writer.controlPath(control, row))
+      const around = writeControl(part.save, control.id)
       out += around.start + writeRows(index, end, depth + 1) + around.end
       index = end
     }

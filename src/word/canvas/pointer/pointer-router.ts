@@ -116,7 +116,9 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     selectObjectFromClick,
     onClick(event) {
       const target = targetOf(event)
-      if (!target || target.closest('[data-word-canvas-overlay]')) return
+      // A note that is edited has a canvas of its own, which lies over this one.
+      const overlay = target?.closest('[data-word-canvas-overlay]')
+      if (!target || (overlay && event.currentTarget instanceof Node && event.currentTarget.contains(overlay))) return
       const controlId = target.closest(`[${marks.contentControlId}]`)?.getAttribute(marks.contentControlId)
       if (controlId) emit('contentControlSelect', controlId, event)
       if (target.closest(`[${marks.embeddedOpen}]`)) {

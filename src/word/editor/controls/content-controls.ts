@@ -8,6 +8,7 @@ import {
   inlineOffsetOf,
   isControlInText,
   paragraphsOf,
+  sideTextsWith,
   type TextRange,
   type WordDocument,
   type WordSelection,
@@ -15,6 +16,7 @@ import {
 import { applyContentControlBindings, type AppliedBindings, type ApplyBindingsOptions } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
+import { collectNoteReferences } from '../references/notes'
 
 /** Named regions of the document that are filled in, locked or bound to data. */
 export interface DocxContentControls {
@@ -78,6 +80,8 @@ export function useDocxContentControls(
     | 'applyChange'
     | 'setEditorSelection'
     | 'revealBlock'
+    | 'revealHeaderFooter'
+    | 'revealInlineObject'
     | 'showDock'
     | 'focusDocument'
   >,
@@ -111,6 +115,20 @@ export function useDocxContentControls(
     // After the selection, which forgets the choice.
     chosenId.value = id
     editor.showDock('content-controls')
+    if (!isInView && first === undefined) void revealBeside(control)
+  }
+
+  /** Headers are shown, and notes; their text is typed where they are edited. */
+  async function revealBeside(control: ContentControl) {
+    const home = sideTextsWith(document(), control)[0]?.home
+    if (home && 'sectionId' in home) await editor.revealHeaderFooter(home)
+    else if (home?.kind === 'textBox') {
+      const place = findInlineNode(document(), home.drawingId)
+      if (place) await editor.revealInlineObject(home.drawingId, place.paragraph.id)
+    } else if (home) {
+      const note = collectNoteReferences(document(), home.kind).find(({ noteId }) => noteId === home.id)
+      if (note) await editor.revealInlineObject(note.nodeId, note.blockId)
+    }
   }
 
   function insert(command: DocxCommand<'contentControl.insert'>) {

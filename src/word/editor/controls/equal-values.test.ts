@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ContentControl, createParagraph, type WordDocument } from '@/word/model'
+import { type ContentControl, createBlankDocument, createParagraph, type WordDocument } from '@/word/model'
 import { aligningCommands, sharedPlaces } from './equal-values'
 
 test('controls that share their source take the value of the one that has changed', () => {
@@ -14,10 +14,11 @@ test('controls that share their source take the value of the one that has change
   expect(aligningCommands(document, [controls], new Map())).toEqual([])
 })
 
-test('controls of headers are left alone', () => {
+test('a control of the header belongs to them, one whose text is gone does not', () => {
   const binding = { xpath: '/title' }
-  const contentControls = ['p1', 'p2', 'header'].map((id): ContentControl => ({ id, blockIds: [id], binding }))
-  const blocks = [createParagraph('p1', 'Ann'), createParagraph('p2', 'Ann')]
-  const document = { blocks, contentControls } as unknown as WordDocument
-  expect(sharedPlaces(document).map((controls) => controls.map(({ id }) => id))).toEqual([['p1', 'p2']])
+  const contentControls = ['p1', 'header', 'gone'].map((id): ContentControl => ({ id, blockIds: [id], binding }))
+  const header = { content: [{ runs: [{ text: 'Ann', controls: ['header'] }] }] }
+  const document = { ...createBlankDocument(''), blocks: [createParagraph('p1', 'Ann')], contentControls }
+  const places = sharedPlaces({ ...document, sections: [{ id: 's', header }] })
+  expect(places.map((controls) => controls.map(({ id }) => id))).toEqual([['p1', 'header']])
 })

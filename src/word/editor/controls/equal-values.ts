@@ -16,7 +16,7 @@ export interface DocxEqualValues {
   alignBoundControls(): void
 }
 
-/** Those with text in the body that share their place, by the place. Headers show the value from the next opening on. */
+/** Those that share their place, by the place. */
 export function sharedPlaces(document: WordDocument): readonly (readonly ContentControl[])[] {
   const places = new Map<string, ContentControl[]>()
   for (const control of document.contentControls) {

@@ -1,11 +1,12 @@
-import type {
-  InlineNode,
-  NoteSeparator,
-  NoteSeparators,
-  ParagraphBlock,
-  RichTextRun,
-  WordNote,
-  WordSettings,
+import {
+  controlledNodes,
+  type InlineNode,
+  type NoteSeparator,
+  type NoteSeparators,
+  type ParagraphBlock,
+  type RichTextRun,
+  type WordNote,
+  type WordSettings,
 } from '@/word/model'
 import type { NoteKind } from './note-numbers'
 
@@ -24,7 +25,7 @@ function makeParagraphs(note: WordNote, kind: NoteKind): ParagraphBlock[] {
     const id = `word-layout-${kind}-${note.id}-${index}`
     const { runs } = content
     const { format, styleId } = 'format' in content || 'styleId' in content ? content : {}
-    const children = runs.flatMap((run, at) => inlinesOf(run, `${id}-${at}`))
+    const children = controlledNodes<RichTextRun>(runs, id, (run, at) => inlinesOf(run, `${id}-${at}`))
     const mark = index === 0 ? markOf(note, kind, id) : []
     return {
       id,

@@ -1,4 +1,5 @@
 import {
+  controlledNodes,
   type HeaderFooter,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
@@ -97,9 +98,11 @@ function runningParagraph(
   return {
     id,
     type: 'paragraph',
-    children: runs.flatMap((run, index) =>
-      withChange(run.revision, `${id}-${index}`, inlineOf(run, `${id}-${index}`, fieldText, base)),
-    ),
+    children: controlledNodes(runs, id, (run, index) => {
+      const nodes = inlineOf(run, `${id}-${index}`, fieldText, base)
+      const link = run.hyperlink && { ...run.hyperlink, id: `${id}-${index}-link`, type: 'hyperlink' as const }
+      return withChange(run.revision, `${id}-${index}`, link ? [{ ...link, children: nodes }] : nodes)
+    }),
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),

@@ -1,8 +1,9 @@
 import type { ContentControl } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import { inlineText, isEmptyInlines } from '../text/text'
-import { findBlock, findInlineNode, walkBlocks } from '../text/walk'
+import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
+import { blockPlainText, inlineText, isEmptyInlines } from '../text/text'
+import { findBlock, findInlineNode, walkBlocks, walkInlineNodes } from '../text/walk'
 
 /** A control as hosts and panels see it. */
 export type ListedContentControl = Omit<ContentControl, 'importedShowingPlaceholder'> & {
@@ -19,19 +20,45 @@ export function publicContentControl(document: WordDocument, control: ContentCon
   return { ...listed, showingPlaceholder }
 }
 
-/** Controls of headers, footers and notes are only listed: no command reaches them. */
-export const isControlInText = (document: WordDocument, { blockIds = [] }: ContentControl): boolean =>
+export const isControlInBody = (document: WordDocument, { blockIds = [] }: ContentControl): boolean =>
   blockIds.length === 0 || blockIds.some((id) => findBlock(document, id) !== undefined)
+
+/** Whether the control stands anywhere: in the body, a header, a footer, a note or a text box. */
+export const isControlInText = (document: WordDocument, control: ContentControl): boolean =>
+  isControlInBody(document, control) || sideTextsWith(document, control).length > 0
 
 /** The text that a control holds, with a line for each paragraph. Objects among it count for nothing. */
 export const contentControlText = (document: WordDocument, control: ContentControl): string =>
   contentOf(document, control).text.replaceAll('\uFFFC', '')
+
+function sideContentOf(lines: readonly SideLine[], { id, blockIds = [] }: ContentControl) {
+  const texts = lines.flatMap((line): string[] => {
+    const isWhole = line.controls?.includes(id)
+    const runs = isWhole ? line.runs : line.runs.filter((run) => run.controls?.includes(id))
+    const own = blockOfLine(line)
+    if (!own) return isWhole || runs.length > 0 ? [plainRunsText(runs)] : []
+    if (isWhole) return [blockPlainText(own)]
+    const held: string[] = []
+    walkInlineNodes([own], (node) => {
+      if (node.type === 'inlineGroup' && node.contentControlId === id) held.push(inlineText(node.children))
+    })
+    if (held.length > 0) return held
+    walkBlocks([own], (block) => {
+      if (block.type === 'paragraph' && blockIds.includes(block.id)) held.push(inlineText(block.children))
+    })
+    return held
+  })
+  const text = texts.join('\n')
+  return { isEmpty: text === '', text }
+}
 
 function contentOf(
   document: WordDocument,
   control: ContentControl,
 ): { readonly isEmpty: boolean; readonly text: string } {
   const { inlineNodeId, rootBlockIds, blockIds } = control
+  const [beside] = isControlInBody(document, control) ? [] : sideTextsWith(document, control)
+  if (beside) return sideContentOf(beside.lines, control)
   if (inlineNodeId !== undefined) {
     const node = findInlineNode(document, inlineNodeId)?.node
     const children = node?.type === 'inlineGroup' ? node.children : []

@@ -4,10 +4,16 @@ import type { TextRange } from './position'
 
 /** Comments, tracked changes, content controls and notes: what stands beside the text and points into it. */
 
-export interface RichTextRun {
+/** What plain runs of text lie in. */
+export interface RunSurroundings {
+  readonly hyperlink?: { readonly url?: string; readonly anchor?: string; readonly tooltip?: string }
+  /** Content controls within the paragraph, the outermost first. */
+  readonly controls?: readonly string[]
+}
+
+export interface RichTextRun extends RunSurroundings {
   readonly text: string
   readonly format?: TextFormat
-  readonly hyperlink?: { readonly url?: string; readonly anchor?: string; readonly tooltip?: string }
   readonly field?: { readonly instruction: string }
   readonly revision?: MarkupRevision
 }
@@ -16,6 +22,8 @@ export interface RichTextParagraph {
   readonly runs: readonly RichTextRun[]
   readonly format?: ParagraphFormat
   readonly styleId?: string
+  /** Content controls round the whole paragraph, the outermost first. */
+  readonly controls?: readonly string[]
 }
 
 /** Where a comment or change in a header or footer lies. */

@@ -1,3 +1,4 @@
+import type { RunSurroundings } from './annotation'
 import type { PropertyRevision, TableBlock } from './block'
 import type { LineHeightRule, ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
@@ -24,16 +25,15 @@ export interface NoteSettings {
   readonly numberingRestart?: 'continuous' | 'eachSect' | 'eachPage'
 }
 
-export interface HeaderFooterTextRun {
+export interface HeaderFooterTextRun extends RunSurroundings {
   readonly type?: 'text'
   readonly text: string
   readonly format?: TextFormat
-  readonly hyperlink?: { readonly url?: string; readonly anchor?: string; readonly tooltip?: string }
   readonly field?: { readonly instruction: string }
   readonly revision?: MarkupRevision
 }
 
-export interface HeaderFooterFieldRun {
+export interface HeaderFooterFieldRun extends RunSurroundings {
   readonly type: 'field'
   readonly fieldType: string
   readonly instruction?: string
@@ -43,14 +43,14 @@ export interface HeaderFooterFieldRun {
   readonly revision?: MarkupRevision
 }
 
-export interface HeaderFooterTabRun {
+export interface HeaderFooterTabRun extends RunSurroundings {
   readonly type: 'tab'
   readonly positional?: { readonly relativeTo?: string; readonly alignment?: string; readonly leader?: string }
   readonly format?: TextFormat
   readonly revision?: MarkupRevision
 }
 
-export interface HeaderFooterObjectRun {
+export interface HeaderFooterObjectRun extends RunSurroundings {
   readonly type: 'object'
   readonly node: PictureNode | ShapeNode | DrawingNode | InlineNode
   readonly partPath?: string
@@ -68,6 +68,8 @@ export interface HeaderFooterMarkup {
   readonly styleId?: string
   readonly tabStops?: readonly TabStop[]
   readonly table?: TableBlock
+  /** Content controls round the whole paragraph or table, the outermost first. */
+  readonly controls?: readonly string[]
   /** The package part that it came from. */
   readonly partPath?: string
   readonly lineHeightRule?: LineHeightRule

@@ -2,7 +2,6 @@ import {
   type ContentControl,
   type ContentControlBinding,
   type DocxCommand,
-  isControlInText,
   throwIfAborted,
   WordEditorError,
 } from '@/word/model'
@@ -129,11 +128,6 @@ export async function applyContentControlBindings(
   for (const [index, request] of bound.entries()) {
     throwIfAborted(signal, operation)
     const { control, binding } = request
-    if (!isControlInText(document, control)) {
-      const message = 'Content controls of headers, footers and notes can’t be filled.'
-      diagnostics.push(diagnose(request, 'invalid-value', message, message))
-      continue
-    }
     const value = answers.get(control.id)
     if (value === undefined || value === null || (Array.isArray(value) && value.length === 0)) {
       const message = `No value was returned for ${binding.key}.`

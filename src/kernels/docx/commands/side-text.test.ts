@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
+import { contentControlText, type DocxCommand, headerFooterVariant, type WordDocument } from '@/word/model'
+import { body, openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+const W14 = 'xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"'
+const control = (id: number, properties: string, content: string) =>
+  `<w:sdt><w:sdtPr><w:id w:val="${id}"/>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+const list = '<w:dropDownList><w:listItem w:displayText="One" w:value="1"/></w:dropDownList>'
+const box = '<w14:checkbox><w14:checked w14:val="0"/></w14:checkbox>'
+const link = `<w:hyperlink w:anchor="there">${words('link')}</w:hyperlink>`
+
+const header =
+  `<w:p>${words('Client: ')}${control(1, list, words('One'))}${words(' ')}${control(2, box, words('☐'))} ${link}</w:p>` +
+  control(3, '<w:docPartObj/>', `<w:p>${words('whole')}</w:p><w:p>${words('lines')}</w:p>`) +
+  `<w:tbl><w:tr><w:tc><w:p>${control(4, '<w:text/>', words('cell'))}</w:p></w:tc></w:tr></w:tbl><w:p/>`
+const note = `<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${control(5, '<w:date/>', words('today'))}</w:p>`
+
+const type = (kind: string) => `application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml`
+const opened = () =>
+  openDocument({
+    body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
+    parts: [
+      { path: 'word/header1.xml', kind: 'header', type: type('header'), text: `<w:hdr ${W} ${W14}>${header}</w:hdr>` },
+      {
+        path: 'word/footnotes.xml',
+        kind: 'footnotes',
+        type: type('footnotes'),
+        text: `<w:footnotes ${W}><w:footnote w:id="1">${note}</w:footnote></w:footnotes>`,
+      },
+    ],
+  })
+
+const textsOf = (document: WordDocument) =>
+  Object.fromEntries(document.contentControls.map((one) => [one.id, contentControlText(document, one)]))
+
+const before = { 1: 'One', 2: '☐', 3: 'whole\nlines', 4: 'cell', 5: 'today' }
+
+test.each<[name: string, command: (document: WordDocument) => DocxCommand, changed: Record<string, string>]>([
+  [
+    'text typed beside them',
+    ({ sections: [section] }) => {
+      const lines = headerFooterVariant(section!.header, 'default').content!
+      const [first, ...rest] = lines
+      const content = [{ ...first!, runs: [{ text: 'The ' }, ...first!.runs] }, ...rest]
+      return { type: 'headerFooter.set', sectionId: section!.id, kind: 'header', content }
+    },
+    {},
+  ],
+  [
+    'the text of one',
+    () => ({ type: 'contentControl.data.set', id: '1', values: [{ kind: 'text', text: 'Two' }] }),
+    { 1: 'Two' },
+  ],
+  [
+    'a check box',
+    () => ({ type: 'checkBox.update', target: { kind: 'contentControl', id: '2' }, checked: true }),
+    { 2: '☒' },
+  ],
+  [
+    'whole paragraphs',
+    () => ({ type: 'contentControl.data.set', id: '3', values: [{ kind: 'text', text: 'x\ny\nz' }] }),
+    { 3: 'x\ny\nz' },
+  ],
+  [
+    'one in a table',
+    () => ({ type: 'contentControl.data.set', id: '4', values: [{ kind: 'text', text: 'b' }] }),
+    { 4: 'b' },
+  ],
+  [
+    'one in a note',
+    () => ({ type: 'contentControl.data.set', id: '5', values: [{ kind: 'text', text: '1 May' }] }),
+    { 5: '1 May' },
+  ],
+  ['a title', () => ({ type: 'contentControl.update', id: '5', title: 'Day' }), {}],
+])('content controls of headers and notes outlive changes there: %s', (_, command, changed) => {
+  const kernel = opened()
+  expect(textsOf(kernel.document)).toEqual(before)
+  run(kernel, command(kernel.document))
+  const after = { ...before, ...changed }
+  expect(textsOf(kernel.document)).toEqual(after)
+  const bytes = kernel.save()
+  const again = new WordKernel()
+  again.open(bytes)
+  expect(textsOf(again.document)).toEqual(after)
+  const facts = (one: WordDocument) => one.contentControls.map(({ type, title }) => [type, title])
+  expect(facts(again.document)).toEqual(facts(kernel.document))
+  const saved = new OpenXmlPackage(bytes)
+  expect(saved.load('word/header1.xml')).toContain('w:displayText="One"')
+  expect(saved.load('word/header1.xml')).toContain('w:anchor="there"')
+})

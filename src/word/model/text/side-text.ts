@@ -1,0 +1,207 @@
+import type { ContentControl, RichTextParagraph, RunSurroundings, WordNote } from '../records/annotation'
+import type { WordBlock } from '../records/block'
+import type { GroupNode, InlineNode } from '../records/inline'
+import type { WordDocument } from '../records/document'
+import type { HeaderFooterMarkup, WordSection } from '../records/section'
+import type { PlainRun } from './marked-runs'
+import { walkBlocks, walkInlineNodes } from './walk'
+
+/*
+ * Text beside the body. Headers, footers and notes hold it in plain runs that name the content controls round them; to be
+ * shown, written or edited they become blocks like those of the body, with records of their controls that point to these
+ * blocks. Text boxes have blocks of their own.
+ */
+
+/** A block of a text box. */
+interface BoxLine {
+  readonly runs: readonly never[]
+  readonly controls?: undefined
+  readonly block: WordBlock
+}
+
+/** A paragraph of a header, footer or note, or what stands in its place. */
+export type SideLine = HeaderFooterMarkup | RichTextParagraph | BoxLine
+
+/** The block that a line is made of, where it isn't made of runs. */
+export const blockOfLine = (line: SideLine): WordBlock | undefined =>
+  'block' in line ? line.block : 'table' in line ? line.table : undefined
+
+/** The nodes of runs. Neighbours in the same content control stand in one group. */
+export function controlledNodes<Run extends RunSurroundings>(
+  runs: readonly Run[],
+  id: string,
+  nodesOf: (run: Run, index: number) => readonly InlineNode[],
+): InlineNode[] {
+  if (!runs.some(({ controls }) => controls)) return runs.flatMap(nodesOf)
+  const group = (from: number, to: number, depth: number): InlineNode[] => {
+    const nodes: InlineNode[] = []
+    for (let at = from; at < to;) {
+      const controlId = runs[at]!.controls?.[depth]
+      let end = at + 1
+      if (controlId === undefined) nodes.push(...nodesOf(runs[at]!, at))
+      else {
+        while (end < to && runs[end]!.controls?.[depth] === controlId) end++
+        const children = group(at, end, depth + 1).filter((node) => node.type !== 'text' || node.text !== '')
+        const control: GroupNode = {
+          id: `${id}-control-${controlId}`,
+          type: 'inlineGroup',
+          contentControlId: controlId,
+          children,
+        }
+        nodes.push(control)
+      }
+      at = end
+    }
+    return nodes
+  }
+  return group(0, runs.length, 0)
+}
+
+/** The text of runs, without what a pending change deletes. */
+export const plainRunsText = (runs: readonly PlainRun[]): string =>
+  runs
+    .map((run) => {
+      if (run.revision?.type === 'delete') return ''
+      if ('text' in run) return run.text
+      return run.type === 'field' ? (run.cachedText ?? '') : run.type === 'tab' ? '\t' : ''
+    })
+    .join('')
+
+function idsInside(block: WordBlock | undefined): string[] {
+  const ids: string[] = []
+  if (block) walkBlocks([block], ({ id }) => void ids.push(id))
+  return ids
+}
+
+/** The records of the content controls that stand in some lines, pointing to the blocks made from these. */
+export function controlsOfLines(
+  lines: readonly SideLine[],
+  blocks: readonly WordBlock[],
+  records: readonly ContentControl[],
+): ContentControl[] {
+  if (records.length === 0) return []
+  const inline = new Map<string, Pick<ContentControl, 'inlineNodeId' | 'blockIds'>>()
+  walkInlineNodes(blocks, (node, { id }) => {
+    if (node.type === 'inlineGroup' && node.contentControlId !== undefined)
+      inline.set(node.contentControlId, { inlineNodeId: node.id, blockIds: [id] })
+  })
+  const around = new Map<string, WordBlock[]>()
+  for (const [index, { controls = [] }] of lines.entries()) {
+    for (const id of controls) around.set(id, [...(around.get(id) ?? []), blocks[index]!])
+  }
+  const inside = new Set(blocks.flatMap(idsInside))
+  return records.flatMap((record): ContentControl[] => {
+    const { inlineNodeId: _, ...control } = record
+    const place = inline.get(record.id)
+    if (place) return [{ ...control, ...place }]
+    const roots = around.get(record.id)
+    if (roots) return [{ ...control, blockIds: roots.flatMap(idsInside), rootBlockIds: roots.map(({ id }) => id) }]
+    return record.blockIds?.some((id) => inside.has(id)) ? [record] : []
+  })
+}
+
+/** The controls round each block, the outermost first. */
+export function controlsRound(
+  controls: readonly ContentControl[],
+  covered: (control: ContentControl) => readonly string[] | undefined = (one) =>
+    one.rowIds ? undefined : one.rootBlockIds,
+): ReadonlyMap<string, readonly ContentControl[]> {
+  const byId = new Map<string, ContentControl[]>()
+  for (const control of controls) {
+    if (control.inlineNodeId !== undefined) continue
+    for (const id of covered(control) ?? []) {
+      const list = byId.get(id)
+      if (list) list.push(control)
+      else byId.set(id, [control])
+    }
+  }
+  const size = (control: ContentControl) => covered(control)!.length
+  for (const list of byId.values()) if (list.length > 1) list.sort((a, b) => size(b) - size(a))
+  return byId
+}
+
+/** Which content controls stand in some lines, those of their tables too. */
+export function controlIdsIn(lines: readonly SideLine[], found = new Set<string>()): ReadonlySet<string> {
+  for (const line of lines) {
+    for (const id of line.controls ?? []) found.add(id)
+    for (const { controls = [] } of line.runs) for (const id of controls) found.add(id)
+    const block = blockOfLine(line)
+    if (!block) continue
+    walkInlineNodes([block], (node) => {
+      if (node.type === 'inlineGroup' && node.contentControlId !== undefined) found.add(node.contentControlId)
+    })
+  }
+  return found
+}
+
+const CONTENTS = { default: 'content', first: 'firstPageContent', even: 'evenPageContent' } as const
+
+/** The text of one header, footer or note. */
+export interface SideText {
+  readonly home:
+    | { readonly kind: 'header' | 'footer'; readonly sectionId: string; readonly variant: keyof typeof CONTENTS }
+    | { readonly kind: 'footnote' | 'endnote'; readonly id: string }
+    | { readonly kind: 'textBox'; readonly drawingId: string; readonly elementId: string }
+  readonly lines: readonly SideLine[]
+}
+
+const headersOf = ({ id: sectionId, ...section }: WordSection): SideText[] =>
+  (['header', 'footer'] as const).flatMap((kind) =>
+    (['default', 'first', 'even'] as const).flatMap((variant) => {
+      const lines = section[kind]?.[CONTENTS[variant]]
+      return lines ? [{ home: { kind, sectionId, variant }, lines }] : []
+    }),
+  )
+
+const notesOf = (notes: readonly WordNote[], kind: 'footnote' | 'endnote'): SideText[] =>
+  notes.flatMap(({ id, body }) => (body ? [{ home: { kind, id }, lines: body }] : []))
+
+/** The contents of a section's headers and footers. */
+export const headerLines = (section: WordSection): (readonly SideLine[])[] =>
+  headersOf(section).map(({ lines }) => lines)
+
+const sideTexts = ({ sections, footnotes, endnotes }: WordDocument): SideText[] => [
+  ...sections.flatMap(headersOf),
+  ...notesOf(footnotes, 'footnote'),
+  ...notesOf(endnotes, 'endnote'),
+]
+
+const holders = new WeakMap<readonly SideLine[], ReadonlySet<string>>()
+
+/** Whether a content control stands in some lines. */
+export function holdsControl(lines: readonly SideLine[], { id, blockIds = [] }: ContentControl): boolean {
+  let held = holders.get(lines)
+  if (!held) {
+    const inside = lines.flatMap((line) => idsInside(blockOfLine(line)))
+    holders.set(lines, (held = new Set([...controlIdsIn(lines), ...inside.map((id) => `in ${id}`)])))
+  }
+  return held.has(id) || blockIds.some((one) => held.has(`in ${one}`))
+}
+
+export const holdsAny = (lines: readonly SideLine[], controls: readonly ContentControl[]): boolean =>
+  controls.some((control) => holdsControl(lines, control))
+
+const boxes = new WeakMap<WordBlock, readonly SideText[]>()
+
+function textBoxesIn(block: WordBlock): readonly SideText[] {
+  let found = boxes.get(block)
+  if (found) return found
+  const texts: SideText[] = []
+  walkInlineNodes([block], (node) => {
+    if (node.type !== 'inlineDrawing') return
+    for (const { id: elementId, textBlocks } of node.elements) {
+      if (!textBlocks) continue
+      const lines = textBlocks.map((one): SideLine => ({ runs: [], block: one }))
+      texts.push({ home: { kind: 'textBox', drawingId: node.id, elementId }, lines })
+    }
+  })
+  boxes.set(block, (found = texts))
+  return found
+}
+
+/** The headers, footers, notes and text boxes that hold a content control. Sections may share a header. */
+export function sideTextsWith(document: WordDocument, control: ContentControl): readonly SideText[] {
+  const holds = ({ lines }: SideText) => holdsControl(lines, control)
+  const found = sideTexts(document).filter(holds)
+  return found.length > 0 ? found : document.blocks.flatMap(textBoxesIn).filter(holds)
+}
