@@ -82,6 +82,8 @@ export interface AiCommandServiceTexts extends AiBatchTexts {
   readonly untyped: (commandIndex: number) => string
   /** The host stores nothing. */
   readonly notSaving?: string
+  /** A read was meant for another revision, or the document changed while it was read. */
+  readonly movedRead?: string
   /** Content was to be taken or inserted at another revision than the document's. */
   readonly transferRevision?: Readonly<Record<'capture' | 'insert', AiRevisionTexts>>
 }
@@ -94,6 +96,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   /** The family's table. It may replace commands that the service brings itself. */
   readonly commands: readonly AiCommand<Context>[]
   readonly fieldTexts?: AiFieldTexts
+  /** What the family says of commands that the service brings itself, by their types. */
+  readonly descriptions?: Readonly<Record<string, string>>
   /** How `manifest.get` shows the input of commands unless it is told. */
   readonly manifestFormat?: AiManifestRequest['format']
   readonly dialect?: AiSchemaDialect
@@ -104,6 +108,8 @@ export interface AiCommandServiceOptions<Context> extends AiFamilyDescription {
   readonly unknownCode?: string
   /** The code for failures that have none of their own; "ActionFailed" unless the family has another. */
   readonly failureCode?: string
+  /** How callers get at what an error had to leave out. */
+  readonly diagnosticsHint?: string
   /** What answers to reads say beside their values. */
   readonly readReceipt?: Readonly<Record<string, unknown>>
   /**
@@ -143,7 +149,7 @@ interface Entry<Context> {
   readonly descriptor: AiCommandDescriptor
 }
 
-const diagnosticsHint = 'Use resource.materialize with fullContent.handle in the same Host.'
+const usualDiagnosticsHint = 'Use resource.materialize with fullContent.handle in the same Host.'
 const maxInlineIds = 256
 
 /**
@@ -251,7 +257,8 @@ export class AiCommandService<Context = unknown> {
       })
     } catch (failure) {
       if (this.#options.getRevision() === revision) markUnchanged(failure)
-      throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint: diagnosticsHint } })
+      const { diagnosticsHint: readHint = usualDiagnosticsHint } = this.#options
+      throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint } })
     }
   }
 
@@ -261,7 +268,8 @@ export class AiCommandService<Context = unknown> {
   }
 
   #addCommands(): void {
-    const { commands, fieldTexts, manifestFormat, transfer, resourceOptions, hostCommands } = this.#options
+    const { commands, fieldTexts, descriptions, manifestFormat, transfer, resourceOptions, hostCommands } =
+      this.#options
     const unlessHost = (isOffered: unknown) => () => (isOffered ? undefined : this.#texts.unavailable)
     const shared: AiCommand<Context>[] = [
       ...discoveryCommands<Context>((request) =>
@@ -281,7 +289,10 @@ export class AiCommandService<Context = unknown> {
         : command.schema
       add({ ...command, schema })
     }
-    for (const command of shared) if (!this.#entries.has(command.type)) add(command)
+    for (const command of shared) {
+      const { type, description } = command
+      if (!this.#entries.has(type)) add({ ...command, description: descriptions?.[type] ?? description })
+    }
 
     const groups = new Set([...this.#entries.values()].map(({ command }) => command.group))
     const services = { readResource: (handle: string) => this.resources.read(handle) }
@@ -364,7 +375,7 @@ export class AiCommandService<Context = unknown> {
   ): Promise<AiCommandResult> {
     const { getRevision, readReceipt } = this.#options
     const revision = getRevision()
-    this.#assertRevision(baseRevision, { required: false })
+    this.#assertReadRevision(baseRevision)
     const context = this.getContext()
     const values = await Promise.all(
       rows.map(async (row, commandIndex) => {
@@ -375,8 +386,17 @@ export class AiCommandService<Context = unknown> {
       }),
     )
     // Answers from two revisions together would mislead.
-    this.#assertRevision(revision)
+    this.#assertReadRevision(revision)
     return { success: true, revision, noop: true, ...readReceipt, values }
+  }
+
+  #assertReadRevision(baseRevision: unknown): void {
+    const { movedRead } = this.#texts
+    const revision = this.#options.getRevision()
+    if (movedRead !== undefined && Number.isInteger(baseRevision) && baseRevision !== revision) {
+      throw this.#error('RevisionConflict', movedRead, { path: 'baseRevision', details: { baseRevision, revision } })
+    }
+    this.#assertRevision(baseRevision, { required: false })
   }
 
   async #write(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {

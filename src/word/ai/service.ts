@@ -154,6 +154,7 @@ export class DocxAiAdapter {
     const writes = wordWriteCommands({
       resolvesPaths: Boolean(resolveResource),
       transfers: Boolean(contentTransfer),
+      plannedTypes: this.semanticTypes,
       ...(tagCodec?.schema && { tagSchema: tagCodec.schema }),
     })
     this.service = new AiCommandService<WordAiContext>({
@@ -168,7 +169,15 @@ export class DocxAiAdapter {
       statedLimits: { maxInsertedTextLength, maxResponseBytes: this.maxResponseBytes },
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
       error: wordAiError,
+      descriptions: {
+        'resource.get': "Read metadata for a temporary resource: a rendered figure PNG or a read's `fullContent` JSON.",
+        'resource.materialize':
+          'Ask the Host to materialize a temporary resource (figure PNG, `fullContent` JSON) at a Host-controlled temporary path.',
+        'resource.release': 'Release a temporary resource handle.',
+      },
+      diagnosticsHint: 'Read complete diagnostics using resource.materialize with fullContent.handle in this Host.',
       texts: {
+        movedRead: 'The read revision changed; reread context and restart pagination.',
         readOnly:
           'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.',
       },

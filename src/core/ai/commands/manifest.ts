@@ -24,8 +24,8 @@ export interface AiCommandDescriptor {
   readonly paged?: boolean
   /** What the caller needs first, and where it comes from. */
   readonly prerequisite?: string
-  /** Changes that the command counts as, where it isn't one. */
-  readonly actionCost?: string
+  /** How many changes the command counts as. */
+  readonly actionCost?: number | string
 }
 
 /** A descriptor as a manifest lists it: with its schema only when the caller asked for that command. */

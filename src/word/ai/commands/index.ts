@@ -14,6 +14,8 @@ export interface OfferedWrites {
   readonly resolvesPaths: boolean
   /** The host keeps captured content. */
   readonly transfers: boolean
+  /** Commands that are worked out to others before they run. */
+  readonly plannedTypes: ReadonlySet<string>
   /** Of tags of content controls, where the host shows them in a form of its own. */
   readonly tagSchema?: AiSchemaRecord
 }
@@ -44,8 +46,15 @@ const COSTS: Readonly<Record<string, string>> = {
   'range.deleteBetween': 'number of tables in the inclusive range plus 1 if it contains paragraphs',
 }
 
+const PLANNED_COST = 'Expanded atomically before execution; result.semantic.actionCount reports actual cost.'
+
 /** The changes that connected applications can make to a Word document. The commands of one call are one step. */
-export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: OfferedWrites): readonly AiCommand[] =>
+export const wordWriteCommands = ({
+  resolvesPaths,
+  transfers,
+  plannedTypes,
+  tagSchema,
+}: OfferedWrites): readonly AiCommand[] =>
   [
     ...textCommands,
     ...tableCommands,
@@ -57,11 +66,11 @@ export const wordWriteCommands = ({ resolvesPaths, transfers, tagSchema }: Offer
     ...(transfers ? [transferInsertCommand] : []),
   ].map((command) => {
     const { type } = command
-    const [prerequisite, actionCost] = [PREREQUISITES[type], COSTS[type]]
+    const prerequisite = PREREQUISITES[type]
     return {
       ...(tagSchema ? withTagSchema(command, tagSchema) : command),
       ...(prerequisite && { prerequisite }),
-      ...(actionCost && { actionCost }),
+      actionCost: plannedTypes.has(type) ? PLANNED_COST : (COSTS[type] ?? 1),
     }
   })
 
