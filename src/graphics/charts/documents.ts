@@ -1,7 +1,7 @@
 import { OpenXmlPackage, parseXmlString, serializeXmlString } from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { childrenOf, descendantsOf, plotsOf, chartParts } from './model/chart-xml'
-import { parseDrawingmlChart, readRenderChart, type RenderChart } from './model'
+import { isStackedChart, parseDrawingmlChart, readRenderChart, type RenderChart } from './model'
 import { chartFamily, is3DChart } from './kinds'
 import { renderChartNode } from './slides'
 import { changeDescribed } from './write'
@@ -106,7 +106,7 @@ export const documents: readonly DocumentKind[] = [
           )
           const hasValues = chart.series.some(({ values }) => values.some((value) => value !== null && value !== 0))
           if (hasValues && shapes.length === 0) throw new Error(`${name} (${chart.type}) draws nothing`)
-          const isStacked = chart.grouping === 'stacked' || chart.grouping === 'percentStacked'
+          const isStacked = isStackedChart(chart)
           if (chart.type?.startsWith('bar') && !chart.chartTypes && !chart.axes?.value?.logBase)
             checkBars(name, chart, shapes)
           if (/^(?:line|scatter|bubble)/.test(chart.type ?? '') && !chart.chartTypes && !isStacked)

@@ -18,11 +18,17 @@ export interface ChartKind {
   readonly settings?: readonly [before: string, after: string]
   /** How the newer kinds are called in their parts. */
   readonly layoutId?: string
+  /** Where labels can stand. Other programs refuse a file that says anything else. */
+  readonly labelPositions?: readonly string[]
 }
 
 const BAR = ['barDir grouping varyColors', 'gapWidth overlap'] as const
 const BAR_3D = ['barDir grouping varyColors', 'gapWidth shape'] as const
 const OF_PIE = ['ofPieType varyColors', 'gapWidth secondPieSize serLines'] as const
+
+const AT_BARS = { labelPositions: ['ctr', 'inEnd', 'inBase', 'outEnd'] }
+const AT_POINTS = { labelPositions: ['ctr', 'l', 'r', 't', 'b'] }
+const AT_SLICES = { labelPositions: ['bestFit', 'ctr', 'inEnd', 'outEnd'] }
 
 const row = <const Name extends string, const Element extends string, const Family extends ChartFamily>(
   name: Name,
@@ -43,23 +49,25 @@ const row = <const Name extends string, const Element extends string, const Fami
 })
 
 const rows = [
-  row('column', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'col' }),
-  row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'bar' }),
-  row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker']),
+  row('column', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'col', ...AT_BARS }),
+  row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'bar', ...AT_BARS }),
+  row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker'], AT_POINTS),
   row('area', 'areaChart', 'area', 'category', 'fill', ['grouping varyColors', '']),
-  row('pie', 'pieChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng']),
+  row('pie', 'pieChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng'], AT_SLICES),
   row('doughnut', 'doughnutChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng holeSize']),
-  row('scatter', 'scatterChart', 'ownAxes', 'values', 'points', ['scatterStyle varyColors', '']),
-  row('bubble', 'bubbleChart', 'ownAxes', 'values', 'fill', ['varyColors', 'bubbleScale showNegBubbles']),
-  row('radar', 'radarChart', 'ownAxes', 'category', 'line', ['radarStyle varyColors', '']),
-  row('stock', 'stockChart', 'line', 'category', 'points', ['', 'hiLowLines']),
+  row('scatter', 'scatterChart', 'ownAxes', 'values', 'points', ['scatterStyle varyColors', ''], AT_POINTS),
+  row('bubble', 'bubbleChart', 'ownAxes', 'values', 'fill', ['varyColors', 'bubbleScale showNegBubbles'], AT_POINTS),
+  row('radar', 'radarChart', 'ownAxes', 'category', 'line', ['radarStyle varyColors', ''], {
+    labelPositions: ['outEnd'],
+  }),
+  row('stock', 'stockChart', 'line', 'category', 'points', ['', 'hiLowLines upDownBars'], AT_POINTS),
   row('column3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'col' }),
   row('bar3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'bar' }),
   row('line3D', 'line3DChart', 'line', 'depth', 'fill', ['grouping varyColors', '']),
   row('area3D', 'area3DChart', 'area', 'depth', 'fill', ['grouping varyColors', '']),
-  row('pie3D', 'pie3DChart', 'pie', 'none', 'slices', ['varyColors', '']),
-  row('pieOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'pie' }),
-  row('barOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'bar' }),
+  row('pie3D', 'pie3DChart', 'pie', 'none', 'slices', ['varyColors', ''], AT_SLICES),
+  row('pieOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'pie', ...AT_SLICES }),
+  row('barOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'bar', ...AT_SLICES }),
   row('surface', 'surfaceChart', 'surface', 'depth', 'fill', ['wireframe', '']),
   row('surface3D', 'surface3DChart', 'surface', 'depth', 'fill', ['wireframe', '']),
   row('treemap', 'treemapChart', 'ownAxes', 'none', 'fill', undefined, { layoutId: 'treemap' }),
@@ -100,6 +108,13 @@ export function chartKind(
     kind.ofPieType === (ofPieType === 'bar' ? 'bar' : kind.ofPieType && 'pie')
   return sharing.find(isMeant) ?? sharing[0]
 }
+
+export const isStackedGrouping = (grouping: string | undefined): boolean =>
+  grouping === 'stacked' || grouping === 'percentStacked'
+
+/** Where the labels of a chart can stand. Above a bar that has others on it there is no room. */
+export const labelPositionsOf = ({ labelPositions = [] }: ChartKind, grouping?: string): readonly string[] =>
+  isStackedGrouping(grouping) ? labelPositions.filter((position) => position !== 'outEnd') : labelPositions
 
 export const is3DChart = (element: string | undefined): boolean => element?.endsWith('3DChart') ?? false
 

@@ -1,4 +1,4 @@
-import { chartFamily } from '../kinds'
+import { chartFamily, isStackedGrouping } from '../kinds'
 
 /** A chart as slides draw it. Lengths are units of the drawing, a quarter of a point. */
 export interface RenderChart {
@@ -302,8 +302,7 @@ export interface ChartElementRecord {
   readonly height?: number
 }
 
-export const isStackedChart = ({ grouping }: Pick<RenderChart, 'grouping'>): boolean =>
-  grouping === 'stacked' || grouping === 'percentStacked'
+export const isStackedChart = ({ grouping }: Pick<RenderChart, 'grouping'>): boolean => isStackedGrouping(grouping)
 
 /** Columns and lines in one plot. */
 export const isCombinationChart = ({ series }: Pick<RenderChart, 'series'>): boolean =>

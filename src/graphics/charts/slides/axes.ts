@@ -2,8 +2,8 @@ import type { RenderAxis, RenderChart, RenderSeries } from '../model/render-char
 import { type AxisPlace, appendAxisLine, appendScaleLabels, appendScaleTicks, isHidden } from './axis-parts'
 import { appendCategoryTicks, categoryAxisOf, chartCategoryCenters, horizontalCenters } from './category-axis'
 import { appendValueGridlines } from './gridlines'
-import { applyChartSvgTextStyle } from './label-texts'
-import { appendSvg, type ChartBox, type ChartPaper, classes, numberFact, rounded } from './svg'
+import { applyChartSvgTextStyle, drawnFontSize } from './label-texts'
+import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, numberFact, rounded } from './svg'
 import {
   chartCategoryAxisCrossing,
   type ChartValueScale,
@@ -125,8 +125,14 @@ export function appendScatterValueAxes(paper: ChartPaper, series: readonly Rende
 /** Titles stand outside of the labels, however wide these are. */
 const titleLeft = ({ svg, plot }: ChartPaper): number =>
   Math.max(3.4, Math.min(plot.x - 8, plot.x - (numberFact(svg, 'plotInsetLeft') ?? 0) + 4.4))
-const titleBelow = ({ svg, plot }: ChartPaper): number =>
-  plot.y + plot.height + ((numberFact(svg, 'plotInsetBottom') ?? 12) > 12 ? 10 : 11)
+function titleBelow({ svg, plot }: ChartPaper, axis: RenderAxis | undefined): number {
+  const size = axis?.titleStyle?.fontSize ? drawnFontSize(svg, axis.titleStyle.fontSize) : TITLE_SIZE
+  const inset = numberFact(svg, 'plotInsetBottom') ?? 12
+  const end = numberFact(svg, 'roomUnderAxis') ?? 1
+  return Math.min(chartSize(svg).height, plot.y + plot.height + inset) - end - 0.35 * size
+}
+
+const TITLE_SIZE = 3.4
 
 function appendChartAxisTitle(
   { context, svg, prefix }: ChartPaper,
@@ -142,7 +148,7 @@ function appendChartAxisTitle(
     x: cx,
     y: cy,
     'text-anchor': 'middle',
-    'font-size': 3.4,
+    'font-size': TITLE_SIZE,
     'font-weight': 600,
     fill: '#24292f',
     transform: angle === undefined ? undefined : `rotate(${angle} ${cx} ${cy})`,
@@ -157,7 +163,7 @@ export function appendChartAxisTitles(paper: ChartPaper, chart: RenderChart, isH
   const category = categoryAxisOf(chart)
   const [beside, below] = isHorizontal ? [category, value] : [value, category]
   const [cx, cy] = [x + width / 2, y + height / 2]
-  appendChartAxisTitle(paper, below, [cx, titleBelow(paper)])
+  appendChartAxisTitle(paper, below, [cx, titleBelow(paper, below)])
   appendChartAxisTitle(paper, beside, [titleLeft(paper), isHorizontal ? cy : cy - 1], { angle: -90 })
   if (isHorizontal) return
   const secondary = { angle: 90, role: 'secondaryValue', name: 'chart-secondary-value-axis-title' }
@@ -169,6 +175,6 @@ export function appendScatterValueAxisTitles(paper: ChartPaper, chart: RenderCha
   const { x, y } = scatterAxes(chart)
   const xLook = { role: 'xValue', name: 'chart-x-value-axis-title' }
   const yLook = { angle: -90, role: 'value', name: 'chart-y-value-axis-title' }
-  appendChartAxisTitle(paper, x, [left + width / 2, titleBelow(paper)], xLook)
+  appendChartAxisTitle(paper, x, [left + width / 2, titleBelow(paper, x)], xLook)
   appendChartAxisTitle(paper, y, [titleLeft(paper), top + height / 2 - 1], yLook)
 }

@@ -46,18 +46,17 @@ export const placeOnScale = (scale: ChartValueScale, { x, y, width, height }: Ch
 
 /** The ticks whose labels have room, above each other or side by side. */
 export function ticksOf(
-  svg: Element,
+  { svg, plot }: Pick<ChartPaper, 'svg' | 'plot'>,
   axis: RenderAxis | undefined,
   scale: ChartValueScale,
   runs: Direction,
-  height = 42,
 ): number[] {
   const unit = axis?.majorUnit ?? scale.majorUnit
   const all = chartTickValues(scale.min, scale.max, unit, axis?.logBase)
   const size = fontSizeOf(svg, axis?.textStyle)
   const { factor } = chartDisplayUnits(axis?.displayUnits)
   const longest = Math.max(1, ...all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat).length))
-  const room = runs === 'across' ? 80 / ((longest + 1) * size * 0.55) : height / (size * 1.2)
+  const room = runs === 'across' ? plot.width / ((longest + 1) * size * 0.55) : plot.height / (size * 1.2)
   return chartTickValues(scale.min, scale.max, unit, axis?.logBase, clamped(Math.floor(room) + 1, 2, 13))
 }
 
@@ -125,7 +124,7 @@ export function appendScaleTicks(
   if (isHidden(axis)) return
   const placeOf = placeOnScale(scale, paper.plot, place.runs)
   for (const level of levels) {
-    const values = level === 'major' ? ticksOf(paper.svg, axis, scale, place.runs) : chartMinorValues(axis, scale)
+    const values = level === 'major' ? ticksOf(paper, axis, scale, place.runs) : chartMinorValues(axis, scale)
     const ticks = values.map((value) => ({ value, place: placeOf(value) }))
     appendAxisTicks(paper, place, level, axis, ticks)
   }
@@ -143,12 +142,13 @@ interface LabelStyle {
 
 /** The labels of a value axis and the text that says what they are counted in. */
 export function appendScaleLabels(
-  { context, svg, plot, prefix }: ChartPaper,
+  paper: ChartPaper,
   axis: RenderAxis | undefined,
   { runs, at, isFar }: AxisPlace,
   scale: ChartValueScale,
-  { role, className, unitsClass, unitsSize, percent = false, ticks = ticksOf(svg, axis, scale, runs) }: LabelStyle,
+  { role, className, unitsClass, unitsSize, percent = false, ticks = ticksOf(paper, axis, scale, runs) }: LabelStyle,
 ): void {
+  const { context, svg, plot, prefix } = paper
   const position = axis?.tickLabelPosition ?? 'nextTo'
   if (isHidden(axis) || position === 'none') return
   const { factor, label } = chartDisplayUnits(axis?.displayUnits)

@@ -5,7 +5,16 @@ import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, 
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
 import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
 import { fitCategoryNames, lineHeight } from './category-names'
-import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, factOf, rounded, setAttributes } from './svg'
+import {
+  appendSvg,
+  type ChartBox,
+  type ChartPaper,
+  chartSize,
+  classes,
+  numberFact,
+  rounded,
+  setAttributes,
+} from './svg'
 import { chartCategoryCount } from './value-scale'
 
 export const categoryAxisOf = (chart: RenderChart): RenderAxis | undefined => chart.axes?.category ?? chart.axes?.date
@@ -60,8 +69,11 @@ function appendCategoryLabels(runs: Direction) {
     )
     const size = fontSizeOf(svg, axis?.textStyle)
     const isAcross = runs === 'across'
-    const gap = (isAcross ? plot.width : plot.height) / Math.max(1, categories.length)
-    const lowest = factOf(svg, 'chartLegendPosition') === 'b' ? 5.5 : 1
+    const [one, other] = centers
+    const band = (isAcross ? plot.width : plot.height) / Math.max(1, categories.length)
+    const gap = one === undefined || other === undefined ? band : Math.abs(other - one)
+    const title = axis?.title ? 1.3 * fontSizeOf(svg, axis.titleStyle) : 0
+    const lowest = (numberFact(svg, 'roomUnderAxis') ?? 1) + title
     const room = chartSize(svg).height - lowest - plot.y - plot.height - Math.max(4, 1.3 * size)
     const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
     const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))

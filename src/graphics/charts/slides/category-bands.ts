@@ -67,7 +67,8 @@ export function barBands(length: number, series: readonly RenderSeries[], chart:
 export const linePointStep = (plot: ChartBox, count: number, chart: RenderChart): number =>
   standsBetween(chart) ? plot.width / count : count > 1 ? plot.width / (count - 1) : 0
 
-const standsBetween = ({ axes }: RenderChart): boolean => axes?.value?.crossBetween === 'between'
+/** Whether points stand in the middle of their category, not on its edge. */
+export const standsBetween = ({ axes }: RenderChart): boolean => axes?.value?.crossBetween === 'between'
 
 /** The x of a point of a line or an area: from edge to edge, or in the middle of its category if the axis says so. */
 export function linePointX(plot: ChartBox, plotIndex: number, count: number, chart: RenderChart): number {

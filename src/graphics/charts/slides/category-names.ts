@@ -14,10 +14,13 @@ const LINE = 1.15
 const MOST_LINES = 3
 /** What slanting names may take under a plot. */
 const MOST_DEPTH = 13
+/** With so many of its letters a name at an angle says more than its first words. */
+const MANY_LETTERS = 8
+const FEWEST_LETTERS = 5
 
 const widthOf = (text: string, size: number): number => text.length * size * LETTER
 
-/** Names in full when they fit, else in several lines, else at an angle; dates and numbers leave some out. */
+/** Names in full when they fit, else in several lines, at an angle or cut; dates and numbers leave some out. */
 export function fitCategoryNames(
   texts: readonly string[],
   size: number,
@@ -36,19 +39,29 @@ export function fitCategoryNames(
   const widest = Math.max(...texts.map((text) => widthOf(text, size))) + 1
   if (widest <= step) return single(skip)
   if (texts.some((text) => /\p{L}{2}/u.test(text))) {
-    const lines = texts.map((text) => wrapped(text, (line) => widthOf(line, size) + 0.8 <= step))
+    const hasRoom = (line: string) => widthOf(line, size) + 0.8 <= step
+    const lines = texts.map((text) => wrapped(text, hasRoom))
     const most = Math.max(...lines.map(({ length }) => length))
-    const fits = lines.every((parts) => parts.every((part) => widthOf(part, size) + 0.8 <= step))
-    const depth = (most - 1) * LINE * size
-    if (fits && most <= MOST_LINES && depth <= room) return { lines, skip, isAngled: false, depth }
-    const letters = Math.floor(Math.min(room, MOST_DEPTH) / (0.71 * size * LETTER))
-    if (step >= 1.3 * size && letters >= 8) {
+    const fits = lines.every((parts) => parts.every(hasRoom))
+    const shown = Math.min(MOST_LINES, 1 + Math.floor(room / (LINE * size)))
+    if (fits && most <= shown) return { lines, skip, isAngled: false, depth: (most - 1) * LINE * size }
+    const letters = step < 1.3 * size ? 0 : Math.floor(Math.min(room, MOST_DEPTH) / (0.71 * size * LETTER))
+    if (fits && shown > 1 && letters < MANY_LETTERS) {
+      const begun = lines.map((parts) => (parts.length > shown ? cutAfter(parts, shown, hasRoom) : parts))
+      return { lines: begun, skip, isAngled: false, depth: (shown - 1) * LINE * size }
+    }
+    if (letters >= FEWEST_LETTERS) {
       const cut = texts.map((text) => [text.length > letters ? `${text.slice(0, letters - 1)}…` : text])
       const longest = Math.max(...cut.map(([text]) => widthOf(text!, size)))
       return { lines: cut, skip, isAngled: true, depth: 0.71 * longest }
     }
   }
   return single(Math.max(skip, Math.ceil(widest / gap)))
+}
+
+function cutAfter(lines: readonly string[], count: number, hasRoom: (line: string) => boolean): string[] {
+  const last = `${lines[count - 1]!}…`
+  return [...lines.slice(0, count - 1), hasRoom(last) ? last : last.replace(/.…$/su, '…')]
 }
 
 /** Each line takes as many words as fit. */

@@ -9,6 +9,8 @@ import {
   type RenderSeries,
 } from '../model/render-chart'
 import { formatChartAxisValue, formatChartCategoryAxisValue, formatChartValue } from '../value-formats'
+import { scatterAxes } from './axes'
+import { standsBetween } from './category-bands'
 import { fitCategoryNames } from './category-names'
 import {
   applyChartSvgTextStyle,
@@ -328,13 +330,23 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   return rounded(clamped(longest * size * 0.52 + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 
-/** What names in several lines, or at an angle, take under their first line. */
-function namesDepth(chart: RenderChart, axis: RenderAxis | undefined, textScale: number, room: number): number {
-  const categories = chartCategoriesOf(chart.series)
-  if (axis?.visible === false || axis?.tickLabelPosition === 'none' || categories.length === 0) return 0
-  const texts = categories.map((text) => String(formatChartCategoryAxisValue(text, axis?.numberFormat, chart.date1904)))
-  return fitCategoryNames(texts, labelSize(axis, textScale), room / texts.length).depth
-}
+const textsOf = (chart: RenderChart, axis: RenderAxis | undefined): string[] =>
+  chartCategoriesOf(chart.series).map((text) =>
+    String(formatChartCategoryAxisValue(text, axis?.numberFormat, chart.date1904)),
+  )
+
+const showsLabels = (axis: RenderAxis | undefined): boolean =>
+  axis?.visible !== false && axis?.tickLabelPosition !== 'none'
+
+/** What the title of an axis takes beside its labels. */
+const titleRoom = (axis: RenderAxis | undefined, textScale: number): number =>
+  axis?.title === undefined || axis.visible === false
+    ? 0
+    : 1.3 * Math.min(LARGEST_TEXT, ((axis.titleStyle?.fontSize ?? 10) / 4) * textScale)
+
+/** Under a plot, for its legend and the edge. */
+export const roomUnderAxis = ({ legend }: Pick<RenderChart, 'legend'>): number =>
+  legend && legend.visible !== false && (legend.position ?? 'b') === 'b' ? 5.5 : 1
 
 /** What the axes need around a plot, so that nothing is cut or lies over a title. */
 export function plotInsets(
@@ -343,32 +355,52 @@ export function plotInsets(
   width = 100,
 ): { left: number; right: number; bottom: number; labels: number } {
   const isHorizontal = isHorizontalBarChart(chart)
+  const family = chartFamily(chart.type)
   const { value, category, date } = chart.axes ?? {}
-  const [beside, under] = isHorizontal ? [category ?? date, value] : [value, category ?? date]
-  const isShown = beside?.visible !== false && beside?.tickLabelPosition !== 'none'
-  const longest = Math.max(0, ...chartCategoriesOf(chart.series).map(({ length }) => length))
+  const isByValue = chart.type === 'scatterChart' || chart.type === 'bubbleChart'
+  const across = isByValue ? scatterAxes(chart).x : (category ?? date)
+  const [beside, under] = isHorizontal ? [across, value] : [value, across]
+  const namesBeside =
+    family === 'surface' ? chart.series.map(({ name }) => name ?? '') : chartCategoriesOf(chart.series)
+  const longest = Math.max(0, ...namesBeside.map(({ length }) => length))
   const names = Math.min(0.42 * width, longest * labelSize(beside, textScale) * 0.54 + 2.5)
   const widest = Math.max(
     estimateValueAxisLabelWidth(chart, textScale) ?? 0,
     value?.position === 'r' ? 0 : tickWidth(chart, 'value', textScale),
   )
-  const labels = !isShown ? 0 : isHorizontal ? names : widest
-  const hasAxes = chartFamily(chart.type) !== 'pie'
-  const isByValue = chart.type === 'scatterChart' || chart.type === 'bubbleChart'
+  const labels = !showsLabels(beside) ? 0 : isHorizontal || family === 'surface' ? names : widest
+  const hasAxes = family !== 'pie'
   const atRight = value?.position === 'r' ? 'value' : 'secondaryValue'
   const opposite = isHorizontal || isByValue ? 0 : tickWidth(chart, atRight, textScale)
   const hasTitle = chart.axes?.[atRight]?.title !== undefined
-  const legendIsBelow = chart.legend && chart.legend.visible !== false && (chart.legend.position ?? 'b') === 'b'
-  const left = hasAxes ? Math.max(10, labels + 2 + (beside?.title && beside.visible !== false ? 5 : 0)) : 10
+  const hasTitles = isByValue || /^(?:bar|line|area)$/.test(family ?? '')
+  const besideTitle = hasTitles ? titleRoom(beside, textScale) : 0
+  const left = hasAxes ? Math.max(10, labels + 2 + (besideTitle && Math.max(5, besideTitle))) : 10
   const right = opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0
-  const hasNamesBelow = !isHorizontal && /^(?:bar|line|area)$/.test(chartFamily(chart.type) ?? '')
+
+  const hasNamesBelow = !isHorizontal && /^(?:bar|line|area|surface)$/.test(family ?? '') && showsLabels(across)
+  const texts = hasNamesBelow ? textsOf(chart, across) : []
+  const size = labelSize(under, textScale)
   const legendRoom = chart.legend?.position === 'r' || chart.legend?.position === 'l' ? 0.2 * width : 5
-  const namesBelow = hasNamesBelow ? namesDepth(chart, under, textScale, width - left - right - legendRoom) : 0
+  // The first and the last name stand half outside where points begin at the edge.
+  const isAtEdge = (family === 'line' || family === 'area') && !standsBetween(chart) && texts.length > 1
+  const gapIn = (across: number) => across / Math.max(1, texts.length - (isAtEdge ? 1 : 0))
+  const half = (text = '') => Math.min(gapIn(width - left - legendRoom), text.length * size * 0.54) / 2 + 0.5
+  const [first, last] = isAtEdge ? [half(texts[0]), half(texts.at(-1))] : [0, 0]
+  const [start, end] = [Math.max(left, first), Math.max(right, last > 5 ? last : 0)]
+  const depth =
+    texts.length > 0 ? fitCategoryNames(texts, size, gapIn(width - start - Math.max(end, legendRoom))).depth : 0
+  const highest = under === value || isByValue ? 5.2 : 4
+  const hasLabels = showsLabels(under) && chart.type !== 'radarChart'
+  const labelRoom = hasLabels ? Math.max(highest, 1.3 * size) + 0.3 * size + 0.7 + depth : 1
+  const room = roomUnderAxis(chart)
+  const least = room > 1 ? 12 : 8.5
   return {
-    left,
-    right,
-    bottom:
-      (legendIsBelow ? 12 : 8.5) + (under?.title && under.visible !== false ? 5 : 0) + Math.max(0, namesBelow - 2),
+    left: rounded(start),
+    right: end,
+    bottom: hasAxes
+      ? rounded(Math.max(least, labelRoom + (hasTitles ? titleRoom(under, textScale) : 0) + room))
+      : least,
     labels: hasAxes ? labels : 0,
   }
 }

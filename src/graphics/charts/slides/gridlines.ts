@@ -43,15 +43,9 @@ function lineAround({ x, y, width, height }: ChartBox, runs: Direction, at: numb
     : `M${rounded(x)} ${rounded(at)}l${dx} ${-dy}H${rounded(x + width + dx)}`
 }
 
-function valueLines(
-  { svg, plot }: ChartPaper,
-  level: Level,
-  axis: RenderAxis,
-  scale: ChartValueScale,
-  runs: Direction,
-) {
-  const placeOf = placeOnScale(scale, plot, runs)
-  const values = level === 'major' ? ticksOf(svg, axis, scale, runs) : chartMinorValues(axis, scale)
+function valueLines(paper: ChartPaper, level: Level, axis: RenderAxis, scale: ChartValueScale, runs: Direction) {
+  const placeOf = placeOnScale(scale, paper.plot, runs)
+  const values = level === 'major' ? ticksOf(paper, axis, scale, runs) : chartMinorValues(axis, scale)
   return values.map((value) => ({ value, at: placeOf(value) }))
 }
 

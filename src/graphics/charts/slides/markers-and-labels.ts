@@ -79,7 +79,8 @@ export function appendChartMarker(
     ...(path ? { d: path } : { cx: rounded(x), cy: rounded(y), r: rounded(radius) }),
     fill: marker?.color ?? chartPointColor(series, point, index),
   })
-  applyChartLineStyle(element, marker?.line, marker?.lineColor ?? chartSeriesLineColor(series, index), 0.6)
+  // Three quarters of a point.
+  applyChartLineStyle(element, marker?.line, marker?.lineColor ?? chartSeriesLineColor(series, index), 0.19)
   return element
 }
 

@@ -3,7 +3,7 @@ import { formatChartAxisValue, formatChartCategoryAxisValue } from '../value-for
 import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
 import { appendScaleLabels, fontSizeOf, ticksOf } from './axis-parts'
 import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
-import { appendChartLegend } from './legend'
+import { appendChartLegend, renderChartLegend } from './legend'
 import { appendLineChart } from './lines'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
 import {
@@ -26,7 +26,13 @@ import {
   rounded,
   setFacts,
 } from './svg'
-import { chartCategoryCount, type ChartValueScale, computeChartValueScale, isFiniteValue } from './value-scale'
+import {
+  chartCategoryCount,
+  chartTickValues,
+  type ChartValueScale,
+  computeChartValueScale,
+  isFiniteValue,
+} from './value-scale'
 
 function radarGeometry(plot: ChartBox, { min, max }: ChartValueScale, categoryCount: number) {
   const [cx, cy] = [plot.x + plot.width / 2, plot.y + plot.height / 2]
@@ -63,8 +69,9 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
   const web = { ...plot, x: plot.x + names, width: plot.width - 2 * names }
   const axis = chart.axes?.value
   const plain = computeChartValueScale(series, axis)
+  const spokeOf = (height: number) => ({ svg, plot: { x: 0, y: 0, width: 0, height } })
   // As many rings as have room for their numbers, the last one around them all.
-  const [outer = 0, next = 0] = ticksOf(svg, axis, plain, 'up', Math.min(web.width, web.height) / 2 - 4)
+  const [outer = 0, next = 0] = ticksOf(spokeOf(Math.min(web.width, web.height) / 2 - 4), axis, plain, 'up')
   const majorUnit = axis?.logBase ? undefined : Math.abs(outer - next) || undefined
   const scale = majorUnit ? computeChartValueScale(series, { ...axis, majorUnit }) : plain
   const geometry = radarGeometry(web, scale, count)
@@ -72,7 +79,7 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
   /** Upwards from the middle. */
   const spoke = { ...paper, plot: { x: cx, y: cy - radius, width: 0, height: radius } }
   const all = Array.from({ length: count }, (_, category) => category)
-  const ticks = ticksOf(svg, { ...axis, ...(majorUnit && { majorUnit }) }, scale, 'up', radius + 4)
+  const ticks = ticksOf(spokeOf(radius + 4), { ...axis, ...(majorUnit && { majorUnit }) }, scale, 'up')
   for (const value of ticks) {
     const grid = appendSvg(context, svg, 'polygon', {
       class: classes(prefix, 'chart-radar-grid'),
@@ -244,8 +251,10 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
     const place = { x: rounded(plot.x - 2), y: rounded(plot.y + (row + 0.5) * height + 1.1) }
     const facts = { class: classes(prefix, 'chart-surface-series-label'), 'data-chart-series-index': row }
     const look = { 'text-anchor': 'end', 'font-size': 2.8, fill: '#57606a' }
-    const letters = Math.max(5, Math.floor((plot.x - 2) / 1.5))
-    appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, truncateChartText(one.name, letters))
+    const textStyle = categoryAxisOf(chart)?.textStyle
+    const letters = Math.max(5, Math.floor((plot.x - 2) / (fontSizeOf(svg, textStyle) * 0.5)))
+    const label = appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, truncateChartText(one.name, letters))
+    applyChartSvgTextStyle(label, textStyle)
   }
 
   if (isWireframe || isContour || is3D) {
@@ -265,8 +274,17 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
     }
   }
   const centers = Array.from({ length: columns }, (_, column) => rounded(plot.x + (column + 0.5) * width))
-  appendCategoryAxisLabels(paper, series, centers, undefined)
-  appendChartLegend(context, svg, series, chart.type)
+  appendCategoryAxisLabels(paper, series, centers, categoryAxisOf(chart), chart.date1904)
+  // The colours say how large a value is, not whose it is.
+  const { min, max, majorUnit } = computeChartValueScale(series, chart.axes?.value)
+  const steps = chartTickValues(min, max, majorUnit).toSorted((a, b) => a - b)
+  const named = steps.map((value) => formatChartAxisValue(value, chart.axes?.value?.numberFormat))
+  renderChartLegend(context, svg, {
+    family: 'series',
+    indices: () => [...steps.slice(1).keys()],
+    color: (index) => chartSurfaceRampColor(ratioOf((steps[index]! + steps[index + 1]!) / 2)),
+    text: (index) => `${named[index]} – ${named[index + 1]}`,
+  })
 }
 
 function appendSurfaceWire(

@@ -10,6 +10,7 @@ import {
   chartViewBoxSize,
   legendShift,
   plotInsets,
+  roomUnderAxis,
   titleBand,
 } from './frame'
 import { chartFontFallbacks, textStyleFacts } from './label-texts'
@@ -75,6 +76,7 @@ export function renderChartNode(
       plotInsetLeft: insets.left,
       plotInsetRight: rounded(insets.right),
       plotInsetBottom: insets.bottom,
+      roomUnderAxis: roomUnderAxis(chart),
       ...textStyleFacts('legendText', legend?.textStyle),
       ...textStyleFacts('dataTableText', chart.dataTable?.textStyle),
     })

@@ -119,7 +119,8 @@ export function computeChartValueScale(
     x: (value, left, width) => rounded(left + ratio(value) * width),
     verticalRangeStart: (a, b, bottom, height) => rounded(bottom - Math.max(ratio(a), ratio(b)) * height),
     horizontalRangeStart: (a, b, left, width) => rounded(left + Math.min(ratio(a), ratio(b)) * width),
-    rangeSize: (a, b, length) => rounded(Math.max(1, Math.abs(ratio(a) - ratio(b)) * length)),
+    // The smallest values can still be seen; nothing stands for none.
+    rangeSize: (a, b, length) => (a === b ? 0 : rounded(Math.max(0.2, Math.abs(ratio(a) - ratio(b)) * length))),
     verticalBarStart: (value, bottom, height) => scale.verticalRangeStart(foot, value, bottom, height),
     horizontalBarStart: (value, left, width) => scale.horizontalRangeStart(foot, value, left, width),
     barSize: (value, length) => scale.rangeSize(foot, value, length),

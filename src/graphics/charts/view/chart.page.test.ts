@@ -9,15 +9,23 @@ import UiChart from './UiChart.vue'
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
 
-const show = (type: string, categories: readonly string[], ...values: number[][]) => {
+const show = (type: string, categories: readonly string[], values: readonly number[][], width = 480) => {
   const series = values.map((one, index) => ({ name: `Series ${index + 1} of this year`, values: one, categories }))
-  const markup = newChartMarkup({ type, title: 'Sales', legend: { position: 'r' }, series })
+  const axes = { category: { title: 'Region' }, value: { title: 'Tins' } }
+  const markup = newChartMarkup({ type, title: 'Sales', legend: { position: 'b' }, axes, series })
   const chart = readRenderChart(parseXmlString(markup))
-  return mount(UiChart, { props: { width: 480, height: 288, chart }, attachTo: document.body })
+  return mount(UiChart, { props: { width, height: 0.6 * width, chart }, attachTo: document.body })
 }
 
 test('columns are as high as their values, and choose their series', () => {
-  const chart = show('column', ['Q1', 'Q2'], [10, 20], [5, 40])
+  const chart = show(
+    'column',
+    ['Q1', 'Q2'],
+    [
+      [10, 20],
+      [5, 40],
+    ],
+  )
   const bars = Array.from(
     (chart.element as HTMLElement).querySelectorAll<SVGGraphicsElement>('rect.qrn-kit-pptx-chart-series'),
   )
@@ -27,9 +35,12 @@ test('columns are as high as their values, and choose their series', () => {
   expect(chart.emitted('selectSeries')).toEqual([[1]])
 })
 
-test.each(MADE_CHART_KINDS)('no text of a $name chart leaves it or lies over another', ({ name }) => {
+const SIZES = MADE_CHART_KINDS.flatMap(({ name }) => [480, 320].map((width) => ({ name, width })))
+
+test.each(SIZES)('no text of a $name chart $width wide leaves it or lies over another', ({ name, width }) => {
   const long = ['A region with quite a long name', 'Another one', 'North', 'South', 'East']
-  const element = show(name, long, [123_456, 98_000, 1, 7000, 9]).element as HTMLElement
+  const values = [123_456, 98_000, 1, 7000, 9]
+  const element = show(name, long, name === 'stock' ? [values, values, values] : [values], width).element as HTMLElement
   const frame = element.getBoundingClientRect()
   const boxes = Array.from(element.querySelectorAll('text'), (text) => ({
     text: text.textContent,

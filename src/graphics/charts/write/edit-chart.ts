@@ -4,14 +4,16 @@ import {
   EditablePart,
   newEditableElement as newElement,
 } from '@/ooxml'
-import { type ChartKind, chartKind } from '../kinds'
+import { type ChartKind, chartKind, labelPositionsOf } from '../kinds'
 import type { RenderSeries } from '../model/render-chart'
+import { changeKind, dress, keepLabelsPlaced, straightenTitle } from './change-kind'
 import {
   axesMarkup,
   cachedCells,
   canBeSmooth,
   errorBarsMarkup,
   ChartRefusal,
+  checkSeriesCount,
   lineMarkup,
   madeKind,
   type NewChartSeries,
@@ -21,7 +23,6 @@ import {
   titleMarkup,
   trendlineMarkup,
   GRIDLINES,
-  view3DMarkup,
 } from './new-chart'
 import { formulaOf, parseRange } from './workbook'
 
@@ -141,6 +142,7 @@ export class ChartEdit {
     const [plot] = this.plots
     if (!plot) throw new ChartRefusal('InvalidAction', 'The chart has no plot for the data.')
     const kind = kindOfPlot(plot)
+    if (this.plots.length === 1) checkSeriesCount(kind, series.length)
     const isPoints = kind.axes === 'values'
     const column = (number: number, row: number, count: number) => ({
       sheet: 'Sheet1',
@@ -205,8 +207,10 @@ export class ChartEdit {
   format(action: ChartFormatChange): void {
     const { chartType, grouping, barDirection, title, legendPosition, dataLabels, dataLabelPosition, varyColors } =
       action
-    if (chartType !== undefined) this.changeType(chartType, grouping, barDirection)
-    else {
+    if (chartType !== undefined) {
+      const change = { type: chartType, ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
+      changeKind(this.chart, this.plots[0] && kindOfPlot(this.plots[0]), change)
+    } else {
       for (const plot of this.plots) {
         if (grouping !== undefined && plot.child('c:grouping')) {
           plot.put(newElement('c:grouping', { val: grouping }))
@@ -214,6 +218,7 @@ export class ChartEdit {
             if (grouping === 'clustered') plot.remove('c:overlap')
             else plot.put(newElement('c:overlap', { val: '100' }))
           }
+          keepLabelsPlaced(plot, kindOfPlot(plot))
         }
         if (barDirection !== undefined && plot.child('c:barDir')) {
           plot.put(newElement('c:barDir', { val: barDirection }))
@@ -229,7 +234,11 @@ export class ChartEdit {
       this.chart.child('c:legend')?.put(newElement('c:overlay', { val: action.legendOverlay ? '1' : '0' }))
     }
     if (varyColors !== undefined) {
-      for (const plot of this.plots) plot.put(newElement('c:varyColors', { val: varyColors ? '1' : '0' }))
+      for (const plot of this.plots) {
+        if (kindOfPlot(plot).settings?.[0].includes('varyColors')) {
+          plot.put(newElement('c:varyColors', { val: varyColors ? '1' : '0' }))
+        }
+      }
     }
     if (dataLabels !== undefined || dataLabelPosition !== undefined) this.changeLabels(dataLabels, dataLabelPosition)
     this.changeAxes(action)
@@ -240,48 +249,7 @@ export class ChartEdit {
       if (!axis.name.endsWith('Ax')) continue
       const isValue = axis.name === 'c:valAx'
       axis.put(newElement('c:axPos', { val: isLying === isValue ? 'b' : 'l' }))
-    }
-  }
-
-  private changeType(type: string, grouping: string | undefined, barDirection: string | undefined): void {
-    const settings = { series: [], ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
-    const kind = madeKind(type, settings)
-    const old = this.series
-    const [first] = this.plots
-    const before = first ? kindOfPlot(first) : kind
-    const isPoints = kind.axes === 'values'
-    const changesAxes = isPoints !== (before.axes === 'values')
-    const renamed = old.map(({ element }) => {
-      const children = element.children.flatMap((child): EditableElement[] => {
-        const renames: Readonly<Record<string, string>> = isPoints
-          ? { 'c:cat': 'c:xVal', 'c:val': 'c:yVal' }
-          : { 'c:xVal': 'c:cat', 'c:yVal': 'c:val' }
-        const name = changesAxes ? renames[child.name] : undefined
-        if (name) return [newElement(name, {}, child.children)]
-        const isForeign =
-          child.name === 'c:smooth' ||
-          (child.name === 'c:marker' && !['lineChart', 'scatterChart', 'radarChart'].includes(kind.element)) ||
-          (child.name === 'c:invertIfNegative' && !['bar', 'ownAxes'].includes(kind.family)) ||
-          (child.name === 'c:bubbleSize' && kind.element !== 'bubbleChart') ||
-          (child.name === 'c:explosion' && kind.axes !== 'none') ||
-          ['c:shape', 'c:bubble3D', 'c:errBars', 'c:trendline'].includes(child.name)
-        return isForeign ? [] : [child]
-      })
-      return newElement('c:ser', {}, children)
-    })
-    const plot = fragment(plotMarkup(kind, settings))
-    for (const series of renamed) plot.insert(series)
-    const axes = fragment(`<c:plotArea>${axesMarkup(kind, settings)}</c:plotArea>`).children
-    const kept = this.plotArea.children.filter(({ name }) => !name.endsWith('Chart') && !name.endsWith('Ax'))
-    const layout = kept.filter(({ name }) => name === 'c:layout')
-    this.plotArea.setChildren([...layout, plot, ...axes, ...kept.filter(({ name }) => name !== 'c:layout')])
-    this.chart.remove('c:view3D', 'c:floor', 'c:sideWall', 'c:backWall')
-    const view = view3DMarkup(kind)
-    if (view) this.chart.insert(fragment(view))
-    for (const [index, one] of renamed.entries()) {
-      dress(one, kind)
-      if (kind.look === 'slices') one.remove('c:spPr')
-      else if (!one.child('c:spPr')) setSeriesFill(one, `accent${(index % 6) + 1}`, kind)
+      straightenTitle(axis)
     }
   }
 
@@ -289,7 +257,13 @@ export class ChartEdit {
     patch: Readonly<Record<string, unknown>> | null | undefined,
     position: string | null | undefined,
   ): void {
-    for (const plot of this.plots) {
+    const plots = this.plots.filter((plot) => kindOfPlot(plot).family !== 'surface')
+    const canStand = (plot: EditableElement) =>
+      labelPositionsOf(kindOfPlot(plot), plot.child('c:grouping')?.attributes.val).includes(position!)
+    if (typeof position === 'string' && !plots.some(canStand)) {
+      throw new ChartRefusal('InvalidAction', `The labels of this chart cannot stand at "${position}".`)
+    }
+    for (const plot of plots) {
       if (patch === null) {
         plot.remove('c:dLbls')
         for (const { element } of this.series) element.remove('c:dLbls')
@@ -317,7 +291,7 @@ export class ChartEdit {
           labels.put(newElement('c:numFmt', { formatCode: patch.numberFormat, sourceLinked: '0' }))
         }
         if (position === null) labels.remove('c:dLblPos')
-        else if (position !== undefined) labels.put(newElement('c:dLblPos', { val: position }))
+        else if (position !== undefined && canStand(plot)) labels.put(newElement('c:dLblPos', { val: position }))
       }
     }
   }
@@ -460,14 +434,16 @@ export class ChartEdit {
       this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, target))
     }
     if (target === plot) return element
+    const index = this.series.findIndex((one) => one.element === element)
     plot.drop(element)
     const moved = newElement(
       'c:ser',
       {},
       element.children.filter(({ name }) => !['c:smooth', 'c:marker', 'c:invertIfNegative', 'c:shape'].includes(name)),
     )
-    dress(moved, kind)
+    dress(moved, kind, index, true)
     target.insert(moved)
+    keepLabelsPlaced(target, kind)
     if (!plot.child('c:ser') && this.plots.length > 1) this.plotArea.drop(plot)
     return moved
   }
@@ -532,37 +508,16 @@ function firstText(element: EditableElement): string | undefined {
   return undefined
 }
 
-/** Gives a series the looks of its new kind, in the colour that it had. */
-function dress(series: EditableElement, kind: ChartKind): void {
-  const paint = series.child('c:spPr')
-  const marker = series.child('c:marker')?.child('c:spPr')
-  const fill = paint?.child('a:solidFill') ?? paint?.child('a:ln')?.child('a:solidFill') ?? marker?.child('a:solidFill')
-  series.remove('c:spPr')
-  if (kind.look === 'points') {
-    series.put(fragment('<c:spPr><a:ln w="19050"><a:noFill/></a:ln></c:spPr>'))
-    const look = fill ? [newElement('c:spPr', {}, [fill])] : []
-    const symbol = newElement('c:symbol', { val: kind.element === 'scatterChart' ? 'circle' : 'none' })
-    series.put(newElement('c:marker', {}, [symbol, newElement('c:size', { val: '5' }), ...look]))
-  } else if (fill) {
-    const line = () => newElement('a:ln', { w: '28575', cap: 'rnd' }, [fill])
-    series.put(newElement('c:spPr', {}, [kind.look === 'line' ? line() : fill]))
-  }
-  if (kind.element === 'lineChart' && !series.child('c:marker')) {
-    series.insert(fragment('<c:marker><c:symbol val="none"/></c:marker>'))
-  }
-  if (canBeSmooth(kind)) series.insert(newElement('c:smooth', { val: '0' }))
-}
-
 function setSeriesFill(series: EditableElement, color: string, { look }: ChartKind): void {
-  const isLine = look === 'line'
-  const properties = series.ensure('c:spPr')
-  const fill = fragment(solidFill(color))
-  if (isLine) {
-    const line = properties.ensure('a:ln')
-    line.remove('a:noFill', 'a:solidFill', 'a:gradFill')
-    line.insert(fill)
-    return
+  const paint = (owner: EditableElement) => {
+    owner.remove('a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill').insert(fragment(solidFill(color)))
   }
-  properties.remove('a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill')
-  properties.insert(fill)
+  const properties = series.ensure('c:spPr')
+  if (look !== 'points') return paint(look === 'line' ? properties.ensure('a:ln') : properties)
+  // Points are seen by their marks, and by the line between them where there is one.
+  const line = properties.child('a:ln')
+  if (line && !line.child('a:noFill')) paint(line)
+  const mark = series.ensure('c:marker').ensure('c:spPr')
+  paint(mark)
+  if (mark.child('a:ln')) paint(mark.child('a:ln')!)
 }

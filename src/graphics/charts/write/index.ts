@@ -3,4 +3,11 @@ export { type SampleChart, sampleChart } from './sample'
 export { CHART_CONTENT_TYPE, saveChartPart } from './save-part'
 export { changeDescribed, type ChartDescription, describedKind, newChartOf } from './described'
 export { type ChartDataChange, ChartEdit, type ChartFormatChange, type ChartSeriesFormatChange } from './edit-chart'
-export { ChartRefusal, type NewChart, newChartMarkup, type NewChartSeries, type SeriesSources } from './new-chart'
+export {
+  ChartRefusal,
+  checkSeriesCount,
+  type NewChart,
+  newChartMarkup,
+  type NewChartSeries,
+  type SeriesSources,
+} from './new-chart'

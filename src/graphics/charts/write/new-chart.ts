@@ -1,6 +1,13 @@
 import { attributeText, declaredPrefixes, escapeXml10Text } from '@/ooxml'
-import { type ChartKind, chartKind, is3DChart } from '../kinds'
-import type { RenderAxis, RenderChart, RenderLine, RenderSeries, RenderTrendline } from '../model/render-chart'
+import { type ChartKind, chartKind, is3DChart, isStackedGrouping, labelPositionsOf } from '../kinds'
+import type {
+  RenderAxis,
+  RenderChart,
+  RenderLine,
+  RenderMarker,
+  RenderSeries,
+  RenderTrendline,
+} from '../model/render-chart'
 import { type CellRange, formulaOf } from './workbook'
 
 type Value = string | number | null
@@ -28,15 +35,13 @@ export const val = (name: string, value: string | number | boolean | undefined):
     ? ''
     : `<c:${name} val="${typeof value === 'boolean' ? (value ? 1 : 0) : attributeText(String(value))}"/>`
 
-const isStacked = ({ grouping }: NewChart) => grouping === 'stacked' || grouping === 'percentStacked'
-
 /** What the settings of a plot say when the chart doesn't. */
 const SETTINGS: Readonly<Record<string, (chart: NewChart, kind: ChartKind) => string>> = {
   barDir: ({ barDirection }, kind) => val('barDir', barDirection ?? kind.barDirection),
   grouping: ({ grouping }, { family }) => val('grouping', grouping ?? (family === 'bar' ? 'clustered' : 'standard')),
   varyColors: ({ varyColors }, { look }) => val('varyColors', varyColors ?? look === 'slices'),
   gapWidth: ({ gapWidth }, { family }) => val('gapWidth', gapWidth ?? (family === 'pie' ? 100 : 150)),
-  overlap: (chart) => val('overlap', chart.overlap ?? (isStacked(chart) ? 100 : undefined)),
+  overlap: (chart) => val('overlap', chart.overlap ?? (isStackedGrouping(chart.grouping) ? 100 : undefined)),
   shape: () => val('shape', 'box'),
   marker: () => val('marker', true),
   firstSliceAng: ({ firstSliceAngle = 0 }) => val('firstSliceAng', firstSliceAngle),
@@ -49,6 +54,9 @@ const SETTINGS: Readonly<Record<string, (chart: NewChart, kind: ChartKind) => st
   secondPieSize: ({ secondPieSize = 75 }) => val('secondPieSize', secondPieSize),
   serLines: () => '<c:serLines/>',
   hiLowLines: () => '<c:hiLowLines/>',
+  // Four prices begin with the one at which the day opened.
+  upDownBars: ({ series }) =>
+    series.length === 4 ? `<c:upDownBars>${val('gapWidth', 150)}<c:upBars/><c:downBars/></c:upDownBars>` : '',
   wireframe: () => val('wireframe', false),
 }
 
@@ -66,17 +74,25 @@ export function plotMarkup(kind: ChartKind, chart: NewChart, series = ''): strin
 /** The kind that a new chart has. */
 export const madeKind = (
   type: string | undefined,
-  chart: Pick<NewChart, 'barDirection' | 'ofPieType'> = {},
+  chart: Partial<Pick<NewChart, 'barDirection' | 'ofPieType' | 'series'>> = {},
 ): ChartKind => {
   const kind = chartKind(type ?? 'barChart', chart)
   if (!kind?.settings) throw new ChartRefusal('NotSupported', `Charts of the type "${type}" are not supported.`)
+  if (chart.series) checkSeriesCount(kind, chart.series.length)
   return kind
+}
+
+/** Stock prices are the highest, the lowest and the last of a day, with or without the first. */
+export function checkSeriesCount(kind: ChartKind | undefined, count: number): void {
+  if (kind?.name === 'stock' && count !== 3 && count !== 4) {
+    throw new ChartRefusal('StockSeries', 'Stock prices need three or four series.')
+  }
 }
 
 /** Says why a chart can't be made or changed as asked. */
 export class ChartRefusal extends Error {
   constructor(
-    readonly code: 'NotSupported' | 'InvalidAction' | 'RangeError',
+    readonly code: 'NotSupported' | 'InvalidAction' | 'RangeError' | 'StockSeries',
     message: string,
   ) {
     super(message)
@@ -109,7 +125,7 @@ export function cachedCells(source: CellRange | string, values: readonly Value[]
 }
 
 /** Numbers that no cells hold. */
-const literalNumbers = (values: readonly (number | null)[]) =>
+export const literalNumbers = (values: readonly (number | null)[]) =>
   `<c:numLit><c:formatCode>General</c:formatCode><c:ptCount val="${values.length}"/>` +
   `${values.map((value, index) => `<c:pt idx="${index}"><c:v>${value ?? 1}</c:v></c:pt>`).join('')}</c:numLit>`
 
@@ -175,6 +191,28 @@ export function errorBarsMarkup(
   return `<c:errBars>${direction}${val('errBarType', type)}${val('errValType', valueType)}${val('noEndCap', false)}${amount}</c:errBars>`
 }
 
+/**
+ * The marks that points of a series have, for kinds that have some: its own, else the usual ones. Of prices only the
+ * closing ones are marked.
+ */
+export function markerMarkup({ element }: ChartKind, fill: string, isLast: boolean, own?: RenderMarker): string {
+  const looks: Readonly<Record<string, string>> = {
+    lineChart: '<c:symbol val="none"/>',
+    stockChart: isLast
+      ? `<c:symbol val="dash"/><c:size val="8"/><c:spPr>${fill}<a:ln w="19050">${fill}</a:ln></c:spPr>`
+      : '<c:symbol val="none"/>',
+    scatterChart: `<c:symbol val="circle"/><c:size val="6"/><c:spPr>${fill}</c:spPr>`,
+  }
+  const look = looks[element]
+  if (own && (look || element === 'radarChart')) {
+    const { symbol = 'circle', size, color } = own
+    const points = size === undefined ? undefined : Math.min(72, Math.max(2, Math.round(size * 4)))
+    const paint = color === undefined ? fill : solidFill(color)
+    return `<c:marker>${val('symbol', symbol)}${val('size', points)}<c:spPr>${paint}</c:spPr></c:marker>`
+  }
+  return look ? `<c:marker>${look}</c:marker>` : ''
+}
+
 export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartKind, isLast = false): string {
   const isPoints = kind.axes === 'values'
   const isBubble = kind.element === 'bubbleChart'
@@ -193,17 +231,6 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
     slices: '',
   }
   const look = looks[kind.look] && `<c:spPr>${looks[kind.look]}</c:spPr>`
-  const isPlainLine = kind.element === 'lineChart' && !series.marker
-  // Of prices only the closing ones have a mark of their own.
-  const isPrice = kind.element === 'stockChart'
-  const marker =
-    isPrice && isLast
-      ? `<c:marker><c:symbol val="dash"/><c:size val="8"/><c:spPr>${solidFill(color)}<a:ln w="19050">${solidFill(color)}</a:ln></c:spPr></c:marker>`
-      : isPlainLine || isPrice
-        ? '<c:marker><c:symbol val="none"/></c:marker>'
-        : kind.look === 'points' && !isBubble
-          ? `<c:marker><c:symbol val="circle"/><c:size val="6"/><c:spPr>${solidFill(color)}</c:spPr></c:marker>`
-          : ''
   const points = (series.dataPoints ?? []).flatMap((point) =>
     point.color
       ? `<c:dPt>${val('idx', point.index)}${val('bubble3D', false)}<c:spPr>${solidFill(point.color)}</c:spPr></c:dPt>`
@@ -227,7 +254,8 @@ export function seriesMarkup(series: NewChartSeries, index: number, kind: ChartK
   const title = cellsOf(sources?.name, column(at, 1, 1), [name]) || `<c:v>${escapeXml10Text(name)}</c:v>`
   return (
     `<c:ser>${val('idx', index)}${val('order', index)}<c:tx>${title}</c:tx>${look}` +
-    `${kind.element === 'barChart' || isBubble ? val('invertIfNegative', false) : ''}${marker}${points.join('')}` +
+    `${kind.element === 'barChart' || isBubble ? val('invertIfNegative', false) : ''}` +
+    `${markerMarkup(kind, solidFill(color), isLast, series.marker)}${points.join('')}` +
     `${(series.trendlines ?? []).map(trendlineMarkup).join('')}` +
     `${(series.errorBars ?? []).map((bars) => errorBarsMarkup(bars, kind)).join('')}${labels && `<c:${x}>${labels}</c:${x}>`}` +
     `<c:${y}>${cellsOf(sources?.values, column(at, 2, values.length), values)}</c:${y}>` +
@@ -324,7 +352,7 @@ export function newChartMarkup(chart: NewChart, points = 10): string {
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
     `<c:chartSpace${declaredPrefixes('c a r')}><c:roundedCorners val="0"/><c:chart>` +
     `${title === undefined ? '' : titleMarkup(title)}${val('autoTitleDeleted', title === undefined)}${view3DMarkup(kind)}` +
-    `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels) : ''))}` +
+    `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels, kind, chart.grouping) : ''))}` +
     `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +
     `<c:plotVisOnly val="1"/>${val('dispBlanksAs', chart.displayBlanksAs ?? 'gap')}</c:chart>${fill(chartFill)}` +
     `<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="${points * 100}"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>` +
@@ -332,8 +360,17 @@ export function newChartMarkup(chart: NewChart, points = 10): string {
   )
 }
 
-const labelsMarkup = (labels: NonNullable<NewChart['dataLabels']>): string =>
-  `<c:dLbls>${labels.position ? val('dLblPos', labels.position) : ''}${val('showLegendKey', labels.showLegendKey ?? false)}` +
-  `${val('showVal', labels.showValue ?? false)}${val('showCatName', labels.showCategoryName ?? false)}` +
-  `${val('showSerName', labels.showSeriesName ?? false)}${val('showPercent', labels.showPercent ?? false)}` +
-  `${val('showBubbleSize', labels.showBubbleSize ?? false)}</c:dLbls>`
+function labelsMarkup(
+  { position, ...shown }: NonNullable<NewChart['dataLabels']>,
+  kind: ChartKind,
+  grouping: string | undefined,
+): string {
+  if (kind.family === 'surface') return ''
+  const canStand = position !== undefined && labelPositionsOf(kind, grouping).includes(position)
+  return (
+    `<c:dLbls>${canStand ? val('dLblPos', position) : ''}${val('showLegendKey', shown.showLegendKey ?? false)}` +
+    `${val('showVal', shown.showValue ?? false)}${val('showCatName', shown.showCategoryName ?? false)}` +
+    `${val('showSerName', shown.showSeriesName ?? false)}${val('showPercent', shown.showPercent ?? false)}` +
+    `${val('showBubbleSize', shown.showBubbleSize ?? false)}</c:dLbls>`
+  )
+}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseXmlString } from '@/ooxml'
 import { MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
+import { childrenOf, chartParts, plotsOf } from '../model/chart-xml'
 import { changeDescribed } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
@@ -15,18 +16,76 @@ const made = (name: string) => {
 const read = (markup: string) => readRenderChart(parseXmlString(markup))
 const valuesOf = (markup: string) => read(markup).series.map(({ values }) => values)
 
+/** What the schema allows in a plot, and in its series; other programs refuse a chart with anything else. */
+const PARTS: Readonly<Record<string, readonly [plot: string, series: string]>> = {
+  barChart: [
+    'barDir grouping varyColors ser dLbls gapWidth overlap serLines axId',
+    'invertIfNegative + trendline errBars',
+  ],
+  bar3DChart: ['barDir grouping varyColors ser dLbls gapWidth gapDepth shape axId', 'invertIfNegative +'],
+  lineChart: ['grouping varyColors ser dLbls dropLines marker axId', 'marker + trendline errBars smooth'],
+  line3DChart: ['grouping varyColors ser dLbls axId', 'marker + smooth'],
+  areaChart: ['grouping varyColors ser dLbls axId', '+ trendline errBars'],
+  area3DChart: ['grouping varyColors ser dLbls axId', '+'],
+  pieChart: ['varyColors ser dLbls firstSliceAng', 'explosion +'],
+  pie3DChart: ['varyColors ser dLbls', 'explosion +'],
+  doughnutChart: ['varyColors ser dLbls firstSliceAng holeSize', 'explosion +'],
+  ofPieChart: ['ofPieType varyColors ser dLbls gapWidth secondPieSize serLines', 'explosion +'],
+  scatterChart: ['scatterStyle varyColors ser dLbls axId', 'marker + trendline errBars xVal yVal smooth'],
+  bubbleChart: [
+    'varyColors ser dLbls bubbleScale showNegBubbles axId',
+    'invertIfNegative + trendline errBars xVal yVal bubbleSize',
+  ],
+  radarChart: ['radarStyle varyColors ser dLbls axId', 'marker +'],
+  stockChart: ['ser dLbls hiLowLines upDownBars axId', 'marker +'],
+  surfaceChart: ['wireframe ser axId', ''],
+  surface3DChart: ['wireframe ser axId', ''],
+}
+
+function foreignParts(markup: string): string[] {
+  const plot = plotsOf(chartParts(parseXmlString(markup)).plotArea)[0]!
+  const [inPlot, own] = PARTS[plot.localName]!
+  const inSeries = `idx order tx spPr cat val ${own.replace('+', 'dPt dLbls')}`
+  const foreign = (element: Element, known: string) =>
+    childrenOf(element).flatMap(({ localName }) => (known.split(' ').includes(localName) ? [] : [localName]))
+  return [...foreign(plot, inPlot), ...childrenOf(plot, 'ser').flatMap((one) => foreign(one, inSeries))]
+}
+
 test.each(MADE_CHART_KINDS)('a $name chart is made, read, and becomes every other kind', ({ name, element }) => {
   const markup = made(name)
   expect(read(markup)).toMatchObject({ type: element, title: 'Made' })
+  const count = valuesOf(markup).length
   for (const other of MADE_CHART_KINDS) {
     const edit = new ChartEdit(markup)
-    edit.format({ chartType: other.name })
-    expect([other.name, read(edit.markup).type, valuesOf(edit.markup)]).toEqual([
+    const change = () => edit.format({ chartType: other.name })
+    if (other.name === 'stock' && count < 3) {
+      expect(change).toThrow('three or four series')
+      continue
+    }
+    change()
+    expect([other.name, read(edit.markup).type, valuesOf(edit.markup), foreignParts(edit.markup)]).toEqual([
       other.name,
       other.element,
       valuesOf(markup),
+      [],
     ])
   }
+})
+
+test('a chart of another kind keeps what that kind has too', () => {
+  const edit = new ChartEdit(made('column'))
+  edit.format({ axis: { which: 'value', title: 'Tins', max: 9, numberFormat: '0.0' }, grouping: 'stacked' })
+  edit.format({ dataLabels: { showValue: true }, dataLabelPosition: 'inEnd' })
+  edit.setAnalysis(0, { trendlines: [{ type: 'linear' }] })
+  edit.format({ chartType: 'line' })
+  const line = read(edit.markup)
+  expect(line).toMatchObject({ type: 'lineChart', grouping: 'stacked', dataLabels: { showValue: true } })
+  expect(line.axes?.value).toMatchObject({ title: 'Tins', max: 9, numberFormat: '0.0', position: 'l' })
+  expect(line.series[0]!.trendlines).toHaveLength(1)
+  expect(line.dataLabels?.position).toBeUndefined()
+  expect(() => edit.format({ dataLabelPosition: 'outEnd' })).toThrow('cannot stand')
+  edit.format({ chartType: 'bar' })
+  expect(read(edit.markup).axes?.value).toMatchObject({ title: 'Tins', position: 'b' })
 })
 
 const order = (markup: string, parent: string) =>

@@ -43,7 +43,7 @@ function attempt<Value>(run: () => Value): Value {
   try {
     return run()
   } catch (cause) {
-    if (cause instanceof ChartRefusal) throw new KernelFailure('NotSupported', cause.message, undefined, { cause })
+    if (cause instanceof ChartRefusal) throw new KernelFailure(cause.code, cause.message, undefined, { cause })
     throw cause
   }
 }

@@ -1,4 +1,4 @@
-import { chartKind } from '@/graphics/charts'
+import { chartKind, checkSeriesCount } from '@/graphics/charts'
 import type {
   ChartRecord,
   ChartSeries,
@@ -51,6 +51,7 @@ export const objectHandlers: ActionHandlers = {
     const chart = findObject(sheet.settings.charts, id, 'Chart')
     const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
+    checkSeriesCount(chartKind(next.type), changed.series.length)
     // Another kind has other looks.
     const look = next.type === chart.type ? next.look : lookOfNewChart(changed, context.workbook.content.theme)
     context.set(sheet, {

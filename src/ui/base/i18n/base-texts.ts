@@ -94,6 +94,10 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This device has no room left to keep drafts. Save your work as a file, then delete documents that you no longer need from the recent list.',
     '此设备已没有空间保存草稿。请将文档另存为文件，并从最近列表中删除不再需要的文档。',
   ],
+  'failure.StockSeries': [
+    'A chart of stock prices needs three or four series: the highest, the lowest and the last price, with the first one before them if you like. Change the data, then choose this type again.',
+    '股价图需要三个或四个系列：最高价、最低价和收盘价，前面还可以加上开盘价。请先修改数据，然后重新选择此类型。',
+  ],
   'failure.UnstorableCharacter': [
     "Line {line} holds the character {character}, which {encoding} can't store. Remove or replace it, then save again.",
     '第 {line} 行包含 {encoding} 无法保存的字符“{character}”。请删除或替换该字符，然后重新保存。',
