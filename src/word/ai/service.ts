@@ -8,10 +8,12 @@ import {
   type AiManifestRequest,
   type AiReadCall,
   type AiResourceOptions,
+  type AiSchema,
   assertAiDeliveryBudget,
 } from '@/core/ai'
 import type { FontLineMetrics } from '../layout'
 import type { WordEditorController, WordTransaction } from '../session'
+import { withAllowedValues } from './allowed-values'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
 import { invalid, placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
@@ -38,6 +40,13 @@ import { ZoneCommandService, type ZonePorts, type ZoneStore } from './zones/zone
 
 const readingStrategy =
   'document.text.get is the command for "read the document": it returns the body, a block range, or one heading\'s section as blocks of text, and reports a nextCursor to continue from. document.structure.get gives the logical outline when you need the shape before the words, and block.get reads named blocks by blockId. text.find locates wording across the body, headers and footers without reading all of it; a body match carries the blockId block.get accepts, and a header or footer match carries the part headerFooter.text.replace takes. Commands marked paged answer one page at a time: when an answer reports truncated, continue from the nextCursor or nextFrom it returns instead of assuming you have seen the whole document. context.get answers about the document rather than reading it — revision, access, outline, layout — and returns further structures only when you name them in include.'
+
+const defs = Object.fromEntries(
+  Object.entries({ ...definitions, ...objectDefinitions, ...tableDefinitions }).map(([name, schema]) => [
+    name,
+    withAllowedValues<AiSchema>(schema),
+  ]),
+)
 
 const USUAL_RESPONSE_BYTES = 32_768
 const USUAL_INSERTED_LENGTH = 100_000
@@ -163,9 +172,13 @@ export class DocxAiAdapter {
       editorKind: 'docx',
       readingStrategy,
       facts: { unsupported: unsupportedCommands },
-      defs: { ...definitions, ...objectDefinitions, ...tableDefinitions },
+      defs,
       dialect: wordSchemaDialect,
-      commands: [...reads, ...zoneCommandRows(zones, zonePorts), ...writes].map((command) => this.bounded(command)),
+      commands: [
+        ...reads.map((command) => ({ ...command, schema: withAllowedValues(command.schema) })),
+        ...zoneCommandRows(zones, zonePorts),
+        ...writes,
+      ].map((command) => this.bounded(command)),
       statedLimits: { maxInsertedTextLength, maxResponseBytes: this.maxResponseBytes },
       limits: { maxCommands: 100, maxWriteCommands: 100, maxRequestBytes: 4 * 2 ** 20 },
       error: wordAiError,

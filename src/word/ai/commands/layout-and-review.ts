@@ -153,6 +153,8 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
   },
 )
 
+const OWN_PROPERTY = { const: 'custom', description: 'Only properties that people or programs have added.' } as const
+
 export const layoutCommands = [
   write('layout', 'section.insert', 'Begin a section.', {}, { ...afterBlock, sectionType }),
   write(
@@ -285,7 +287,7 @@ export const layoutCommands = [
     {
       ...property,
       value: { type: ['string', 'number', 'boolean'], description: 'Value.' },
-      category: { const: 'custom' },
+      category: OWN_PROPERTY,
       valueType: oneOf('Kind of value.', 'string', 'number', 'boolean', 'date'),
     },
     {},
@@ -293,7 +295,7 @@ export const layoutCommands = [
   ),
   write('layout', 'document.property.delete', 'Delete a custom property of the document.', {
     ...property,
-    category: { const: 'custom' },
+    category: OWN_PROPERTY,
   }),
   write('layout', 'customXml.write', 'Write a Custom XML part, which templates and other programs read.', {
     namespace: text('Namespace of its root element.'),

@@ -1,5 +1,6 @@
 import { type AiCommand, type AiSchema, aiWriteCommand } from '@/core/ai'
 import type { DocxCommand, DocxCommandType } from '@/word/model'
+import { withAllowedValues } from '../allowed-values'
 import { listOf, name, section } from '../schemas'
 
 type Fields = Readonly<Record<string, AiSchema>>
@@ -49,17 +50,15 @@ export function write<
 ): AiCommand & { readonly type: Type } {
   const [title] = description.split(/[.:;(]/)
   const { batchable } = more ?? {}
-  return {
-    ...aiWriteCommand(type, {
-      title: title!.trim(),
-      description,
-      group,
-      ...(required && { required }),
-      ...(optional && { optional }),
-      ...(batchable !== undefined && { batchable }),
-    }),
-    type,
-  }
+  const command = aiWriteCommand(type, {
+    title: title!.trim(),
+    description,
+    group,
+    ...(required && { required }),
+    ...(optional && { optional }),
+    ...(batchable !== undefined && { batchable }),
+  })
+  return { ...command, schema: withAllowedValues(command.schema), type }
 }
 
 /** By which later commands of the same call can name what a command makes. */
