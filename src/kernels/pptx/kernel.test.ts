@@ -529,6 +529,7 @@ test('new theme colours reach every master, by all their names, and what else ma
   deck.run(
     { type: 'applyDeckLayout', slideId, layoutId },
     { ...shape, slideId, fill: 'theme:bg2' },
+    { type: 'updateSlideBackground', slideId, background: 'theme:accent1' },
     { type: 'restyleDeck', theme: { colors: { lt2: '102030', accent1: '405060' } } },
     { ...shape, slideId, fill: 'theme:accent1' },
     { ...shape, slideId: deck.model.slides[0]!.id, fill: 'theme:accent1' },
@@ -540,6 +541,7 @@ test('new theme colours reach every master, by all their names, and what else ma
   const wanted = [['#405060'], ['#102030', '#405060']]
   expect(fills(deck)).toEqual(wanted)
   expect(fills(deck.saved())).toEqual(wanted)
+  expect(deck.model.slides[1]!.background).toBe('#405060')
   expect(deck.saved().model.masters![1]!.theme!.minorFont).toEqual(second.theme!.minorFont)
 })
 

@@ -6,8 +6,10 @@ import {
   type PptxFill,
   type PptxLayout,
   type PptxForeignSlide,
+  type PptxMaster,
   type PptxSlide,
   type PptxTextElement,
+  type PptxTheme,
   themeOfLayout,
   themeOfSlide,
 } from '@/presentation/model'
@@ -77,10 +79,31 @@ export function backgroundOf(
 ): { [Field in keyof PptxBackground]: PptxBackground[Field] | null } {
   if (!fill) return { background: null, backgroundFill: null }
   const { resolved: _, ...given } = fill
-  const whole = withFields({ type: fill.type } as PptxFill, given, deck.theme)
-  const color = whole.type === 'gradient' && whole.gradient ? cssGradient(whole.gradient) : whole.color
-  const record = { ...whole, ...(color !== undefined && { resolved: color }) }
-  return { background: color ?? null, backgroundFill: record }
+  const record = seenFill(withFields({ type: fill.type } as PptxFill, given, deck.theme))
+  return { background: record.resolved ?? null, backgroundFill: record }
+}
+
+/** The fill with the colour or gradient that is seen of it. */
+function seenFill(fill: PptxFill): PptxFill {
+  const color = fill.type === 'gradient' && fill.gradient ? cssGradient(fill.gradient) : fill.color
+  return { ...fill, ...(color !== undefined && { resolved: color }) }
+}
+
+/** As `retheme`, also for what is only told of backgrounds. */
+function rethemedSheet<Sheet extends PptxSlide | PptxLayout | PptxMaster>(sheet: Sheet, theme: PptxTheme): Sheet {
+  const next: PptxBackground & Partial<PptxSlide> = retheme(sheet, theme)
+  const before: typeof next = sheet
+  const { backgroundFill, inheritedBackgroundFill } = next
+  const own = backgroundFill !== before.backgroundFill && backgroundFill && seenFill(backgroundFill)
+  const inherited =
+    inheritedBackgroundFill !== before.inheritedBackgroundFill &&
+    inheritedBackgroundFill &&
+    seenFill(inheritedBackgroundFill)
+  return {
+    ...(next as Sheet),
+    ...(own && { backgroundFill: own, background: own.resolved }),
+    ...(inherited && { inheritedBackgroundFill: inherited, inheritedBackground: inherited.resolved }),
+  }
 }
 
 /** Binds a slide to a layout; `reconcile` also gives its placeholders the layout's places and looks. */
@@ -454,14 +477,14 @@ export const slideActions: ActionTable = {
       const next = changedTheme(usual, theme, usual)
       const masters = deck.masters?.map((master) => {
         const own = master.theme && changedTheme(master.theme, theme, usual)
-        return { ...retheme(master, own ?? next), ...(own && { theme: own }) }
+        return { ...rethemedSheet(master, own ?? next), ...(own && { theme: own }) }
       })
       const themed = { theme: next, ...(masters && { masters }) }
-      const layouts = deck.layouts?.map((layout) => retheme(layout, themeOfLayout(themed, layout) ?? next))
+      const layouts = deck.layouts?.map((layout) => rethemedSheet(layout, themeOfLayout(themed, layout) ?? next))
       edit.updateDeck({ ...themed, ...(layouts && { layouts }) })
       for (const slide of deck.slides) {
         const own = themeOfSlide(edit.deck, slide) ?? next
-        const rethemed = retheme(slide, own)
+        const rethemed = rethemedSheet(slide, own)
         const elements = rethemed.elements.map((element) => rethemedChart(element, { ...edit.deck, theme: own }, edit))
         const changed = { ...rethemed, elements }
         for (const field of Object.keys(changed) as (keyof PptxSlide)[]) {
