@@ -69,6 +69,26 @@ export interface PptxAnimatedPart {
   readonly category?: number
 }
 
+/** One of the changes that an effect makes at the same time. */
+export type PptxBehaviour = Pick<
+  PptxAnimation,
+  | 'type'
+  | 'effect'
+  | 'attributes'
+  | 'attributeNames'
+  | 'valueKeyframes'
+  | 'to'
+  | 'value'
+  | 'toColor'
+  | 'valueColor'
+  | 'colorBy'
+  | 'scaleX'
+  | 'scaleY'
+  | 'rotationBy'
+  | 'rotationFrom'
+  | 'rotationTo'
+>
+
 /** One effect on one target. */
 export interface PptxAnimation {
   readonly id: string
@@ -101,6 +121,8 @@ export interface PptxAnimation {
   readonly timingAttributes?: Readonly<Record<string, string>>
   readonly attributeNames?: readonly string[]
   readonly valueKeyframes?: readonly PptxKeyframe[]
+  /** What the effect changes, where its preset doesn't say it and it is more than one thing. */
+  readonly behaviours?: readonly PptxBehaviour[]
   /** The behaviours of the effect, as the file has them. */
   readonly children?: readonly PptxTimingNode[]
   readonly startConditions?: readonly PptxTimingCondition[]
@@ -139,6 +161,8 @@ export interface PptxAnimation {
   readonly fromColor?: string
   readonly toColor?: string
   readonly valueColor?: string
+  /** Colours change by this: degrees, and shares from -1 to 1. */
+  readonly colorBy?: { readonly hue: number; readonly saturation: number; readonly lightness: number }
   readonly calcMode?: string
   readonly additive?: string
   readonly accumulate?: string

@@ -17,7 +17,9 @@ export interface Effect {
   /** What happens to the element's visibility: entrances show, exits hide, others keep it. */
   readonly kind: 'entrance' | 'exit' | 'other'
   /** Which parts of the element are animated; all of it when absent. */
-  readonly part?: 'fill' | 'text'
+  readonly part?: 'outline' | 'text'
+  /** What changes at the same time. */
+  readonly also?: readonly Effect[]
 }
 
 /** How something comes into view, from hidden to shown. */
@@ -248,6 +250,7 @@ export function effectOf(animation: PptxAnimation, place: EffectPlace): Effect |
 const reversed = (frames: Keyframe[]): Keyframe[] =>
   frames.toReversed().map((frame) => (frame.offset === undefined ? frame : { ...frame, offset: 1 - frame.offset! }))
 
+const SIZE = /^ppt_[wh]$/
 const FACTOR = /(?:ppt_[wh]\s*\*\s*)?(\d*\.?\d+)\s*$/
 
 /** By how much a change of width or height enlarges; 1 when there is none. */
@@ -258,33 +261,69 @@ function growthOf({ children = [] }: PptxAnimation, attribute: 'ppt_w' | 'ppt_h'
   return Number(FACTOR.exec(last ?? '')?.[1] ?? 1)
 }
 
+/** Changes of letters, by the names that files have for them. */
+const LETTERS: readonly (readonly [attribute: RegExp, frame: (value: string) => Keyframe])[] = [
+  [/fontWeight/i, (value) => ({ fontWeight: value })],
+  [/fontStyle/i, (value) => ({ fontStyle: value })],
+  [/textDecorationUnderline/i, (value) => ({ textDecorationLine: value === 'true' ? 'underline' : 'none' })],
+]
+
 function emphasisOf(animation: PptxAnimation, name: string, direction: string, place: EffectPlace): Effect | undefined {
+  const known = EMPHASES[name]
+  if (known) return { frames: known(animation, direction), kind: 'other' }
+  const { id, behaviours, children } = animation
+  if (!behaviours) return behaviourOf(animation, place)
+  // Width and height change together.
+  const sizes = behaviours.filter(({ attributeNames = [] }) => attributeNames.some((one) => SIZE.test(one)))
+  const [first, ...also] = behaviours.flatMap(
+    (one) => (sizes.indexOf(one) > 0 ? undefined : behaviourOf({ id, children, ...one }, place)) ?? [],
+  )
+  return first && { ...first, also }
+}
+
+/** What a single change of the file looks like. */
+function behaviourOf(animation: PptxAnimation, place: EffectPlace): Effect | undefined {
   const { type, effect, scaleX, rotationBy, rotationFrom = 0, rotationTo, attributeNames = [], attributes } = animation
   if (type === 'animMotion') {
     const frames = motionFrames(effect, place)
     return frames && { frames, kind: 'other', easing: 'ease-in-out' }
   }
-  const known = EMPHASES[name]
-  if (known) return { frames: known(animation, direction), kind: 'other' }
   if (type === 'animScale' && scaleX !== undefined) {
-    return { frames: EMPHASES.growshrink!(animation, direction), kind: 'other' }
+    return { frames: EMPHASES.growshrink(animation, ''), kind: 'other' }
   }
   if (type === 'animRot') {
     const to = rotationTo ?? rotationFrom + (rotationBy ?? 0)
     return { frames: [{ rotate: `${rotationFrom}deg` }, { rotate: `${to}deg` }], kind: 'other' }
   }
-  const color = animation.toColor ?? animation.valueColor
-  if (color) {
-    const isFill = attributeNames.some((one) => /fill/i.test(one))
-    return { frames: [isFill ? { fill: color } : { color }], kind: 'other', part: isFill ? 'fill' : 'text' }
-  }
   const changes = (pattern: RegExp) => attributeNames.some((one) => pattern.test(one))
-  const to = Number(animation.to ?? animation.value)
+  const { toColor, valueColor = toColor, colorBy, valueKeyframes = [] } = animation
+  const [isFill, isLine] = [changes(/fill/i), changes(/stroke/i)]
+  const part = isFill || isLine ? 'outline' : 'text'
+  if (valueColor) {
+    return { frames: [isFill ? { fill: valueColor } : isLine ? { stroke: valueColor } : { color: valueColor }], kind: 'other', part } // prettier-ignore
+  }
+  if (colorBy) {
+    const { hue, saturation, lightness } = colorBy
+    const filter = `hue-rotate(${hue}deg) saturate(${1 + saturation}) brightness(${1 + lightness})`
+    return { frames: [{ filter }], kind: 'other', part }
+  }
+  const last = animation.to ?? animation.value ?? valueKeyframes.at(-1)?.value
+  const to = Number(last)
   const opacity = /opacity:\s*([\d.]+)/.exec(attributes?.prLst ?? '')?.[1] ?? (changes(/opacity/i) ? to : NaN)
   if (Number.isFinite(Number(opacity))) return { frames: [{ opacity: Number(opacity) }], kind: 'other' }
   if (changes(/fontSize/i) && to > 0) return { frames: [{ zoom: to }], kind: 'other', part: 'text' }
-  if (changes(/^ppt_[wh]$/)) {
+  if (changes(SIZE)) {
     return { frames: [{ scale: `${growthOf(animation, 'ppt_w')} ${growthOf(animation, 'ppt_h')}` }], kind: 'other' }
   }
+  if (changes(/visibility/i) && valueKeyframes.length > 1) {
+    const blink = valueKeyframes.map(({ time = 0, value }) => ({
+      offset: time / 100,
+      visibility: String(value),
+      easing: 'step-end',
+    }))
+    return { frames: blink, kind: 'other' }
+  }
+  const letters = LETTERS.find(([attribute]) => changes(attribute))
+  if (letters && last !== undefined) return { frames: [letters[1](String(last))], kind: 'other', part: 'text' }
   return undefined
 }

@@ -66,6 +66,9 @@ describe('effects', () => {
       'other',
       { scale: '1.25 1' },
     ],
+    ['bold letters', { type: 'set', presetClass: 'emph', attributeNames: ['style.fontWeight'], value: 'bold' }, 'other', { fontWeight: 'bold' }], // prettier-ignore
+    ['another line', { type: 'animClr', presetClass: 'emph', attributeNames: ['stroke.color'], toColor: '#FF0000' }, 'other', { stroke: '#FF0000' }], // prettier-ignore
+    ['lighter letters', { type: 'animClr', presetClass: 'emph', attributeNames: ['style.color'], colorBy: { hue: 0, saturation: -0.12, lightness: 0.25 } }, 'other', { filter: 'hue-rotate(0deg) saturate(0.88) brightness(1.25)' }], // prettier-ignore
   ])('%s', (_, animation, kind, first) => {
     const made = effectOf({ id: '1', ...animation }, place)!
     expect([made.kind, made.frames[0]]).toEqual([kind, first])

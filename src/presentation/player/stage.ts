@@ -126,7 +126,7 @@ export class SlideStage {
     const place = this.placeOf(animation.targetElementId)
     const effect = place && effectOf(animation, place)
     if (!effect) return
-    const { kind, frames, easing, part } = effect
+    const { kind, easing, also = [] } = effect
     const repeats = animation.repeatCount === 'indefinite' ? Infinity : Math.max(1, animation.repeatCount ?? 1)
     const timing: KeyframeAnimationOptions = {
       duration: effectDuration(animation),
@@ -138,24 +138,26 @@ export class SlideStage {
     }
     const targets = this.targets(animation)
     if (!isDone && this.playPieces(animation, targets, effect, timing)) return
-    for (const target of targets) {
-      for (const node of partsOf(target, part)) {
-        const played = node.animate(frames.length > 0 ? frames : [{}, {}], timing)
-        this.running.push(played)
-        if (kind === 'other') {
-          if (isDone && repeats !== Infinity) played.finish()
-          continue
-        }
-        // Afterwards nothing of the effect is left but whether the element is there.
-        const settle = () => {
-          target.style.visibility = kind === 'entrance' ? '' : 'hidden'
-          played.cancel()
-        }
-        if (isDone) settle()
-        else {
-          if (kind === 'entrance') this.showFrom(target, startMs)
-          played.addEventListener('finish', settle, { once: true })
-        }
+    const changes = targets.flatMap((target) =>
+      [effect, ...also].flatMap(({ frames, part }) =>
+        partsOf(target, part).map((node) => [target, node.animate(framesOrNone(frames), timing)] as const),
+      ),
+    )
+    for (const [target, played] of changes) {
+      this.running.push(played)
+      if (kind === 'other') {
+        if (isDone && repeats !== Infinity) played.finish()
+        continue
+      }
+      // Afterwards nothing of the effect is left but whether the element is there.
+      const settle = () => {
+        target.style.visibility = kind === 'entrance' ? '' : 'hidden'
+        played.cancel()
+      }
+      if (isDone) settle()
+      else {
+        if (kind === 'entrance') this.showFrom(target, startMs)
+        played.addEventListener('finish', settle, { once: true })
       }
     }
   }
@@ -164,7 +166,7 @@ export class SlideStage {
   private playPieces(
     animation: TimedEffect['animation'],
     targets: readonly HTMLElement[],
-    { kind, frames }: Effect,
+    { kind, frames, also = [] }: Effect,
     timing: KeyframeAnimationOptions,
   ): boolean {
     const { iteration } = animation
@@ -182,12 +184,14 @@ export class SlideStage {
     const interval = pieceInterval(iteration, effectDuration(animation))
     const start = timing.delay as number
     const moved = [...outlines.map((node) => [node, 0] as const), ...nodes.map((node, at) => [node, at] as const)]
-    const played = moved.map(([node, at]) => {
+    const played = moved.flatMap(([node, at]) => {
       const delay = start + at * interval
       // Unseen until its turn, or from its end on.
       if (kind === 'entrance') this.hide(node, { duration: delay })
       if (kind === 'exit') this.hide(node, { delay: delay + Number(timing.duration), duration: 1, fill: 'forwards' })
-      return node.animate(frames.length > 0 ? frames : [{}, {}], { ...timing, delay })
+      return [frames, ...also.map((one) => one.frames)].map((each) =>
+        node.animate(framesOrNone(each), { ...timing, delay }),
+      )
     })
     this.running.push(...played)
     if (kind === 'other') return true
@@ -235,6 +239,8 @@ export class SlideStage {
   }
 }
 
+const framesOrNone = (frames: Keyframe[]): Keyframe[] => (frames.length > 0 ? frames : [{}, {}])
+
 /** Finds the drawn parts of a diagram or chart; nothing for what lies behind them. */
 function selectorOf({ diagramShapeId, series, category }: PptxAnimatedPart): string {
   if (diagramShapeId !== undefined) return `[data-diagram-shape-id="${CSS.escape(diagramShapeId)}"]`
@@ -245,7 +251,7 @@ function selectorOf({ diagramShapeId, series, category }: PptxAnimatedPart): str
   return series === undefined ? ':not(*)' : ofSeries
 }
 
-function partsOf(node: HTMLElement, part: 'fill' | 'text' | undefined): (HTMLElement | SVGElement)[] {
-  if (part === 'fill') return [...node.querySelectorAll<SVGElement>('.qrn-kit-pptx-shape > path')]
+function partsOf(node: HTMLElement, part: Effect['part']): (HTMLElement | SVGElement)[] {
+  if (part === 'outline') return [...node.querySelectorAll<SVGElement>('.qrn-kit-pptx-shape > path')]
   return part === 'text' ? [...node.querySelectorAll<HTMLElement>('p span')] : [node]
 }

@@ -114,7 +114,11 @@ export const animationActions: ActionTable = {
     if (isOther || ['presetSubtype', 'rotationBy', 'scaleX', 'scaleY'].some((name) => name in fields)) {
       assertCanBeWritten(next)
       // Another effect has other behaviours.
-      next = withFields(next, { children: null, effect: animationEffectText(next), type: 'animEffect' }, undefined)
+      next = withFields(
+        next,
+        { children: null, behaviours: null, effect: animationEffectText(next), type: 'animEffect' },
+        undefined,
+      )
     }
     const rest = old.toSpliced(at, 1)
     setAnimations(edit, slideId, rest.toSpliced(Math.min(index ?? at, rest.length), 0, next))

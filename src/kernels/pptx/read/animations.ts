@@ -3,6 +3,7 @@ import {
   animationReturns,
   type PptxAnimatedPart,
   type PptxAnimation,
+  type PptxBehaviour,
   type PptxIteration,
   type PptxKeyframe,
   type PptxPoint,
@@ -100,6 +101,8 @@ class TimelineReader {
     const times = this.timesOf(common, behaviours)
     const returns = animationReturns(numbers) && typeof times.durationMs === 'number' && !common.attributes.dur
     const transition = presetClass === 'entr' ? 'in' : presetClass === 'exit' ? 'out' : undefined
+    // Presets that are known say themselves what they do.
+    const isMixed = presetClass === 'emph' && !known && behaviours.length > 1
     const target = behaviours.map(targetOf).find((one) => one !== undefined)
     const paragraphs = descendant(target, 'p:pRg')?.attributes
     const shape = childOf(target, 'p:spTgt')?.attributes.spid
@@ -128,9 +131,33 @@ class TimelineReader {
         presetClass,
         presetId,
         presetSubtype: subtype || undefined,
+        behaviours: isMixed ? behaviours.map((one) => this.behaviourOf(one)) : undefined,
         children: behaviours.length > 0 ? behaviours.map(timingNode) : undefined,
       }),
     )
+  }
+
+  private behaviourOf(element: XmlElement): PptxBehaviour {
+    const { attributes, attributeNames, valueKeyframes, to, value, toColor, valueColor, colorBy, ...more } =
+      this.valuesOf(element)
+    const { scaleX, scaleY, rotationBy, rotationFrom, rotationTo } = more
+    return defined({
+      type: element.name.slice(2),
+      effect: element.attributes.filter ?? element.attributes.path,
+      attributes,
+      attributeNames,
+      valueKeyframes,
+      to,
+      value,
+      toColor,
+      valueColor,
+      colorBy,
+      scaleX,
+      scaleY,
+      rotationBy,
+      rotationFrom,
+      rotationTo,
+    })
   }
 
   private readMedia(node: XmlElement, common: XmlElement, container: Container | undefined, path: string): void {
@@ -233,6 +260,7 @@ class TimelineReader {
     const value = findIn(behaviour, 'p:to')?.children[0]
     const color = (name: string) => readColor(childOf(behaviour, name), this.scope.inheritance.palette)?.css
     const isColor = behaviour.name === 'p:animClr'
+    const { h, s, l } = findIn(behaviour, 'p:by', 'p:hsl')?.attributes ?? {}
     return {
       attributes: Object.keys(attributes).length > 0 ? attributes : undefined,
       attributeNames: names.length > 0 ? names : undefined,
@@ -246,6 +274,10 @@ class TimelineReader {
       fromColor: isColor ? color('p:from') : undefined,
       toColor: isColor ? color('p:to') : undefined,
       valueColor: value?.name === 'p:clrVal' ? readColor(value, this.scope.inheritance.palette)?.css : undefined,
+      colorBy:
+        h === undefined && s === undefined && l === undefined
+          ? undefined
+          : { hue: Number(h ?? 0) / 60_000, saturation: shareOf(s) ?? 0, lightness: shareOf(l) ?? 0 },
       calcMode: attributes.calcmode,
       additive: common?.attributes.additive,
       accumulate: common?.attributes.accumulate,

@@ -30,7 +30,7 @@ import type {
 } from '../text'
 import type { PptxTheme, PptxThemeFont } from '../theme'
 import { THEME_COLOR_NAMES, THEME_COLOR_TRANSFORMS } from '../theme-color'
-import type { PptxAnimation, PptxTimingCondition, PptxTimingNode, PptxTransition } from '../timing'
+import type { PptxAnimation, PptxBehaviour, PptxTimingCondition, PptxTimingNode, PptxTransition } from '../timing'
 import { TRANSITION_TYPES } from '../transition-types'
 import {
   clearable,
@@ -385,9 +385,40 @@ const conditions = list(
 )
 const attributes = map('', text)
 const place = either(text, record({}, { x: number, y: number }))
+const animationType = oneOf(
+  'animEffect',
+  'set',
+  'anim',
+  'animMotion',
+  'animScale',
+  'animRot',
+  'animClr',
+  'cmd',
+  'audio',
+  'video',
+)
+const behaviourFields = {
+  type: internal(animationType),
+  effect: internal(text),
+  attributes: internal(attributes),
+  attributeNames: internal(list(name)),
+  valueKeyframes: internal(list(record({}, { time: number, value: either(text, number, flag), formula: text }))),
+  to: internal(place),
+  value: internal(text),
+  toColor: internal(color),
+  valueColor: internal(color),
+  colorBy: internal(record({ hue: number, saturation: number, lightness: number }, {})),
+  scaleX: length,
+  scaleY: length,
+  rotationBy: number,
+  rotationFrom: internal(number),
+  rotationTo: internal(number),
+} as const satisfies Fields
 
 /** Of an animation, its id left out. */
 export const animationFields = {
+  ...behaviourFields,
+  behaviours: internal(list(recordOf<PptxBehaviour>()('', {}, behaviourFields))),
   presetClass: oneOf('entr', 'exit', 'emph', 'path', 'verb', 'mediacall'),
   presetId: index,
   presetSubtype: index,
@@ -403,14 +434,7 @@ export const animationFields = {
   restart: oneOf('always', 'whenNotActive', 'never'),
   fill: oneOf('remove', 'freeze', 'hold', 'transition'),
   transition: internal(oneOf('in', 'out')),
-  rotationBy: number,
-  rotationFrom: internal(number),
-  rotationTo: internal(number),
-  scaleX: length,
-  scaleY: length,
   fromColor: internal(color),
-  toColor: internal(color),
-  valueColor: internal(color),
   targetElementId: name,
   targetParagraphs: internal(record({ start: index, end: index }, {})),
   targetPart: internal(record({}, { diagramShapeId: name, series: index, category: index })),
@@ -433,18 +457,11 @@ export const animationFields = {
   containerRestart: internal(name),
   containerRepeatDurationMs: internal(times),
   containerSpeed: internal(number),
-  type: internal(
-    oneOf('animEffect', 'set', 'anim', 'animMotion', 'animScale', 'animRot', 'animClr', 'cmd', 'audio', 'video'),
-  ),
-  attributes: internal(attributes),
   timingAttributes: internal(attributes),
-  attributeNames: internal(list(name)),
-  valueKeyframes: internal(list(record({}, { time: number, value: either(text, number, flag), formula: text }))),
   children: internal(list(timingNode)),
   startConditions: internal(conditions),
   endConditions: internal(conditions),
   triggerEvent: internal(name),
-  effect: internal(text),
   commandType: internal(name),
   command: internal(text),
   mediaSlideCount: internal(number),
@@ -452,8 +469,6 @@ export const animationFields = {
   soundName: internal(text),
   by: internal(place),
   from: internal(place),
-  to: internal(place),
-  value: internal(text),
   calcMode: internal(name),
   additive: internal(name),
   accumulate: internal(name),
