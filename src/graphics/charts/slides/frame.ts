@@ -34,10 +34,19 @@ import {
 /** Points, where the file doesn't say how large a title is. */
 const TITLE_SIZE = 14
 
-/** Pixels: how large a chart's title is, and what it takes above the chart. */
-export function titleBand({ titleStyle }: RenderChart): { fontSize: number; height: number } {
+const MOST_TITLE_LINES = 3
+
+/** Pixels: how large a chart's title is, and what it takes above a chart of that width. */
+export function titleBand(
+  { title = '', titleStyle }: RenderChart,
+  width = Infinity,
+): { fontSize: number; line: number; height: number } {
   const fontSize = ((titleStyle?.fontSize ?? TITLE_SIZE) * 4) / 3
-  return { fontSize, height: Math.round(fontSize * 1.5) }
+  const letters = Math.max(1, (0.95 * width) / (fontSize * 0.52))
+  const lines = title.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / letters)), 0)
+  const shown = Math.min(MOST_TITLE_LINES, lines)
+  const line = Math.round(fontSize * (shown > 1 ? 1.2 : 1.5))
+  return { fontSize, line, height: shown * line }
 }
 
 /** Charts are as wide as their element; a table under one has one shape. */
@@ -46,7 +55,7 @@ export function chartViewBoxSize(
   reservesBand: boolean,
 ): { width: number; height: number } {
   if (!chart || chart.dataTable || !width || !height) return { width: 100, height: 60 }
-  const room = Math.max(1, height - (reservesBand && chart ? titleBand(chart).height : 0))
+  const room = Math.max(1, height - (reservesBand && chart ? titleBand(chart, width).height : 0))
   return { width: rounded(clamped((60 * width) / room, 72, 180)), height: 60 }
 }
 

@@ -55,7 +55,7 @@ export function renderChartNode(
   if (chart) {
     const { legend, axes = {}, dataLabels } = chart
     // A point is 4/3 pixels, and a quarter of a unit where a unit has 16/3 pixels.
-    const room = (element.height ?? 0) - (chart.title ? titleBand(chart).height : 0)
+    const room = (element.height ?? 0) - (chart.title ? titleBand(chart, element.width).height : 0)
     const unit = Math.min((element.width ?? 0) / width, room / height)
     const textScale = unit > 0 ? rounded(16 / 3 / unit) : undefined
     const insets = plotInsets(chart, textScale, width)
@@ -112,8 +112,9 @@ export function renderChartNode(
     const { color = '#404040', bold, fontFamily = 'Calibri' } = chart.titleStyle ?? {}
     const families = fontFamily === 'Calibri' ? ['Carlito', 'Arial'] : []
     const font = [JSON.stringify(fontFamily), ...families, ...chartFontFallbacks(fontFamily)].join(', ')
-    const { fontSize, height } = titleBand(chart)
-    const look = `font: ${rounded(fontSize)}px/${height}px ${font}; text-align: center; white-space: nowrap; overflow: hidden; text-overflow: ellipsis`
+    const { fontSize, line, height } = titleBand(chart, element.width)
+    const wraps = height > line ? 'pre-line' : 'nowrap'
+    const look = `font: ${rounded(fontSize)}px/${line}px ${font}; text-align: center; white-space: ${wraps}; overflow: hidden; text-overflow: ellipsis`
     title.setAttribute(
       'style',
       `flex: none; height: ${height}px; color: ${color}; ${look}${bold ? '; font-weight: 700' : ''}`,
