@@ -1,6 +1,7 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { SubmittedComment } from '@/ui/canvas'
+import type { DocumentAuthor } from '@/ui/document'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { Point, ShapePreset, VsdxAction, VsdxPage, VsdxStencil, VsdxTransactionResult } from '../model'
 import type { DataTable, VsdxKernelEditorSession, VsdxLayoutProposal } from '../session'
@@ -100,7 +101,7 @@ export interface DiagramEditor {
   /** A short note over the stage. */
   notify(text: string): void
   /** Who writes comments. */
-  readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
+  readonly author: ComputedRef<DocumentAuthor>
   /** What the workspace brings along. */
   readonly host: {
     readonly stencils: ComputedRef<readonly VsdxStencil[]>

@@ -19,6 +19,8 @@ export const isLocked = ({ locks }: Pick<PptxElement, 'locks'>): boolean => lock
 export interface DeckSelection {
   /** In the order of the deck; never empty while there are slides. */
   readonly slideIds: ComputedRef<readonly string[]>
+  /** The place behind the last selected slide, from 0: copies of slides and those of other files go there. */
+  readonly afterSlides: ComputedRef<number>
   /** The slide on the stage. */
   readonly slide: ComputedRef<PptxSlide | undefined>
   /** From 0; -1 without slides. */
@@ -123,6 +125,7 @@ export function useDeckSelection(deck: DeckBinding, onChange: (selection: PptxDe
       if (slideId !== undefined && !chosen.has(slideId)) return [slideId]
       return slides.value.filter(({ id }) => chosen.has(id)).map(({ id }) => id)
     }),
+    afterSlides: computed(() => slides.value.findIndex(({ id }) => id === selection.slideIds.value.at(-1)) + 1),
     slide,
     slideIndex,
     elementIds: computed(() => record.value.elementIds),

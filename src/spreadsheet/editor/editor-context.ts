@@ -1,5 +1,6 @@
 import { type ComputedRef, inject, provide, type InjectionKey } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
+import type { DocumentAuthor } from '@/ui/document'
 import type { CellEditing } from './grid/typing/cell-editing'
 import type { CellChoices } from './grid/typing/cell-choices'
 import type { GridSelection, HeaderSelection } from './grid/grid-selection'
@@ -44,7 +45,7 @@ export interface WorkbookEditor {
   readonly watched: WatchedCells
   readonly commentReports: CommentReports
   /** Who writes comments. */
-  readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
+  readonly author: ComputedRef<DocumentAuthor>
   /** What others have selected on the sheet. */
   readonly presence: ComputedRef<readonly PresenceRange[]>
   readonly i18n: EditorI18nHolder

@@ -5,6 +5,7 @@ import type { FontResolver } from '@/text/fonts'
 import type { EditorLocaleProps, RibbonMode } from '@/ui/base'
 import type { HostRibbon } from '@/ui/ribbon'
 import type { EditorCommandRegistry } from '@/ui/tools'
+import type { DocumentAuthor } from './author'
 
 /** What every editor takes from its host; `documentDefaults` stand in for what isn't given. */
 export interface DocumentProps extends EditorLocaleProps, HostRibbon {
@@ -13,7 +14,7 @@ export interface DocumentProps extends EditorLocaleProps, HostRibbon {
   /** Names the document for recovery and versions; the file name unless given. */
   documentId?: string
   readonly?: boolean
-  currentUser?: { readonly id?: string; readonly name?: string }
+  currentUser?: Partial<DocumentAuthor>
 
   /** The versions that the host keeps. */
   versionAdapter?: VersionAdapter

@@ -1,4 +1,3 @@
-import type { RenderChart } from '@/graphics/charts'
 import {
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
@@ -35,7 +34,7 @@ import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-te
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
-import { elementHtml, slideHtml } from './element-html'
+import { chartRows, elementHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
@@ -90,17 +89,13 @@ interface Copied {
 let copied: Copied | undefined
 
 const STEP = 24
-/** As a spreadsheet takes it: a column for each series. */
-function chartText({ title = '', series }: RenderChart): string {
-  const categories = series[0]?.categories ?? []
-  const rows = categories.map((name, index) => [name, ...series.map(({ values }) => values[index] ?? '')])
-  return [[title, ...series.map(({ name = '' }) => name)], ...rows].map((row) => row.join('\t')).join('\n')
-}
-
 const textOf = (element: PptxElement): string => {
   if (element.type === 'text') return element.paragraphs.map(paragraphText).join('\n')
   if (element.type === 'image') return element.description ?? element.title ?? ''
-  if (element.type === 'chart' && element.chart) return chartText(element.chart)
+  if (element.type === 'chart' && element.chart)
+    return chartRows(element.chart)
+      .map((row) => row.join('\t'))
+      .join('\n')
   if (element.type === 'diagram') return (element.diagramDrawingElements ?? []).map(textOf).filter(Boolean).join('\n')
   if (element.type !== 'table') return ''
   return element.rows
@@ -266,7 +261,7 @@ export function useDeckClipboard(
 
   function pasteSlides(pasted: readonly PptxSlide[]): boolean {
     const before = new Set(deck.document.value?.slides.map(({ id }) => id))
-    const index = selection.slideIndex.value + 1
+    const { value: index } = selection.afterSlides
     if (!deck.run([{ type: 'pasteSlides', slides: pasted, index, fromThisDeck: true }])) return false
     selection.selectSlides(deck.document.value!.slides.filter(({ id }) => !before.has(id)).map(({ id }) => id))
     return true
@@ -275,7 +270,7 @@ export function useDeckClipboard(
   function adoptSlides(foreign: ForeignSlides, look: SlideLook): boolean {
     const { value: session } = deck.session
     if (!session) return false
-    const { actions, slideIds } = adoptingActions(foreign, look, session, selection.slideIndex.value + 1)
+    const { actions, slideIds } = adoptingActions(foreign, look, session, selection.afterSlides.value)
     if (!deck.run(actions)) return false
     selection.selectSlides(slideIds)
     return true

@@ -8,6 +8,7 @@ import {
   type MentionProvider,
   type MentionRange,
 } from '@/ui/canvas'
+import type { DocumentAuthor } from '@/ui/document'
 import type { PptxComment } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -30,7 +31,7 @@ export interface SlideComments {
 const STEP = 28
 
 export interface CommentPorts {
-  readonly author: () => { readonly id: string; readonly name: string }
+  readonly author: () => DocumentAuthor
   readonly host: () => CommentHost<'pptx'> | undefined
   /** As the host names the presentation. */
   readonly documentId: () => string | undefined
@@ -43,6 +44,7 @@ export function useSlideComments(
   { author, host, documentId, onError }: CommentPorts,
 ): SlideComments {
   const comments = computed(() => selection.slide.value?.comments ?? [])
+  const markers = computed(() => comments.value.filter(({ parentId }) => parentId === undefined))
   const activeId = ref<string>()
   const items = computed(() => {
     const itemOf = ({ id, parentId, text, authorId, authorName, initials, date, done }: PptxComment): CommentItem => ({
@@ -54,6 +56,8 @@ export function useSlideComments(
       ...(authorName !== undefined && { authorName }),
       ...(initials !== undefined && { initials }),
       ...(date !== undefined && { date }),
+      // Files number their authors, so that only names tell who somebody is.
+      ...(authorName === author().name && author().avatarUrl && { authorAvatarUrl: author().avatarUrl! }),
     })
     const known = new Set(comments.value.map(({ id }) => id))
     const isFirst = ({ parentId }: PptxComment) => parentId === undefined || !known.has(parentId)
@@ -90,10 +94,10 @@ export function useSlideComments(
       if (change.type === 'add') {
         const { text, parentId, mentions = [] } = change
         const parent = comments.value.find(({ id }) => id === parentId)
-        const { name } = author()
+        const { name, initials = personInitials(name) } = author()
         const known = new Set(comments.value.map(({ id }) => id))
         const at = parent ? { x: parent.x, y: parent.y } : place()
-        const by = { authorName: name, initials: personInitials(name), date: new Date().toISOString() }
+        const by = { authorName: name, initials, date: new Date().toISOString() }
         const done = deck.run(
           [{ type: 'addSlideComment', slideId, text, ...at, ...by, ...(parentId !== undefined && { parentId }) }],
           { mentions },
@@ -104,13 +108,18 @@ export function useSlideComments(
       } else if (change.type === 'update') {
         const { id, text, done } = change
         deck.run([{ type: 'updateSlideComment', slideId, commentId: id, patch: { text, done } }])
-      } else deck.run([{ type: 'removeSlideComment', slideId, commentId: change.id }])
+      } else {
+        const threads = markers.value.map(({ id }) => id)
+        const at = threads.indexOf(change.id)
+        const isDone = deck.run([{ type: 'removeSlideComment', slideId, commentId: change.id }])
+        if (isDone && activeId.value === change.id) activeId.value = threads[at + 1] ?? threads[at - 1]
+      }
     },
   })
 
   return {
     items,
-    markers: computed(() => comments.value.filter(({ parentId }) => parentId === undefined)),
+    markers,
     activeId,
     mentionProvider: computed(() => host()?.mentions),
     add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions),

@@ -8,13 +8,17 @@ import { portableRecords } from './portable-records'
 
 /** What one presentation takes over from another file. */
 export interface ContentImport {
-  /** Slides of the file, behind the current one unless told otherwise. Answers the ids that they have here. */
-  reuseSlides(file: Blob, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
-  /** Its colours and fonts. */
-  applyTheme(file: Blob): Promise<void>
+  /** Slides of the file, behind the selected ones unless told otherwise. Answers the ids that they have here. */
+  reuseSlides(file: DeckFile, look: SlideLook, options?: ReuseOptions): Promise<readonly string[]>
+  /** Its colours and fonts. Of several files at a time, the last one holds. */
+  applyTheme(file: DeckFile): Promise<void>
+  /** Slides are being read; people wait with the next file. */
+  readonly isBusy: Ref<boolean>
   /** What people are told of it meanwhile and afterwards. */
   readonly status: Ref<string>
 }
+
+export type DeckFile = Blob | Uint8Array<ArrayBuffer>
 
 export interface ReuseOptions {
   /** Places in the file, from 0; all unless given. */
@@ -24,42 +28,67 @@ export interface ReuseOptions {
 }
 
 export function useContentImport(deck: DeckBinding, selection: DeckSelection): ContentImport {
-  /** Nothing happens when this presentation was closed in the meantime. */
+  /** Nothing happens when this presentation was closed in the meantime, also when the file can't be read. */
   async function read(
-    file: Blob,
+    file: DeckFile,
     use: (other: PptxDocument, session: PptxKernelSession) => void,
-    signal?: AbortSignal,
+    { signal, isWanted = () => true }: { readonly signal?: AbortSignal | undefined; isWanted?(): boolean } = {},
   ) {
     const { value: before } = deck.session
-    const session = await openPptxEditing(file, signal && { signal })
+    const isCurrent = () => deck.session.value === before && deck.isEditable.value && isWanted()
+    // The caller may go on with its bytes.
+    const source = file instanceof Blob ? file : file.slice()
+    let session: PptxKernelSession | undefined
     try {
-      if (deck.session.value === before && deck.isEditable.value) use(session.peekDocument(), session)
+      session = await openPptxEditing(source, signal && { signal })
+      if (isCurrent()) use(session.peekDocument(), session)
+    } catch (error) {
+      if (isCurrent()) throw error
     } finally {
-      session.dispose()
+      session?.dispose()
     }
   }
+  const place = () => JSON.stringify([selection.slideIds.value, selection.record.value])
+  let themes = 0
+  const isBusy = ref(false)
   const status = ref('')
   // Until somebody goes on.
   watch(deck.revision, () => (status.value = ''), { flush: 'sync' })
   return {
     status,
+    isBusy,
     async reuseSlides(file, look, { slideIndexes, index, signal } = {}) {
       let added: readonly string[] = []
+      const chosenPlace = place()
       const use = (other: PptxDocument, session: PptxKernelSession) => {
         const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
         const { records, problem } = portableRecords(chosen, session)
         if (problem) throw problem
         const foreign = foreignSlides(other, records)
         if (!foreign.slides.length) return
-        const at = index ?? selection.slideIndex.value + 1
+        const at = index ?? selection.afterSlides.value
         const { actions, slideIds } = adoptingActions(foreign, look, deck.session.value!, at)
+        // Who went on to something else meanwhile stays there.
+        const isWaiting = place() === chosenPlace
         if (!deck.run(actions)) return
         added = slideIds
-        selection.selectSlides(slideIds)
+        if (isWaiting) selection.selectSlides(slideIds)
       }
-      await read(file, use, signal)
+      isBusy.value = true
+      try {
+        await read(file, use, { signal })
+      } finally {
+        isBusy.value = false
+      }
       return added
     },
-    applyTheme: (file) => read(file, ({ theme }) => theme && deck.run([{ type: 'restyleDeck', theme }])),
+    applyTheme(file) {
+      const number = ++themes
+      const use = ({ theme }: PptxDocument) => {
+        if (!theme) throw new Error('The source presentation does not contain a usable theme.')
+        deck.run([{ type: 'restyleDeck', theme }])
+      }
+      return read(file, use, { isWanted: () => number === themes })
+    },
   }
 }

@@ -42,20 +42,20 @@ export function createDeckTransferAdapter(
         ...(content.plainText.trim() && html && { html }),
         ...(length > 0 && { binaryFormats: [{ mime: 'image/png', data: draw() }] }),
       }
-      return { formats, summary: length ? `${length} elements` : `${selection.slideIds.value.length} slides` }
+      const number = selection.slideIndex.value + 1
+      const summary = length ? `${length} elements from slide ${number}` : `${selection.slideIds.value.length} slides`
+      return { formats, summary }
     },
     readOnly: () => !deck.isEditable.value,
-    captureOperation() {
+    captureOperation({ slideId = selection.slide.value?.id }) {
       const { value: session } = deck.session
-      return () => deck.session.value === session && deck.isEditable.value
+      const isThere = () => deck.document.value?.slides.some(({ id }) => id === slideId)
+      return () => deck.session.value === session && deck.isEditable.value && isThere() === true
     },
     focus(given) {
       target = given
-      const { slideId } = given
-      if (slideId === undefined) return
-      if (!deck.document.value?.slides.some(({ id }) => id === slideId))
-        throw new Error(`There is no slide "${slideId}".`)
-      selection.selectSlide(slideId)
+      const slide = deck.document.value?.slides.find(({ id }) => id === given.slideId)
+      if (slide) selection.selectSlide(slide.id)
     },
     elementIds: () => deck.document.value?.slides.flatMap(({ elements }) => elements.map(({ id }) => id)) ?? [],
     async paste(content) {
@@ -67,8 +67,8 @@ export function createDeckTransferAdapter(
     },
     messages: {
       readOnly: 'The presentation is read-only.',
-      retired: 'Another presentation was opened meanwhile.',
-      declined: 'Nothing in the captured content fits on a slide.',
+      retired: 'The presentation operation was retired.',
+      declined: 'The slide declined the transferred content at this location.',
     },
   }) as AiTransferAdapter<AiCommandInput>
 }

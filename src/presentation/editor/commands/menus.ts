@@ -251,7 +251,7 @@ export function provideDeckMenu(
       {
         id: 'hide',
         icon: 'eye-off',
-        label: several(slide?.hidden ? 'show' : 'hide'),
+        label: several(slides.areHidden.value ? 'show' : 'hide'),
         run: slides.toggleHidden,
       },
       { id: 'format', icon: 'pane-slide', label: t('command.formatSlide'), run: () => (regions.dock.value = 'format') },

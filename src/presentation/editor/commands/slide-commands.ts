@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import { type EditorAction, followingLayout, type PptxLayout, type PptxSection } from '../../model'
+import { type EditorAction, followingLayout, type PptxFill, type PptxLayout, type PptxSection } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 
@@ -22,7 +22,12 @@ export interface SlideCommands {
   setLayout(layoutId: string): void
   /** Puts placeholders back to where the layout has them. */
   reset(): void
+  /** Shows leave out all selected slides. */
+  readonly areHidden: ComputedRef<boolean>
+  /** All of them at once: they are hidden unless they all are. */
   toggleHidden(): void
+  /** All slides of the presentation get the background of the current one. */
+  spreadBackground(): void
   /** Begins with the first selected slide. */
   addSection(name: string): void
   renameSection(id: string, name: string): void
@@ -75,6 +80,10 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
   }
 
   const canRemove = computed(() => deck.isEditable.value && chosen().length > 0 && chosen().length < slides().length)
+  const areHidden = computed(() => {
+    const ids = new Set(chosen())
+    return ids.size > 0 && slides().every(({ id, hidden }) => hidden === true || !ids.has(id))
+  })
   const canRemoveWithSlides = ({ slideIds }: PptxSection) => slideIds.length < slides().length
   return {
     canStep,
@@ -90,9 +99,8 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
       ])
     },
     duplicate() {
-      const ids = chosen()
-      const last = slides().findIndex(({ id }) => id === ids.at(-1))
-      runAndShow(ids.map((slideId, at) => ({ type: 'duplicateSlide', slideId, index: last + 1 + at })))
+      const { value: index } = selection.afterSlides
+      runAndShow(chosen().map((slideId, at) => ({ type: 'duplicateSlide', slideId, index: index + at })))
     },
     remove: () => canRemove.value && void deck.run(chosen().map((slideId) => ({ type: 'deleteSlide', slideId }))),
     moveTo,
@@ -113,19 +121,27 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
       )
       deck.run(actions)
     },
+    areHidden,
     toggleHidden() {
-      const hidden = !selection.slide.value?.hidden
+      const hidden = !areHidden.value
       deck.run(chosen().map((slideId) => ({ type: 'updateSlideVisibility', slideId, hidden })))
     },
+    spreadBackground() {
+      const { backgroundFill, background: color } = selection.slide.value ?? {}
+      const plain: PptxFill | null = color && color !== 'none' ? { type: 'solid', color } : null
+      const fill = backgroundFill ?? plain
+      deck.run(slides().map(({ id: slideId }) => ({ type: 'updateSlideBackgroundFill', slideId, fill })))
+    },
     addSection(name) {
-      const first = slides().findIndex(({ id }) => id === chosen()[0])
-      const owner = sections.value.find(({ slideIds }) => slideIds.includes(chosen()[0]!))
+      const order = slides().map(({ id }) => id)
+      const first = order.indexOf(chosen()[0]!)
+      const starts = sections.value
+        .map(({ slideIds }) => order.findIndex((id) => slideIds.includes(id)))
+        .filter((start) => start >= 0)
       // The section takes everything up to the next one.
-      const end = owner ? slides().findLastIndex(({ id }) => owner.slideIds.includes(id)) : slides().length - 1
-      const slideIds = slides()
-        .slice(first, Math.max(first, end) + 1)
-        .map(({ id }) => id)
-      deck.run([{ type: 'createSection', name, slideIds }])
+      const end = Math.min(order.length, ...starts.filter((start) => start > first))
+      const index = starts.filter((start) => start < first).length
+      deck.run([{ type: 'createSection', name, slideIds: order.slice(first, end), index }])
     },
     renameSection(sectionId, name) {
       // It may be gone by the time that its name is given.

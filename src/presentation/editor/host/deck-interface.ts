@@ -1,6 +1,7 @@
 import { toDataUrl } from '@/ooxml'
-import type { PptxDeckSelection, PptxDocument } from '../../model'
+import { type PptxDeckSelection, type PptxDocument, pptxPictureMediaPath } from '../../model'
 import { pptxBlob } from '../../session'
+import type { DeckFile } from '../commands/content-import'
 import type { EditorFiles } from '../editor-files'
 import type { PresentationEditor } from '../editor-context'
 import { type DeckLocator, type LocatorHighlight, locatorSelection } from './locator'
@@ -93,11 +94,11 @@ export function createDeckInterface(
       if (ids.length > 0) deck.run(ids.map((slideId) => ({ type: 'updateSlideVisibility', slideId, hidden })))
     },
     /** Answers the ids of the new slides. */
-    insertSlides(source: Blob, { formatting, ...options }: InsertSlidesOptions = {}): Promise<readonly string[]> {
+    insertSlides(source: DeckFile, { formatting, ...options }: InsertSlidesOptions = {}): Promise<readonly string[]> {
       writable()
       return imports.reuseSlides(source, formatting === 'useDestinationTheme' ? 'destination' : 'source', options)
     },
-    applyTheme(source: Blob): Promise<void> {
+    applyTheme(source: DeckFile): Promise<void> {
       writable()
       return imports.applyTheme(source)
     },
@@ -122,7 +123,7 @@ export function createDeckInterface(
       if (!slide) throw new Error(`Slide not found: ${slideId}`)
       const element = slide.elements.find(({ id }) => id === elementId)
       if (!element) throw new Error(`Element not found: ${elementId}`)
-      const mediaPath = element.type === 'image' ? element.mediaPath : undefined
+      const mediaPath = pptxPictureMediaPath(element)
       if (mediaPath === undefined) {
         const message = 'That element carries no imported media part, so its bytes cannot be replaced in place'
         throw new Error(`${message}: ${elementId}`)

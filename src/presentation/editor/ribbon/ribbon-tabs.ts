@@ -1,4 +1,5 @@
 import { type Component, computed, type ComputedRef, defineAsyncComponent, watch } from 'vue'
+import type { RibbonMode } from '@/ui/base'
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
@@ -64,6 +65,7 @@ export interface RibbonTabs extends EditorTabs {
 export interface RibbonWishes extends HostRibbon {
   readonly viewMenu?: boolean
   readonly defaultRibbonTab?: string
+  readonly ribbonMode?: RibbonMode
 }
 
 export function useRibbonTabs(editor: PresentationEditor, host: Readonly<RibbonWishes>): RibbonTabs {
@@ -86,6 +88,11 @@ export function useRibbonTabs(editor: PresentationEditor, host: Readonly<RibbonW
   watch(
     () => editor.selection.elements.value.length === 1 && editor.selection.elements.value[0]!.type === 'diagram',
     (isDiagram) => isDiagram && (active.value = 'smartArt'),
+  )
+  // What plays when is seen beside the slide.
+  watch(
+    active,
+    (id) => id === 'animations' && host.ribbonMode !== 'mobile' && (editor.regions.dock.value = 'animations'),
   )
   return {
     ...tabs,

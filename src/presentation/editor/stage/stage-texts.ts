@@ -2,6 +2,7 @@ import { defineTexts } from '@/ui/base'
 
 /** Of what stands around the slide. */
 export const stageTexts = /* @__PURE__ */ defineTexts({
+  'pptx.notes.empty': ['No speaker notes.', '没有演讲者备注。'],
   'pptx.notes.hide': ['Hide notes', '隐藏备注'],
   'pptx.notes.resize': ['Resize speaker notes', '调整演讲者备注大小'],
   'pptx.slideMenu.close': ['Hide slides', '隐藏幻灯片列表'],
