@@ -583,17 +583,21 @@ test.each<[name: string, fill: object, line: string]>([
   expect({ color, line, themeRefs }).toEqual({ color: opaque.fill, line: opaque.line, themeRefs: opaque.themeRefs })
 })
 
-test('a film begins by itself as long as it should, copies too', () => {
+test('a film begins by itself as long as it should, copies too, and keeps its buttons hidden', () => {
   const deck = Deck.create()
   const slideId = '257'
   deck.run({ type: 'addMedia', slideId, kind: 'video', src: 'data:video/mp4;base64,AAAA', posterSrc: PNG })
   const { id: elementId } = deck.element('media', 1)
-  deck.run({ type: 'updateMediaPlayback', slideId, elementId, autoplay: true })
+  deck.run({ type: 'updateMediaPlayback', slideId, elementId, autoplay: true, showControls: false })
   const saved = deck.saved()
-  expect(saved.element('media', 1)).toMatchObject({ autoplay: true })
+  expect(saved.element('media', 1)).toMatchObject({ autoplay: true, showControls: false })
   const film = saved.element('media', 1)
   saved.run({ type: 'pasteElements', slideId: '256', elements: [film], fromThisDeck: true })
-  saved.run({ type: 'updateMediaPlayback', slideId, elementId: film.id, autoplay: false })
+  saved.run({ type: 'updateMediaPlayback', slideId, elementId: film.id, autoplay: false, showControls: true })
   const again = saved.saved()
-  expect([0, 1].map((at) => again.element('media', at).autoplay)).toEqual([true, undefined])
+  const says = ({ autoplay, showControls }: PptxElement & { type: 'media' }) => [autoplay, showControls]
+  expect([0, 1].map((at) => says(again.element('media', at)))).toEqual([
+    [true, false],
+    [undefined, undefined],
+  ])
 })

@@ -43,6 +43,8 @@ const NAMESPACES = {
   p159: `${MICROSOFT}/powerpoint/2015/09/main`,
   p188: `${MICROSOFT}/powerpoint/2018/8/main`,
   pic: [`${OFFICE}/drawingml/2006/picture`, `${STRICT}/drawingml/picture`],
+  /** What we say beyond the standard. */
+  quarnel: 'urn:quarnel:drawing:2026',
   r: [`${OFFICE}/officeDocument/2006/relationships`, `${STRICT}/officeDocument/relationships`],
   sle: `${MICROSOFT}/drawing/2010/slicer`,
   tc: `${MICROSOFT}/spreadsheetml/2018/threadedcomments`,

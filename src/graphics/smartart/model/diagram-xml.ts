@@ -3,7 +3,7 @@ import { OFFICE_DOCUMENT_RELATIONSHIPS_NS, officeNamespace } from '@/ooxml'
 export const DRAWINGML_MAIN_NS = officeNamespace('a')!
 export const DRAWINGML_DIAGRAM_NS = officeNamespace('dgm')!
 /** What diagrams say beyond the standard. */
-export const QUARNEL_DRAWING_NS = 'urn:quarnel:drawing:2026'
+export const QUARNEL_DRAWING_NS = officeNamespace('quarnel')
 
 const STRICT = 'http://purl.oclc.org/ooxml/drawingml/'
 

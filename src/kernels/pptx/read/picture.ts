@@ -105,6 +105,7 @@ function readMedia(
       posterSourcePath: part.relationships.get(posterRelId ?? '')?.partPath,
       trimStartMs: numberOf(trim?.st) || undefined,
       trimEndMs: numberOf(trim?.end) || undefined,
+      showControls: extensionOf(facts, 'quarnel:media')?.attributes.controls === '0' ? false : undefined,
     }),
   }
 }

@@ -3,6 +3,7 @@ import { isEqual } from '@/schema'
 import type { PptxImageElement, PptxMediaElement } from '@/presentation/model'
 import { type EditableElement, fragment, newElement } from '../xml/editable'
 import { extensionOf } from '../xml/element'
+import { extensionFor, removeExtension } from './extensions'
 import { pictureEffectsXml, rectXml } from './markup'
 import type { PartWriter } from './part-writer'
 
@@ -71,6 +72,8 @@ export function writeImage(
   writeFrame(node, wanted, found)
 }
 
+/** The format knows controls only for all films of a file together. */
+const OWN_EXTENSION = '{6B0C2C0E-3D57-4E5B-8F0B-0A4C9D1E7F52}'
 const MEDIA_EXTENSION = '{DAA4B4D4-6D71-4841-9C94-3DE7FCFB9230}'
 const MEDIA_TYPE = 'http://schemas.microsoft.com/office/2007/relationships/media'
 /** One black point, for films without a picture of their own. */
@@ -111,6 +114,9 @@ export function writeMedia(
     if (trimStartMs ?? trimEndMs) media.put(fragment(tag('p14:trim', { st: trimStartMs, end: trimEndMs })))
     else media.remove('p14:trim')
   }
+  if ((found.showControls !== false || !isSame) && wanted.showControls === false) {
+    extensionFor(facts, OWN_EXTENSION).setChildren([newElement('quarnel:media', { controls: '0' })])
+  } else if (found.showControls === false && wanted.showControls !== false) removeExtension(facts, OWN_EXTENSION)
   const blip = blipFillOf(node).child('a:blip')!
   if (wanted.posterSrc !== undefined && wanted.posterSrc !== found.posterSrc) {
     setBlip(blip, part.save.media.relate(part, { src: wanted.posterSrc }) ?? '')

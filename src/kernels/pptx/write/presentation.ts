@@ -3,6 +3,7 @@ import { isEqual } from '@/schema'
 import type { PptxDocument, PptxSlideShow, PptxView } from '@/presentation/model'
 import { GUIDE_UNITS, readSections, readSlideShow, readView } from '../read/properties'
 import { type EditableElement, EditablePart, fragment, newElement } from '../xml/editable'
+import { extensionFor, removeExtension } from './extensions'
 import { childrenNamed, extensionOf } from '../xml/element'
 import { emu } from './markup'
 import type { SaveContext } from './part-writer'
@@ -32,23 +33,6 @@ export function slideNumbers(deck: PptxDocument): ReadonlyMap<string, string> {
     highest = Math.max(highest, Number(numbers.get(id)))
   }
   return numbers
-}
-
-function extension(root: EditableElement, uri: string): EditableElement {
-  const list = root.ensure('p:extLst')
-  const found = list.children.find(({ attributes }) => attributes.uri === uri)
-  if (found) return found
-  const added = newElement('p:ext', { uri })
-  list.setChildren([...list.children, added])
-  return added
-}
-
-function removeExtension(root: EditableElement, uri: string): void {
-  const list = root.child('p:extLst')
-  const found = list?.children.find(({ attributes }) => attributes.uri === uri)
-  if (!list || !found) return
-  list.drop(found)
-  if (list.children.length === 0) root.remove('p:extLst')
 }
 
 /** Writes the list of slides and what belongs to the whole deck. */
@@ -122,7 +106,7 @@ function writeSections(
       `<p14:sldIdLst>${slideIds.map((one) => tag('p14:sldId', { id: one })).join('')}</p14:sldIdLst>`,
     ),
   )
-  extension(root, SECTIONS).setChildren([fragment(`<p14:sectionLst>${list.join('')}</p14:sectionLst>`)])
+  extensionFor(root, SECTIONS).setChildren([fragment(`<p14:sectionLst>${list.join('')}</p14:sectionLst>`)])
 }
 
 function writeCustomShows(
@@ -250,7 +234,7 @@ export function writeView(save: SaveContext, presentation: string, wanted: PptxV
       ),
     )
     const owner = extensionOf(holder, 'p15:sldGuideLst') ? holder : root
-    extension(owner, GUIDES).setChildren([fragment(`<p15:sldGuideLst>${list.join('')}</p15:sldGuideLst>`)])
+    extensionFor(owner, GUIDES).setChildren([fragment(`<p15:sldGuideLst>${list.join('')}</p15:sldGuideLst>`)])
   })
 }
 
