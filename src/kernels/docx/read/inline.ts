@@ -2,11 +2,14 @@ import { importOmmlMathAst, mathAstTextFallback, renderMathAstMathMl } from '@/t
 import {
   type BookmarkNode,
   type DocxElementType,
+  type DrawingNode,
   type FieldNode,
   type FormField,
   type GroupNode,
   type InlineNode,
   parseFieldInstruction,
+  type PictureNode,
+  type TextFormat,
   type TextNode,
 } from '@/word/model'
 import {
@@ -397,13 +400,11 @@ export class InlineReader {
           instruction: element.text,
           ...source,
         } as InlineNode)
-      case 'w:drawing': {
-        const node = readDrawing(context, part, element, path, run)
-        return add(node)
-      }
+      case 'w:drawing':
+        return add(onItsLine(readDrawing(context, part, element, path, run), format()))
       case 'w:pict':
       case 'w:object':
-        return add(readVml(context, part, element, path, run))
+        return add(onItsLine(readVml(context, part, element, path), format()))
       case 'w:ruby': {
         const base = element.children.findIndex((child) => child.name === 'w:rubyBase')
         const children = base < 0 ? [] : this.read(element.children[base]!, pathOf(path, base))
@@ -557,6 +558,10 @@ export class InlineReader {
 
 const isCustomMark = (attributes: XmlElement['attributes']) =>
   attributes['w:customMarkFollows'] !== undefined && isOn(attributes['w:customMarkFollows'])
+
+/** An object in the line is raised and lowered by its run, like letters. */
+const onItsLine = <Placed extends PictureNode | DrawingNode>(node: Placed, { baselineOffsetPt }: TextFormat): Placed =>
+  baselineOffsetPt && (node.wrap ?? 'inline') === 'inline' ? { ...node, __baselineOffsetPt: baselineOffsetPt } : node
 
 const contentOfRun = (run: XmlElement) => run.children.filter((child) => child.name !== 'w:rPr')
 const isFirstIn = (origin: Origin, run: XmlElement) => contentOfRun(run)[0]?.start === origin.start

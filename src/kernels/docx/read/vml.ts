@@ -129,7 +129,6 @@ export function readVml(
   part: SourcePart,
   element: XmlElement,
   path: string,
-  _run: XmlElement,
 ): PictureNode | DrawingNode {
   const index = element.children.findIndex(isShape)
   const shape = element.children[index]

@@ -1,5 +1,6 @@
 import { childrenOf, type InlineNode, isTcField, revisionChildrenForView, type TextFormat } from '@/word/model'
 import { equationSize } from '../measure/equation-size'
+import { pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { inlineObjectHeight, isBand, isInline, isSkipped, isWrapped, objectExtents } from '../rules/objects'
 import { layoutSettings } from '../settings'
@@ -10,6 +11,8 @@ export interface InlineObject {
   readonly width?: number
   /** Above the line on which it stands. */
   readonly height: number
+  /** Below that line, of an object that is lowered. */
+  readonly depth?: number
   /** It reaches below the line like letters, and `height` holds all of it. */
   readonly isText?: boolean
   /** Text stands above and below, never beside it. */
@@ -42,7 +45,8 @@ export function inlineObjects(nodes: readonly InlineNode[], view: string, format
         if (!isInline(node)) return [{ width: 0, height, isAlone: true }]
         const { compatibilityMode } = layoutSettings()
         const width = node.type === 'inlineShape' ? (node.widthPx ?? 160) : objectExtents(node, compatibilityMode).width
-        return [{ width, height }]
+        const raise = pointsToPx(node.__baselineOffsetPt)
+        return [{ width, height: Math.max(0, height + raise), ...(raise < 0 && { depth: -raise }) }]
       }
       default:
         return [{ height: 0 }]

@@ -6,12 +6,14 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { fontReach, type LineReach, LineSpacing, type SizedFont } from '../measure/line-reach'
+import { fontReach, heightOf, type LineReach, LineSpacing, type SizedFont } from '../measure/line-reach'
 import type { RunMeasurer } from '../measure/run-measurer'
 import type { LayoutPiece } from '../piece'
 import { pointsToPx } from '../rules/lengths'
 import { resolveFontSlots } from '../rules/text-runs'
 import { markerTextFormat } from './list-marker'
+
+const NOTHING: LineReach = { above: 0, below: 0 }
 
 export interface LineHeight {
   readonly height: number
@@ -32,8 +34,8 @@ export class LineHeights {
   constructor(
     paragraph: LayoutPiece<ParagraphBlock>,
     format: ParagraphFormat,
-    textFormat: TextFormat,
-    styles: readonly WordStyle[],
+    private readonly textFormat: TextFormat,
+    private readonly styles: readonly WordStyle[],
     private readonly measurer: RunMeasurer | undefined,
     gridPitch = 0,
   ) {
@@ -47,18 +49,26 @@ export class LineHeights {
     this.empty = this.of(0, 0, false)
   }
 
+  /** A line with nothing but the break that ends it. */
+  ofBreak(format: TextFormat): LineHeight {
+    const { spacing, styles, textFormat } = this
+    const font = formatFont(resolveRunTextFormat(styles, format, textFormat), textFormat)
+    return { height: heightOf(spacing.room(fontReach(font))), leading: 0 }
+  }
+
   /** From one offset to another, with objects that stand on the line. */
-  of(start: number, end: number, isFirst: boolean, objectHeight = 0): LineHeight {
+  of(start: number, end: number, isFirst: boolean, objects: LineReach = NOTHING): LineHeight {
     const { spacing, mark, marker } = this
     const text = start < end ? this.measurer?.reachOfRange(start, end) : undefined
     const letters = text ?? mark
-    const isObject = !text && objectHeight > 0
-    const room = isObject ? spacing.roomOfObject(objectHeight, mark.below) : spacing.room(letters)
+    const isObject = !text && objects.above > 0
+    const room = isObject ? spacing.roomOfObject(objects.above, mark) : spacing.room(letters)
     if (spacing.exact !== undefined) return { height: spacing.exact, leading: 0 }
     // A marker may make its line higher, but never deeper.
-    const above = Math.max(room.above, objectHeight, isFirst && marker ? marker.above : 0)
+    const above = Math.max(room.above, objects.above, isFirst && marker ? marker.above : 0)
+    const below = Math.max(room.below, objects.below)
     const leading = isObject ? room.below : spacing.multiple > 1 ? room.below - letters.below : 0
-    return { height: above + room.below, leading }
+    return { height: above + below, leading: below > room.below ? 0 : leading }
   }
 }
 

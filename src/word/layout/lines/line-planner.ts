@@ -11,7 +11,7 @@ import type { Exclusion, LayoutPiece } from '../piece'
 import { eastAsianAutospaceGaps } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
 import { keepsWordsWhole } from '../rules/line-units'
-import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
+import { flattenMeasurePieces, inlineOffsetText, loneBreaks } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
 import { nextFreeHeight, ownExclusions, takenAt } from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
@@ -91,6 +91,7 @@ export function planParagraph(
   const trim = (end: number) => measurer?.trimBefore(end) ?? 0
   const roomIn = (start: number, end: number) => trim(end) + (marks?.between(start, end) ?? 0)
   const keepsWords = keepsWordsWhole(text, format)
+  const breaks = text.includes('\n') ? loneBreaks(paragraph, view) : undefined
   const lines: PlannedLine[] = []
   let y = 0
   let offset = 0
@@ -119,7 +120,10 @@ export function planParagraph(
         const excess = measureSegment(line.start, seen, isStart && line.start === 0) - trim(from + seen) - room
         if (excess > 0.05) for (const [at, given] of marks.fit(start, from + seen, excess)) punctuation.set(at, given)
       }
-      const { height, leading } = heightWithObjects(heights, objects, start, stop, isFirst)
+      const lone = segment === '' && !(isFirst && paragraph.numbering) ? breaks?.get(offset)?.format : undefined
+      const { height, leading } = lone
+        ? heights.ofBreak(lone)
+        : heightWithObjects(heights, objects, start, stop, isFirst)
       lines.push({ start, end: stop, height: gap + height, leading })
       y += gap + height
     }
@@ -161,7 +165,8 @@ function heightWithObjects(
   const onLine = objects.filter(({ offset }) => offset >= start && offset < end)
   const alone = onLine.reduce((sum, one) => sum + (one.isAlone ? one.height : 0), 0)
   const reaches = onLine.map((one) => (one.isAlone ? 0 : one.height - (one.isText ? heights.descent : 0)))
-  const { height, leading } = heights.of(start, end, isFirst, Math.max(0, ...reaches))
+  const depth = Math.max(0, ...onLine.map((one) => one.depth ?? 0))
+  const { height, leading } = heights.of(start, end, isFirst, { above: Math.max(0, ...reaches), below: depth })
   const isOnlyAlone = alone > 0 && onLine.length === end - start && onLine.every(({ isAlone }) => isAlone)
   return { height: isOnlyAlone ? Math.max(alone, height) : alone + height, leading }
 }

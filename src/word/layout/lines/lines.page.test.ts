@@ -68,8 +68,9 @@ test.each([
   }
 })
 
-test('marks make room for one more letter', () => {
-  // However the machine draws ideographs.
+test('marks make room for one more letter', async () => {
+  // However the machine draws ideographs, and whichever fonts other tests have sent for.
+  await document.fonts.ready
   const letter = createRunMeasurer([{ text: '一', format: base }], base)!.width(0, 1)
   const ends = (text: string, format: ParagraphFormat, characterSpacingControl = 'doNotCompress') =>
     withLayoutSettings({ characterSpacingControl }, () => {
@@ -86,6 +87,18 @@ test('marks make room for one more letter', () => {
     [11, 22, 25],
     [10, 14, 17],
   ])
+})
+
+test('breaks and lowered pictures count with their own room', () => {
+  const lowered = { id: 'f', type: 'inlinePicture', src: '', widthPx: 20, heightPx: 20 } as const
+  const heights = (children: InlineNode[], more: Partial<ParagraphBlock> = {}, format: ParagraphFormat = {}) =>
+    plan(paragraph(children, format, more), 500).lines.map(({ height }) => Math.round(height * 10) / 10)
+  const line: InlineNode = { id: 'b', type: 'break', breakType: 'line' }
+  expect(heights([line, run('text')])).toEqual([15.3, 18.4])
+  expect(heights([line, run('text')], { __docxSourceSoftBreakFormats: { b: { fontSizePt: 4 } } })).toEqual([6.1, 18.4])
+  expect(heights([run('x'), lowered])).toEqual([23.4])
+  expect(heights([run('x'), { ...lowered, __baselineOffsetPt: -6 }])).toEqual([23])
+  expect(heights([lowered])[0]).toBeCloseTo(heights([lowered], {}, { lineSpacing: 2 })[0]! - 15.3)
 })
 
 test('stops of Latin words hang where text follows the rules of an East Asian language', () => {

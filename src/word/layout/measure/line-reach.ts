@@ -80,6 +80,8 @@ export function fontReach(font: SizedFont): LineReach {
   return { above: height - below + raise, below: below - raise }
 }
 
+export const heightOf = ({ above, below }: LineReach): number => above + below
+
 /** A line that holds both. */
 export const joinedReach = (one: LineReach | undefined, other: LineReach): LineReach =>
   one ? { above: Math.max(one.above, other.above), below: Math.max(one.below, other.below) } : other
@@ -115,10 +117,17 @@ export class LineSpacing {
     return { above: height - deepest, below: deepest + (multiple - 1) * height }
   }
 
-  /** The room of an object in a line without letters, which could reach `below` it. */
-  roomOfObject(height: number, below: number): LineReach {
+  /** The room of an object in a line without letters. Such that could stand there have their room below it. */
+  roomOfObject(height: number, letters: LineReach): LineReach {
+    const { above, below } = letters
     if (this.exact !== undefined) return this.room({ above: height, below })
     if (this.pitch > 0) return { above: wholeSteps(height, this.pitch), below: 0 }
-    return this.least > 0 ? { above: Math.max(this.least, height), below: 0 } : { above: height, below }
+    if (this.least > 0) return { above: Math.max(this.least, height), below: 0 }
+    return { above: Math.max(height, above), below: below + this.extraBelow(letters) }
+  }
+
+  /** What wide lines have below their letters. */
+  extraBelow({ above, below }: LineReach): number {
+    return Math.max(0, this.multiple - 1) * (above + below)
   }
 }

@@ -30,6 +30,37 @@ export function inlineOffsetText(inlines: readonly InlineNode[], view: string): 
     .join('')
 }
 
+export interface LoneBreak {
+  readonly id: string
+  /** Of its run, where the file has it. */
+  readonly format: TextFormat | undefined
+}
+
+/** Line breaks with nothing else on their line, by their places: their own letters' height counts there. */
+export function loneBreaks(
+  { children, __docxSourceSoftBreakFormats: formats }: ParagraphBlock,
+  view: string,
+): ReadonlyMap<number, LoneBreak> {
+  const found = new Map<number, LoneBreak>()
+  let [place, isAtStart] = [0, true]
+  const walk = (nodes: readonly InlineNode[]) => {
+    for (const node of nodes) {
+      const inner = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
+      if (inner) {
+        walk(inner)
+        continue
+      }
+      const text = inlineText([node])
+      if (text === '') continue
+      if (isAtStart && text === '\n') found.set(place, { id: node.id, format: formats?.[node.id] })
+      isAtStart = text.endsWith('\n')
+      place += text.length
+    }
+  }
+  walk(children)
+  return found
+}
+
 /** A piece of a paragraph that one font measures. */
 export interface MeasurePiece {
   readonly text: string

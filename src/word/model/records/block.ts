@@ -80,7 +80,6 @@ export interface ParagraphBlock extends SourceKeys {
   readonly __paragraphBorders?: readonly ParagraphBorder[]
   /** A line break's id to its run's format. */
   readonly __docxSourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>
-  readonly __docxSourcePictureFacts?: Readonly<Record<string, { readonly baselineOffsetPt?: number }>>
   /** Indents of a list whose marker isn't printed. */
   readonly __unprintedListLayout?: {
     readonly listId?: string

@@ -73,6 +73,8 @@ export interface ObjectPlacement {
   readonly allowOverlap?: boolean
   readonly layoutInCell?: boolean
   readonly __docxBehindDocument?: boolean
+  /** How far an object in the line stands above the line of the letters. */
+  readonly __baselineOffsetPt?: number
 }
 
 /** An object of another program, shown by its picture. */

@@ -1,6 +1,6 @@
 import type { PictureNode } from '@/word/model'
 import { isInline, objectExtents } from '../../layout'
-import { type Declarations, px } from '../declarations'
+import { type Declarations, px, PX_PER_PT } from '../declarations'
 import { type ObjectColumn, objectPlacement } from './object-placement'
 
 export interface ObjectSize {
@@ -18,11 +18,12 @@ export function pictureFrameStyle(node: PictureNode, column: ObjectColumn): Decl
   const { width, height } = pictureSize(node)
   const turn = node.rotation ? `rotate(${node.rotation}deg)` : undefined
   if (!isInline(node)) return { ...objectPlacement(node, width, height, column), transform: turn }
-  if (!turn) return {}
+  const raise = (node.__baselineOffsetPt ?? 0) * PX_PER_PT
+  if (!turn) return raise ? { 'vertical-align': px(raise) } : {}
   // A picture on its side takes the room of its sides changed over, and stands on the line with the lower one.
   const { left, right, top, bottom } = objectExtents(node, 15, width, height)
   const margin = `${px(top)} ${px(right)} ${px(bottom)} ${px(left)}`
-  return { transform: turn, margin, 'vertical-align': px(bottom) }
+  return { transform: turn, margin, 'vertical-align': px(bottom + raise) }
 }
 
 /** The whole picture behind a frame that shows a part of it. */

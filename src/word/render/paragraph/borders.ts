@@ -1,4 +1,11 @@
-import type { ParagraphBlock, ParagraphBorder, WordBlock, WordStyle } from '@/word/model'
+import {
+  type ParagraphBlock,
+  type ParagraphBorder,
+  type ResolvedFormats,
+  resolveParagraphFormats,
+  type WordBlock,
+  type WordStyle,
+} from '@/word/model'
 import {
   borderedOf,
   borderLineStyle,
@@ -7,15 +14,16 @@ import {
   isVisibleBorder,
   sharesBorders,
 } from '../../layout'
-import { colorCss, type Declarations, drawnWidth, pt, PX_PER_PT } from '../declarations'
+import { colorCss, type Declarations, drawnWidth, pt, px, PX_PER_PT } from '../declarations'
 
 export { effectiveParagraphBorders, sharesBox } from '../../layout'
 
 function borderCss(border: ParagraphBorder | undefined): string {
   if (!border || !isVisibleBorder(border)) return 'none'
-  const color = colorCss(border.color) ?? themeColor(border) ?? '#000'
-  return `${pt(borderWidth(border))} ${borderLineStyle(border.val)} ${color}`
+  return `${pt(borderWidth(border))} ${borderLineStyle(border.val)} ${lineColor(border)}`
 }
+
+const lineColor = (border: ParagraphBorder): string => colorCss(border.color) ?? themeColor(border) ?? '#000'
 
 const themeColor = ({ themeColor: slot }: ParagraphBorder): string | undefined =>
   slot && /^\w+$/.test(slot) ? `var(--qrn-kit-docx-${slot}-color, #000)` : undefined
@@ -53,16 +61,40 @@ export function paragraphBorderStyle(
   const borders = effectiveParagraphBorders(paragraph, styles, preset)
   if (!borders?.length) return {}
   const style: Record<string, string | number | undefined> = { ...borderSidesCss(borders) }
+  let top = borders.find(({ side }) => side === 'top')
+  let bottom = borders.find(({ side }) => side === 'bottom')
   if (sharesBorders(previous, paragraph, styles)) {
-    const between = borderedOf(previous, styles)?.borders.find(({ side }) => side === 'between')
-    style['border-top'] = borderCss(between)
-    style['padding-top'] = paddingCss(between)
+    top = borderedOf(previous, styles)?.borders.find(({ side }) => side === 'between')
+    style['border-top'] = borderCss(top)
+    style['padding-top'] = paddingCss(top)
   }
   if (sharesBorders(paragraph, next, styles)) {
+    bottom = undefined
     style['border-bottom'] = 'none'
     style['padding-bottom'] = undefined
   }
-  return style
+  const hasSides = borders.some((border) => isVisibleBorder(border) && /left|right/.test(border.side))
+  return hasSides ? style : { ...style, ...rules(top, bottom, resolveParagraphFormats(styles, paragraph)) }
+}
+
+/** Lines above and below reach a little beyond the text, and over the indent that a list's markers stand in. */
+function rules(
+  top: ParagraphBorder | undefined,
+  bottom: ParagraphBorder | undefined,
+  { paragraphFormat: { firstLineIndentPt = 0 } }: ResolvedFormats,
+): Declarations {
+  const [above, below] = [top, bottom].map((border) => (border && isVisibleBorder(border) ? border : undefined))
+  if ((!above && !below) || [above, below].some((border) => border && borderLineStyle(border.val) !== 'solid'))
+    return {}
+  const [upper, lower] = [above ?? below, below ?? above].map((border) => lineColor(border!))
+  const width = (border: ParagraphBorder | undefined) =>
+    border ? px(drawnWidth(borderWidth(border) * PX_PER_PT)) : '0'
+  return {
+    'border-image-source': `linear-gradient(${upper} 0 50%, ${lower} 50% 100%)`,
+    'border-image-slice': 1,
+    'border-image-width': `${width(above)} 0 ${width(below)} 0`,
+    'border-image-outset': `0 ${pt(1.5)} 0 ${pt(1.5 - Math.min(0, firstLineIndentPt))}`,
+  }
 }
 
 /** How far the left and right borders stand outside the text. Points. */

@@ -70,7 +70,12 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
     case 'math': {
       if (node.type === 'inlinePicture' && node.runHidden && !context.showsHidden) return undefined
       const object = h(WordInlineObject, { key: node.id, node, offset, column: context.column })
-      if (node.type === 'math' || isInline(node) || !context.floating) return object
+      if (node.type === 'math' || isInline(node) || !context.floating) {
+        const { belowObjectPx: below } = context.lines
+        if (node.type === 'math' || !below) return object
+        const style = `display:inline-block;vertical-align:${px(-below)}`
+        return [object, h('span', { key: `${node.id}-below`, contenteditable: 'false', style })]
+      }
       context.floating.push(object)
       return undefined
     }
@@ -119,13 +124,16 @@ function drawTab(node: TabNode, place: object, { nonPrinting, styles, showsHidde
   })
 }
 
-function drawBreak(node: BreakNode, place: object, { nonPrinting }: InlineContext): VNode | undefined {
+function drawBreak(node: BreakNode, place: object, { nonPrinting, lines }: InlineContext): VNode | undefined {
   if (node.breakType === 'line') {
-    const clear =
-      node.clear && node.clear !== 'none' ? `clear:${node.clear === 'all' ? 'both' : node.clear}` : undefined
-    const line = h('br', { key: node.id, class: `${INLINE} ${classes.break}`, ...place, style: clear })
-    if (!nonPrinting.paragraphMarks) return line
-    return h('span', { key: node.id, 'data-word-formatting-mark': 'line-break' }, [line])
+    const clear = node.clear === 'all' ? 'both' : node.clear === 'none' ? undefined : node.clear
+    const line = h('br', { key: node.id, class: `${INLINE} ${classes.break}`, ...place, style: cssText({ clear }) })
+    const mark = nonPrinting.paragraphMarks ? 'line-break' : undefined
+    // A line without letters has the height of the element round its break.
+    const height = lines.breakHeights?.get(node.id)
+    if (!mark && !height) return line
+    const style = cssText({ 'line-height': height })
+    return h('span', { key: node.id, 'data-word-formatting-mark': mark, style }, [line])
   }
   if (!nonPrinting.paragraphMarks) return undefined
   const props = { key: node.id, class: `${INLINE} ${classes.break}`, ...place, contenteditable: 'false' }

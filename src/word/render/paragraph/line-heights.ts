@@ -14,10 +14,12 @@ import {
   fontReach,
   fontRuns,
   formatFont,
+  heightOf,
   isInline,
   type LayoutPiece,
   type LineReach,
   LineSpacing,
+  loneBreaks,
   markerFont,
   resolveFontSlots,
   type SizedFont,
@@ -34,6 +36,10 @@ export interface ParagraphLines {
   readonly emptyHeight: string
   /** How far below the place that the page gives them the letters belong. Points. */
   readonly shiftPt: number
+  /** How far wide lines reach below the objects in them. */
+  readonly belowObjectPx?: number
+  /** Of lines that hold nothing but a break, by the break's id, where the paragraph leaves their height to them. */
+  readonly breakHeights?: ReadonlyMap<string, string>
   /** How far above the text's line the list's marker takes room. Pixels from its own line. */
   readonly markerAbovePx?: number
   /** How high a line must reach above the text's line to hold a phonetic guide too. Pixels. */
@@ -60,8 +66,6 @@ function hasObjects(nodes: readonly InlineNode[], counts: (node: InlineNode) => 
 }
 const standsOnLine = (node: InlineNode): boolean =>
   (node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape') && isInline(node)
-
-const heightOf = ({ above, below }: LineReach): number => above + below
 
 /** How far above the middle of its letters' box the page sets the line that they stand on. */
 function drawnMiddle(font: SizedFont, stack?: string): number {
@@ -100,7 +104,16 @@ function linesOf(
   const own = fontOf({}, resolveFontSlots({}, textFormat).ascii)
   const isOwn = ({ family, size, raise }: SizedFont) => family === own.family && size === own.size && !raise
   const hasObject = hasObjects(paragraph.children, standsOnLine)
+  const markFont = formatFont(resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat), textFormat)
+  const breakHeights = new Map<string, string>()
   let isUniform = !hasObject
+  for (const [place, { id, format }] of loneBreaks(paragraph, view)) {
+    const isMarked = place === 0 && paragraph.numbering !== undefined
+    const font =
+      format && !isMarked ? formatFont(resolveRunTextFormat(styles, format, textFormat), textFormat) : markFont
+    isUniform &&= isOwn(font)
+    breakHeights.set(id, px(heightOf(spacing.room(fontReach(font)))))
+  }
   let deepest: number | undefined
   for (const { text, format: run } of shownTexts(paragraph.children, view, styles)) {
     if (!text.trim() || run.superscript || run.subscript) continue
@@ -110,15 +123,16 @@ function linesOf(
       deepest = Math.max(deepest ?? 0, fontReach(font).below)
     }
   }
-  const markFont = formatFont(resolveRunTextFormat(styles, paragraph.__paragraphMarkFormat, textFormat), textFormat)
   const empty = spacing.room(fontReach(markFont))
   const emptyHeight = px(heightOf(empty))
   const hasMath = deepest === undefined && hasObjects(paragraph.children, ({ type }) => type === 'math')
   // A line with nothing but an object is as high as the object, and as the letters that could stand below it.
-  const belowObject = spacing.roomOfObject(0, fontReach(markFont).below).below
-  const objectLine = px(Math.max(0, 2 * (belowObject + drawnMiddle(markFont))))
+  const belowObject = spacing.roomOfObject(0, fontReach(markFont)).below
+  const extra = belowObject > 0 ? spacing.extraBelow(fontReach(markFont)) : 0
+  const objectLine = px(Math.max(0, 2 * (belowObject - extra + drawnMiddle(markFont))))
+  const objects = extra > 0 && hasObject ? { belowObjectPx: belowObject } : {}
   if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
-    return { height: objectLine, emptyHeight, shiftPt: 0 }
+    return { height: objectLine, emptyHeight, shiftPt: 0, ...objects }
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
   const marker = hasMarker && spacing.exact === undefined ? markerFont(styles, paragraph, textFormat) : undefined
@@ -150,6 +164,8 @@ function linesOf(
     height: hasObject ? objectLine : '0',
     emptyHeight,
     shiftPt: 0,
+    ...objects,
+    breakHeights,
     ...(markerAbove !== undefined && { markerAbovePx: markerAbove }),
     guideHeightPx(run, guidePt) {
       const font = fontOf(run, resolveFontSlots(run, textFormat).ascii)
