@@ -210,7 +210,9 @@ test('every command says what its fields mean, and hides what only the host may 
   expect(types).not.toContain('addImage')
   const { commands: full } = ai.getCommandManifest({ types }) as AiManifest
   for (const { type, schema } of full) {
-    expect(JSON.stringify((schema as { properties?: object }).properties), type).not.toMatch(/"(?:actorId|authorName)"/)
+    expect(JSON.stringify((schema as { properties?: object }).properties), type).not.toMatch(
+      /"(?:actorId|authorName|node.picture|picture)"/,
+    )
   }
 })
 

@@ -70,7 +70,7 @@ const OPERATIONS: Readonly<Record<SmartArtOperation['type'], Field<unknown>>> = 
       },
     ),
   }),
-  'node.picture': onNode('node.picture', {}, { source: text, altText: text }),
+  'node.picture': internal(onNode('node.picture', {}, { source: text, altText: text })),
   'node.hierarchyLayout': onNode('node.hierarchyLayout', { branch: text }),
   'node.add': operation(
     'node.add',

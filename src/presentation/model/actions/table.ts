@@ -242,7 +242,9 @@ export const EDITOR_ACTIONS = {
     {
       id: name,
       appearance: smartArtAppearance,
-      items: list(record({ text }, { id: name, parentId: name, picture: record({ source: name }, { altText: text }) })),
+      items: list(
+        record({ text }, { id: name, parentId: name, picture: internal(record({ source: name }, { altText: text })) }),
+      ),
       ...box,
     },
   ),
