@@ -76,6 +76,12 @@ function assertEquationIsOpen(document: WordDocument, command: DocxCommand): voi
   throw refusal('PermissionDenied', message)
 }
 
+/** What an inserted document lost on its way, such as a picture that its file doesn't hold. */
+const missingContent = ({ commands }: WordTransaction): readonly string[] =>
+  commands.flatMap((command) =>
+    command.type === 'document.insert' ? (command.document?.metadata.importWarnings ?? []) : [],
+  )
+
 /**
  * Runs the write commands of one call as one transaction, or none of them. A failure names the command that it came
  * from.
@@ -119,8 +125,11 @@ export async function executeWrites(
     ])
     const done = await resources.run(stamped[0]!, transaction)
     if (done) ports.onTransaction(done)
-    const after = controller.getDocument()
-    return finish(receiptOf(before, after, done), effectsOf(done, insertedIds))
+    const warnings = missingContent(done)
+    return finish(receiptOf(before, controller.getDocument(), done), {
+      ...effectsOf(done, insertedIds),
+      ...(warnings.length > 0 && { warnings }),
+    })
   }
   if (first.type === 'zones.set') {
     const { done, zoneConfiguration } = await ports.zones.set(first, transaction)
