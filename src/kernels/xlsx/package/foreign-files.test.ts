@@ -119,6 +119,14 @@ test('a new colour takes the place of one from the theme', () => {
   }
 })
 
+test('a changed theme is saved in the part that the file has', () => {
+  const workbook = OpenWorkbook.open(new Uint8Array(workbookOf(cells).save()), CLOCK)
+  const theme = { name: 'Own "one"', majorFont: 'Georgia', colors: { accent1: '#123456' } }
+  change(workbook, { type: 'workbook.theme.set', theme })
+  const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
+  expect(saved.theme).toMatchObject(theme)
+})
+
 test('a first chart brings the theme along that gives it its colours', () => {
   const entries = readZip(workbookOf(cells).save())
   entries.delete('xl/theme/theme1.xml')

@@ -81,7 +81,7 @@ export function addDynamicArrayEntry(editor: PackageEditor, mainPath: string): v
   }
 }
 
-/** The theme's colours and fonts; its other parts stay. */
+/** The theme's name, colours and fonts; its other parts stay. */
 export function writeThemePart(editor: PackageEditor, mainPath: string, theme: WorkbookTheme): void {
   const part = editor.relatedPart(mainPath, 'theme')
   const source = sideText(editor, part)
@@ -126,7 +126,9 @@ export function writeThemePart(editor: PackageEditor, mainPath: string, theme: W
   for (const { start, end, text: next } of edits.sort((one, other) => other.start - one.start)) {
     text = text.slice(0, start) + next + text.slice(end)
   }
-  editor.write(part, text)
+  const root = parseXmlTree(text)
+  const named = sourceElement(text, root, 'theme').set('name', theme.name)
+  editor.write(part, text.slice(0, root.start) + String(named) + text.slice(root.end))
 }
 
 /** Writes links to other workbooks; gives the ids of their relationships in the order in which formulas number them. */
