@@ -3,6 +3,14 @@ import { defineTexts } from '@/ui/base'
 export const equationFormTexts = /* @__PURE__ */ defineTexts({
   'equation.confirmOverwrite': ['Replace the equation', '替换公式'],
   'equation.displayLine': ['On a line of its own', '单独成行'],
+  'equation.help': [
+    'Type signs as they come: x_1 is an index, x^2 a power, (a+b)/c a fraction. Ctrl+Enter takes the equation over.',
+    '按顺序输入符号：x_1 为下标，x^2 为幂，(a+b)/c 为分式。按 Ctrl+Enter 完成。',
+  ],
+  'equation.opaqueNotice': [
+    'The equation says more than a line of text can. What you type takes its place.',
+    '此公式的内容超出一行文本所能表示的范围。您输入的内容将替换它。',
+  ],
   'equation.overwriteNotice': [
     'The equation has parts that can’t be typed as text. They are lost when you replace it.',
     '此公式包含无法以文本表示的内容，替换后将丢失。',
