@@ -66,6 +66,8 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
       return mode !== undefined
     }
     switch (key) {
+      case 'enter':
+        return isTyping && endTyping()
       case 'c':
         if (!event.shiftKey || isTyping || !selection.elements.value[0]) return false
         lookSource = selection.elements.value[0]
@@ -136,12 +138,14 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
     }
   }
 
+  function endTyping(): true {
+    text.end()
+    text.focus()
+    return true
+  }
+
   function whileTyping(event: KeyboardEvent): boolean {
-    if (event.key === 'Escape') {
-      text.end()
-      text.focus()
-      return true
-    }
+    if (event.key === 'Escape') return endTyping()
     if (event.key !== 'Tab') return false
     const { value: place } = text.place
     const { value: table } = selection.table
