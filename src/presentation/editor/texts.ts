@@ -170,7 +170,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
   'pptx.tableFlag.lastColumn': ['Last column', '最后一列'],
   'pptx.tableFlag.lastRow': ['Total row', '汇总行'],
   'pptx.arrange.alignBottom': ['Align bottom', '底端对齐'],
-  'pptx.arrange.alignCenter': ['Align center', '水平居中'],
+  'pptx.arrange.alignCenter': ['Align centre', '水平居中'],
   'pptx.arrange.alignLeft': ['Align left', '左对齐'],
   'pptx.arrange.alignMiddle': ['Align middle', '垂直居中'],
   'pptx.arrange.alignRight': ['Align right', '右对齐'],

@@ -2,7 +2,7 @@ import { defineTexts, type EditorI18nHolder, useEditorI18n } from '@/ui/base'
 
 export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.align.bottom': ['Align bottom', '底端对齐'],
-  'drawing.align.center': ['Align center', '水平居中'],
+  'drawing.align.center': ['Align centre', '水平居中'],
   'drawing.align.label': ['Align', '对齐'],
   'drawing.align.left': ['Align left', '左对齐'],
   'drawing.align.middle': ['Align middle', '垂直居中'],
@@ -46,7 +46,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.data.choose': ['Select a shape to see its data.', '选择一个形状以查看其数据。'],
   'drawing.data.false': ['No', '否'],
   'drawing.data.graphic.bar': ['Bar', '数据条'],
-  'drawing.data.graphic.color': ['Color by value', '按值着色'],
+  'drawing.data.graphic.color': ['Colour by value', '按值着色'],
   'drawing.data.graphic.icon': ['Icon', '图标'],
   'drawing.data.graphic.label': ['Data graphic', '数据图形'],
   'drawing.data.graphic.none': ['No data graphic', '无数据图形'],
@@ -95,7 +95,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.format.angle': ['Angle', '角度'],
   'drawing.format.background': ['Background', '背景'],
   'drawing.format.blur': ['Blur', '模糊'],
-  'drawing.format.color': ['Color', '颜色'],
+  'drawing.format.color': ['Colour', '颜色'],
   'drawing.format.connector': ['Format connector', '设置连接线格式'],
   'drawing.format.corners': ['Corners', '圆角'],
   'drawing.format.dash': ['Dashes', '线型'],

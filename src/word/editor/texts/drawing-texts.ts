@@ -38,7 +38,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'docx.drawing.textPlace': ['Place of the text', '文字位置'],
   'docx.drawing.addShape': ['Add shape', '添加形状'],
   'docx.drawing.align.bottom': ['Align bottom', '底端对齐'],
-  'docx.drawing.align.center': ['Align center', '水平居中'],
+  'docx.drawing.align.center': ['Align centre', '水平居中'],
   'docx.drawing.align.distributeHorizontal': ['Distribute horizontally', '横向分布'],
   'docx.drawing.align.distributeVertical': ['Distribute vertically', '纵向分布'],
   'docx.drawing.align.left': ['Align left', '左对齐'],
