@@ -29,6 +29,14 @@ test('a session goes on from an editor’s steps over the file that it began wit
   expect(documentText(session.peekDocument())).toContain('Slides: 2\nSlide size: 960 x 540')
   session.dispose()
 
+  // Without that file, what was kept is opened like one.
+  const alone = await openPptxEditing(new TextEncoder().encode(JSON.stringify(editor)))
+  expect(alone.peekDocument()).toEqual(editor.document)
+  const rewritten = await openPptxEditing(alone.saveBytes().bytes)
+  expect(JSON.stringify(rewritten.peekDocument().slides)).toContain('Ships')
+  expect(rewritten.peekDocument().slides).toHaveLength(2)
+  for (const one of [alone, rewritten]) one.dispose()
+
   const plugin = createPptxArtifactPlugin()
   const open = (sessionState: object) =>
     plugin.open({ format: 'pptx', source, sessionState } as never, undefined as never)

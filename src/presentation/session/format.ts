@@ -50,9 +50,13 @@ export const pptxBlob = (bytes: Uint8Array<ArrayBuffer>): Blob =>
 /** What is kept of a session that ends before its file is saved. It is plain JSON data. */
 export interface PptxSessionState {
   readonly version: 1
-  /** The presentation with all changes, as a file in Base64. */
+  /** The deck and its steps, to go on over the file that the session began with. */
+  readonly editor: EditorSessionSnapshot
+  /** The presentation with all changes, as a file in Base64, for those who haven't that file any more. */
   readonly presentation: string
   readonly selection: PptxDeckSelection
+  /** Nothing in a presentation without slides. */
+  readonly activeSlideIndex?: number
 }
 
 /** Editors keep a session as its deck and steps, over the file that it began with. */
@@ -65,7 +69,8 @@ function storedSnapshot(state: unknown): EditorSessionSnapshot | undefined {
 
 function storedPresentation(state: unknown): Uint8Array<ArrayBuffer> | undefined {
   if (typeof state !== 'object' || state === null) return undefined
-  const { version, presentation } = state as Partial<PptxSessionState>
+  const { version, presentation, editor } = state as Partial<PptxSessionState>
+  if (editor && presentation === undefined) return undefined
   if (version !== 1 || typeof presentation !== 'string') throw new TypeError('The stored session is no presentation’s.')
   return decodeBase64(presentation)
 }
@@ -148,11 +153,18 @@ export function createPptxArtifact(
         `The PPTX session exports only its native format; convert through a registered pptx-to-${wanted} converter instead.`,
       )
     },
-    serializeState: () => ({
-      version: 1,
-      presentation: encodeBase64(session.saveBytes().bytes),
-      selection: normalizeDeckSelection(session.peekDocument(), selection),
-    }),
+    serializeState() {
+      const { slides } = session.peekDocument()
+      const kept = normalizeDeckSelection(session.peekDocument(), selection)
+      const activeSlideIndex = slides.findIndex(({ id }) => id === kept.slideId)
+      return {
+        version: 1,
+        editor: session.snapshot(),
+        presentation: encodeBase64(session.saveBytes().bytes),
+        selection: kept,
+        ...(activeSlideIndex >= 0 && { activeSlideIndex }),
+      }
+    },
     close() {
       ai.close()
       session.dispose()
@@ -196,11 +208,14 @@ export function createPptxArtifactPlugin(choice: KernelChoice = {}): ArtifactPlu
     },
     async open(request, context) {
       const { sessionState } = request as { readonly sessionState?: unknown }
-      const snapshot = storedSnapshot(sessionState)
+      const { originalSource = request.source } = request as Pick<ArtifactOpenRequest, 'source'> & {
+        readonly originalSource?: ArtifactOpenRequest['source']
+      }
       // What was kept of an earlier session is newer than the file.
+      const snapshot = originalSource === undefined ? undefined : storedSnapshot(sessionState)
       const stored = snapshot ? undefined : storedPresentation(sessionState)
       if (!stored && request.source === undefined) throw new TypeError('PPTX source is required.')
-      const bytes = stored ?? (await load(request.source!))
+      const bytes = stored ?? (await load((snapshot ? originalSource : request.source)!))
       const session = await openPptxEditing(bytes, { ...choice, id: snapshot?.baseDocument.id ?? named(request) })
       if (snapshot) session.restore(snapshot)
       return createPptxArtifact(session, request, resourcesOf(context))

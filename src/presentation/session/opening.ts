@@ -10,6 +10,7 @@ import { openWithMending } from '@/ooxml'
 import type { PptxDocument } from '../model'
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { PptxKernelSession } from './session'
+import { validateEditorSessionSnapshot } from './snapshot'
 
 export interface OpenPptxOptions extends KernelChoice, OpeningWatch {
   /** What the deck is called. */
@@ -30,6 +31,7 @@ export async function openPptxEditing(
   })
   await announceStage('parsing', onStage)
   const bytes = await withEditorTaskAbort(readSourceBytes(file), signal)
+  if (isJson(bytes)) return openStoredSession(bytes, choice)
   const { opened, mendedParts } = await openWithMending(bytes, async (readable) =>
     PptxKernelSession.openInSteps(await openPptxKernel(choice), readable, id, {
       ...(state && { state }),
@@ -42,19 +44,37 @@ export async function openPptxEditing(
   return opened
 }
 
-/** The bytes of a presentation with one title slide. */
-export async function createPptx(choice: KernelChoice = {}): Promise<Uint8Array<ArrayBuffer>> {
-  const empty: PptxDocument = { id: 'new', version: 1, slideSize: { width: 1280, height: 720 }, slides: [] }
+const isJson = (bytes: Uint8Array) => /^(?:\uFEFF)?\s*\{/.test(new TextDecoder().decode(bytes.subarray(0, 64)))
+
+/** What an editor kept of a session, without the file that it began with: pictures of that file are missing. */
+async function openStoredSession(bytes: Uint8Array, choice: KernelChoice): Promise<PptxKernelSession> {
+  const snapshot: unknown = JSON.parse(new TextDecoder().decode(bytes))
+  validateEditorSessionSnapshot(snapshot)
+  const { baseDocument } = snapshot
+  const session = PptxKernelSession.open(
+    await openPptxKernel(choice),
+    await writeModel(baseDocument, choice),
+    baseDocument.id,
+  )
+  session.restore(snapshot)
+  return session
+}
+
+async function writeModel(document: PptxDocument, choice: KernelChoice): Promise<Uint8Array<ArrayBuffer>> {
   const kernel = await openPptxKernel(choice)
-  let blank: Uint8Array<ArrayBuffer>
   try {
     kernel.request({ op: 'setGeneratedProperties', properties: { created: new Date().toISOString() } })
-    kernel.request({ op: 'openModel', document: empty, generatedDocument: true })
-    blank = kernel.save()
+    kernel.request({ op: 'openModel', document, generatedDocument: true })
+    return kernel.save()
   } finally {
     kernel.close()
   }
-  const session = PptxKernelSession.open(await openPptxKernel(choice), blank, 'new')
+}
+
+/** The bytes of a presentation with one title slide. */
+export async function createPptx(choice: KernelChoice = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const empty: PptxDocument = { id: 'new', version: 1, slideSize: { width: 1280, height: 720 }, slides: [] }
+  const session = PptxKernelSession.open(await openPptxKernel(choice), await writeModel(empty, choice), 'new')
   try {
     const [layout] = session.peekDocument().layouts ?? []
     const plan = session.planEditorActions([{ type: 'createSlide', ...(layout && { layoutId: layout.id }) }])
