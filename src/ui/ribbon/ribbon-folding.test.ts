@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest'
-import { fittingGroups, foldedGroups } from './ribbon-folding'
+import { fittingGroups, foldGroups } from './ribbon-folding'
 
 test.each([
-  ['all fit', [200, 200], 100, 500, [false, false]],
-  ['the last one folds first', [200, 200, 200], 100, 690, [false, false, true]],
-  ['narrow groups would gain nothing', [200, 200, 60], 100, 540, [false, true, false]],
-  ['all fold before anything is cut', [200, 200], 100, 120, [true, true]],
-] as const)('%s', (_, widths, others, available, expected) => {
-  expect(foldedGroups(widths, others, available)).toEqual(expected)
+  ['all fit', [200, 200], 500, 'open open'],
+  ['the last one folds first', [200, 200, 200], 690, 'open open button'],
+  ['narrow groups would gain nothing', [200, 200, 60], 540, 'open button open'],
+  ['all fold before anything is cut', [200, 200], 270, 'button button'],
+  ['what a wide one leaves is used', [400, 120, 200], 470, 'button open button'],
+  ['where buttons have no room, icons stay', [200, 60, 200], 290, 'button open icon'],
+] as const)('%s', (_, widths, available, expected) => {
+  const groups = widths.map((open) => ({ open, button: 80 }))
+  expect(foldGroups(groups, 100, available).join(' ')).toBe(expected)
 })
 
 test.each([

@@ -1,20 +1,41 @@
 import { nextTick, onBeforeUnmount, onMounted, ref, type Ref } from 'vue'
 
-/** Pixels that a folded group takes. */
-export const FOLDED_WIDTH = 84
+/** How a ribbon group stands: with all its commands, as one button, or, where even that has no room, as its icon. */
+export type Folding = 'open' | 'button' | 'icon'
+
+/** Widths of a group in pixels; it folds only where that saves room. */
+export interface GroupWidths {
+  readonly open: number
+  readonly button: number
+}
+
+/** Of a group that stands as its icon, in pixels. */
+const ICON = 38
 
 /**
- * Which groups of a ribbon fold into a button so that all fit: the last ones first. Widths of groups that can't fold
- * are part of `others`.
+ * Which groups of a ribbon fold so that all fit: the last ones first. Widths of what can't fold are part of `others`.
  */
-export function foldedGroups(widths: readonly number[], others: number, available: number): readonly boolean[] {
-  const folded = widths.map(() => false)
-  let total = widths.reduce((sum, width) => sum + width, others)
-  for (let index = widths.length - 1; index >= 0 && total > available; index--) {
-    if (widths[index]! <= FOLDED_WIDTH) continue
-    folded[index] = true
-    total -= widths[index]! - FOLDED_WIDTH
+export function foldGroups(groups: readonly GroupWidths[], others: number, available: number): readonly Folding[] {
+  const folded = groups.map((): Folding => 'open')
+  let total = groups.reduce((sum, { open }) => sum + open, others)
+  const fold = (to: Folding, widthOf: (group: GroupWidths) => number, nextWidthOf: (group: GroupWidths) => number) => {
+    for (let index = groups.length - 1; index >= 0 && total > available; index--) {
+      const saved = widthOf(groups[index]!) - nextWidthOf(groups[index]!)
+      if (saved <= 0) continue
+      folded[index] = to
+      total -= saved
+    }
   }
+  const buttonOf = ({ open, button }: GroupWidths) => Math.min(open, button)
+  fold('button', ({ open }) => open, buttonOf)
+  fold('icon', buttonOf, () => ICON)
+  // A wide group that folds last may leave room for narrower ones.
+  groups.forEach((group, index) => {
+    const needed = group.open - buttonOf(group)
+    if (folded[index] !== 'button' || total + needed > available) return
+    folded[index] = 'open'
+    total += needed
+  })
   return folded
 }
 
@@ -27,16 +48,20 @@ export function fittingGroups(widths: readonly number[], available: number, menu
 
 interface FoldingGroup {
   readonly element: HTMLElement
-  readonly isFolded: Ref<boolean>
-  /** With all its commands, as measured last. */
-  width: number
+  readonly folding: Ref<Folding>
+  /** As measured last. */
+  open: number
+  button: number
 }
 
-/** The groups of one ribbon panel that can fold. */
+/** Until a group has folded for the first time. */
+const USUAL_BUTTON = 84
+
+/** The groups of one ribbon panel. */
 class RibbonFolding {
   private readonly groups = new Set<FoldingGroup>()
   private readonly observer = new ResizeObserver(() => this.arrange())
-  /** Other groups take room too. */
+  /** What else stands there takes room too. */
   private readonly observed = new WeakSet<Element>()
   private isWaiting = false
 
@@ -66,42 +91,45 @@ class RibbonFolding {
   }
 
   private arrange() {
+    // Hidden with its editor: nothing has a width then.
+    if (!this.panel.clientWidth) return
     const children = [...this.panel.children] as HTMLElement[]
     const byElement = new Map([...this.groups].map((group) => [group.element, group]))
-    const groups = children.flatMap((child) => byElement.get(child) ?? [])
+    const shown: FoldingGroup[] = []
     const { paddingLeft, paddingRight } = getComputedStyle(this.panel)
     let others = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight)
     for (const child of children) {
       if (!this.observed.has(child)) this.observer.observe(child)
       this.observed.add(child)
-      const group = byElement.get(child)
       const { width } = child.getBoundingClientRect()
-      if (!group) others += width
-      else if (!group.isFolded.value && width) group.width = width
+      const group = width ? byElement.get(child) : undefined
+      if (!group) {
+        others += width
+        continue
+      }
+      shown.push(group)
+      if (group.folding.value !== 'icon') group[group.folding.value] = width
     }
-    const folded = foldedGroups(
-      groups.map(({ width }) => width),
-      others,
-      this.panel.clientWidth,
-    )
-    groups.forEach((group, index) => (group.isFolded.value = folded[index]!))
+    const folded = foldGroups(shown, others, this.panel.clientWidth)
+    shown.forEach((group, index) => (group.folding.value = folded[index]!))
   }
 }
 
 const panels = new WeakMap<Element, RibbonFolding>()
+const PANELS = '.qrn-kit-ui-ribbon-surface__commands, .qrn-kit-ui-ribbon-surface__file'
 
-/** Whether a ribbon group stands as a single button, for want of room. Outside of a ribbon it never does. */
-export function useRibbonFolding(element: () => HTMLElement | undefined): Readonly<Ref<boolean>> {
-  const isFolded = ref(false)
+/** How a ribbon group stands. Outside of a ribbon it is always open. */
+export function useRibbonFolding(element: () => HTMLElement | undefined): Readonly<Ref<Folding>> {
+  const folding = ref<Folding>('open')
   let leave: (() => void) | undefined
   onMounted(() => {
     const own = element()
     const panel = own?.parentElement
-    if (!own || !panel?.classList.contains('qrn-kit-ui-ribbon-surface__commands')) return
-    let folding = panels.get(panel)
-    if (!folding) panels.set(panel, (folding = new RibbonFolding(panel)))
-    leave = folding.add({ element: own, isFolded, width: own.getBoundingClientRect().width })
+    if (!own || !panel?.matches(PANELS)) return
+    let ribbon = panels.get(panel)
+    if (!ribbon) panels.set(panel, (ribbon = new RibbonFolding(panel)))
+    leave = ribbon.add({ element: own, folding, open: 0, button: USUAL_BUTTON })
   })
   onBeforeUnmount(() => leave?.())
-  return isFolded
+  return folding
 }
