@@ -9,6 +9,7 @@ export { firstLineStart, markerTextFormat } from './lines/list-marker'
 export { sourceOf } from './blocks/paragraph-piece'
 export { punctuationFit } from './blocks/paragraph-lines'
 export { isMarkGone, isParagraphHidden } from './blocks/visibility'
+export { beginsLine } from './lines/tab-measure'
 export { autoHyphenationText } from './measure/hyphenation'
 export {
   type NoteKind,

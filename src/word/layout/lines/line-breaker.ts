@@ -57,8 +57,9 @@ export class LineBreaker {
   }
 
   private widthTo(end: number): number {
-    // Spaces at the end of a line hang over its edge.
-    const seen = this.text.slice(this.start, end).trimEnd().length
+    // Spaces at the end of a line hang over its edge; tabs don't.
+    const text = this.text.slice(this.start, end)
+    const seen = Math.max(text.trimEnd().length, text.lastIndexOf('\t') + 1)
     if (seen === 0) return 0
     const seenEnd = this.start + seen
     return this.measure(this.start, seenEnd, this.isFirst && this.start === 0) - this.roomIn(this.start, seenEnd)

@@ -89,6 +89,23 @@ test('marks make room for one more letter', async () => {
   ])
 })
 
+test('tabs without room begin the next line', () => {
+  const tabStops = [
+    { positionPt: 100, alignment: 'left' as const },
+    { positionPt: 225, alignment: 'right' as const },
+  ]
+  const ends = (text: string) => {
+    const nodes = text
+      .split(/(\t)/)
+      .map((part) => (part === '\t' ? { id: `${ids++}`, type: 'tab' as const } : run(part)))
+    return plan(paragraph(nodes, { tabStops }), 300).lines.map(({ end }) => end)
+  }
+  expect(ends('A title\t12')).toEqual([10])
+  // The number stays with its tab, and tabs behind the last stop go on with the first.
+  expect(ends('A title that nearly fills its own whole line\tpage 12')).toEqual([44, 52])
+  expect(ends('\t\t\t\t\tend')).toEqual([2, 4, 8])
+})
+
 test('breaks and lowered pictures count with their own room', () => {
   const lowered = { id: 'f', type: 'inlinePicture', src: '', widthPx: 20, heightPx: 20 } as const
   const heights = (children: InlineNode[], more: Partial<ParagraphBlock> = {}, format: ParagraphFormat = {}) =>

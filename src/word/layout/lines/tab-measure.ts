@@ -1,12 +1,33 @@
 import { alignedTabStart, nextTabStop, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
-import { layoutSettings } from '../settings'
+import { compatibilityModeOr12, layoutSettings } from '../settings'
 import type { RangeMeasure } from './line-breaker'
 
 const PX_PER_PT = 96 / 72
 /** Text at a right stop ends a little before it. */
 const BEFORE_RIGHT_STOP = 0.25
 
-/** Widths with tabs that reach to their stops. `text` has no line breaks. */
+export interface TabPlace {
+  /** Where the tab begins, where its stop lies, and how wide the line is; from where lines of the paragraph begin. */
+  readonly distance: number
+  readonly stopAt: number
+  readonly width: number
+  /** The text after the tab, and how much of it stands before the stop. */
+  readonly trailing: number
+  readonly fraction: number
+  readonly isExplicit: boolean
+}
+
+/** Whether a tab goes on to the next line: its stop lies beyond this one, or has no room for the text that ends there. */
+export function beginsLine({ distance, stopAt, width, trailing, fraction, isExplicit }: TabPlace): boolean {
+  if (distance <= 1) return false
+  if (fraction === 0) return !isExplicit && stopAt > width + 0.5
+  return trailing <= width && distance + trailing > width + 0.5
+}
+
+/**
+ * Widths with tabs that reach to their stops. `text` has no line breaks. A tab that begins a new line, because its stop lies
+ * beyond this one or the text that ends there has no room, makes its line endlessly wide.
+ */
 export function measureWithTabs(
   text: string,
   measure: RangeMeasure,
@@ -34,7 +55,18 @@ export function measureWithTabs(
       const stop = nextTabStop(format, reached / PX_PER_PT, interval)
       const fraction = tabAlignmentFraction(stop.alignment)
       const trailing = fraction ? measure(tab + 1, Math.min(tabs[index + 1] ?? text.length, text.length)) : 0
-      const target = alignedTabStart(stop.positionPt * PX_PER_PT, trailing, indent + contentWidth, fraction)
+      const isExplicit = format.tabStops?.includes(stop) ?? false
+      const stopAt = stop.positionPt * PX_PER_PT - indent
+      if (
+        tab > start &&
+        beginsLine({ distance: x - indent, width: contentWidth, trailing, fraction, stopAt, isExplicit })
+      )
+        return Infinity
+      // Until Word 2010, text stands at its stop though that lies beyond the margin, and takes no room from its line.
+      const isBeyond = fraction === 0 && isExplicit && stopAt > contentWidth + 0.01 && compatibilityModeOr12() < 15
+      const target = isBeyond
+        ? x
+        : alignedTabStart(stop.positionPt * PX_PER_PT, trailing, indent + contentWidth, fraction)
       isAtRightStop = fraction === 1
       width += Math.max(0, target - x - (isAtRightStop ? BEFORE_RIGHT_STOP : 0))
       position = tab + 1

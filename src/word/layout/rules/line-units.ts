@@ -20,7 +20,7 @@ export const keepsWordsWhole = (text: string, { __wordWrap }: ParagraphFormat): 
  * follows. `keepsWords`: letters of one word stay together in all scripts.
  */
 export function segmentCjkText(text: string, keepsWords = false): string[] {
-  const pieces = text.split(/( +|[\t\n\r]+)/).filter(Boolean)
+  const pieces = text.split(/( +|[\t\n\r])/).filter(Boolean)
   return CJK.test(text) ? pieces.flatMap((piece) => (CJK.test(piece) ? cjkUnits(piece, keepsWords) : [piece])) : pieces
 }
 

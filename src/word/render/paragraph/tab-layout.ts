@@ -1,5 +1,5 @@
 import { alignedTabStart, type ParagraphFormat, tabAlignmentFraction } from '@/word/model'
-import { measuringContext, tabStopAfter } from '../../layout'
+import { beginsLine, measuringContext, tabStopAfter } from '../../layout'
 import { wordClasses } from '../marks'
 
 /** What the tabs of a paragraph on the page need to know of it. */
@@ -57,6 +57,10 @@ interface Placed {
   readonly width: number
   readonly alignment: string
   readonly leader: string
+  /** The next line would have room here, where it doesn't belong. */
+  readonly isForced: boolean
+  /** What ends at a stop beyond the margin, and how far it stands there. */
+  readonly beyond?: { readonly elements: readonly HTMLElement[]; readonly distance: number }
 }
 
 /**
@@ -69,9 +73,13 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
     request,
     tabs: [...paragraph.querySelectorAll<HTMLElement>(TAB)],
   }))
-  for (const tab of paragraphs.flatMap(({ tabs }) => tabs)) {
-    tab.style.width = '0px'
-    tab.style.paddingRight = ''
+  for (const { paragraph, tabs } of paragraphs) {
+    for (const tab of tabs) {
+      tab.style.width = '0px'
+      delete tab.dataset.wordTabForcedBreak
+    }
+    for (const element of paragraph.querySelectorAll<HTMLElement>('[data-word-tab-margin]'))
+      delete element.dataset.wordTabMargin
   }
   const most = Math.max(0, ...paragraphs.map(({ tabs }) => tabs.length))
   for (let index = 0; index < most; index++) {
@@ -80,10 +88,18 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
       const found = tab && placeTab(tab, paragraph, request, index === tabs.length - 1, tabs[index - 1])
       return found ? [found] : []
     })
-    for (const { tab, width, alignment, leader } of placed) {
+    for (const { tab, width, alignment, leader, isForced, beyond } of placed) {
       tab.style.width = `${width}px`
       tab.dataset.wordTabAlignment = alignment
       tab.dataset.wordTabLeader = leader
+      if (isForced) {
+        tab.dataset.wordTabForcedBreak = ''
+        tab.style.setProperty('--qrn-kit-docx-tab-width', `${width}px`)
+      }
+      for (const element of beyond?.elements ?? []) {
+        element.dataset.wordTabMargin = ''
+        element.style.setProperty('--qrn-kit-docx-tab-margin', `${beyond!.distance}px`)
+      }
     }
   }
   drawLeaders(paragraphs.flatMap(({ tabs }) => tabs))
@@ -110,7 +126,8 @@ function drawLeaders(tabs: readonly HTMLElement[]): void {
     const { fontStyle, fontWeight, fontSize, fontFamily, letterSpacing } = getComputedStyle(tab)
     context.font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
     const pitch = context.measureText(character).width + (Number.parseFloat(letterSpacing) || 0)
-    const { left, width } = tab.getBoundingClientRect()
+    // One that begins a line has a part on the line before.
+    const { left, width } = [...tab.getClientRects()].at(-1) ?? tab.getBoundingClientRect()
     const scale = width / Number.parseFloat(tab.style.width) || 1
     const start = (left - (page?.getBoundingClientRect().left ?? 0)) / scale
     const first = Math.ceil(start / pitch)
@@ -160,23 +177,41 @@ function placeTab(
   const position = indent + (distance + (isAtRightStop ? 2 * BEFORE_RIGHT_STOP * scale : 0)) / pxPerPt
 
   const positional = tab.dataset.qrnKitDocxPositionalTab
-  const stop = tabStopAfter(format, defaultTabStopPt > 0 ? defaultTabStopPt : 36, position)
+  const interval = defaultTabStopPt > 0 ? defaultTabStopPt : 36
+  const stop = tabStopAfter(format, interval, position)
   const width = right - left
   const carriesPage = isGeneratedList && isLast && stop.alignment !== 'left'
   const alignment = positional ?? stop.alignment
   const isDecimal = alignment === 'decimal'
   const fraction = isDecimal ? 1 : tabAlignmentFraction(alignment)
-  const trailing = isDecimal ? widthBeforePoint(tab, paragraph) : trailingTabContentWidth(tab, paragraph)
+  const after = trailingTabContent(tab, paragraph)
+  const trailing = isDecimal ? widthBeforePoint(tab, paragraph) : after.width
   let stopAt = (stop.position - indent) * pxPerPt
   if (positional) stopAt = width * fraction
   else if (carriesPage && stopAt > width - scale) stopAt = width
-  const isOver = stopAt > width + 0.01 && (compatibilityMode >= 15 || !stop.explicit)
-  const limit = isOver ? width : Math.max(width, stopAt)
-  const target = alignedTabStart(stopAt, trailing, limit, fraction)
-  const room = Math.max(0, target - distance)
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
-  return { tab, width: Math.max(0, room / scale - (fraction === 1 ? BEFORE_RIGHT_STOP : 0)), alignment, leader }
+  const place = { distance, stopAt, width, trailing, fraction, isExplicit: stop.explicit || !!positional }
+  if (beginsLine(place)) {
+    const next = positional ? undefined : tabStopAfter(format, interval, indent)
+    const nextFraction = next ? tabAlignmentFraction(next.alignment) : fraction
+    const at = next ? Math.min((next.position - indent) * pxPerPt, width) : stopAt
+    const room = Math.max(0, alignedTabStart(at, trailing, width, nextFraction))
+    const own = { tab, alignment: next?.alignment ?? alignment, leader: next?.leader ?? leader }
+    return { ...own, width: tabWidth(room / scale, nextFraction), isForced: room <= width - distance + 0.01 }
+  }
+  const target = alignedTabStart(stopAt, trailing, width, fraction)
+  // Until Word 2010, text ends at its stop though that lies beyond the margin.
+  const isBeyond = stopAt > width + 0.01 && stop.explicit && !positional && compatibilityMode < 15
+  if (!isBeyond)
+    return { tab, width: tabWidth((target - distance) / scale, fraction), alignment, leader, isForced: false }
+  const start = fraction === 0 ? distance : Math.max(distance, target)
+  const shift = Math.max(0, stopAt - fraction * trailing - start) / scale
+  const beyond = { elements: after.elements, distance: shift }
+  return { tab, width: tabWidth((start - distance) / scale, fraction), alignment, leader, isForced: false, beyond }
 }
+
+const tabWidth = (room: number, fraction: number): number =>
+  Math.max(0, room - (fraction === 1 ? BEFORE_RIGHT_STOP : 0))
 
 /** How much of a text stands left of a decimal tab: its first number without decimals, or all of it. */
 export function lengthBeforePoint(text: string): number {
@@ -213,8 +248,9 @@ function widthBeforePoint(tab: HTMLElement, paragraph: HTMLElement): number {
   return width
 }
 
-/** How wide the text after a tab is, up to the next one. */
-export function trailingTabContentWidth(tab: HTMLElement, paragraph: HTMLElement): number {
+/** How wide the text after a tab is, up to the next one, and its elements. */
+function trailingTabContent(tab: HTMLElement, paragraph: HTMLElement) {
+  const elements: HTMLElement[] = []
   let width = 0
   const measure = (target: Element | Range) => {
     for (const rect of target.getClientRects()) if (rect.height > 0) width += rect.width
@@ -225,6 +261,7 @@ export function trailingTabContentWidth(tab: HTMLElement, paragraph: HTMLElement
       if (node.matches(`${TAB}, br`)) return false
       if (node.querySelector(`${TAB}, br`)) return [...node.childNodes].every(count)
       measure(node)
+      elements.push(node as HTMLElement)
     } else if (node.nodeType === Node.TEXT_NODE && node.textContent) {
       const range = document.createRange()
       range.selectNodeContents(node)
@@ -233,7 +270,7 @@ export function trailingTabContentWidth(tab: HTMLElement, paragraph: HTMLElement
     return true
   }
   for (let node: Node | null = tab; node && node !== paragraph; node = node.parentNode) {
-    for (let next = node.nextSibling; next; next = next.nextSibling) if (!count(next)) return width
+    for (let next = node.nextSibling; next; next = next.nextSibling) if (!count(next)) return { width, elements }
   }
-  return width
+  return { width, elements }
 }
