@@ -31,6 +31,8 @@ export interface DrawingmlChartModel {
   /** The element's own name, such as "doughnutChart". */
   readonly rawType?: string
   readonly title?: string
+  /** One of the 48 looks that office programs have numbers for. */
+  readonly style?: number
   readonly series: readonly DrawingmlChartSeries[]
   readonly gapWidth?: number
   /** Series stand on each other, by their values or by their shares. */
@@ -63,6 +65,7 @@ type AxisPatch = Pick<DrawingmlChartAxis, 'min' | 'max' | 'majorUnit' | 'numberF
 export interface DrawingmlChartPatch {
   /** `null` removes the title. */
   readonly title?: string | null
+  readonly style?: number
   /** One entry for each series of the chart. */
   readonly series?: readonly {
     readonly name?: string

@@ -29,7 +29,7 @@ import type {
 export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () => undefined): DrawingmlChartModel {
   const { space, chart, plotArea } = chartParts(root)
   // Combined charts are edited by their first plot.
-  const plot = plotsOf(plotArea).find(({ localName }) => localName !== 'surfaceChart')
+  const [plot] = plotsOf(plotArea)
   const kind = kindOf(plot)
   const drawing = readRenderChart(root, schemeColors)
   const axes = chartAxes(plotArea, plot)
@@ -41,6 +41,7 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     kind,
     rawType: plot?.localName,
     title: drawing.title,
+    style: toNumber(attributeOf(findIn(space, 'style'), 'val')),
     series: childrenOf(plot, 'ser').map((node, index) => readSeries(node, index, plot!, schemeColors)),
     gapWidth: numberIn(plot, 'gapWidth'),
     stacked: { stacked: true as const, percentStacked: 'percent' as const }[valueIn(plot, 'grouping') ?? ''],

@@ -8,7 +8,7 @@ import type { NewChart } from './new-chart'
 export interface ChartDescription extends Partial<
   Pick<
     DrawingmlChartModel,
-    'title' | 'legend' | 'categoryAxis' | 'valueAxis' | 'dataLabels' | 'stacked' | 'gapWidth' | 'rawType'
+    'title' | 'style' | 'legend' | 'categoryAxis' | 'valueAxis' | 'dataLabels' | 'stacked' | 'gapWidth' | 'rawType'
   >
 > {
   readonly kind: string
@@ -24,12 +24,13 @@ export const describedKind = ({ kind, rawType }: Pick<ChartDescription, 'kind' |
 
 /** The chart that a description asks for. */
 export function newChartOf(description: ChartDescription): NewChart {
-  const { title, series, legend, categoryAxis, valueAxis, dataLabels, stacked, gapWidth } = description
+  const { title, style, series, legend, categoryAxis, valueAxis, dataLabels, stacked, gapWidth } = description
   const kind = describedKind(description)
   const isPoints = kind?.axes === 'values'
   return {
     type: kind?.name ?? description.kind,
     ...(title !== undefined && { title }),
+    ...(style !== undefined && { style }),
     ...(stacked && { grouping: stacked === 'percent' ? 'percentStacked' : 'stacked' }),
     ...(gapWidth !== undefined && { gapWidth }),
     ...(legend?.visible !== false && {
@@ -57,6 +58,7 @@ export function changeDescribed(
   {
     kind,
     title,
+    style,
     series,
     legend,
     categoryAxis,
@@ -65,7 +67,12 @@ export function changeDescribed(
   }: DrawingmlChartPatch & { readonly kind?: string },
 ): string {
   const edit = new ChartEdit(markup)
-  const now = describedKind(before)
+  const old = describedKind(before)
+  const other = kind === undefined || chartKind(kind) === old ? undefined : kind
+  // Stock prices have three or four series: they change their kind before they get others.
+  const isFirst = old?.name === 'stock'
+  if (other !== undefined && isFirst) edit.format({ chartType: other })
+  const now = other !== undefined && isFirst ? chartKind(other) : old
   const isPoints = now?.axes === 'values'
   if (series) {
     const categories = series.find((one) => one.categories)?.categories
@@ -79,6 +86,7 @@ export function changeDescribed(
     })
   }
   if (title !== undefined) edit.setTitle(title)
+  if (style !== undefined) edit.setStyle(style)
   if (legend?.visible === false) edit.format({ legendPosition: null })
   else if (legend) {
     const { position = before.legend?.position ?? 'bottom', overlay } = legend
@@ -98,6 +106,6 @@ export function changeDescribed(
       ...(position !== undefined && { dataLabelPosition: position }),
     })
   }
-  if (kind !== undefined && chartKind(kind) !== now) edit.format({ chartType: kind })
+  if (other !== undefined && !isFirst) edit.format({ chartType: other })
   return edit.markup
 }

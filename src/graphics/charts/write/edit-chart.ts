@@ -403,6 +403,14 @@ export class ChartEdit {
     paint(this.plotArea, plotFill)
   }
 
+  /** One of the 48 looks that office programs have numbers for. */
+  setStyle(style: number): void {
+    if (!Number.isInteger(style) || style < 1 || style > 48) {
+      throw new ChartRefusal('InvalidAction', `There is no chart style ${style}: they go from 1 to 48.`)
+    }
+    this.part.root.remove('mc:AlternateContent').put(newElement('c:style', { val: String(style) }))
+  }
+
   /** The colour of all texts that have none of their own. */
   setTextColor(color: string): void {
     const { root } = this.part

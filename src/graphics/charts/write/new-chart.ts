@@ -350,7 +350,7 @@ export function newChartMarkup(chart: NewChart, points = 10): string {
   const fill = (color: string | undefined) => (color ? `<c:spPr>${solidFill(color)}</c:spPr>` : '')
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n' +
-    `<c:chartSpace${declaredPrefixes('c a r')}><c:roundedCorners val="0"/><c:chart>` +
+    `<c:chartSpace${declaredPrefixes('c a r')}><c:roundedCorners val="0"/>${val('style', chart.style)}<c:chart>` +
     `${title === undefined ? '' : titleMarkup(title)}${val('autoTitleDeleted', title === undefined)}${view3DMarkup(kind)}` +
     `<c:plotArea><c:layout/>${plotMarkup(kind, chart, series + (dataLabels ? labelsMarkup(dataLabels, kind, chart.grouping) : ''))}` +
     `${axesMarkup(kind, chart)}${fill(plotFill)}</c:plotArea>${legendMarkup}` +

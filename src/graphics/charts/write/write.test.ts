@@ -122,6 +122,17 @@ test('an edit in the words of documents is written at its place, and read back',
   expect(changed).toContain('<c:f>Sheet1!$B$2:$B$3</c:f>')
 })
 
+test('stock prices become columns with other series, and columns with another series become stock prices', () => {
+  const series = (count: number) => Array.from({ length: count }, () => ({ values: [1, 2] }))
+  const into = (from: string, kind: string, count: number) => {
+    const markup = made(from)
+    const before = parseDrawingmlChart(parseXmlString(markup))
+    return read(changeDescribed(markup, before, { kind, series: series(count) }))
+  }
+  expect(into('stock', 'column', 2)).toMatchObject({ type: 'barChart', series: series(2) })
+  expect(into('column', 'stock', 4)).toMatchObject({ type: 'stockChart', series: series(4) })
+})
+
 test('cells with dates stay numbers, and keep their format', () => {
   const dates =
     '<c:cat><c:numRef><c:f>S!$A$2:$A$3</c:f><c:numCache><c:formatCode>d.m.</c:formatCode><c:ptCount val="2"/>' +

@@ -60,12 +60,13 @@ export function newChart(spec: DrawingChartSpec, theme: Theme): ChartObject {
   if (!chartKind(spec.kind)?.settings) {
     throw new KernelFailure('NotSupported', `Charts of kind "${spec.kind}" cannot be made.`)
   }
-  const { kind, title, series, ...rest } = spec
+  const { kind, title, style, series, ...rest } = spec
   const { legend, categoryAxis, valueAxis, dataLabels } = rest as Omit<DrawingmlChartModel, 'kind' | 'series'>
   const markup = newChartMarkup(
     newChartOf({
       kind,
       ...(title !== undefined && { title }),
+      ...(style !== undefined && { style }),
       series: series.map(seriesOf),
       ...(legend && { legend }),
       ...(categoryAxis && { categoryAxis }),

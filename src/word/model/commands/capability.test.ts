@@ -33,6 +33,7 @@ it.each<[string, object, string[]]>([
     { type: 'text.insertRich', at, paragraphs: [{ runs: [] }, { runs: [{ text: 'a', format: { bold: null } }] }] },
     ['paragraphs[].runs[].text', 'paragraphs[].runs[].format.bold'],
   ],
+  ['another kind of chart', { type: 'drawing.chart.update', drawingId: 'd', patch: { kind: 'bar' } }, ['patch.kind']],
   ['a native position', { type: 'paragraph.insert', nativePosition: true }, ['position', '$operation']],
   [
     'kinds of equation edits',

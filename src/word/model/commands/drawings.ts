@@ -6,7 +6,8 @@ import { command } from './row'
 export interface DrawingChartSpec {
   readonly kind: string
   readonly title?: string
-  readonly style?: unknown
+  /** One of the 48 looks that office programs have numbers for. */
+  readonly style?: number
   readonly series: readonly {
     readonly id?: string
     readonly name?: string
@@ -354,7 +355,8 @@ export const drawingCommands = {
   >()({
     aims: 'word-chart',
     fields: 'drawingId patch allowCachedSeriesOnly',
-    writes: 'patch.title patch.style patch.series patch.legend patch.categoryAxis patch.valueAxis patch.dataLabels',
+    writes:
+      'patch.kind patch.title patch.style patch.series patch.legend patch.categoryAxis patch.valueAxis patch.dataLabels',
     protection: 'tracked',
     reach: 'named',
     markdown: false,
