@@ -4,9 +4,8 @@ import {
   type ArtifactFormatManifest,
   type ArtifactOpenRequest,
   type ArtifactPlugin,
-  type ExecuteRequest,
-  type ExecuteResult,
   type OpenArtifact,
+  executeWithoutScreen,
 } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
 import {
@@ -143,12 +142,7 @@ export async function openImageArtifactSession(
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    async execute({ commands, baseRevision }: ExecuteRequest): Promise<ExecuteResult> {
-      const before = revision
-      const base = typeof baseRevision === 'number' ? { baseRevision } : {}
-      const result = await api.executeCommands(commands, base)
-      return { result, revision, wrote: revision !== before, noop: revision === before }
-    },
+    execute: (request) => executeWithoutScreen(request, undefined, { getRevision: () => revision }, api),
     undo: () => step('undo'),
     redo: () => step('redo'),
     serializeState: () => ({ state: currentState() }),

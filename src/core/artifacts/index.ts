@@ -58,6 +58,7 @@ export type {
 export { ArtifactEngine, type ArtifactEngineOptions } from './engine'
 export { ArtifactValueError, assertArtifactJsonValue } from './json-value'
 export { createEditorAdapter, createSurfaceAdapter, type EditorAdapterOptions } from './editor-adapter'
+export { executeWithoutScreen } from './headless'
 export { probeEditorRevision } from './exposed-editor'
 export { classifyCommandBatch } from './command-effects'
 export {

@@ -1,6 +1,6 @@
 import type { AiResourceOptions } from '@/core/ai'
 import type { ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
-import { ArtifactConversionError } from '@/core/artifacts'
+import { ArtifactConversionError, executeWithoutScreen } from '@/core/artifacts'
 import { readSourceBytes } from '@/core/host'
 import type { VsdxPage } from '../model'
 import { createVsdxAiApi } from './ai'
@@ -59,16 +59,7 @@ export async function createVsdxArtifactSession(
     getState,
     getCommandManifest: () => ai.getCommandManifest(),
     subscribe: (listener) => session.subscribe(() => listener(getState())),
-    async execute({ commands, baseRevision, summary }, options) {
-      const before = session.getRevision()
-      const result = await ai.executeCommands(commands, {
-        ...(typeof baseRevision === 'number' && { baseRevision }),
-        ...(summary !== undefined && { summary }),
-        ...options,
-      })
-      const revision = session.getRevision()
-      return { result, revision, wrote: revision !== before, noop: revision === before }
-    },
+    execute: (request, options) => executeWithoutScreen(request, options, session, ai),
     ...(readonly
       ? {}
       : {

@@ -9,7 +9,8 @@ test('a session goes on from what was kept of an earlier one', async () => {
   const plugin = createPptxArtifactPlugin()
   const first = await plugin.create!({ format: 'pptx', artifactId: 'talk' } as never, undefined as never)
   const command = { type: 'addTextBox', slideId: '256', text: 'Ships' }
-  await first.execute!({ commands: [command], baseRevision: 0 } as never)
+  const written = await first.execute!({ commands: [command], baseRevision: 0, diagnostics: true } as never)
+  expect(written).toMatchObject({ wrote: true, result: { diagnostics: [{ slideId: '256' }] } })
   const sessionState = JSON.parse(JSON.stringify((first as never as { serializeState(): object }).serializeState()))
   await first.close()
 

@@ -4,6 +4,7 @@ import {
   type ArtifactOpenRequest,
   type ArtifactPlugin,
   type OpenArtifact,
+  executeWithoutScreen,
 } from '@/core/artifacts'
 import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
@@ -133,16 +134,7 @@ export function createPptxArtifact(
     supportsExecutionIdentity: true,
     getState,
     getCommandManifest: () => ai.getCommandManifest(),
-    async execute({ commands, baseRevision, summary }, options) {
-      const before = session.getRevision()
-      const result = await ai.executeCommands(commands, {
-        ...(typeof baseRevision === 'number' && { baseRevision }),
-        ...(summary !== undefined && { summary }),
-        ...options,
-      })
-      const revision = session.getRevision()
-      return { result, revision, wrote: revision !== before, noop: revision === before }
-    },
+    execute: (request, options) => executeWithoutScreen(request, options, session, ai),
     subscribe: (listener) => session.subscribe(() => listener(getState())),
     ...(!readonly && { undo: () => void session.undo(), redo: () => void session.redo() }),
     async export({ format: requested = format } = {}) {

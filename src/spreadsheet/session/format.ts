@@ -1,5 +1,5 @@
 import type { ArtifactFormatManifest, ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
-import { ArtifactConversionError } from '@/core/artifacts'
+import { ArtifactConversionError, executeWithoutScreen } from '@/core/artifacts'
 import type { AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
 import { readZip } from '@/ooxml'
@@ -76,16 +76,7 @@ export function createWorkbookArtifact(
     getState,
     getCommandManifest: () => ai.getCommandManifest(),
     subscribe: (listener) => session.subscribe(() => listener(getState())),
-    async execute({ commands, baseRevision, summary }, options) {
-      const before = session.getRevision()
-      const result = await ai.executeCommands(commands, {
-        ...(typeof baseRevision === 'number' ? { baseRevision } : {}),
-        ...(summary === undefined ? {} : { summary }),
-        ...options,
-      })
-      const revision = session.getRevision()
-      return { result, revision, wrote: revision !== before, noop: revision === before }
-    },
+    execute: (request, options) => executeWithoutScreen(request, options, session, ai),
     ...(readonly ? {} : { undo: () => session.undo(), redo: () => session.redo() }),
     serializeState() {
       const { workbook, selection } = session.getSnapshot()

@@ -4,6 +4,7 @@ import {
   type ArtifactFormatManifest,
   type ArtifactPlugin,
   type OpenArtifact,
+  executeWithoutScreen,
 } from '@/core/artifacts'
 import type { AiCommandService, AiContentTransferStore, AiResourceOptions } from '@/core/ai'
 import { readSourceBytes } from '@/core/host'
@@ -121,22 +122,10 @@ function createDocxArtifact(
     subscribe: (listener) => controller.subscribeView(() => listener(getState())),
     ...(ai && {
       getCommandManifest: () => ai.getCommandManifest(),
-      async execute({ commands, baseRevision, summary }, options) {
-        const before = controller.getRevision()
-        const answer = await ai.executeCommands(commands, {
-          ...(typeof baseRevision === 'number' && { baseRevision }),
-          ...(summary !== undefined && { summary }),
-          ...options,
-        })
-        const { resourceEffects, ...result } = answer as Readonly<Record<string, unknown>>
-        const revision = controller.getRevision()
-        return {
-          result,
-          revision,
-          wrote: revision !== before,
-          noop: revision === before,
-          ...(resourceEffects !== undefined && { resourceEffects }),
-        }
+      async execute(request, options) {
+        const done = await executeWithoutScreen(request, options, controller, ai)
+        const { resourceEffects, ...result } = done.result as Readonly<Record<string, unknown>>
+        return { ...done, result, ...(resourceEffects !== undefined && { resourceEffects }) }
       },
     }),
     undo: () => controller.undo(),
