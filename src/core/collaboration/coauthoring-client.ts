@@ -158,6 +158,8 @@ export class CoauthoringClient<Intent extends object, Result> {
   private stored: BaseVersion | undefined
   private count = 0
   private preparing: Promise<unknown> | undefined
+  /** Edits that are no longer in the document, which nobody has heard of yet. */
+  private readonly untold: (readonly [transactionId: string, outcome: Rejection])[] = []
   /** Rises with every reconnection: answers to what was sent before don't count. */
   private generation = 0
   private isPaused = false
@@ -231,6 +233,11 @@ export class CoauthoringClient<Intent extends object, Result> {
   /** How many edits the service hasn't confirmed. */
   get pending(): number {
     return this.shared.local.length
+  }
+
+  /** Whether further edits get into the document only after earlier ones that aren't ready. */
+  get isPreparing(): boolean {
+    return this.preparing !== undefined
   }
 
   /** Everybody but this participant. */
@@ -591,7 +598,13 @@ export class CoauthoringClient<Intent extends object, Result> {
 
   /** Later, when the document is whole again. */
   private tellRollback(transactionId: string, outcome: Rejection): void {
-    queueMicrotask(() => this.options.onRollback?.(transactionId, outcome))
+    this.untold.push([transactionId, outcome])
+    queueMicrotask(() => this.tellRollbacks())
+  }
+
+  /** Tells at once what the document has lost, to whoever is about to compare something with it. */
+  tellRollbacks(): void {
+    for (const [transactionId, outcome] of this.untold.splice(0)) this.options.onRollback?.(transactionId, outcome)
   }
 
   /** Edits that were made without knowing another participant's edit of the same things don't overwrite it. */

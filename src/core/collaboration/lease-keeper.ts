@@ -121,7 +121,11 @@ export class LeaseKeeper {
     if (!held || this.isOver) return
     const known = new Set(held.map(({ leaseId }) => leaseId))
     for (const { leaseId } of this.table.leases()) if (!known.has(leaseId)) this.lose(leaseId)
-    for (const grant of held) this.grant(grant)
+    for (const grant of held) {
+      if (this.table.lease(grant.leaseId)) this.grant(grant)
+      // Nobody knows which changes of others came before it.
+      else this.release(grant.leaseId)
+    }
   }
 
   /** Doesn't wait for the service, which a broken connection may keep from answering. */

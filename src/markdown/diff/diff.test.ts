@@ -1,19 +1,6 @@
 import { expect, it } from 'vitest'
-import { diffLines, shortestEditScript } from './line-diff'
+import { diffLines } from './line-diff'
 import { diffTokens, diffWords } from './token-diff'
-
-const script = (a: string, b: string) =>
-  shortestEditScript([...a], [...b])
-    .map(({ kind, text }) => `${{ equal: '=', insert: '+', delete: '-' }[kind]}${text}`)
-    .join(' ')
-
-it.each([
-  ['', '', ''],
-  ['', 'ab', '+a +b'],
-  ['abc', 'axc', '=a -b +x =c'],
-  ['ab', 'ba', '-a =b +a'],
-  ['abcabba', 'cbabac', '-a -b =c +b =a =b -b =a +c'],
-])('goes from %j to %j', (a, b, steps) => expect(script(a, b)).toBe(steps))
 
 it('numbers the lines of both texts', () => {
   const { rows, insertions, deletions, unchanged, changed } = diffLines('a\r\nb\nc', 'a\nx\nc')

@@ -56,6 +56,8 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
         return result
       },
       isTaken: (slideId) => this.holderOf([slideScope(slideId)]) !== undefined,
+      isPreparing: () => this.isPreparing,
+      tellRefused: () => this.tellRollbacks(),
       dispose: () => void this.leave(),
     })
   }

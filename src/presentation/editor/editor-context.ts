@@ -1,5 +1,6 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
 import type { EditorI18nHolder } from '@/ui/base'
+import type { DocumentAuthor } from '@/ui/document'
 import type { PersistenceWorkspace } from '@/ui/versions'
 import type { EditorAction } from '../model'
 import type { SlideAnimations } from './commands/animations'
@@ -18,6 +19,7 @@ import type { StageView } from './stage/stage-view'
 import type { ViewGuides } from './stage/view-guides'
 import type { TextEditing } from './text/text-editing'
 import type { TextFormats } from './text/text-formats'
+import type { TypedTexts } from './text/typed-texts'
 
 /** What the parts of the presentation editor share. Each member owns one side of it. */
 export interface PresentationEditor {
@@ -28,6 +30,8 @@ export interface PresentationEditor {
   readonly viewGuides: ViewGuides
   /** Typing on the slide. */
   readonly text: TextEditing
+  /** What is typed, on its way into the deck. */
+  readonly typedTexts: TypedTexts
   /** How the selected text looks, and how to change that. */
   readonly formats: TextFormats
   readonly slides: SlideCommands
@@ -72,7 +76,7 @@ export interface PresentationEditor {
   /** Where pictures are chosen when not among files. */
   readonly imagePicker: ComputedRef<(() => Promise<Blob | null | undefined>) | undefined>
   /** Who writes comments. */
-  readonly author: ComputedRef<{ readonly id: string; readonly name: string }>
+  readonly author: ComputedRef<DocumentAuthor>
   readonly i18n: EditorI18nHolder
 }
 

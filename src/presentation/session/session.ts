@@ -58,6 +58,10 @@ export interface PptxEditHook {
   apply(actions: readonly EditorAction[], options: ApplyOptions): PptxSessionChange | undefined
   /** Whether somebody else is at work on a slide. */
   isTaken(slideId: string): boolean
+  /** Whether edits take place later, because an earlier one is still being made ready. */
+  isPreparing(): boolean
+  /** Whoever watches for edits that were taken out again hears of the latest at once. */
+  tellRefused(): void
   /** The deck is being closed. */
   dispose(): void
 }

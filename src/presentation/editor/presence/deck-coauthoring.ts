@@ -8,6 +8,7 @@ import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import { offsetOfPoint } from '../text/text-offsets'
+import type { TypedTexts } from '../text/typed-texts'
 
 export interface DeckParticipant extends ParticipantPresence {
   readonly selection?: PresenceSelection
@@ -35,6 +36,7 @@ interface CoauthoringPorts {
   readonly deck: DeckBinding
   readonly selection: DeckSelection
   readonly text: TextEditing
+  readonly typedTexts: TypedTexts
   readonly frame: () => DocumentFrameState
   /** What others should see as this person's place. */
   readonly onPlace: (place: PresenceSelection | undefined) => void
@@ -45,7 +47,14 @@ const key: InjectionKey<Readonly<ShallowRef<readonly DeckParticipant[]>>> = Symb
 /** Nobody outside of a shared presentation. */
 export const useDeckParticipants = () => inject(key, () => shallowRef<readonly DeckParticipant[]>([]), true)
 
-export function useDeckCoauthoring({ deck, selection, text, frame, onPlace }: CoauthoringPorts): DeckCoauthoring {
+export function useDeckCoauthoring({
+  deck,
+  selection,
+  text,
+  typedTexts,
+  frame,
+  onPlace,
+}: CoauthoringPorts): DeckCoauthoring {
   const { session, participants, people, share } = useSharedDocument<
     CoauthoringSession,
     DeckParticipant,
@@ -76,13 +85,12 @@ export function useDeckCoauthoring({ deck, selection, text, frame, onPlace }: Co
         const { CoauthoringSession: Session } = await import('../../collaboration')
         const { value: open } = deck.session
         if (!open) throw new Error('No presentation is open')
-        text.flush()
         return new Session(open, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
             const { reason, refusal } = outcome
             const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
-            if (isTaken) text.takeBack(transactionId)
+            if (isTaken) typedTexts.takeBack(transactionId)
             options.onRollback?.(transactionId, outcome)
           },
           onAssetsResolved(assetIds) {

@@ -1,12 +1,5 @@
-import { computed, type ComputedRef, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import {
-  type EditorAction,
-  paragraphText,
-  type PptxElement,
-  type PptxParagraph,
-  type PptxRunStyle,
-  type PptxTextElement,
-} from '../../model'
+import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import { type EditorAction, paragraphText, type PptxRunStyle, type PptxTextElement } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import {
@@ -24,15 +17,9 @@ import {
   wholeText,
 } from './text-dom'
 import { markedRanges, type MarkedText } from './pasted-text'
-import { changeAfter, changeBetween, mergeTexts, placeAfter, type TextChange } from './text-merge'
+import { changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from './text-merge'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
-
-export interface TextPlace {
-  readonly slideId: string
-  readonly elementId: string
-  /** In a table. */
-  readonly cell?: { readonly row: number; readonly column: number }
-}
+import { type LiveText, paragraphsAt, type TextPlace, type TypedTexts } from './typed-texts'
 
 export type CaretPlace = 'all' | 'end' | TextRange | { readonly clientX: number; readonly clientY: number }
 
@@ -69,39 +56,12 @@ export interface TextEditing {
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
   /** Gives the keyboard back to the text, as it was selected. */
   focus(): void
-  /** While others hold the slide, typed text is kept here and written to the presentation when they pause. */
-  readonly isWaiting: ComputedRef<boolean>
-  /** A change that was in the deck has been taken out again, because others were at work there: text is kept. */
-  takeBack(transactionId: string): void
 }
 
 /** So long nobody has to pause for a step of its own to undo. */
 const PAUSE = 700
-/** How often text is offered again that others keep out. */
-const RETRY = 1000
-/** Changes that may still be taken out again. */
-const MOST_SENT = 200
-
-/** What became of the whole text at a place. */
-interface TypedText {
-  readonly place: TextPlace
-  readonly from: string
-  readonly to: string
-}
 
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
-
-const textsOf = (paragraphs: readonly PptxParagraph[]) => (paragraphs.length ? paragraphs.map(paragraphText) : [''])
-
-/** The paragraphs at a place, if people may change them. */
-export function paragraphsAt(
-  element: PptxElement | undefined,
-  cell: TextPlace['cell'],
-): readonly PptxParagraph[] | undefined {
-  if (element?.type === 'text' && !cell) return element.locks?.noTextEdit ? undefined : element.paragraphs
-  if (element?.type === 'table' && cell) return element.rows[cell.row]?.cells[cell.column]?.text
-  return undefined
-}
 
 interface Stretch {
   readonly paragraphIndex: number
@@ -126,7 +86,12 @@ export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement
   return autoFit?.type === 'normal' ? [{ type: 'autoFitTextToBox', ...target }] : []
 }
 
-export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTyped: () => void): TextEditing {
+export function useTextEditing(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  typed: TypedTexts,
+  onTyped: () => void,
+): TextEditing {
   const place = shallowRef<TextPlace>()
   const range = shallowRef<TextRange>()
   const nextStyle = shallowRef<PptxRunStyle>({})
@@ -142,21 +107,16 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
   let listening = new AbortController()
   /** The deck after a first letter that was written by itself; what follows belongs to the same step. */
   let begunAt: number | undefined
-  /** The whole text of the host when the deck last had all of it. What differs since is still to be written. */
-  let written = ''
-  /** Text that was typed where others are at work, and whose place has been left. */
-  const waiting = shallowRef<readonly TypedText[]>([])
-  const isHeldBack = shallowRef(false)
-  let retry: ReturnType<typeof setTimeout> | undefined
-  const sent = new Map<string, TypedText>()
+  /** What the deck and the host have of the text. */
+  let live: LiveText | undefined
+  let unfollow = () => {}
 
-  const elementAt = (at: TextPlace | undefined) => {
+  const element = () => {
+    const { value: at } = place
     const slide = at && deck.document.value?.slides.find(({ id }) => id === at.slideId)
     return slide?.elements.find(({ id }) => id === at!.elementId)
   }
-  const element = () => elementAt(place.value)
   const paragraphs = () => place.value && paragraphsAt(element(), place.value.cell)
-  const typedText = () => (host ? wholeText(readParagraphs(host)) : written)
   const isShared = () => deck.session.value?.coauthoring !== undefined
 
   function hostIn(node: HTMLElement): HTMLElement | undefined {
@@ -176,56 +136,38 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     return [made, found]
   }
 
-  function textAction({ slideId, elementId, cell }: TextPlace, text: string): EditorAction {
-    if (!cell) return { type: 'rewriteSlideText', slideId, elementId, text }
-    return { type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text }
-  }
-
-  /** False when it was refused. */
-  function send(
-    typed: TypedText,
-    actions: readonly EditorAction[],
-    options?: { readonly continuesLast: boolean },
-  ): boolean {
-    const done = deck.run(actions, options)
-    if (done && isShared()) {
-      sent.set(done.transaction.id, typed)
-      if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)
-    }
-    return done !== undefined || deck.message.value === ''
-  }
-
   function write(given: readonly string[], caret?: TextRange, pasted: readonly EditorAction[] = []): boolean {
     const { value: at } = place
-    const before = paragraphs()
     const target = element()
-    if (!at || !before || !target) return false
-    const old = textsOf(before)
-    const [now, mine] = [wholeText(old), wholeText(given)]
+    if (!at || !live || !target) return false
+    const mine = wholeText(given)
+    const now = typed.current(at)
+    if (now === undefined) return false
     // Others may have changed the text since it was drawn.
-    const text = now === written ? mine : mergeTexts(written, mine, now)
+    const text = mergeTexts(live.base, mine, now)
+    const shown = live.text()
     if (text === now) {
-      written = typedText()
+      live.base = shown
       return true
     }
     const texts = text === mine ? given : textsOfWhole(text)
-    const actions: EditorAction[] = [textAction(at, text)]
-    const typed = Object.keys(nextStyle.value).length ? changedStretch(old, texts) : undefined
-    if (typed && !isCollapsed(typed)) {
-      const { paragraph: paragraphIndex, offset: startOffset } = typed.from
-      actions.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset: typed.to.offset }], nextStyle.value))
+    const more: EditorAction[] = []
+    const styled = Object.keys(nextStyle.value).length ? changedStretch(textsOfWhole(now), texts) : undefined
+    if (styled && !isCollapsed(styled)) {
+      const { paragraph: paragraphIndex, offset: startOffset } = styled.from
+      more.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset: styled.to.offset }], nextStyle.value))
     }
-    actions.push(...pasted)
-    if (target.type === 'text') actions.push(...fittingActions(at.slideId, target))
+    more.push(...pasted)
+    if (target.type === 'text') more.push(...fittingActions(at.slideId, target))
     nextStyle.value = {}
     isWriting = true
     const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
     try {
-      const isDone = send({ place: at, from: now, to: text }, actions, { continuesLast })
+      const isDone = typed.write(live, text, { more, continuesLast, isAhead: mine !== shown })
       if (isDone) wanted = caret && movedRange(caret, given, mine, text)
       // Where nobody else is at work, text that is refused can't come in later either.
-      if (isDone || !isShared()) written = typedText()
+      if (isDone || !isShared()) live.base = shown
       return isDone
     } finally {
       isWriting = false
@@ -233,50 +175,27 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
   }
 
   const movedRange = ({ from, to }: TextRange, texts: readonly string[], before: string, after: string): TextRange => {
-    const change = changeBetween(before, after)
+    const changes = changesBetween(before, after)
     const move = (point: TextPoint) =>
-      pointAtOffset(textsOfWhole(after), placeAfter(offsetOfPoint(texts, point), change))
-    return change ? { from: move(from), to: move(to) } : { from, to }
-  }
-
-  /** Offers text again that others have kept out. */
-  function offerLater() {
-    clearTimeout(retry)
-    isHeldBack.value = host !== undefined && typedText() !== written
-    if (waiting.value.length > 0 || isHeldBack.value) retry = setTimeout(offer, RETRY)
-  }
-  function offer() {
-    const isFree = ({ slideId }: TextPlace) => !deck.session.value?.coauthoring?.isTaken(slideId)
-    const open = waiting.value
-    waiting.value = open.filter((typed) => {
-      const before = paragraphsAt(elementAt(typed.place), typed.place.cell)
-      // What it was typed into is gone.
-      if (!before) return false
-      if (!isFree(typed.place)) return true
-      const now = wholeText(textsOf(before))
-      const text = mergeTexts(typed.from, typed.to, now)
-      return text !== now && !send({ ...typed, from: now, to: text }, [textAction(typed.place, text)]) && isShared()
-    })
-    if (place.value && isFree(place.value)) flush()
-    offerLater()
+      pointAtOffset(textsOfWhole(after), placeAfter(offsetOfPoint(texts, point), changes))
+    return changes.length ? { from: move(from), to: move(to) } : { from, to }
   }
 
   /** Letters that an input method still puts together wait until they are ready, unless it is now or never. */
   function flush(isLast = false) {
     clearTimeout(pause)
-    if (!host || isWriting || (isComposing && !isLast)) return
-    const texts = readParagraphs(host)
-    if (write(texts) || !isShared()) return
-    if (isLast) waiting.value = [...waiting.value, { place: place.value!, from: written, to: wholeText(texts) }]
-    offerLater()
+    if (!host || isWriting || typed.isWriting || (isComposing && !isLast)) return
+    if (!write(readParagraphs(host)) && isShared()) typed.offerLater()
   }
 
-  /** Makes a change of an earlier text in the one that is being typed, without touching the rest of it. */
-  function putIn(change: TextChange | undefined, before: string): boolean {
-    if (!host || !change) return false
-    const texts = readParagraphs(host)
-    const { start, end, text } = changeAfter(change, changeBetween(before, wholeText(texts)))
-    return replaceInPage(host, { from: pointAtOffset(texts, start), to: pointAtOffset(texts, end) }, text)
+  /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */
+  function showChanges(now: string) {
+    for (const change of changesBetween(live!.base, now).toReversed()) {
+      const texts = readParagraphs(host!)
+      const { start, end, text } = changeAfter(change, changesBetween(live!.base, wholeText(texts)))
+      const stretch = { from: pointAtOffset(texts, start), to: pointAtOffset(texts, end) }
+      if (replaceInPage(host!, stretch, text)) live!.base = withChange(live!.base, change)
+    }
   }
 
   /** Whatever changes paragraphs goes through the deck at once, so that bullets and numbers are right. */
@@ -307,23 +226,26 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       host.spellcheck = false
       stage!.layer.replaceChildren(copy)
       listen(host)
-      written = typedText()
+      const text = () => wholeText(readParagraphs(nextHost))
+      live = { place: place.value!, base: text(), text, flush }
+      unfollow = typed.follow(live)
       return true
     }
-    const now = wholeText(textsOf(paragraphs() ?? []))
-    if (isComposing || typedText() !== written) {
+    const now = typed.current(live!.place) ?? ''
+    if (isComposing || live!.text() !== live!.base) {
       // What was typed since isn't in the deck yet.
       // What others have changed comes when that is written, if it can't come now.
-      if (!isComposing && putIn(changeBetween(written, now), written)) written = now
+      if (!isComposing) showChanges(now)
     } else if (host.innerHTML !== nextHost.innerHTML) {
       // Taken before the nodes go: the page's selection goes with them.
       const selected = selectedRange(host) ?? range.value
-      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), written, now))
+      const caret = wanted ?? (selected && movedRange(selected, readParagraphs(host), live!.base, now))
       const hadFocus = document.activeElement === host
       host.replaceChildren(...nextHost.childNodes)
       if (caret && (hadFocus || wanted)) selectInPage(host, caret)
-      written = typedText()
+      live!.base = live!.text()
     } else if (wanted) selectInPage(host, wanted)
+    typed.noteShown(live!)
     wanted = undefined
     renewAround(copy, nextCopy, host, nextHost)
     return true
@@ -451,9 +373,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
     const node = place.value && stage?.elementNode(place.value.elementId)
     if (node) node.style.visibility = ''
     stage?.layer.replaceChildren()
-    copy = host = undefined
+    unfollow()
+    unfollow = () => {}
+    copy = host = live = undefined
     isComposing = false
-    isHeldBack.value = false
     nextStyle.value = {}
     range.value = undefined
     place.value = undefined
@@ -529,27 +452,10 @@ export function useTextEditing(deck: DeckBinding, selection: DeckSelection, onTy
       host.focus({ preventScroll: true })
       if (now) selectInPage(host, now)
     },
-    isWaiting: computed(() => isHeldBack.value || waiting.value.length > 0),
-    takeBack(transactionId) {
-      const typed = sent.get(transactionId)
-      sent.delete(transactionId)
-      if (!typed) return
-      const { place: at, from, to } = typed
-      const isHere = JSON.stringify(at) === JSON.stringify(place.value)
-      const now = wholeText(textsOf(paragraphs() ?? []))
-      if (isHere && host && written !== now) {
-        // The text is still drawn as it was.
-        written = mergeTexts(to, from, written)
-      } else if (!isHere || !putIn(changeBetween(from, to), from)) waiting.value = [...waiting.value, typed]
-      offerLater()
-    },
   }
   // Something else was chosen, such as a picture that was put beside the text.
   watch(selection.elementIds, (ids) => place.value && !ids.includes(place.value.elementId) && editing.end())
-  onScopeDispose(() => {
-    clearTimeout(retry)
-    close()
-  })
+  onScopeDispose(close)
   return editing
 }
 

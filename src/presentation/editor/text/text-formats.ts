@@ -11,7 +11,8 @@ import {
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, isLocked } from '../deck-selection'
 import { isCollapsed, rangesByParagraph } from './text-dom'
-import { fittingActions, paragraphsAt, type TextEditing } from './text-editing'
+import { fittingActions, type TextEditing } from './text-editing'
+import { paragraphsAt } from './typed-texts'
 
 type Fields = Readonly<Record<string, unknown>>
 

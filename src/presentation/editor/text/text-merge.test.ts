@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeBetween, mergeTexts, placeAfter } from './text-merge'
+import { changesBetween, mergeTexts, placeAfter } from './text-merge'
 
 test.each([
   ['different places', 'one two', 'one, two', 'one two three', 'one, two three'],
@@ -14,7 +14,7 @@ test.each([
 })
 
 test('a caret stays at its letter', () => {
-  const change = changeBetween('one three', 'one two three')
+  const change = changesBetween('one three', 'one two three')
   expect([3, 4, 9].map((place) => placeAfter(place, change))).toEqual([3, 4, 13])
 })
 

@@ -1,3 +1,5 @@
+import { shortestEditScript } from '@/text/differences'
+
 /*
  * Several people may write in one text. Each change is known by the stretch that it replaces, and is moved along with what
  * the others have changed meanwhile, so that no letter is lost.
@@ -10,10 +12,15 @@ export interface TextChange {
   readonly text: string
 }
 
+/** Texts that differ more count as written anew: finding what they share would take too long. */
+const MOST_EDITS = 400
+/** So few letters between two changes are the same by chance. */
+const BY_CHANCE = 3
+
 const isSecondHalf = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(text.charAt(at))
 
 /** The one stretch in which two texts differ. */
-export function changeBetween(before: string, after: string): TextChange | undefined {
+function stretchBetween(before: string, after: string): TextChange | undefined {
   if (before === after) return undefined
   const most = Math.min(before.length, after.length)
   let start = 0
@@ -25,31 +32,59 @@ export function changeBetween(before: string, after: string): TextChange | undef
   return { start, end: before.length - end, text: after.slice(start, after.length - end) }
 }
 
-/** Where a place is after a change. Within what was replaced it goes behind the new text. */
-export function placeAfter(place: number, change: TextChange | undefined): number {
-  if (!change || place <= change.start) return place
-  const { start, end, text } = change
+/** What makes one text of another, from its beginning to its end. All places are those of the text before. */
+export function changesBetween(before: string, after: string): readonly TextChange[] {
+  const stretch = stretchBetween(before, after)
+  if (!stretch) return []
+  const removed = before.slice(stretch.start, stretch.end)
+  if (!removed || !stretch.text) return [stretch]
+  const changes: TextChange[] = []
+  let place = stretch.start
+  for (const { kind, text } of shortestEditScript([...removed], [...stretch.text], MOST_EDITS)) {
+    const end = kind === 'insert' ? place : place + text.length
+    if (kind !== 'equal') {
+      const put = kind === 'insert' ? text : ''
+      const last = changes.at(-1)
+      const isReplacing = last && (last.end > last.start || kind === 'delete')
+      if (last && place - last.end < (isReplacing ? BY_CHANCE : 1)) {
+        changes.splice(-1, 1, { start: last.start, end, text: last.text + before.slice(last.end, place) + put })
+      } else changes.push({ start: place, end, text: put })
+    }
+    place = end
+  }
+  return changes
+}
+
+const placeAfterOne = (place: number, { start, end, text }: TextChange) => {
+  if (place <= start) return place
   return place >= end ? place + text.length - (end - start) : start + text.length
 }
 
-/** A change as it is to be made after another one of the same text. It never takes away what the other one has put in. */
-export function changeAfter(mine: TextChange, theirs: TextChange | undefined): TextChange {
-  if (!theirs) return mine
-  const place = placeAfter(mine.start, theirs)
+/** Where a place is after changes. Within what was replaced it goes behind the new text. */
+export const placeAfter = (place: number, changes: readonly TextChange[]): number =>
+  changes.reduceRight(placeAfterOne, place)
+
+function changeAfterOne(mine: TextChange, theirs: TextChange): TextChange {
+  const place = placeAfterOne(mine.start, theirs)
   if (mine.start === mine.end) return { ...mine, start: place, end: place }
   const { start, end, text } = theirs
   const behind = start + text.length
   const isAround = mine.start < start && mine.end > start && mine.end >= end
   const from = mine.start < start ? mine.start : Math.max(behind, place)
-  const to = isAround || mine.end <= start || mine.end >= end ? placeAfter(mine.end, theirs) : start
+  const to = isAround || mine.end <= start || mine.end >= end ? placeAfterOne(mine.end, theirs) : start
   return { start: from, end: Math.max(from, to), text: isAround ? mine.text + text : mine.text }
 }
+
+/** A change as it is to be made after others of the same text. It never takes away what they have put in. */
+export const changeAfter = (mine: TextChange, theirs: readonly TextChange[]): TextChange =>
+  theirs.reduceRight(changeAfterOne, mine)
 
 export const withChange = (text: string, { start, end, text: put }: TextChange): string =>
   text.slice(0, start) + put + text.slice(end)
 
 /** The text with what two people have made of `base`. */
 export function mergeTexts(base: string, mine: string, theirs: string): string {
-  const change = changeBetween(base, mine)
-  return change ? withChange(theirs, changeAfter(change, changeBetween(base, theirs))) : theirs
+  if (base === theirs) return mine
+  const others = changesBetween(base, theirs)
+  return changesBetween(base, mine).reduceRight((text, change) => withChange(text, changeAfter(change, others)), theirs)
 }

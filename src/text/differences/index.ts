@@ -1,0 +1,1 @@
+export { type EditStep, shortestEditScript } from './edit-script'
