@@ -9,6 +9,8 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.matchFormatting': ['Match the text around it', '匹配目标格式'],
   'docx.canvas.pastePicture': ['Paste as picture', '粘贴为图片'],
   'docx.canvas.keepTextOnly': ['Keep text only', '只保留文本'],
+  'docx.canvas.chooseEntry': ['Choose an entry', '选择列表项'],
+  'docx.canvas.chooseDate': ['Choose a date', '选择日期'],
   'docx.canvas.folded.one': ['1 paragraph', '1 段'],
   'docx.canvas.folded.other': ['{count} paragraphs', '{count} 段'],
   'docx.canvas.balloon.deleted': ['Deleted', '已删除'],

@@ -216,8 +216,11 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
     const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder))
     fillBlocks(edit, control, roots, blocks)
   }
-  const { importedShowingPlaceholder: _, ...rest } = controlOf(edit, id)
-  replaceControl(edit, first.kind === 'empty' ? { ...rest, importedShowingPlaceholder: true } : rest)
+  const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)
+  const { value: __, ...looks } = old ?? {}
+  const day = first.kind === 'text' && first.day !== undefined && { value: `${first.day}T00:00:00Z` }
+  const date = old && { date: { ...looks, ...day } }
+  replaceControl(edit, { ...rest, ...date, ...(first.kind === 'empty' && { importedShowingPlaceholder: true }) })
 }
 
 /** The content of a control is replaced although it's locked: that's what a form is for. */

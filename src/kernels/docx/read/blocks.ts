@@ -141,7 +141,7 @@ export class BlockReader {
     const [only, ...others] = this.blocks.slice(from)
     const bound =
       only?.type === 'paragraph' && others.length === 0
-        ? boundText(this.context, element, path, control.record, only.children)
+        ? boundText(this.context, path, control.record, only.children)
         : undefined
     if (bound) this.blocks[from] = { ...only, children: bound } as WordBlock
     const roots = this.blocks.slice(from)

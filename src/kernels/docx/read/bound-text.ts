@@ -1,6 +1,5 @@
 import { type ContentControl, type ContentControlBinding, type InlineNode, inlineText } from '@/word/model'
 import { stepsOf, storeOf, withValue } from '../package/bound-place'
-import { childOf, childrenNamed, type XmlElement } from '../xml/element'
 import { nodeId, type ReadContext } from './context'
 
 /** Other programs show the value that a control is bound to, whatever the document says: whoever fills in a form may have written nothing else. */
@@ -31,19 +30,15 @@ function valueOf(context: ReadContext, binding: ContentControlBinding): string |
 /** The content of a bound control as its source has it. Nothing where both say the same, or more than a line of text. */
 export function boundText(
   context: ReadContext,
-  element: XmlElement,
   path: string,
-  { type, binding, importedShowingPlaceholder: isPlaceholder }: ContentControl,
+  { type, binding, choices, importedShowingPlaceholder: isPlaceholder }: ContentControl,
   children: readonly InlineNode[],
 ): InlineNode[] | undefined {
   if (!context.isFirstReading || !binding?.xpath || !PLAIN.has(type)) return undefined
   if (!children.every((node) => node.type === 'text')) return undefined
   const value = valueOf(context, binding)
   if (!value?.trim() || /[\r\n]|^\s*</.test(value)) return undefined
-  const properties = childOf(element, 'w:sdtPr')
-  const list = childOf(properties, 'w:dropDownList') ?? childOf(properties, 'w:comboBox')
-  const item = childrenNamed(list, 'w:listItem').find(({ attributes }) => attributes['w:value'] === value)
-  const text = item?.attributes['w:displayText'] ?? value
+  const text = choices?.find((choice) => choice.value === value)?.text ?? value
   if (text === inlineText(children)) return undefined
   const { characterStyleId, ...format } = children[0]?.format ?? {}
   const own = characterStyleId === undefined || isPlaceholder ? format : { characterStyleId, ...format }

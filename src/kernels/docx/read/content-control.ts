@@ -1,5 +1,5 @@
 import type { CheckBoxSymbol, ContentControl, ContentControlBinding } from '@/word/model'
-import { childOf, isOn, switchOf, valueOf, type XmlElement } from '../xml/element'
+import { childOf, childrenNamed, isOn, switchOf, valueOf, type XmlElement } from '../xml/element'
 import type { ReadContext } from './context'
 import { defined } from './formats'
 
@@ -65,11 +65,30 @@ function readProperties(properties: XmlElement | undefined): Omit<ContentControl
       ...symbol(box, 'w14:checkedState', 'checkedSymbol'),
       ...symbol(box, 'w14:uncheckedState', 'uncheckedSymbol'),
     },
+    choices: readChoices(childOf(properties, 'w:dropDownList') ?? childOf(properties, 'w:comboBox')),
+    date: readDate(childOf(properties, 'w:date')),
     placeholderDocPart: valueOf(childOf(properties, 'w:placeholder'), 'w:docPart'),
     importedShowingPlaceholder: switchOf(properties, 'w:showingPlcHdr') || undefined,
     binding: readBinding(childOf(properties, 'w:dataBinding') ?? childOf(properties, 'w15:dataBinding')),
   })
 }
+
+const readChoices = (list: XmlElement | undefined): ContentControl['choices'] =>
+  list &&
+  childrenNamed(list, 'w:listItem').map(({ attributes: { 'w:displayText': text, 'w:value': value = '' } }) => ({
+    text: text ?? value,
+    value,
+  }))
+
+const readDate = (date: XmlElement | undefined): ContentControl['date'] =>
+  date &&
+  defined({
+    value: date.attributes['w:fullDate'],
+    format: valueOf(date, 'w:dateFormat'),
+    language: valueOf(date, 'w:lid'),
+    storedAs: valueOf(date, 'w:storeMappedDataAs'),
+    calendar: valueOf(date, 'w:calendar'),
+  })
 
 function symbol(box: XmlElement, name: string, key: string): Record<string, CheckBoxSymbol> {
   const state = childOf(box, name)?.attributes

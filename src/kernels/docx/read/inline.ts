@@ -177,7 +177,7 @@ export class InlineReader {
         const id = nodeId('group', path)
         const control = openControl(this.context, element, path)
         const own = content < 0 ? [] : this.read(element.children[content]!, pathOf(path, content))
-        const bound = boundText(this.context, element, path, control.record, own)
+        const bound = boundText(this.context, path, control.record, own)
         const children = bound ?? own
         control.close({ inlineNodeId: id, blockIds: [this.blockId] }, bound !== undefined)
         return void nodes.push(

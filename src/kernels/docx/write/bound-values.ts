@@ -1,6 +1,5 @@
-import { type ContentControl, contentControlText, findBlock, findInlineNode, type WordDocument } from '@/word/model'
+import { type ContentControl, contentControlText, type WordDocument } from '@/word/model'
 import { stepsOf, storeOf, withValue } from '../package/bound-place'
-import { childOf, childrenNamed } from '../xml/element'
 import type { SaveContext } from './part-writer'
 
 /** Other programs show the bound value in a control, whatever its text says: both must say the same. */
@@ -29,36 +28,18 @@ function changedControls(now: WordDocument, before: WordDocument): ReadonlyMap<s
   )
 }
 
-/** A placeholder that was typed over is text: other programs would select it whole, and replace it. */
-export function withoutTypedPlaceholders(now: WordDocument, before: WordDocument): readonly ContentControl[] {
-  if (!before.contentControls.some((control) => control.importedShowingPlaceholder)) return now.contentControls
+/** A placeholder that was typed over is text, which other programs would select whole and replace; a typed date is no chosen one. */
+export function withTypedFacts(now: WordDocument, before: WordDocument): readonly ContentControl[] {
+  if (!before.contentControls.some(({ importedShowingPlaceholder, date }) => importedShowingPlaceholder || date?.value))
+    return now.contentControls
   const changed = changedControls(now, before)
   const known = new Map(before.contentControls.map((control) => [control.id, control]))
   return now.contentControls.map((control) => {
-    const { importedShowingPlaceholder, ...rest } = control
-    const isTyped = importedShowingPlaceholder && known.get(control.id) === control && changed.get(control.id)
-    return isTyped ? rest : control
+    const { importedShowingPlaceholder: _, date, ...rest } = control
+    if (known.get(control.id) !== control || !changed.get(control.id)) return control
+    const { value: __, ...looks } = date ?? {}
+    return { ...rest, ...(date && { date: looks }) }
   })
-}
-
-/** The value behind an entry of a control's list. */
-function listValue(save: SaveContext, document: WordDocument, control: ContentControl, text: string): string {
-  const { inlineNodeId, rootBlockIds = [] } = control
-  const holder =
-    inlineNodeId === undefined
-      ? findBlock(document, rootBlockIds[0] ?? '')
-      : findInlineNode(document, inlineNodeId)?.node
-  for (let path = holder?.sourcePath; path; path = path.includes('.') ? path.replace(/\.\d+$/, '') : undefined) {
-    const element = save.sources.element(path)?.element
-    const properties = element && childOf(element, 'w:sdtPr')
-    const list = childOf(properties, 'w:dropDownList') ?? childOf(properties, 'w:comboBox')
-    const items = childrenNamed(list, 'w:listItem').map(({ attributes }) => attributes)
-    if (list) {
-      const item = items.find((one) => (one['w:displayText'] ?? one['w:value']) === text)
-      return item?.['w:value'] ?? text
-    }
-  }
-  return text
 }
 
 /** Writes what was typed in bound controls to where they are bound. */
@@ -77,9 +58,8 @@ export function writeBoundValues(save: SaveContext, document: WordDocument, orig
         const isOn = control.checkBox.checked === true
         return /^[01]$/.test(before) ? String(Number(isOn)) : String(isOn)
       }
-      if (control.type === 'dropDownList' || control.type === 'comboBox') {
-        return listValue(save, document, control, text)
-      }
+      // The value behind an entry of a list.
+      if (control.choices) return control.choices.find((choice) => choice.text === text)?.value ?? text
       return control.importedShowingPlaceholder ? '' : text
     })
     if (written !== xml) save.editor.write(path, written)

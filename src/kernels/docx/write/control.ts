@@ -1,6 +1,6 @@
 import type { ContentControl } from '@/word/model'
 import type { SaveContext } from './part-writer'
-import { type Property, type PropertyRules, tag, valueTag, writeProperties } from './property-table'
+import { type Property, type PropertyRules, tag, valueTag, writeAttributes, writeProperties } from './property-table'
 import { childOf } from '../xml/element'
 
 const ORDER =
@@ -49,6 +49,29 @@ const properties: readonly Property<ContentControl>[] = [
       type === 'docPartObj'
         ? `<w:docPartObj>${valueTag('w:docPartGallery', 'Table of Contents')}<w:docPartUnique/></w:docPartObj>`
         : '',
+  },
+  {
+    names: ['w:dropDownList', 'w:comboBox'],
+    of: ({ choices }) => choices,
+    write: ({ type, choices = [] }) => {
+      if (type !== 'dropDownList' && type !== 'comboBox') return ''
+      const items = choices.map(({ text, value }) => tag('w:listItem', { 'w:displayText': text, 'w:value': value }))
+      return `<w:${type}>${items.join('')}</w:${type}>`
+    },
+  },
+  {
+    names: ['w:date'],
+    of: ({ date }) => date,
+    write({ date }) {
+      if (!date) return ''
+      const { value, format, language, storedAs, calendar } = date
+      const inner =
+        valueTag('w:dateFormat', format) +
+        valueTag('w:lid', language) +
+        valueTag('w:storeMappedDataAs', storedAs) +
+        valueTag('w:calendar', calendar)
+      return `<w:date${writeAttributes({ 'w:fullDate': value })}>${inner}</w:date>`
+    },
   },
   { names: ['w14:checkbox'], of: ({ checkBox }) => checkBox, write: writeCheckBox },
 ]

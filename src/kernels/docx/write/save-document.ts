@@ -23,7 +23,7 @@ import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { lastSectionElement, PieceCache, writeBody } from './body'
-import { withoutTypedPlaceholders, writeBoundValues } from './bound-values'
+import { withTypedFacts, writeBoundValues } from './bound-values'
 import { writeComments } from './comments'
 import { writeNotes } from './notes'
 import { writeNumbering } from './numbering'
@@ -222,7 +222,7 @@ export class DocumentSaver {
     const dirty = dirtyBlocks(document, original)
     const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
     const identities = document.authorIdentities
-    const controls = withoutTypedPlaceholders(document, original)
+    const controls = withTypedFacts(document, original)
     const originalControls = new Map(original.contentControls.map((one) => [one.id, one]))
     const changedControls = controls.filter((one) => !saysTheSame(factsOf(one), factsOf(originalControls.get(one.id))))
     const paragraphIds = context.paragraphIds

@@ -1,17 +1,14 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
 import {
   type ContentControl,
+  controlAt,
   type DocxCommand,
   findInlineNode,
   findParagraph,
-  inlineNodeLength,
-  inlineOffsetOf,
+  inlineControlRange,
   isControlInText,
   paragraphsOf,
   sideTextsWith,
-  type TextRange,
-  type WordDocument,
-  type WordSelection,
 } from '@/word/model'
 import { applyContentControlBindings, type AppliedBindings, type ApplyBindingsOptions } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
@@ -41,31 +38,6 @@ export interface DocxContentControls {
 }
 
 export const isLockedAgainstRemoval = ({ lock }: ContentControl) => lock === 'sdtLocked' || lock === 'sdtContentLocked'
-
-/** Where an inline control stands in its paragraph. */
-export function inlineControlRange(document: WordDocument, control: ContentControl): TextRange | undefined {
-  const found = control.inlineNodeId === undefined ? undefined : findInlineNode(document, control.inlineNodeId)
-  if (!found) return undefined
-  const { paragraph, node } = found
-  const start = inlineOffsetOf(paragraph.children, node.id)!
-  const at = (offset: number) => ({ blockId: paragraph.id, offset })
-  return { anchor: at(start), focus: at(start + inlineNodeLength(node)) }
-}
-
-/** The innermost control that holds the whole selection. */
-export function controlAt(document: WordDocument, { anchor, focus }: WordSelection): ContentControl | undefined {
-  const around = document.contentControls.filter((control) => {
-    if (![anchor, focus].every(({ blockId }) => control.blockIds?.includes(blockId))) return false
-    if (control.inlineNodeId === undefined) return true
-    const range = inlineControlRange(document, control)
-    return [anchor, focus].every(
-      ({ blockId, offset }) =>
-        range?.anchor.blockId === blockId && range.anchor.offset <= offset && offset <= range.focus.offset,
-    )
-  })
-  const inside = new Set(around.map(({ parentId }) => parentId))
-  return around.findLast(({ id }) => !inside.has(id))
-}
 
 export function useDocxContentControls(
   editor: Pick<

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import {
   type ContentControl,
+  controlAt,
   contentControlText,
   type DocxCommand,
   isControlInText,
@@ -8,7 +9,6 @@ import {
   type WordDocument,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
-import { controlAt } from './content-controls'
 
 /** Controls that are bound to the same place say the same: one follows another as soon as the caret has left it. */
 export interface DocxEqualValues {

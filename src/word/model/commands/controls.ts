@@ -10,7 +10,8 @@ type ControlFields = Pick<ContentControl, 'tag' | 'title' | 'lock' | 'placeholde
 
 export type ControlValue =
   | { readonly kind: 'empty' }
-  | { readonly kind: 'text'; readonly text: string }
+  /** The day, where the text says one that was chosen. */
+  | { readonly kind: 'text'; readonly text: string; readonly day?: string }
   | { readonly kind: 'richText'; readonly paragraphs: readonly RichInsertParagraph[] }
   | {
       readonly kind: 'image'

@@ -1,8 +1,10 @@
 import type { ContentControl } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
+import type { TextRange, WordSelection } from '../records/position'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
-import { blockPlainText, inlineText, isEmptyInlines } from '../text/text'
+import { inlineOffsetOf } from '../text/span'
+import { blockPlainText, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
 import { findBlock, findInlineNode, walkBlocks, walkInlineNodes } from '../text/walk'
 
 /** A control as hosts and panels see it. */
@@ -30,6 +32,31 @@ export const isControlInText = (document: WordDocument, control: ContentControl)
 /** The text that a control holds, with a line for each paragraph. Objects among it count for nothing. */
 export const contentControlText = (document: WordDocument, control: ContentControl): string =>
   contentOf(document, control).text.replaceAll('\uFFFC', '')
+
+/** Where an inline control stands in its paragraph. */
+export function inlineControlRange(document: WordDocument, control: ContentControl): TextRange | undefined {
+  const found = control.inlineNodeId === undefined ? undefined : findInlineNode(document, control.inlineNodeId)
+  if (!found) return undefined
+  const { paragraph, node } = found
+  const start = inlineOffsetOf(paragraph.children, node.id)!
+  const at = (offset: number) => ({ blockId: paragraph.id, offset })
+  return { anchor: at(start), focus: at(start + inlineNodeLength(node)) }
+}
+
+/** The innermost control that holds the whole selection. */
+export function controlAt(document: WordDocument, { anchor, focus }: WordSelection): ContentControl | undefined {
+  const around = document.contentControls.filter((control) => {
+    if (![anchor, focus].every(({ blockId }) => control.blockIds?.includes(blockId))) return false
+    if (control.inlineNodeId === undefined) return true
+    const range = inlineControlRange(document, control)
+    return [anchor, focus].every(
+      ({ blockId, offset }) =>
+        range?.anchor.blockId === blockId && range.anchor.offset <= offset && offset <= range.focus.offset,
+    )
+  })
+  const inside = new Set(around.map(({ parentId }) => parentId))
+  return around.findLast(({ id }) => !inside.has(id))
+}
 
 function sideContentOf(lines: readonly SideLine[], { id, blockIds = [] }: ContentControl) {
   const texts = lines.flatMap((line): string[] => {

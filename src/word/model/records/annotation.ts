@@ -123,6 +123,17 @@ export interface ContentControlBinding {
   readonly prefixMappings?: string
 }
 
+/** How a control shows the day that was chosen, and which one that was. */
+export interface ControlDate {
+  /** Such as "2026-12-24T00:00:00Z". */
+  readonly value?: string
+  /** Such as "d MMMM yyyy". */
+  readonly format?: string
+  readonly language?: string
+  readonly storedAs?: string
+  readonly calendar?: string
+}
+
 export interface ContentControl {
   readonly id: string
   readonly parentId?: string
@@ -142,6 +153,9 @@ export interface ContentControl {
     readonly checkedSymbol?: CheckBoxSymbol
     readonly uncheckedSymbol?: CheckBoxSymbol
   }
+  /** What a list offers. */
+  readonly choices?: readonly { readonly text: string; readonly value: string }[]
+  readonly date?: ControlDate
   readonly placeholder?: string
   readonly placeholderDocPart?: string
   readonly importedShowingPlaceholder?: boolean

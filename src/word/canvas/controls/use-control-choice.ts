@@ -1,0 +1,35 @@
+import { computed, nextTick, shallowRef, watch } from 'vue'
+import { type ContentControl, controlAt, hasLockedContents } from '@/word/model'
+import { wordAttributes as marks } from '@/word/render'
+import type { CanvasPorts } from '../canvas-props'
+
+/** The list or date that the caret stands in, and where its button belongs, in pixels of the canvas's viewport. */
+export function useControlChoice(
+  { props, host }: CanvasPorts,
+  viewport: () => HTMLElement | undefined,
+  drawn: () => unknown,
+) {
+  const control = computed((): ContentControl | undefined => {
+    const { document, selection, mode } = props
+    if (mode === 'readonly' || !document?.contentControls.some(({ choices, date }) => choices || date)) return undefined
+    const found = selection && controlAt(document, selection)
+    return found && (found.choices || found.date) && !hasLockedContents(found) ? found : undefined
+  })
+  const place = shallowRef<{ readonly left: number; readonly top: number; readonly height: number }>()
+  watch(
+    [control, drawn],
+    async ([open]) => {
+      place.value = undefined
+      if (!open) return
+      await nextTick()
+      const element = host()?.querySelector(`[${marks.contentControlId}="${CSS.escape(open.id)}"]`)
+      const box = viewport()?.getBoundingClientRect()
+      const end = element && Array.from(element.getClientRects()).at(-1)
+      if (end && box && control.value === open) {
+        place.value = { left: end.right - box.left + 1, top: end.top - box.top, height: end.height }
+      }
+    },
+    { flush: 'post' },
+  )
+  return { control, place }
+}
