@@ -450,7 +450,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
   'pptx.transition.split': ['Split', '分割'],
   'pptx.transition.wipe': ['Wipe', '擦除'],
   'pptx.transition.zoom': ['Zoom', '缩放'],
-  'pptx.report.noObjects': ['No inspectable rendered elements for this slide.', '此幻灯片没有可检查的已绘制对象。'],
   'pptx.report.noEffects': ['No transition or animation metadata for this slide.', '此幻灯片没有切换或动画元数据。'],
   'pptx.paragraph.level': ['Level {number}', '第 {number} 级'],
   'pptx.reuse.busy': ['Importing slides from {name}...', '正在从 {name} 导入幻灯片…'],

@@ -22,14 +22,10 @@ const UNSAID = new Set(['elementType', 'elementName', 'placeholderType', 'placeh
 export const isInspectable = (element: HTMLElement): boolean =>
   LOOKED_AT.has(element.dataset.elementType ?? '') || element.matches(MARKS) || element.querySelector(MARKS) !== null
 
-/**
- * How the parts of a drawn slide came out that need more than text and shapes, as plain text; nothing for a slide without
- * any.
- */
-export function inspectionText(slide: HTMLElement): string | undefined {
+/** How the parts of a drawn slide came out that need more than text and shapes, as plain text. */
+export function inspectionText(slide: HTMLElement): string {
   const { slideName, slideId = 'current', slideLoadError } = slide.dataset
   const elements = Array.from(slide.querySelectorAll<HTMLElement>('[data-element-type]')).filter(isInspectable)
-  if (elements.length === 0 && !slideLoadError) return undefined
   return [
     `Slide: ${slideName || slideId}`,
     `Inspectable elements: ${elements.length}`,
