@@ -2,6 +2,7 @@ import { editableFragment as fragment, type EditableElement, newEditableElement 
 import { type ChartKind, is3DChart, isStackedGrouping, labelPositionsOf } from '../kinds'
 import {
   axesMarkup,
+  cachedCells,
   canBeSmooth,
   literalNumbers,
   madeKind,
@@ -11,6 +12,7 @@ import {
   val,
   view3DMarkup,
 } from './new-chart'
+import { type CellRange, parseRange } from './workbook'
 
 export interface KindChange {
   readonly type: string
@@ -28,6 +30,7 @@ export function changeKind(
   chart: EditableElement,
   before: ChartKind | undefined,
   { type, grouping, barDirection }: KindChange,
+  hasOwnWorkbook: boolean,
 ): void {
   const plotArea = chart.ensure('c:plotArea')
   const plots = plotArea.children.filter(({ name }) => name.endsWith('Chart'))
@@ -39,6 +42,8 @@ export function changeKind(
     ...(barDirection && { barDirection }),
   }
   const kind = madeKind(type, settings)
+  const cells = (hasOwnWorkbook ? old : []).flatMap((one) => rangesIn(one))
+  const nextColumn = 1 + Math.max(0, ...cells.map(({ column, count, isAcross }) => column + (isAcross ? count - 1 : 0)))
   const series = old.map((one, index) => {
     const fresh = newElement(
       'c:ser',
@@ -46,6 +51,9 @@ export function changeKind(
       one.children.flatMap((child) => carriedOver(child, before, kind)),
     )
     dress(fresh, kind, index, index === old.length - 1)
+    if (kind.element === 'bubbleChart' && !fresh.child('c:bubbleSize')) {
+      fresh.insert(newElement('c:bubbleSize', {}, [fragment(evenSizes(fresh, nextColumn + index, hasOwnWorkbook))]))
+    }
     return fresh
   })
   const plot = fragment(plotMarkup(kind, settings))
@@ -119,11 +127,17 @@ export function dress(series: EditableElement, kind: ChartKind, index: number, i
     look?.child('a:ln')?.insert(fill)
   }
   if (canBeSmooth(kind)) series.insert(fragment(val('smooth', false)))
-  if (kind.element === 'bubbleChart' && !series.child('c:bubbleSize')) {
-    const points = Number(countOf(series.child('c:yVal')) ?? 0)
-    const sizes = literalNumbers(Array.from({ length: points }, () => 1))
-    series.insert(newElement('c:bubbleSize', {}, [fragment(sizes)]))
-  }
+}
+
+const rangesIn = (element: EditableElement): CellRange[] =>
+  element.name === 'c:f' ? [parseRange(element.text) ?? []].flat() : element.children.flatMap(rangesIn)
+
+/** Bubbles that have no sizes yet are equally large. People change them in the workbook behind the chart. */
+function evenSizes(series: EditableElement, column: number, hasOwnWorkbook: boolean): string {
+  const values = series.child('c:yVal')
+  const sizes = Array.from({ length: Number(countOf(values) ?? 0) }, () => 1)
+  const [range] = values ? rangesIn(values) : []
+  return hasOwnWorkbook && range && !range.isAcross ? cachedCells({ ...range, column }, sizes) : literalNumbers(sizes)
 }
 
 function countOf(element: EditableElement | undefined): string | undefined {

@@ -209,7 +209,12 @@ export class ChartEdit {
       action
     if (chartType !== undefined) {
       const change = { type: chartType, ...(grouping && { grouping }), ...(barDirection && { barDirection }) }
-      changeKind(this.chart, this.plots[0] && kindOfPlot(this.plots[0]), change)
+      changeKind(
+        this.chart,
+        this.plots[0] && kindOfPlot(this.plots[0]),
+        change,
+        this.part.root.child('c:externalData') !== undefined,
+      )
     } else {
       for (const plot of this.plots) {
         if (grouping !== undefined && plot.child('c:grouping')) {

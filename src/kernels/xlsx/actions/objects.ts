@@ -114,9 +114,12 @@ export const objectHandlers: ActionHandlers = {
     const members = new Set(ids.map((id) => findObject(sheet.settings.drawings, id, 'Drawing')))
     if (members.size < 2) throw new Error('A group has at least two drawings')
     const groupId = context.newId('group')
-    context.set(sheet, {
-      drawings: sheet.settings.drawings.map((one) => (members.has(one) ? { ...one, groupId } : one)),
-    })
+    // A group is one layer: its members come together at the place of the topmost.
+    const { drawings } = sheet.settings
+    const top = drawings.findLastIndex((one) => members.has(one)) + 1
+    const others = (part: typeof drawings) => part.filter((one) => !members.has(one))
+    const group = drawings.filter((one) => members.has(one)).map((one) => ({ ...one, groupId }))
+    context.set(sheet, { drawings: [...others(drawings.slice(0, top)), ...group, ...others(drawings.slice(top))] })
     context.created.add(groupId)
     return members.size
   },
@@ -211,8 +214,9 @@ function seriesOf(
     next.firstRowAsHeaders === before.firstRowAsHeaders &&
     next.firstColumnAsCategories === before.firstColumnAsCategories
   const given = patch.series ?? before.series
-  const isByValue = ({ type }: ChartRecord) => chartKind(type)?.axes === 'values'
-  const changesAxes = isByValue(next) !== isByValue(before)
+  // Other kinds take other things from the same cells: places instead of names, or sizes.
+  const takes = ({ type }: ChartRecord) => (type === 'bubble' ? 'sizes' : chartKind(type)?.axes === 'values')
+  const changesAxes = takes(next) !== takes(before)
   if (!next.sourceRange || (isSame && !changesAxes)) return given
   const source = readSourceRange(context.workbook, sheet, next.sourceRange)
   const layout = { ...guessLayout(source.sheet, source.area, next.type), ...layoutOf(next) }

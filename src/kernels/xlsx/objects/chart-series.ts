@@ -37,7 +37,9 @@ export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: Ser
   const [first, last] = inColumns ? [left, area.right] : [top, area.bottom]
   const categories = hasCategories ? sourceText(sheet, line(inColumns ? area.left : area.top)) : undefined
   const series: ChartSeries[] = []
-  for (let index = first; index <= last; index++) {
+  // Bubbles have their sizes beside them.
+  const step = type === 'bubble' && last > first && (last - first) % 2 === 1 ? 2 : 1
+  for (let index = first; index <= last; index += step) {
     const values = line(index)
     if (values.bottom < values.top || values.right < values.left) break
     const name = inColumns
@@ -51,6 +53,7 @@ export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: Ser
         ? { [chartKind(type)?.axes === 'values' ? 'xValuesSource' : 'categoriesSource']: categories }
         : {}),
       valuesSource: sourceText(sheet, values),
+      ...(step === 2 ? { bubbleSizesSource: sourceText(sheet, line(index + 1)) } : {}),
       axis: 'primary',
     })
   }
@@ -79,6 +82,7 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
     one.categoriesSource,
     one.xValuesSource,
     one.valuesSource,
+    one.bubbleSizesSource,
   ])
   let bounds: Area | undefined
   let name: string | undefined
@@ -103,7 +107,9 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
   const key = (series: readonly ChartSeries[]) =>
     series
       .map((one) =>
-        [one.nameSource, one.categoriesSource, one.xValuesSource, one.valuesSource].join('|').replaceAll("'", ''),
+        [one.nameSource, one.categoriesSource, one.xValuesSource, one.valuesSource, one.bubbleSizesSource]
+          .join('|')
+          .replaceAll("'", ''),
       )
       .join('\n')
   const wanted = key(chart.series)
@@ -112,7 +118,7 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
       for (const firstColumnAsCategories of [true, false]) {
         const layout = { seriesIn, firstRowAsHeaders, firstColumnAsCategories }
         const lines = seriesIn === 'columns' ? bounds.right - bounds.left : bounds.bottom - bounds.top
-        if (lines > chart.series.length + 1) continue
+        if (lines > 2 * chart.series.length + 1) continue
         if (key(deriveSeries(sheet, bounds, chart.type, layout)) === wanted) {
           return { sourceRange: sourceText(sheet, bounds).replaceAll('$', ''), ...layout }
         }

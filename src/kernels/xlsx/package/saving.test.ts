@@ -342,6 +342,17 @@ test('a cell with a thread and a note has one element in the file, from which bo
   expect(again!.threadedComments.map(({ text }) => text)).toEqual(['Why?'])
 })
 
+test('bubbles take their sizes from the cells beside them, and other kinds take these as values', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'y', C1: 'Size', A2: 1, B2: 2, C2: 3, A3: 4, B3: 5, C3: 6 })
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:C3', options: { type: 'bubble' } })
+  const chartOf = (one: typeof workbook) => one.introduce().model.worksheets[0]!.charts![0]!
+  expect(chartOf(reopen(workbook)).series).toMatchObject([
+    { valuesSource: 'Sheet1!$B$2:$B$3', bubbleSizesSource: 'Sheet1!$C$2:$C$3' },
+  ])
+  change(workbook, { type: 'chart.update', sheet, chart: chartOf(workbook).id, patch: { type: 'scatter' } })
+  expect(chartOf(workbook).series).toHaveLength(2)
+})
+
 test('what only a deleted sheet used goes with it', () => {
   const workbook = reopen(workbookOf(cells, { Kept: { A1: 1 } }))
   const data = 'data:image/png;base64,iVBORw0KGgo='
