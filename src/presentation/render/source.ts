@@ -1,6 +1,7 @@
 import { mayLoadPicture } from '@/core/host'
 import { sharedAssets } from '@/core/collaboration'
 import { detectMetafileFormat } from '@/graphics/metafile'
+import { withoutInkProfile } from '@/graphics/pictures'
 import { parseDataUrl } from '@/ooxml'
 import type { PptxPictureSource, PptxResource, PptxResourceInfo } from '../model'
 
@@ -96,7 +97,8 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
   /** Pictures that pages can show, whatever their files say. */
   const drawn = new Set<string>()
   let isDisposed = false
-  const urlOf = (key: string, blob: Blob) => {
+  const urlOf = async (key: string, file: Blob) => {
+    const blob = file.type === 'image/jpeg' ? await withoutInkProfile(file) : file
     const url = URL.createObjectURL(blob)
     if (isDisposed) URL.revokeObjectURL(url)
     else urls.set(key, url)
@@ -115,17 +117,17 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
       }
       const type = info.contentType ?? ''
       const inFile = sourceRange && file?.slice(sourceRange.start, sourceRange.end, type)
-      if (inFile && !info.nativeImageFormat && !/[ew]mf/i.test(type)) return { ...info, url: urlOf(key, inFile) }
+      if (inFile && !info.nativeImageFormat && !/[ew]mf/i.test(type)) return { ...info, url: await urlOf(key, inFile) }
       const bytes = inFile ? new Uint8Array(await inFile.arrayBuffer()) : resource.bytes
       if (!bytes) return info
       const content = Uint8Array.from(bytes)
       if (!detectMetafileFormat(content)) {
-        return { ...info, url: urlOf(key, new Blob([content], { type })) }
+        return { ...info, url: await urlOf(key, new Blob([content], { type })) }
       }
       const { renderMetafileToPng } = await import('@/graphics/metafile/view')
       const { blob } = await renderMetafileToPng(content)
       drawn.add(key)
-      return { ...info, browserSupportedImage: true, url: urlOf(key, blob) }
+      return { ...info, browserSupportedImage: true, url: await urlOf(key, blob) }
     },
     loadPartMetadata: async (sourcePath, relId) => (await read({ sourcePath, relId }))?.metadata,
     dispose() {
