@@ -14,9 +14,9 @@ import {
   useSlots,
   watch,
 } from 'vue'
-import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
+import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
-import type { DialogTheme, SegmentedControlItem } from '@/ui/controls'
+import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import type { QuickAccessItem, StatusBarItem } from '@/ui/shell'
 import {
   type EditorCommandContext,
@@ -139,7 +139,10 @@ export interface DocumentFrameState extends DocumentFramePorts, ApplicationReads
   readonly exposed: Readonly<ShallowRef<object>>
   /** Tells the host what it can call, as soon as the editor is there. */
   publish(exposed: object): void
-  /** A chosen file becomes a document of its own: here it would take this one's place, and its name. */
+  /**
+   * A chosen or dropped file becomes a document of its own. Where no workspace shows others, it takes this one's place
+   * once unsaved changes may go.
+   */
   openBeside(file: File): Promise<void>
   /** Tells person and host. */
   fail(error: unknown): void
@@ -171,6 +174,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const { props, emit, i18n, document, format } = ports
   const own = useEditorI18n(documentTexts)
   const t = (key: string) => own.value.t(`document.${key}`)
+  const dialogs = useEditorDialogs(() => ({ theme: ports.theme }))
   const shown = ref<{ readonly text: string; readonly tone: NoticeTone }>({ text: '', tone: 'warning' })
   const tell = (text: string, tone: NoticeTone = 'warning') => void (shown.value = { text, tone })
   const notice = computed({ get: () => shown.value.text, set: (text) => tell(text) })
@@ -286,7 +290,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     },
     async openBeside(file) {
       try {
-        await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })
+        if (canOpenBeside()) await requestFileDelivery({ blob: file, fileName: file.name, intent: 'open' })
+        else if (!files.isDirty.value || (await dialogs.discardChanges())) {
+          await (exposed.value as { open(source: File): Promise<void> }).open(file)
+        }
       } catch (error) {
         fail(error)
       }

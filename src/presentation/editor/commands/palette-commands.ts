@@ -49,8 +49,8 @@ export function usePaletteCommands({
     ['view.notes', 'view.notes', 'notes', () => (regions.notes.value = !regions.notes.value), isLoaded],
     ['view.sorter', 'view.sorter', 'sorter-view', () => (regions.isSorting.value = true), isLoaded],
     ['view.comments', 'dock.comments', 'comments', () => (regions.dock.value = 'comments'), isLoaded],
-    ['view.format', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isLoaded],
-    ['view.objects', 'dock.objects', 'pane-selection', () => (regions.dock.value = 'objects'), isLoaded],
+    ['view.format', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isWritable],
+    ['view.objects', 'dock.objects', 'pane-selection', () => (regions.dock.value = 'objects'), isWritable],
     [
       'insert.smartArt',
       'smartArt.insert',

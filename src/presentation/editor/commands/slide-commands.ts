@@ -8,7 +8,7 @@ export interface SlideCommands {
   readonly layouts: ComputedRef<readonly PptxLayout[]>
   readonly layout: ComputedRef<PptxLayout | undefined>
   readonly sections: ComputedRef<readonly PptxSection[]>
-  /** After the current slide, with the layout that usually follows unless one is given. */
+  /** After the current slide, with the layout that usually follows unless one is given; on phones it is empty. */
   add(layoutId?: string): void
   duplicate(): void
   remove(): void
@@ -37,7 +37,15 @@ export interface SlideCommands {
   moveSection(id: string, by: 1 | -1): void
 }
 
-export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): SlideCommands {
+/** A second tap within these milliseconds belongs to the first. */
+const TAP_LENGTH = 450
+
+export function useSlideCommands(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  isPhone: () => boolean = () => false,
+): SlideCommands {
+  let lastAdded = -Infinity
   const slides = () => deck.document.value?.slides ?? []
   const layouts = computed(() => deck.document.value?.layouts ?? [])
   const sections = computed(() => deck.document.value?.sections ?? [])
@@ -93,14 +101,23 @@ export function useSlideCommands(deck: DeckBinding, selection: DeckSelection): S
     layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
     sections,
     add(layoutId) {
-      const id = layoutId ?? followingLayout(layouts.value, selection.slide.value)?.id
+      const usual = () => (isPhone() ? undefined : followingLayout(layouts.value, selection.slide.value)?.id)
+      const id = layoutId ?? usual()
+      if (isPhone() && performance.now() - lastAdded < TAP_LENGTH) return
+      lastAdded = performance.now()
       runAndShow([
         { type: 'createSlide', index: selection.slideIndex.value + 1, ...(id !== undefined && { layoutId: id }) },
       ])
     },
     duplicate() {
       const { value: index } = selection.afterSlides
-      runAndShow(chosen().map((slideId, at) => ({ type: 'duplicateSlide', slideId, index: index + at })))
+      const names = new Map(slides().map(({ id, name }) => [id, name]))
+      runAndShow(
+        chosen().map((slideId, at) => {
+          const name = names.get(slideId)
+          return { type: 'duplicateSlide', slideId, index: index + at, ...(name && { name: `${name} Copy` }) }
+        }),
+      )
     },
     remove: () => canRemove.value && void deck.run(chosen().map((slideId) => ({ type: 'deleteSlide', slideId }))),
     moveTo,

@@ -12,8 +12,9 @@ export function useSteps(deck: DeckBinding, selection: DeckSelection, text: Pick
     const done = change()
     if (!done) return
     const brought = ids().filter((id) => !before.has(id))
-    const touched = done.transaction.operations.find((operation) => 'slideId' in operation)
-    const slideId = brought[0] ?? (touched && 'slideId' in touched ? touched.slideId : undefined)
+    const touched = new Set(done.transaction.operations.flatMap((one) => ('slideId' in one ? [one.slideId] : [])))
+    // What happened to several slides at once is undone from anywhere.
+    const slideId = brought[0] ?? (touched.size === 1 ? [...touched][0] : selection.slide.value?.id)
     const next = reconcileUiSlideSelectionHistory(ids(), {
       selectedSlideIds: brought,
       ...(slideId && { primarySlideId: slideId }),

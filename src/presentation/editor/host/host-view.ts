@@ -7,7 +7,7 @@ import { useOpenMeasures } from './open-measures'
 
 type Given = Pick<
   PptxEditorProps,
-  ReportId | 'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
+  ReportId | 'readonly' | 'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
 >
 
 type Tell = <Name extends keyof HostViewEvents>(name: Name, ...values: HostViewEvents[Name]) => void
@@ -45,6 +45,8 @@ export function useHostView(
     )
     if (props[id]) regions.dock.value = id
   }
-  if (props.defaultDockOpen && props.rightPanelOpen === undefined) regions.dock.value = 'format'
-  return useHostPanels(props, tell, { left: regions.rail, ...dockAsPanels(regions.dock, 'format', 'comments') })
+  // Readers have nothing to format.
+  const first = props.readonly ? 'comments' : 'format'
+  if (props.defaultDockOpen && props.rightPanelOpen === undefined) regions.dock.value = first
+  return useHostPanels(props, tell, { left: regions.rail, ...dockAsPanels(regions.dock, first, 'comments') })
 }

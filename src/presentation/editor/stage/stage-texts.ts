@@ -2,6 +2,9 @@ import { defineTexts } from '@/ui/base'
 
 /** Of what stands around the slide. */
 export const stageTexts = /* @__PURE__ */ defineTexts({
+  'pptx.dock.label': ['Format pane', '格式窗格'],
+  'pptx.dock.resize': ['Resize format pane', '调整格式窗格大小'],
+  'pptx.rail.resize': ['Resize slide thumbnails', '调整幻灯片缩略图大小'],
   'pptx.notes.empty': ['No speaker notes.', '没有演讲者备注。'],
   'pptx.notes.hide': ['Hide notes', '隐藏备注'],
   'pptx.notes.resize': ['Resize speaker notes', '调整演讲者备注大小'],
