@@ -27,6 +27,7 @@ import {
   parseClipboardFragment,
   selectionCollapsePoint,
   type TextRange,
+  type WordDocument,
   type WordPosition,
   type WordSelection,
 } from '@/word/model'
@@ -44,8 +45,6 @@ import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
 
-type Paragraphs = ReturnType<typeof importClipboardHtml>
-
 export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
   readonly write: (commands: readonly DocxCommand[]) => void
   readonly replaceSelection: (text: string) => void
@@ -55,8 +54,8 @@ export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'e
 /** What was pasted with its look, while it can still be turned into plain text. */
 export interface PasteChoice {
   readonly plainText: string
-  /** With its formats; nothing for tables. */
-  readonly paragraphs?: Paragraphs
+  /** The same with the formats of the place; nothing where it can't take them. */
+  readonly matching?: (document: WordDocument, at: WordPosition) => DocxCommand
   readonly range: TextRange
   /** Of the document with the paste in it. */
   readonly revision: number
@@ -124,17 +123,24 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     fragment: ClipboardFragment,
     selection: WordSelection,
     at: WordPosition,
+    text = '',
     mediaAssets: readonly { readonly id: string }[] = [],
   ) {
-    const insert: DocxCommand = {
+    const insert = (inserted: ClipboardFragment, place: WordPosition): DocxCommand => ({
       type: 'fragment.insert',
-      at,
-      fragment,
+      at: place,
+      fragment: inserted,
       ...(mediaAssets.length > 0 && { mediaAssets }),
+    })
+    const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+    // Objects alone have no text that they could become.
+    if (text.trim() === '') choice.value = undefined
+    else {
+      offerChoice(text, range ?? { anchor: at, focus: at }, (document, place) =>
+        insert(matchingFragment(fragment, document, place), place),
+      )
     }
-    const { anchor, focus } = selection
-    write([...(isTextSelection(selection) ? removal({ anchor, focus }) : []), insert])
-    choice.value = undefined
+    write([...(range ? removal(range) : []), insert(fragment, at)])
   }
 
   function replaceEquation(fragment: ClipboardFragment): boolean {
@@ -151,10 +157,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     return true
   }
 
-  function offerChoice(text: string, { anchor, focus }: TextRange, paragraphs?: Paragraphs) {
+  function offerChoice(text: string, { anchor, focus }: TextRange, matching?: PasteChoice['matching']) {
     choice.value = {
       plainText: text,
-      ...(paragraphs && { paragraphs }),
+      ...(matching && { matching }),
       range: { anchor, focus },
       revision: (props.document?.revision ?? 0) + 1,
     }
@@ -212,9 +218,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (fragment) {
         if (replaceEquation(fragment)) return
         const wanted = isMatching ? matchingFragment(fragment, document, at) : fragment
-        if (fragmentOrigin(payload) === origin) return insertFragment(wanted, selection, at)
+        if (fragmentOrigin(payload) === origin) return insertFragment(wanted, selection, at, plain(plainText))
         const adopted = await adoptFragment(wanted)
-        return insertFragment(adopted.fragment, selection, at, adopted.mediaAssets)
+        return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }
       if (drawing && !images) {
         return insertFragment(officeDrawingToFragment(drawing as never), selection, at)
@@ -239,7 +245,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       }
       const paragraphs = html ? importClipboardHtml(html) : []
       if (paragraphs.length > 0) {
-        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, paragraphs)
+        offerChoice(plain(plainText), range ?? { anchor: at, focus: at }, (now, place) => ({
+          type: 'text.insertRich',
+          at: place,
+          paragraphs: matchingParagraphs(paragraphs, now, place),
+        }))
         const wanted = isMatching ? matchingParagraphs(paragraphs, document, at) : paragraphs
         return write([...remove, { type: 'text.insertRich', at, paragraphs: wanted }])
       }
@@ -250,7 +260,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const pasted = choice.value
       choice.value = undefined
       if (option === 'source' || !pasted || pasted.revision !== props.document?.revision) return
-      const { plainText, paragraphs } = pasted
+      const { plainText, matching } = pasted
       const picture = option === 'picture' ? await renderTextAsPicture(plainText) : undefined
       const { anchor, focus } = pasted.range
       const at = selectionCollapsePoint(props.document, pasted.range) ?? anchor
@@ -259,10 +269,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (picture) {
         if (remove.length > 0) write(remove)
         emit('imagePaste', { files: [picture], at, density: TEXT_PICTURE_DENSITY })
-      } else if (option === 'match' && paragraphs) {
-        const matching = matchingParagraphs(paragraphs, props.document, at)
-        write([...remove, { type: 'text.insertRich', at, paragraphs: matching }])
-      } else write([...remove, { type: 'text.insert', at, text: plainText }])
+      } else if (option === 'match' && matching) write([...remove, matching(props.document, at)])
+      else write([...remove, { type: 'text.insert', at, text: plainText }])
     },
   }
 }
