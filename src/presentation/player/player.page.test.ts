@@ -140,13 +140,15 @@ test('letters come one after the other, and the text is whole again afterwards',
 test('one vector picture is shown wherever slides have it, also where it was pasted', async () => {
   const bytes = emf()
   const info = { path: 'ppt/media/image1.emf', contentType: 'image/x-emf', browserSupportedImage: false }
-  const own = new PartCache(createPartSource(() => ({ info, bytes }) as never))
+  const damaged = { info: { ...info, path: 'ppt/media/image2.emf' }, bytes: bytes.subarray(0, 60) }
+  const own = new PartCache(createPartSource(({ relId }) => (relId === 'rId2' ? damaged : { info, bytes }) as never))
   const place = { x: 0, y: 0, width: 90, height: 90 }
   const picture = (id: string, more: object) => ({ type: 'image', id, ...place, ...more }) as PptxElement
   const elements = [
     picture('a', { relId: 'rId1', sourcePath: 'ppt/slides/slide1.xml' }),
     picture('b', { relId: 'rId1', sourcePath: 'ppt/slides/slide2.xml' }),
     picture('c', { src: toDataUrl(bytes, 'image/x-emf') }),
+    picture('d', { relId: 'rId2', sourcePath: 'ppt/slides/slide1.xml' }),
   ]
   const slide: PptxSlide = { id: 's', elements }
   const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides: [slide] }
@@ -154,4 +156,5 @@ test('one vector picture is shown wherever slides have it, also where it was pas
   document.body.append(rendered.node)
   const shown = () => [...rendered.node.querySelectorAll('img')].filter(({ naturalWidth }) => naturalWidth > 0).length
   await expect.poll(shown).toBe(3)
+  await expect.poll(() => rendered.node.textContent).toBe('Image format unsupportedimage/x-emf · image2.emf')
 })

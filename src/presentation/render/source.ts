@@ -72,10 +72,23 @@ export function shownMetafile(url: string): Promise<string | undefined> {
   return shown
 }
 
-async function drawnMetafile(url: string): Promise<string> {
-  const { renderMetafileToPng } = await import('@/graphics/metafile/view')
-  const { blob } = await renderMetafileToPng(parseDataUrl(url)!.bytes)
-  return URL.createObjectURL(blob)
+const drawnMetafile = async (url: string) => URL.createObjectURL(await metafilePng(parseDataUrl(url)!.bytes))
+
+/** Shows on a whole screen enlarge slides, and dense screens have more pixels. */
+const sharpness = () => Math.min(3, Math.max(2, globalThis.devicePixelRatio))
+const LONGEST_SIDE = 4096
+
+/** A metafile as pixels. What can't be drawn of it is left out. */
+async function metafilePng(content: Uint8Array): Promise<Blob> {
+  const [{ parseMetafile }, { renderMetafileToPng }] = await Promise.all([
+    import('@/graphics/metafile'),
+    import('@/graphics/metafile/view'),
+  ])
+  const options = { errorMode: 'warn', limits: { maxDimension: 2 * LONGEST_SIDE } } as const
+  const { width, height } = parseMetafile(content, options).size
+  const scale = Math.min(sharpness(), LONGEST_SIDE / Math.max(width, height))
+  const { blob } = await renderMetafileToPng(content, { ...options, scale })
+  return blob
 }
 
 export interface PartSource extends SlideSource {
@@ -124,10 +137,14 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
       if (!detectMetafileFormat(content)) {
         return { ...info, url: await urlOf(key, new Blob([content], { type })) }
       }
-      const { renderMetafileToPng } = await import('@/graphics/metafile/view')
-      const { blob } = await renderMetafileToPng(content)
-      drawn.add(key)
-      return { ...info, browserSupportedImage: true, url: await urlOf(key, blob) }
+      try {
+        const picture = await metafilePng(content)
+        drawn.add(key)
+        return { ...info, browserSupportedImage: true, url: await urlOf(key, picture) }
+      } catch (error) {
+        console.warn(`[pptx] Built-in metafile conversion failed for ${info.path}`, error)
+        return { ...info, browserSupportedImage: false }
+      }
     },
     loadPartMetadata: async (sourcePath, relId) => (await read({ sourcePath, relId }))?.metadata,
     dispose() {

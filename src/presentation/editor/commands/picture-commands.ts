@@ -36,9 +36,13 @@ export interface PictureCommands {
 type Shared = Pick<PresentationEditor, 'deck' | 'selection' | 'view' | 'cropping'>
 
 export function createPictureCommands({ deck, selection, view, cropping }: Shared): PictureCommands {
-  const drawn = (elementId: string) => view.rendered.value?.elementNode(elementId)?.querySelector('img')
   const naturalSize = (elementId: string) => {
-    const { naturalWidth: width = 0, naturalHeight: height = 0 } = drawn(elementId) ?? {}
+    const node = view.rendered.value?.elementNode(elementId)
+    const picture = node?.querySelector('img')
+    // Metafiles say how large they are, and are drawn with more pixels.
+    const { resourceNativeImageWidth, resourceNativeImageHeight } = node?.dataset ?? {}
+    const width = Number(resourceNativeImageWidth) || picture?.naturalWidth
+    const height = Number(resourceNativeImageHeight) || picture?.naturalHeight
     return width && height ? { width, height } : undefined
   }
   const elementOf = ({ slideId, elementId }: Pick<DeckPicture, 'slideId' | 'elementId'>) =>

@@ -150,7 +150,8 @@ export function paintPicture(
     // Tiles are as large as the picture says, which is known once it is there.
     const place = async () => {
       const [density] = await Promise.all([densityOf(url), picture.decode()])
-      const [width, height] = [picture.naturalWidth * density * scaleX, picture.naturalHeight * density * scaleY]
+      const width = (resource?.nativeImageWidth || picture.naturalWidth * density) * scaleX
+      const height = (resource?.nativeImageHeight || picture.naturalHeight * density) * scaleY
       if (width > 0 && height > 0) setStyles(node, { 'background-size': `${px(width)} ${px(height)}` })
     }
     // A picture that can't be decoded keeps its own size.
