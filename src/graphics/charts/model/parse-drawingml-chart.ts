@@ -169,8 +169,11 @@ function readSeries(node: Element, position: number, plot: Element, schemeColors
     categories: categories.length > 0 ? categories : (xValues ?? []).map((x) => (x === null ? '' : String(x))),
     values: numbers(isPoints ? 'yVal' : 'val'),
     xValues,
-    // Lines have no other colour than that of their stroke.
-    color: fillColor(shape, schemeColors) ?? fillColor(childOf(shape, 'a:ln'), schemeColors),
+    // Lines have no other colour than that of their stroke, points that of their marks.
+    color:
+      fillColor(shape, schemeColors) ??
+      fillColor(childOf(shape, 'a:ln'), schemeColors) ??
+      fillColor(childOf(childOf(node, 'marker'), 'spPr'), schemeColors),
     pointColors: pointColors.length > 0 ? Object.fromEntries(pointColors) : undefined,
   })
 }

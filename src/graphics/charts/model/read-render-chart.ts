@@ -298,20 +298,20 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
       explosion: numberOf(point, 'explosion'),
     })
   })
-  // Lines, and markers that say nothing of their own, have the colour of the stroke.
+  // Lines, and markers that say nothing of their own, have the colour of the stroke; points without a line have their own.
   const isStroked = /^(?:line|scatter|radar|stock)/.test(plot.localName)
+  const marker = read.marker(childOf(node, 'marker'))
+  const stroke = line && line.color !== 'none' ? line.color : marker?.color === 'none' ? undefined : marker?.color
   return present({
     name: chartText(childOf(node, 'tx')),
     values: cachedNumbers(childOf(node, isByValue ? 'yVal' : 'val')),
     categories: categories.length > 0 ? categories : undefined,
     xValues: isByValue ? placesOf(childOf(node, 'xVal')) : undefined,
     bubbleSizes: childOf(node, 'bubbleSize') && cachedNumbers(childOf(node, 'bubbleSize')),
-    color: read.color(shape) ?? (isStroked && line?.color !== 'none' ? line?.color : undefined),
+    color: read.color(shape) ?? (isStroked ? stroke : undefined),
     fillGradient: read.gradient(shape),
     line,
-    marker:
-      read.marker(childOf(node, 'marker')) ??
-      (/^(?:stock|radar)/.test(plot.localName) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),
+    marker: marker ?? (/^(?:stock|radar)/.test(plot.localName) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),
     dataPoints: dataPoints.length > 0 ? dataPoints : undefined,
     invertIfNegative: flagOf(node, 'invertIfNegative'),
     smooth: flagOf(node, 'smooth'),

@@ -90,7 +90,9 @@ function withValues(
     }
     return {
       ...one,
-      ...(color && !variesByPoint && { color, line: { ...one.line, color } }),
+      ...(color && !variesByPoint && { color }),
+      ...(color && !variesByPoint && one.line?.color !== 'none' && { line: { ...one.line, color } }),
+      ...(color && color !== one.color && one.marker && { marker: { ...one.marker, color } }),
       trendlines: mixed(one.trendlines, own?.trendlines),
       errorBars: mixed(one.errorBars, own?.errorBars),
       ...(chart.smooth !== undefined && { smooth: chart.smooth }),
