@@ -1,12 +1,27 @@
 import type { ParagraphFormat, TextFormat, WordBlock } from '@/word/model'
 
-/** Room at one side of a column that text flows around. Pixels; heights count from where the text in question begins. */
+/** Room of a column that text flows around. Pixels; heights count from where the text in question begins. */
 export interface Exclusion {
-  readonly side: 'left' | 'right'
+  /** Text goes on at both sides of what stands in the middle. */
+  readonly side: 'left' | 'right' | 'middle'
   readonly top: number
   readonly bottom: number
   /** From the column's edge at that side. */
   readonly width: number
+  /** From the column's left edge to what stands in the middle. */
+  readonly left?: number
+}
+
+/** What stands of a line at one side of an object. Offsets count the piece's own text. */
+export interface LinePart {
+  readonly start: number
+  readonly end: number
+  /** Pixels from where the part before it ends, or the line begins. */
+  readonly gap: number
+  readonly width: number
+  /** Pixels that the line is kept free above it, and after it where it is the line's last. */
+  readonly above?: number
+  readonly rest?: number
 }
 
 /**
@@ -35,6 +50,9 @@ export interface LayoutKeys {
   readonly __layoutInlineParagraphContinuation?: boolean
   readonly __layoutSuppressNumbering?: boolean
 
+  /** Objects of the paragraph have text at both sides; these are the parts of the lines beside any such object. */
+  readonly __layoutLineParts?: readonly LinePart[]
+
   /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
 
@@ -53,7 +71,7 @@ export interface LayoutKeys {
   readonly __layoutHeaderFrameClearancePx?: number
   /** On a table that floats beside text: the room above it, the text beside its top, its side and offset. */
   readonly __layoutPageTableClearancePx?: number
-  readonly __layoutPageTableFloatSide?: 'left' | 'right'
+  readonly __layoutPageTableFloatSide?: Exclusion['side']
   readonly __layoutPageTableFloatOffsetPx?: number
 }
 

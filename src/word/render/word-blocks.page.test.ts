@@ -7,6 +7,7 @@ import {
   type TableBlock,
   type WordBlock,
 } from '@/word/model'
+import { WordPaginator } from '../layout'
 import { planParagraph } from '../layout/lines/line-planner'
 import { createWordRendering, provideWordRendering, WordBlocks, type WordRendering } from '.'
 
@@ -117,6 +118,38 @@ test.each([1, 1.5])('lines with a phonetic guide are as high as in the layout, s
   const planned = [plain, guided].map((one) => planParagraph(one, 600, [], 'final').height)
   expect(planned[1]! - planned[0]!).toBeCloseTo(8 * lineSpacing, 1)
   expect(drawn[1]! - drawn[0]!).toBeCloseTo(8 * lineSpacing, 0)
+})
+
+test.each(['left', 'justify'])('text stands at both sides of what is in the middle, aligned %s', (alignment) => {
+  const words = Array.from({ length: 160 }, (_, index) => `w${index}`)
+  const text = paragraph('text', words.join(' '), { alignment, lineSpacing: 1 })
+  const picture = { wrap: 'square', alignment: 'center', widthPx: 200, heightPx: 50, src: '' } as const
+  const table: TableBlock = {
+    id: 'table',
+    type: 'table',
+    autoFit: 'fixed',
+    columns: [{ width: 200 }],
+    rows: [{ id: 'row', cells: [{ id: 'cell', blocks: [paragraph('in', 'IN')] }] }],
+    position: { horizontalAnchor: 'margin', xSpec: 'center', verticalAnchor: 'text' },
+  }
+  const section = { id: 's', pageSize: { width: 640, height: 900 }, pageMargins: { left: 20, right: 20 } }
+  const document = { ...createBlankDocument(''), sections: [section] }
+  const blocks = [
+    { ...text, children: [{ id: 'picture', type: 'inlinePicture', ...picture } as const, ...text.children] },
+    table,
+    { ...text, id: 'below', children: [{ ...text.children[0]!, text: words.join(' ').replaceAll('w', 'v') }] },
+  ] as WordBlock[]
+  const [page] = new WordPaginator().paginate({ ...document, blocks })
+  const { element } = mountBlocks(page!.blocks)
+  for (const letter of ['w', 'v']) {
+    const [first, ...others] = words.map((word) => boxOf(element, word.replace('w', letter)))
+    const line = others.filter(({ top }) => top === first!.top)
+    expect(first!.left).toBeCloseTo(0, 0)
+    expect(line.filter(({ right }) => right > 201).map(({ left }) => left >= 399)).not.toContain(false)
+    expect(line.at(-1)!.right).toBeGreaterThan(alignment === 'justify' ? 598 : 560)
+  }
+  const bottom = [...element.querySelectorAll('p')].at(-1)!.getBoundingClientRect().bottom
+  expect(bottom).toBeCloseTo(page!.estimatedContentHeightPx, 0)
 })
 
 test('cells take the width of the columns that they span', () => {

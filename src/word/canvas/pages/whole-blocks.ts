@@ -7,7 +7,7 @@ const isPart = (piece: LayoutPiece): boolean =>
   piece.__layoutInlineParagraphRun === undefined &&
   (piece.type === 'table'
     ? piece.__layoutContinuation === true || piece.rows.length < (sourceOf(piece) as typeof piece).rows.length
-    : piece.__layoutStartOffset !== undefined)
+    : piece.__layoutStartOffset !== undefined || piece.__layoutLineParts !== undefined)
 
 /** A row that breaks at the end of the page leaves as many rows as the table has, so the next page tells. */
 const goesOn = (piece: LayoutPiece, next: CanvasPage | undefined): boolean =>

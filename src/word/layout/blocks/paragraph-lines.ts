@@ -15,6 +15,8 @@ import { isParagraphHidden } from './visibility'
 export interface FlowContext {
   readonly styles: readonly WordStyle[]
   readonly view: RevisionsView
+  /** The body of pages, where text stands on both sides of an object. Elsewhere it takes the wider one. */
+  readonly isBody?: boolean
 }
 
 /** A block's room in the flow. Pixels. */
@@ -45,11 +47,12 @@ const HIDDEN: ParagraphBox = { height: 0, before: 0, after: 0, lines: [], exclus
 export function paragraphBox(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
-  { styles, view }: FlowContext,
+  { styles, view, isBody = false }: FlowContext,
   gridPitch?: number,
   exclusions: readonly Exclusion[] = [],
 ): ParagraphBox {
   const key = [
+    isBody,
     exclusions.length > 0 ? JSON.stringify(exclusions) : '',
     Math.round(width * 100),
     gridPitch,
@@ -65,7 +68,7 @@ export function paragraphBox(
   if (!entries) known.set(paragraph, (entries = []))
   const entry = entries.find((one) => one.key.every((part, index) => part === key[index]))
   if (entry) return entry.box
-  const box = measure(paragraph, width, { styles, view }, gridPitch, exclusions)
+  const box = measure(paragraph, width, { styles, view, isBody }, gridPitch, exclusions)
   if (entries.length >= MOST) entries.shift()
   entries.push({ key, box })
   return box
@@ -74,13 +77,13 @@ export function paragraphBox(
 function measure(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
-  { styles, view }: FlowContext,
+  { styles, view, isBody }: FlowContext,
   gridPitch: number | undefined,
   exclusions: readonly Exclusion[],
 ): ParagraphBox {
   if (isParagraphHidden(paragraph, styles, view)) return HIDDEN
   const { paragraphFormat: format } = resolveParagraphFormats(styles, paragraph)
-  const plan = planParagraph(paragraph, width, styles, view, gridPitch, exclusions)
+  const plan = planParagraph(paragraph, width, styles, view, gridPitch, exclusions, isBody)
   return {
     ...plan,
     before: Math.max(0, pointsToPx(format.spaceBeforePt)),
@@ -96,6 +99,7 @@ export function punctuationFit(
   gridPitch?: number,
 ): PunctuationFit | undefined {
   const { styles, view } = context
+  if (paragraph.__layoutLineParts) return undefined
   if (!EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, view))) {
     const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, paragraph)
     const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)

@@ -1,4 +1,5 @@
 import { type InlineNode, mergeParagraphSpacing, type ParagraphBlock, type WordBlock } from '@/word/model'
+import type { ParagraphPlan } from '../lines/line-planner'
 import type { Exclusion, LayoutKeys, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitInlinesAt } from '../rules/offset-text'
 
@@ -45,12 +46,28 @@ export function withSpacing(
 }
 
 /** A block with objects beside it that stand at a place of the page. */
-export function withExclusions<Piece extends LayoutPiece>(piece: Piece, exclusions: readonly Exclusion[]): Piece {
+export function withExclusions<Piece extends LayoutPiece>(piece: Piece, beside: readonly Exclusion[]): Piece {
+  const exclusions = beside.filter(({ side }) => side !== 'middle')
   if (exclusions.length === 0) return piece
   return rememberPiece(piece, `beside ${JSON.stringify(exclusions)}`, () => ({
     ...piece,
     __layoutPageExclusions: exclusions,
   }))
+}
+
+/** A block that stands lower by some pixels than the text above it has it. */
+export const withClearance = (piece: LayoutPiece, clearance: number): LayoutPiece =>
+  rememberPiece(piece, `clear ${clearance}`, () => ({ ...piece, __layoutPageTableClearancePx: clearance }))
+
+/** A paragraph with the parts of so many of its lines that stand at the sides of objects. */
+export function withLineParts(
+  piece: LayoutPiece<ParagraphBlock>,
+  { lines, exclusions }: Pick<ParagraphPlan, 'lines' | 'exclusions'>,
+  count = lines.length,
+): LayoutPiece<ParagraphBlock> {
+  const parts = lines.slice(0, count).flatMap((line) => line.parts ?? [])
+  if (parts.length === 0 && !exclusions.some(({ side }) => side === 'middle')) return piece
+  return rememberPiece(piece, `parts ${JSON.stringify(parts)}`, () => ({ ...piece, __layoutLineParts: parts }))
 }
 
 export const textLength = (paragraph: ParagraphBlock, view: string): number =>

@@ -17,6 +17,9 @@ type Placed = PictureNode | DrawingNode | ShapeNode
 /** What pages usually keep free at their sides, for objects that stand in relation to the page. */
 const MARGIN = 96
 
+/** Less room beside an object isn't used by text. Pixels. */
+export const LEAST_BESIDE = 96
+
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 
 /** Where an object with text around it stands: from the left edge of the column to its own. */
@@ -53,6 +56,7 @@ export function floatExclusion(
   node: Placed,
   column: number,
   room: ParagraphRoom = { left: 0, right: 0, above: 0 },
+  hasBothSides = false,
 ): Exclusion | undefined {
   const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {}, wrapText } = node
   if (isBand(node)) {
@@ -66,10 +70,19 @@ export function floatExclusion(
   const isLeft = wrapText === 'right' || (wrapText !== 'left' && start - room.left <= after - room.right)
   // Beside the column it takes nothing from it.
   if (start >= column || start + widthPx <= 0) return undefined
+  const top = floatTop(node, room.above)
+  const { y: turned } = turnedReach(node)
+  const bottom = top + heightPx + turned + (distance.bottom ?? 0)
+  if (hasBothSides && (wrapText ?? 'bothSides') === 'bothSides') {
+    const left = start - reach.left - (distance.left ?? 0)
+    const end = start + widthPx + reach.right + (distance.right ?? 0)
+    if (Math.min(left - room.left, column - room.right - end) >= LEAST_BESIDE)
+      return { side: 'middle', left, width: end - left, top: Math.max(0, top - turned - (distance.top ?? 0)), bottom }
+  }
   return {
     side: isLeft ? 'left' : 'right',
     top: 0,
-    bottom: floatTop(node, room.above) + heightPx + turnedReach(node).y + (distance.bottom ?? 0),
+    bottom,
     width: isLeft
       ? start + widthPx + reach.right + (distance.right ?? 0)
       : column - start + reach.left + (distance.left ?? 0),
@@ -84,9 +97,10 @@ export function ownExclusions(
   column: number,
   room: ParagraphRoom,
   view: string,
+  hasBothSides: boolean,
 ): readonly Exclusion[] {
   const found = wrappedObjects(paragraph.children, view).flatMap((node) => {
-    const exclusion = isPlacedByPage(node) ? undefined : floatExclusion(node, column, room)
+    const exclusion = isPlacedByPage(node) ? undefined : floatExclusion(node, column, room, hasBothSides)
     return exclusion ? [exclusion] : []
   })
   return found.length > 0 ? found : NONE
@@ -130,7 +144,7 @@ export function pageExclusions(
     const share = align === undefined ? 0 : (SHARES[align] ?? 0)
     const start = from + (align === undefined ? offsetPx : share * (to - from - heightPx)) - top
     const { top: above = 0, bottom: below = 0 } = node.distanceFromTextPx ?? {}
-    const exclusion = floatExclusion(node, column)
+    const exclusion = floatExclusion(node, column, undefined, true)
     const reach = turnedReach(node).y
     const end = start + heightPx + reach + below
     return exclusion && end > 0 ? [{ ...exclusion, top: Math.max(0, start - reach - above), bottom: end }] : []
@@ -146,10 +160,50 @@ export function takenAt(
 ): { left: number; right: number } {
   const taken = { left: 0, right: 0 }
   for (const one of exclusions) {
-    if (one.top < bottom && one.bottom > top) taken[one.side] = Math.max(taken[one.side], one.width)
+    if (one.side !== 'middle' && isBetween(one, top, bottom)) taken[one.side] = Math.max(taken[one.side], one.width)
   }
   return taken
 }
+
+const isBetween = (one: Exclusion, top: number, bottom: number): boolean => one.top < bottom && one.bottom > top
+
+const OPPOSITE = { left: 'right', right: 'left', middle: 'middle' } as const
+
+/** As text sees them that runs from the right to the left. */
+export const mirroredExclusions = (exclusions: readonly Exclusion[], column: number): readonly Exclusion[] =>
+  exclusions.map((one) => ({
+    ...one,
+    side: OPPOSITE[one.side],
+    ...(one.left !== undefined && { left: column - one.left - one.width }),
+  }))
+
+export interface LineRoom {
+  readonly left: number
+  readonly width: number
+}
+
+/** The parts of a line between two edges that objects in the middle of the column leave; nothing where none stands. */
+export function partsBeside(
+  exclusions: readonly Exclusion[],
+  top: number,
+  bottom: number,
+  from: number,
+  to: number,
+): readonly LineRoom[] | undefined {
+  const middle = exclusions.filter((one) => one.side === 'middle' && isBetween(one, top, bottom))
+  if (middle.length === 0) return undefined
+  const parts: LineRoom[] = []
+  let left = from
+  for (const one of middle.toSorted((a, b) => a.left! - b.left!)) {
+    parts.push({ left, width: one.left! - left })
+    left = Math.max(left, one.left! + one.width)
+  }
+  return [...parts, { left, width: to - left }].filter(({ width }) => width >= LEAST_BESIDE)
+}
+
+/** Whether something in the middle of a column leaves no room at a height for what is so wide. */
+export const isMiddleTaken = (exclusions: readonly Exclusion[], height: number, width: number): boolean =>
+  exclusions.some((one) => one.side === 'middle' && isBetween(one, height, height + 1) && one.left! < width)
 
 /** The first height below a given one at which an exclusion ends. */
 export const nextFreeHeight = (exclusions: readonly Exclusion[], top: number): number =>

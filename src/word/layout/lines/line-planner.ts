@@ -7,13 +7,13 @@ import {
 } from '@/word/model'
 import { autoHyphenationText, hyphenatedLineEnds } from '../measure/hyphenation'
 import { createRunMeasurer } from '../measure/run-measurer'
-import type { Exclusion, LayoutPiece } from '../piece'
+import type { Exclusion, LayoutPiece, LinePart } from '../piece'
 import { eastAsianAutospaceGaps } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
 import { keepsWordsWhole } from '../rules/line-units'
 import { flattenMeasurePieces, inlineOffsetText, loneBreaks } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
-import { nextFreeHeight, ownExclusions, takenAt } from './exclusions'
+import { type LineRoom, mirroredExclusions, nextFreeHeight, ownExclusions, partsBeside, takenAt } from './exclusions'
 import { type InlineObject, inlineObjects } from './inline-objects'
 import { LineBreaker, type RangeMeasure } from './line-breaker'
 import { type LineHeight, LineHeights } from './line-heights'
@@ -29,6 +29,8 @@ export interface PlannedLine {
   readonly height: number
   /** Part of the height that may hang over the end of a page. */
   readonly leading: number
+  /** Where it stands at the sides of an object. */
+  readonly parts?: readonly LinePart[]
 }
 
 export interface ParagraphPlan {
@@ -57,6 +59,7 @@ export function planParagraph(
   view: string,
   gridPitch?: number,
   exclusions: readonly Exclusion[] = [],
+  hasBothSides = false,
 ): ParagraphPlan {
   const resolved = resolveParagraphFormats(styles, paragraph)
   const { paragraphFormat: format, textFormat } = resolved
@@ -76,9 +79,10 @@ export function planParagraph(
   const [left, right] = [pointsToPx(format.leftIndentPt), pointsToPx(format.rightIndentPt)]
   const own =
     objects.length > 0
-      ? ownExclusions(paragraph, width, { left, right, above: pointsToPx(format.spaceBeforePt) }, view)
+      ? ownExclusions(paragraph, width, { left, right, above: pointsToPx(format.spaceBeforePt) }, view, hasBothSides)
       : []
-  const around = own.length > 0 ? [...exclusions, ...own] : exclusions
+  const physical = own.length > 0 ? [...exclusions, ...own] : exclusions
+  const around = format.rightToLeft ? mirroredExclusions(physical, width) : physical
   const firstIndent = paragraph.__layoutContinuation ? 0 : firstLineTextStartPx(paragraph, styles, format, textFormat)
   const hyphenated =
     layoutSettings().automaticHyphenation && around.length === 0
@@ -111,7 +115,15 @@ export function planParagraph(
       const isFirst = lines.length === 0
       const indent = isFirst ? firstIndent : 0
       const least = { width: Math.max(NARROWEST, breaker.leastWidth), height: heights.empty.height }
-      const { gap, room } = roomAt(around, y, least, width, left + indent, right)
+      const { gap, room, beside } = roomAt(around, y, least, width, left + indent, right)
+      if (beside) {
+        const placed = placeParts(breaker, beside, offset, gap)
+        const [start, end] = [placed[0]!.start, placed.at(-1)!.end]
+        const { height, leading } = heightWithObjects(heights, objects, start, end, isFirst)
+        lines.push({ start, end, height: gap + height, leading, parts: placed })
+        y += gap + height
+        continue
+      }
       const end = hyphenated?.[lines.length]
       const line = end === undefined ? breaker.nextLine(Math.max(NARROWEST, room)) : breaker.endAt(end)
       const [start, stop] = [offset + line.start, offset + line.end]
@@ -130,9 +142,22 @@ export function planParagraph(
     offset += segment.length + 1
     // The break belongs to the line that it ends.
     const last = lines.at(-1)!
-    if (offset <= text.length) lines[lines.length - 1] = { ...last, end: offset }
+    if (offset <= text.length) lines[lines.length - 1] = endedAt(last, offset)
   }
   return { lines, height: y, exclusions: own, ...(punctuation.size > 0 && { punctuation }) }
+}
+
+const endedAt = (line: PlannedLine, end: number): PlannedLine => ({
+  ...line,
+  end,
+  ...(line.parts && { parts: line.parts.with(-1, { ...line.parts.at(-1)!, end }) }),
+})
+
+/** A line between two edges, in as many parts as objects in the middle of the column leave. */
+interface PartedRoom {
+  readonly from: number
+  readonly to: number
+  readonly parts: readonly LineRoom[]
 }
 
 /** The width that objects leave for a line, and how far below `y` it must begin to have room. */
@@ -143,15 +168,44 @@ function roomAt(
   width: number,
   left: number,
   right: number,
-): { gap: number; room: number } {
+): { gap: number; room: number; beside?: PartedRoom } {
   let gap = 0
+  let isBelow = false
   while (around.length > 0) {
-    const taken = takenAt(around, y + gap, y + gap + least.height)
-    const room = width - Math.max(left, taken.left) - Math.max(right, taken.right)
-    if (taken.left + taken.right === 0 || room >= least.width) return { gap, room }
+    const [top, bottom] = [y + gap, y + gap + least.height]
+    const taken = takenAt(around, top, bottom)
+    const [from, to] = [Math.max(left, taken.left), width - Math.max(right, taken.right)]
+    const room = to - from
+    const beside = partsBeside(around, top, bottom, from, to)
+    const parts = beside?.filter((part) => part.width >= least.width)
+    if (parts?.length) return { gap, room, beside: { from, to, parts } }
+    if (!beside && (taken.left + taken.right === 0 || room >= least.width)) {
+      // Nothing on the page itself keeps text below an object in the middle.
+      return { gap, room, ...(isBelow && { beside: { from, to, parts: [{ left: from, width: room }] } }) }
+    }
+    isBelow ||= beside !== undefined
     gap = nextFreeHeight(around, y + gap) - y
   }
   return { gap, room: width - left - right }
+}
+
+/** Fills the parts of a line one after the other. */
+function placeParts(
+  breaker: LineBreaker,
+  { from, to, parts }: PartedRoom,
+  offset: number,
+  above: number,
+): readonly LinePart[] {
+  const placed: LinePart[] = []
+  let end = from
+  for (const { left, width } of parts) {
+    if (!breaker.hasMore || (placed.length > 0 && breaker.leastWidth > width)) break
+    const line = breaker.nextLine(width)
+    placed.push({ start: offset + line.start, end: offset + line.end, gap: left - end, width })
+    end = left + width
+  }
+  const first = above > 0 ? placed.with(0, { ...placed[0]!, above }) : placed
+  return first.with(-1, { ...first.at(-1)!, rest: to - end })
 }
 
 /** Objects make their line higher; those that stand alone take lines of their own above it. */

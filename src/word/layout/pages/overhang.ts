@@ -1,3 +1,4 @@
+import { LEAST_BESIDE } from '../lines/exclusions'
 import type { PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
 
@@ -16,11 +17,10 @@ export function overhangBelow(
   { left, width }: Column,
   height: number,
 ): readonly Overhang[] {
-  const own = exclusions.map((one) =>
-    one.side === 'left'
-      ? { left, right: left + one.width, bottom: one.bottom }
-      : { left: left + width - one.width, right: left + width, bottom: one.bottom },
-  )
+  const own = exclusions.map((one) => {
+    const from = left + (one.side === 'right' ? width - one.width : (one.left ?? 0))
+    return { left: from, right: from + one.width, bottom: one.bottom }
+  })
   return [...overhang, ...own].flatMap((one) => (one.bottom > height ? [{ ...one, bottom: one.bottom - height }] : []))
 }
 
@@ -29,7 +29,11 @@ export const overhangIn = (overhang: readonly Overhang[], column: Column, top: n
   overhang.flatMap((one): Exclusion[] => {
     const end = column.left + column.width
     if (one.bottom <= top || one.right <= column.left || one.left >= end) return []
-    const isLeft = one.left - column.left <= end - one.right
-    const width = isLeft ? one.right - column.left : end - one.left
-    return [{ side: isLeft ? 'left' : 'right', top: 0, bottom: one.bottom - top, width }]
+    const [before, after] = [one.left - column.left, end - one.right]
+    const reach = { top: 0, bottom: one.bottom - top }
+    if (Math.min(before, after) >= LEAST_BESIDE) {
+      return [{ side: 'middle', ...reach, left: before, width: one.right - one.left }]
+    }
+    const isLeft = before <= after
+    return [{ side: isLeft ? 'left' : 'right', ...reach, width: isLeft ? one.right - column.left : end - one.left }]
   })

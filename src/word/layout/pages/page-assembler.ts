@@ -15,10 +15,12 @@ import {
   pieceWith,
   rememberPiece,
   textLength,
+  withClearance,
   withExclusions,
+  withLineParts,
   withSpacing,
 } from '../blocks/paragraph-piece'
-import { movedExclusions, nextFreeHeight, pageExclusions, takenAt } from '../lines/exclusions'
+import { isMiddleTaken, movedExclusions, nextFreeHeight, pageExclusions, takenAt } from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
@@ -71,7 +73,11 @@ export class PageAssembler {
   private readonly footnotes: FootnotePlacer
   private readonly geometries = new Map<WordSection, Map<string, PageGeometry>>()
 
+  /** Text of the body stands on both sides of objects. */
+  private readonly context: FlowContext
+
   constructor(private readonly input: AssemblyInput) {
+    this.context = { ...input.context, isBody: true }
     this.pages = [...input.prefix]
     this.footnotes = new FootnotePlacer(input.document, input.context)
     this.flow = this.begin(input.start)
@@ -210,7 +216,7 @@ export class PageAssembler {
     const { context } = this.input
     const width = this.columnWidth()
     const { gridPitchPx } = this.geometry()
-    let box = paragraphBox(piece, width, context, gridPitchPx)
+    let box = paragraphBox(piece, width, this.context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
     if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(piece)
@@ -227,7 +233,7 @@ export class PageAssembler {
     ]
     if (flow.exclusions.length + beside.length > 0) {
       const known = [...movedExclusions(flow.exclusions, -top), ...beside]
-      box = paragraphBox(piece, width, context, gridPitchPx, known)
+      box = paragraphBox(piece, width, this.context, gridPitchPx, known)
     }
     if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(piece)
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
@@ -236,7 +242,7 @@ export class PageAssembler {
     const notes = this.notesFor(piece, bottom - hanging)
     if (notes) {
       const whole = isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
-      this.put(withExclusions(whole, beside), bottom, box.after)
+      this.put(withExclusions(withLineParts(whole, box), beside), bottom, box.after)
       Object.assign(flow, { notes, exclusions: around, bottomBorder })
       return
     }
@@ -244,7 +250,7 @@ export class PageAssembler {
     if (cut === undefined) {
       if (!isTop) return this.moveOn(piece)
       // Nothing can make it smaller: it runs over the end of the column.
-      this.put(piece, bottom, box.after)
+      this.put(withLineParts(piece, box), bottom, box.after)
       return
     }
     const { view } = context
@@ -253,7 +259,7 @@ export class PageAssembler {
     const height = box.lines.slice(0, cut).reduce((sum, line) => sum + line.height, 0)
     const head = isTop && space === 0 && box.before > 0 ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
-    this.put(withExclusions(head, beside), top + height, 0)
+    this.put(withExclusions(withLineParts(head, box, cut), beside), top + height, 0)
     this.moveOn(paragraphPiece(piece, end, textLength(piece, view), view))
   }
 
@@ -343,18 +349,21 @@ export class PageAssembler {
     if (piece.type === 'table' && piece.position && this.placeFloating(piece, width, height, isTop)) return
     const beside = isTop ? overhangIn(flow.overhang, this.column(), flow.y) : []
     if (isTop) flow.exclusions = movedExclusions(beside, flow.y)
-    const top = this.topBeside(piece, width, flow.y + flow.after)
+    const from = flow.y + flow.after
+    const top = this.topBeside(piece, width, from)
+    const isCleared = top > from && isMiddleTaken(flow.exclusions, from, Infinity)
+    const placed = (own: LayoutPiece) => withExclusions(isCleared ? withClearance(own, top - from) : own, beside)
     const notes = this.notesFor(piece, top + height)
     if (notes) {
       flow.notes = notes
-      return this.put(withExclusions(piece, beside), top + height, 0)
+      return this.put(placed(piece), top + height, 0)
     }
     const room = this.columnHeight() - flow.notes.height - top
     const split = piece.type === 'table' ? splitTable(piece, room, width, context, isTop) : undefined
     if (!split) return isTop ? this.put(piece, top + height, 0) : this.moveOn(piece)
     const headHeight = blockBox(split.head, width, context).height
     flow.notes = this.notesFor(split.head, top + headHeight) ?? flow.notes
-    this.put(withExclusions(split.head, beside), top + headHeight, 0)
+    this.put(placed(split.head), top + headHeight, 0)
     this.moveOn(split.tail)
   }
 
@@ -387,7 +396,7 @@ export class PageAssembler {
     let top = from
     for (;;) {
       const { left, right } = takenAt(exclusions, top, top + 1)
-      if (left + right === 0 || own <= width - left - right) return top
+      if (!isMiddleTaken(exclusions, top, own) && (left + right === 0 || own <= width - left - right)) return top
       top = nextFreeHeight(exclusions, top)
     }
   }
@@ -436,7 +445,7 @@ export class PageAssembler {
     const width = this.columnWidth()
     if (block.type === 'paragraph') {
       const { paragraphFormat: format } = resolveParagraphFormats(context.styles, block)
-      const { lines, height, before, after } = paragraphBox(block, width, context, this.geometry().gridPitchPx)
+      const { lines, height, before, after } = paragraphBox(block, width, this.context, this.geometry().gridPitchPx)
       const together = linesKeptTogether(block, context)
       const isWhole = format.keepLinesTogether || lines.length < 2 * together
       const least = isWhole ? height : lines.slice(0, together).reduce((sum, line) => sum + line.height, 0)

@@ -1,10 +1,8 @@
 import type { TableBlock, WordSection } from '@/word/model'
 import { rememberPiece } from '../blocks/paragraph-piece'
+import { LEAST_BESIDE } from '../lines/exclusions'
 import type { Exclusion, LayoutPiece } from '../piece'
 import { cssLengthPx } from '../rules/lengths'
-
-/** Less room for text beside a table isn't used. Pixels. */
-const LEAST_BESIDE = 96
 
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1 }
 
@@ -37,8 +35,9 @@ export function floatingTable(
     const piece = clearance > 0 ? rememberPiece(table, `below ${clearance}`, () => ({ ...table, ...key })) : table
     return { piece, clearance }
   }
-  const side = isLeft ? 'left' : 'right'
-  const offset = isLeft ? start : after
+  const isMiddle = Math.min(start - left, after - right) >= LEAST_BESIDE
+  const side = isMiddle ? 'middle' : isLeft ? 'left' : 'right'
+  const offset = side === 'right' ? after : start
   const piece = rememberPiece(table, `float ${side} ${offset.toFixed(2)} ${clearance}`, () => ({
     ...table,
     ...key,
@@ -46,6 +45,11 @@ export function floatingTable(
     __layoutPageTableFloatOffsetPx: offset,
   }))
   const bottom = clearance + size.height + cssLengthPx(position.bottomFromText)
+  if (isMiddle) {
+    const top = Math.max(0, clearance - cssLengthPx(position.topFromText))
+    const reach = { left: start - left, width: left + size.width + right }
+    return { piece, clearance, exclusion: { side, top, bottom, ...reach } }
+  }
   const width = isLeft ? start + size.width + right : after + size.width + left
   return { piece, clearance, exclusion: { side, top: 0, bottom, width } }
 }

@@ -1,5 +1,6 @@
 import type { DrawingNode, ObjectPlacement, ObjectPosition, PictureNode, ShapeNode } from '@/word/model'
 import {
+  floatExclusion,
   floatStart,
   floatTop,
   isBand,
@@ -21,6 +22,8 @@ export interface ObjectColumn {
   readonly endIndentPx: number
   /** Between the paragraph's top, from which its objects' heights count, and its text. */
   readonly spaceAbovePx: number
+  /** Its text stands at both sides of objects. */
+  readonly hasBothSides?: boolean
 }
 
 const LEFT = `var(${wordProperties.contentLeft}, 96px)`
@@ -84,6 +87,11 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       'margin-top': px(top + below),
       'margin-bottom': px(bottom),
     }
+  }
+  const room = { left: column.indentPx, right: column.endIndentPx, above: column.spaceAbovePx }
+  if (column.hasBothSides && floatExclusion(node, column.widthPx, room, true)?.side === 'middle') {
+    const place = { 'margin-left': px(start - column.indentPx), 'margin-top': px(below) }
+    return { position: 'absolute', display: 'block', 'z-index': 1, ...place }
   }
   // The text stands where it has more room between its indents.
   const after = column.widthPx - start - width

@@ -2,6 +2,7 @@ import { Fragment, type FunctionalComponent, h, type VNode } from 'vue'
 import { type InlineNode, inlineText } from '@/word/model'
 import { drawInlines, emptyLineHeight } from './draw-inlines'
 import type { InlineContext } from './inline-context'
+import { drawParts, type PartedLines } from './line-parts'
 
 export interface InlineRunsProps {
   nodes: readonly InlineNode[]
@@ -10,6 +11,7 @@ export interface InlineRunsProps {
   context: InlineContext
   /** The paragraph ends in these nodes. */
   paragraphEnds?: boolean
+  parted?: PartedLines
 }
 
 /** The content of a paragraph's lines. */
@@ -18,24 +20,30 @@ export const WordInlineRuns: FunctionalComponent<InlineRunsProps> = ({
   offsetStart,
   context,
   paragraphEnds,
+  parted,
 }) => {
   const floating: VNode[] = []
   const text = paragraphEnds ? inlineText(nodes) : ''
   const shownLength = text.replace(/ +$/, '').length
   const hangsFrom = shownLength < text.length ? offsetStart + shownLength : undefined
-  const children = drawInlines(nodes, offsetStart, { ...context, floating, ...(hangsFrom && { hangsFrom }) })
-  // A line without letters is only as high as the paragraph's when the page has something to put into it.
-  const isEmpty = text.length === floating.length
-  const endsEmpty = paragraphEnds && (isEmpty || text.endsWith('\n'))
-  const style = endsEmpty ? { lineHeight: emptyLineHeight(context.lines) } : undefined
-  // The paragraph's mark stands on its last line, before the break that keeps that line open.
-  if (paragraphEnds && context.nonPrinting.paragraphMarks) {
-    const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
-    children.push(h('span', { key: 'paragraph-mark', ...mark, contenteditable: 'false' }))
-  }
-  if (endsEmpty) {
-    children.push(h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '', style }))
-  }
-  return h(Fragment, [...floating, ...children])
+  const own: InlineContext = { ...context, floating, ...(hangsFrom && { hangsFrom }) }
+  const ending = (): VNode[] => (paragraphEnds ? endOf(text, text.length === floating.length, context) : [])
+  const lines = parted
+    ? drawParts(nodes, offsetStart, own, parted, ending)
+    : [...drawInlines(nodes, offsetStart, own), ...ending()]
+  return h(Fragment, [...floating, ...lines])
 }
-WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds']
+WordInlineRuns.props = ['nodes', 'offsetStart', 'context', 'paragraphEnds', 'parted']
+
+/** What follows a paragraph's text on its last line. */
+function endOf(text: string, isEmpty: boolean, { lines, nonPrinting }: InlineContext): VNode[] {
+  // A line without letters is only as high as the paragraph's when the page has something to put into it.
+  const endsEmpty = isEmpty || text.endsWith('\n')
+  const style = endsEmpty ? { lineHeight: emptyLineHeight(lines) } : undefined
+  const mark = { class: 'qrn-kit-docx-word-paragraph-mark', 'data-word-formatting-mark': 'paragraph', style }
+  return [
+    // The paragraph's mark stands before the break that keeps that line open.
+    ...(nonPrinting.paragraphMarks ? [h('span', { key: 'paragraph-mark', ...mark, contenteditable: 'false' })] : []),
+    ...(endsEmpty ? [h('br', { key: 'trailing-break-line', 'data-word-trailing-break-line': '', style })] : []),
+  ]
+}

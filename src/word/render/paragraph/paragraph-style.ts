@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'vue'
 import { officeFontCustomProperties } from '@/text/fonts'
 import {
   inlineText,
@@ -78,8 +79,8 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
 }
 
 /** Keeps a place free beside the text, for an object that stands on the page. */
-export const exclusionStyle = ({ side, top, bottom, width }: Exclusion) => ({
-  float: side,
+export const exclusionStyle = ({ side, top, bottom, width }: Exclusion): CSSProperties => ({
+  float: side === 'right' ? 'right' : 'left',
   width: px(width),
   height: px(bottom),
   shapeOutside: top > 0 ? `inset(${px(top)} 0 0 0)` : undefined,

@@ -43,6 +43,7 @@ function tableMargins(
   room: number,
 ): Declarations {
   const { position, alignment, __layoutPageTableFloatSide: side, __layoutPageTableFloatOffsetPx: offset = 0 } = table
+  if (side === 'middle') return { position: 'absolute', 'margin-left': px(offset) }
   if (side) {
     const { leftFromText, rightFromText } = position ?? {}
     const isLeft = side === 'left'
