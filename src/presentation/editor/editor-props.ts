@@ -27,6 +27,8 @@ export interface PptxEditorProps extends DocumentProps, PanelProps {
   source?: DeckSource | null
   /** What a shared presentation holds beyond its file, for somebody who joins late. */
   collaborationState?: Uint8Array
+  /** Says the same as `kernelModuleUrl`. */
+  kernelUrl?: string
   /** Keeps all editors in this browser that show the same document in step. */
   sync?: boolean
   /** False shows the slides below one another, to be read. */
