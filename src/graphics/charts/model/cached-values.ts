@@ -19,13 +19,12 @@ export function chartText(owner: Element | undefined): string | undefined {
   return text || undefined
 }
 
-/** Titles without a text are named by office programs. */
-export function chartTitle(
-  title: Element | undefined,
-  series: readonly { readonly name?: string }[],
-): string | undefined {
-  if (!title) return undefined
-  return chartText(title) ?? ((series.length === 1 && series[0]!.name) || 'Chart Title')
+/** Titles without a text are named by office programs, as are charts of one series whose title wasn't taken away. */
+export function chartTitle(chart: Element, series: readonly { readonly name?: string }[]): string | undefined {
+  const title = childOf(chart, 'title')
+  const only = series.length === 1 ? series[0]!.name : undefined
+  if (title) return chartText(title) ?? (only || 'Chart Title')
+  return attributeOf(childOf(chart, 'autoTitleDeleted'), 'val') === '0' ? only : undefined
 }
 
 export interface CachedPoints {

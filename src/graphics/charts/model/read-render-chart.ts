@@ -80,6 +80,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
   const legend = childOf(chart, 'legend')
   const table = childOf(plotArea, 'dTable')
   const title = childOf(chart, 'title')
+  const shownTitle = chartTitle(chart, series)
   const surface = (name: string) => {
     const shape = childOf(childOf(chart, name), 'spPr')
     return shape && present({ fill: read.color(shape), lineColor: read.line(shape)?.color })
@@ -87,8 +88,8 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
   return present({
     type,
     chartTypes: isCombination ? plots.map(kindOf) : undefined,
-    title: chartTitle(title, series),
-    titleStyle: title && read.titleStyle(title),
+    title: shownTitle,
+    titleStyle: shownTitle === undefined ? undefined : read.titleStyle(title),
     titleRuns: title && raisedRuns(title),
     series,
     grouping: valueOf(main, 'grouping'),
@@ -222,7 +223,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
   const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
   const textStyle = (text: Element | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.
-  const titleStyle = (title: Element): RenderTextStyle => {
+  const titleStyle = (title: Element | undefined): RenderTextStyle => {
     const { fontSize, ...others } = ownTextStyle(common)
     return { bold: true, ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
   }

@@ -166,6 +166,10 @@ export function appendChartAnalysisMetadata(
     appendErrorBars(context, svg, plot, series, one, index, prefix, chart, scaleOf(one))
 }
 
+/** Half of an error bar lies on its column, in whose colour it wouldn't be seen. */
+const errorColor = (series: RenderSeries, index: number, chart: RenderChart): string =>
+  chartKind(series.chartType ?? chart.type)?.look === 'fill' ? '#404040' : analysisColor(series, index)
+
 /** Series without an outline have the colour of their fill. */
 const analysisColor = (series: RenderSeries, index: number): string => {
   const line = chartSeriesLineColor(series, index)
@@ -245,7 +249,7 @@ function appendErrorBars(
         'data-error-bars-delta': rounded(amount),
         'data-error-bars-estimated': bars.valueType === 'cust' || undefined,
       })
-      applyChartLineStyle(bar, bars.line, bars.lineColor ?? analysisColor(series, index), 0.2)
+      applyChartLineStyle(bar, bars.line, bars.lineColor ?? errorColor(series, index, chart), 0.2)
     }
   }
 }

@@ -108,7 +108,9 @@ export function appendScatterValueAxes(paper: ChartPaper, series: readonly Rende
   const isTop = x?.position === 't'
   const crosses = y?.crossesAt !== undefined || y?.crosses !== undefined
   const at = crosses ? chartCategoryAxisCrossing(plot, yScale, y) : isTop ? plot.y : plot.y + plot.height
-  const yPlace = uprightPlace(plot, y?.position === 'r')
+  const beside = uprightPlace(plot, y?.position === 'r')
+  const crossing = crossingValue(x, xScale)
+  const yPlace = crossing === undefined ? beside : { ...beside, at: xScale.x(crossing, plot.x, plot.width) }
   const xPlace: AxisPlace = { name: 'x-value', runs: 'across', at, isFar: isTop }
   appendAxisLine(paper, y, yPlace)
   appendAxisLine(paper, x, xPlace)

@@ -113,7 +113,7 @@ function withinDrawing(
   fontSize: number,
   separator = ', ',
 ): { readonly lines: readonly string[]; readonly x: number; readonly y: number } {
-  const { width } = chartSize(svg)
+  const { width, height } = chartSize(svg)
   const widthOf = (line: string) => line.length * fontSize * 0.52
   const room = { start: width - x, end: x, middle: 2 * Math.min(x, width - x) }[anchor]
   const given = text.split('\n')
@@ -126,7 +126,9 @@ function withinDrawing(
     number,
   ]
   const place = Math.max(before, Math.min(width - after, x))
-  return { lines, x: longest > room ? place : x, y: y - ((lines.length - 1) * fontSize * 1.1) / 2 }
+  const depth = (lines.length - 1) * fontSize * 1.1
+  const top = lines.length > 1 ? clamped(y - depth / 2, fontSize, Math.max(fontSize, height - depth - fontSize / 2)) : y
+  return { lines, x: longest > room ? place : x, y: top }
 }
 
 export function appendChartDataLabel(

@@ -158,15 +158,21 @@ export function appendPieChart(
     const { fontSize, bold } = ownStyle ?? {}
     const letter = (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
     const chord = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
-    const lines = isRing ? [written] : inLines(written, chord / letter)
-    const text = lines.join('\n')
-    const width = Math.max(...lines.map(({ length }) => length)) * letter
-    const isInside = isRing || width < chord || sweep > Math.PI
+    const widthOf = (lines: readonly string[]) => Math.max(...lines.map(({ length }) => length)) * letter
+    const within = isRing ? [written] : inLines(written, chord / letter, 3)
+    const isInside = isRing || widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)
     // A long name has more room near the middle of the pie.
-    const distance = isRing ? (own.hole / own.radius + 1) / 2 : sweep > Math.PI && width > 0.7 * chord ? 0.35 : 0.62
+    const isLong = sweep > Math.PI && widthOf(within) > 0.7 * chord
+    const distance = isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62
     const outside = besideSlice(at(own, 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
-    const place = isInside ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const) : outside
+    const lines = isInside ? within : inLines(written, room / letter, 5)
+    const [text, width] = [lines.join('\n'), widthOf(lines)]
+    // More lines begin further out, so that none lies over the pie.
+    const lift = (Math.sin(middle) * (lines.length - 1) * letter) / 0.52 / 2
+    const place = isInside
+      ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const)
+      : { ...outside, y: outside.y + lift }
     const source = at(own, isRing ? 1.05 : 0.82, middle)
     const color = isInside && isDark(ground) ? '#ffffff' : '#24292f'
     // A label that is too long for its place is written smaller.
@@ -179,8 +185,8 @@ export function appendPieChart(
   }
 }
 
-/** The words of a label in up to three lines of that many letters, where they fit. */
-function inLines(text: string, most: number): string[] {
+/** The words of a label in lines of that many letters, where so many lines are enough. */
+function inLines(text: string, most: number, count: number): string[] {
   const given = text.split('\n')
   if (given.every(({ length }) => length <= most)) return given
   const lines = ['']
@@ -189,7 +195,7 @@ function inLines(text: string, most: number): string[] {
     if (longer.length <= most || !lines.at(-1)) lines[lines.length - 1] = longer
     else lines.push(word)
   }
-  return lines.length <= 3 && lines.every(({ length }) => length <= most) ? lines : given
+  return lines.length <= count && lines.every(({ length }) => length <= most) ? lines : given
 }
 
 /** Between a pie and its second plot. */
