@@ -113,6 +113,20 @@ test.for(editors)(
     await ask('newFile')
     expect(await ask('ready')).toBe(true)
 
+    const title = page.getByRole('banner', { name: 'Title bar' })
+    // The new document isn't the old one's file.
+    await expect.poll(() => title.innerText()).toMatch(/Our (?:Document|presentation|Drawing|workbook)/)
+
+    // A dropped file takes the place of a document without changes.
+    await page.evaluate(async () => {
+      const { editor } = window.host
+      const files = new DataTransfer()
+      files.items.add(new File([(await editor.exportFile!()) as Blob], 'island'))
+      const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer: files })
+      document.querySelector('header')!.dispatchEvent(drop)
+    })
+    await expect.poll(() => title.innerText()).toContain('Our island')
+
     // Of a file that can't be written, person and host hear once.
     await page.evaluate(() => {
       window.host.events.length = 0
@@ -126,7 +140,6 @@ test.for(editors)(
 
     // The host chooses what stands around the document.
     const set = (props: object) => page.evaluate((given) => void Object.assign(window.host.props, given), props)
-    const title = page.getByRole('banner', { name: 'Title bar' })
     const menuAfterRightClick = async () => {
       await page.mouse.click(760, 420, { button: 'right' })
       await page.waitForTimeout(300)
@@ -134,8 +147,6 @@ test.for(editors)(
       await page.keyboard.press('Escape')
       return count > 0
     }
-    // The new document isn't the old one's file.
-    await expect.poll(() => title.innerText()).toMatch(/Our (?:Document|presentation|Drawing|workbook)/)
     expect(await menuAfterRightClick()).toBe(true)
     await set({ menus: false, ribbonSections: { 'home.clipboard': false } })
     await expect.poll(() => title.count()).toBe(0)
@@ -341,6 +352,12 @@ test('a host of a slide editor chooses what it shows, takes slides out, and give
       return [...context.getImageData(0, 0, 1, 1).data]
     })
   await expect.poll(colour).toEqual([0, 255, 0, 255])
+
+  // Readers have no ribbon; they start the show below the slide.
+  await page.evaluate(() => void (window.host.props['readonly'] = true))
+  await expect.poll(() => page.getByRole('tab', { name: 'Home' }).count()).toBe(0)
+  await page.getByRole('button', { name: 'Slide show' }).click()
+  await page.getByRole('dialog', { name: 'Slide show' }).waitFor()
 })
 
 test('a host of a Word viewer lets people take chapters out of a document', async ({ openPage }) => {
