@@ -67,9 +67,13 @@ export function useCanvasRendering(
   )
   follow('fontLineMetrics', () => props.fontLineMetrics)
   follow('extendedCharts', () => props.extendedCharts)
+  follow('editedEquationId', () => props.equationCaret?.mathId)
   follow('mathViewMode', () => props.mathViewMode ?? 'professional')
   follow('contentControlPresentation', () => props.contentControlPresentation)
-  follow('cellPaint', () => props.cellPaint)
+  follow('cellPaint', () => {
+    const { cellPaint, contentControlSource: source = 'current' } = props
+    return cellPaint && ((request) => cellPaint({ ...request, source }))
+  })
   follow('selectedContentControlId', () => props.selectedContentControlId ?? undefined)
   follow('activeGeneratedListId', () => props.activeGeneratedListId ?? undefined)
   follow('cropPictureId', () => props.cropPictureId ?? undefined)

@@ -13,7 +13,7 @@ import type { FontLineMetrics, RevisionsView } from '../layout'
 import type { ContentControlPresentationProvider } from './controls/control-presentation'
 import type { ExtendedChartLayout } from './objects/extended-chart'
 import { type NonPrintingCharacters, noNonPrintingCharacters } from './paragraph/non-printing'
-import type { CellPaintProvider } from './table/cell-paint'
+import type { CellPaintAnswer } from './table/cell-paint'
 import { type ReviewDisplayContext, defaultReviewDisplay } from './review/review-display'
 
 /** Cells, rows, columns or a whole table that are selected. */
@@ -56,12 +56,11 @@ export interface WordRendering {
   activeGeneratedListId: string | undefined
   cropPictureId: string | undefined
   mathViewMode: 'professional' | 'linear'
-  activeMathPosition:
-    | { readonly mathId: string; readonly path: readonly (string | number)[]; readonly offset: number }
-    | undefined
+  /** The equation in which somebody types. */
+  editedEquationId: string | undefined
   /** The look of content controls and cells, where the application that shows the document has a say in it. */
   contentControlPresentation: ContentControlPresentationProvider | undefined
-  cellPaint: CellPaintProvider | undefined
+  cellPaint: CellPaintAnswer | undefined
   /** Lays out charts of the newer kinds. Without it their stored picture is shown. */
   extendedCharts: ExtendedChartLayout | undefined
   /** The address of a picture whose record has no data of its own; nothing while it is missing. */
@@ -92,7 +91,7 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     activeGeneratedListId: undefined,
     cropPictureId: undefined,
     mathViewMode: 'professional',
-    activeMathPosition: undefined,
+    editedEquationId: undefined,
     contentControlPresentation: undefined,
     cellPaint: undefined,
     extendedCharts: undefined,

@@ -132,7 +132,11 @@ test.each(['left', 'justify'])('text stands at both sides of what is in the midd
     rows: [{ id: 'row', cells: [{ id: 'cell', blocks: [paragraph('in', 'IN')] }] }],
     position: { horizontalAnchor: 'margin', xSpec: 'center', verticalAnchor: 'text' },
   }
-  const section = { id: 's', pageSize: { width: 640, height: 900 }, pageMargins: { left: 20, right: 20 } }
+  const section = {
+    id: 's',
+    pageSize: { width: 640, height: 900 },
+    pageMargins: { top: 96, right: 20, bottom: 96, left: 20 },
+  }
   const document = { ...createBlankDocument(''), sections: [section] }
   const blocks = [
     { ...text, children: [{ id: 'picture', type: 'inlinePicture', ...picture } as const, ...text.children] },

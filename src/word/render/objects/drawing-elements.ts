@@ -32,6 +32,9 @@ function plainShape({
   return { ...common, kind: 'shape', height, shapeType, fill: fill ?? 'none', ...(text && { text }) }
 }
 
+/** Between the edges of a text box and its text, where the file says nothing. */
+const TEXT_MARGINS = { top: 4.8, right: 9.6, bottom: 4.8, left: 9.6 }
+
 function canvasElement(element: WordDrawingElement, pictureSource: PictureSource): DrawingElement {
   const { kind, textFit, strokeDash, customGeometry, textBlocks, ...rest } = element
   const shared = {
@@ -51,7 +54,9 @@ function canvasElement(element: WordDrawingElement, pictureSource: PictureSource
     stroke: element.stroke ?? 'none',
     strokeWidth: element.strokeWidth ?? (element.stroke ? 1 : 0),
     // The canvas asks for a shape's text only when it has one.
-    text: textBlocks?.length ? element.text || ' ' : element.text,
+    ...(textBlocks?.length
+      ? { text: element.text || ' ', textMargins: { ...TEXT_MARGINS, ...element.textMargins } }
+      : { text: element.text }),
     ...(customGeometry ? { geometry: geometryOf(customGeometry, element) } : wholeBoxGeometry(element)),
   }
 }

@@ -1,3 +1,4 @@
+import type { EquationNode } from '@/word/model'
 import { onBeforeUnmount, shallowRef } from 'vue'
 import { followDrag } from '../gestures/drag'
 import { sendRequest } from '../gestures/requests'
@@ -15,10 +16,38 @@ export interface ObjectGestureOptions {
   keepsProportions: boolean
 }
 
-/** Moving and resizing of an object on the page. Nothing changes until the gesture ends, and then by a request. */
-export function useObjectGestures({ node, size, minimum, keepsProportions }: ObjectGestureOptions) {
+/** A selected object goes along with the pointer. Nothing changes until it is let go, and then by a request. */
+export function useObjectMove(node: () => PlacedObject | EquationNode) {
   const rendering = useWordRendering()
   const offset = shallowRef<{ readonly x: number; readonly y: number }>()
+  let cancel: (() => void) | undefined
+  onBeforeUnmount(() => cancel?.())
+
+  function startMove(event: PointerEvent) {
+    const target = event.target as HTMLElement
+    const own = node()
+    const isOwnControl = target.closest('button, input, textarea, [data-ui-drawing-text-editor]') !== null
+    if (event.button !== 0 || rendering.readonly || !rendering.selectedObjectIds.has(own.id) || isOwnControl) return
+    event.preventDefault()
+    event.stopPropagation()
+    cancel?.()
+    const frame = event.currentTarget as HTMLElement
+    const wrap = own.type === 'math' ? undefined : own.wrap
+    cancel = followDrag(event, {
+      move: (x, y) => (offset.value = { x, y }),
+      commit({ clientX, clientY }) {
+        const { x: deltaX, y: deltaY } = offset.value!
+        sendRequest(frame, 'word-object-move', { nodeId: own.id, wrap, clientX, clientY, deltaX, deltaY })
+      },
+      end: () => (offset.value = undefined),
+    })
+  }
+  return { offset, startMove }
+}
+
+/** Moving and resizing of an object on the page. */
+export function useObjectGestures({ node, size, minimum, keepsProportions }: ObjectGestureOptions) {
+  const rendering = useWordRendering()
   const preview = shallowRef<ObjectSize>()
   let cancel: (() => void) | undefined
   onBeforeUnmount(() => cancel?.())
@@ -70,25 +99,5 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing), false)
   }
 
-  /** A selected object goes along with the pointer. */
-  function startMove(event: PointerEvent) {
-    const target = event.target as HTMLElement
-    const { id, wrap } = node()
-    const isOwnControl = target.closest('button, input, textarea, [data-ui-drawing-text-editor]') !== null
-    if (event.button !== 0 || rendering.readonly || !rendering.selectedObjectIds.has(id) || isOwnControl) return
-    event.preventDefault()
-    event.stopPropagation()
-    cancel?.()
-    const frame = event.currentTarget as HTMLElement
-    cancel = followDrag(event, {
-      move: (x, y) => (offset.value = { x, y }),
-      commit({ clientX, clientY }) {
-        const { x: deltaX, y: deltaY } = offset.value!
-        sendRequest(frame, 'word-object-move', { nodeId: id, wrap, clientX, clientY, deltaX, deltaY })
-      },
-      end: () => (offset.value = undefined),
-    })
-  }
-
-  return { offset, preview, startMove, startResize, resizeByKeyboard }
+  return { ...useObjectMove(node), preview, startResize, resizeByKeyboard }
 }

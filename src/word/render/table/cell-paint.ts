@@ -23,12 +23,17 @@ export interface PaintedCell {
   readonly depth: number
 }
 
-/** Answers for single cells; reads of it are tracked. */
-export type CellPaintProvider = (request: {
+export interface CellPaintRequest {
   readonly item: PaintedCell
   readonly state: { readonly hovered: boolean; readonly selected: boolean }
   readonly readonly: boolean
-}) => CellPaint | undefined
+}
+export type CellPaintAnswer = (request: CellPaintRequest) => CellPaint | undefined
+
+/** Answers for single cells; reads of it are tracked. Cells of the document that another one is compared with ask, too. */
+export type CellPaintProvider = (
+  request: CellPaintRequest & { readonly source: 'current' | 'original' },
+) => CellPaint | undefined
 
 export interface CellPaintStyle {
   readonly className: string

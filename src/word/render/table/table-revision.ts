@@ -34,5 +34,6 @@ function titleOf({ author, date, type }: MarkRevision, translate: (key: string) 
     ? undefined
     : time.toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })
   const what = translate(type === 'delete' ? 'docx.table.deletedCells' : 'docx.table.insertedCells')
-  return [author, when, what].filter(Boolean).join('\n')
+  const who = [author, when].filter(Boolean).join(', ')
+  return who ? `${who}:\n${what}` : what
 }
