@@ -1,4 +1,4 @@
-import { attributeOf, childOf, descendantsOf, findIn, numberIn, toNumber } from './chart-xml'
+import { attributeOf, childOf, descendantsOf, findIn, numberIn, toFlag, toNumber } from './chart-xml'
 
 /** No file holds more points than this in one chart; a count beyond it is a fault. */
 const MOST_POINTS = 1_000_000
@@ -20,11 +20,14 @@ export function chartText(owner: Element | undefined): string | undefined {
 }
 
 /** Titles without a text are named by office programs, as are charts of one series whose title wasn't taken away. */
-export function chartTitle(chart: Element, series: readonly { readonly name?: string }[]): string | undefined {
+export function chartTitle(
+  chart: Element | undefined,
+  series: readonly { readonly name?: string }[],
+): string | undefined {
   const title = childOf(chart, 'title')
   const only = series.length === 1 ? series[0]!.name : undefined
   if (title) return chartText(title) ?? (only || 'Chart Title')
-  return attributeOf(childOf(chart, 'autoTitleDeleted'), 'val') === '0' ? only : undefined
+  return toFlag(childOf(chart, 'autoTitleDeleted')) === false ? only : undefined
 }
 
 export interface CachedPoints {

@@ -11,9 +11,9 @@ const series = (index: number, values: readonly number[], more = '') =>
   `<c:ser><c:idx val="${index}"/>${more}<c:val><c:numRef><c:numCache><c:ptCount val="${values.length}"/>${values
     .map((value, place) => `<c:pt idx="${place}"><c:v>${value}</c:v></c:pt>`)
     .join('')}</c:numCache></c:numRef></c:val></c:ser>`
-const classic = (plots: string, more = '') =>
+const classic = (plots: string, more = '', title = '') =>
   parseXmlString(
-    `<c:chartSpace xmlns:c="${CLASSIC}" xmlns:a="${MAIN}"><c:chart><c:plotArea>${plots}</c:plotArea></c:chart>${more}</c:chartSpace>`,
+    `<c:chartSpace xmlns:c="${CLASSIC}" xmlns:a="${MAIN}"><c:chart>${title}<c:plotArea>${plots}</c:plotArea></c:chart>${more}</c:chartSpace>`,
   )
 
 const level = (texts: readonly (string | number)[]) =>
@@ -47,6 +47,17 @@ test('texts look as the chart says, unless they say it themselves', () => {
     italic: true,
   })
   expect(readRenderChart(classic(bars + axes)).axes?.value?.textStyle).toEqual({ fontSize: 9 })
+})
+
+test.each([
+  ['a chart of one series has its name as title', '<c:autoTitleDeleted val="0"/>', 1, 'Sales'],
+  ['a title that was taken away stays away', '<c:autoTitleDeleted val="1"/>', 1, undefined],
+  ['several series give no title', '<c:autoTitleDeleted val="0"/>', 2, undefined],
+])('%s', (_, deleted, count, title) => {
+  const name = '<c:tx><c:strRef><c:strCache><c:pt idx="0"><c:v>Sales</c:v></c:pt></c:strCache></c:strRef></c:tx>'
+  const all = Array.from({ length: count }, (__, index) => series(index, [1], name)).join('')
+  const chart = classic(`<c:barChart>${all}</c:barChart>`, '', deleted)
+  expect(readRenderChart(chart).title).toBe(title)
 })
 
 test('a pattern has the colour that it has from afar', () => {
