@@ -169,6 +169,36 @@ export const finalMarkupRuns = (markup: Runs) => mergeTextRuns(withoutRevision(m
 /** What stood there before all changes. */
 export const originalRuns = (markup: Runs) => mergeTextRuns(withoutRevision(markup, 'insert'))
 
+export const isPageNumber = (run: HeaderFooterRun): boolean => run.type === 'field' && run.fieldType === 'PAGE'
+
+export const holdsPageNumber = (content: readonly HeaderFooterMarkup[]): boolean =>
+  content.some(({ runs }) => runs.some(isPageNumber))
+
+/** Whether a header or footer is to show the page number, but none of its texts says where. */
+export function lacksPageNumber(record: HeaderFooter): boolean {
+  const { text, firstPageText, evenPageText, content, firstPageContent, evenPageContent } = record
+  return (
+    record.includePageNumber === true &&
+    ![text, firstPageText, evenPageText].some((one) => one?.includes('{{PAGE}}')) &&
+    ![content, firstPageContent, evenPageContent].some((one) => one && holdsPageNumber(one))
+  )
+}
+
+/** Lines with the page number behind the text of the last one. */
+export function withPageNumber(
+  lines: readonly HeaderFooterMarkup[],
+  format: TextFormat | undefined,
+): readonly HeaderFooterMarkup[] {
+  const look = format && { format }
+  const number: HeaderFooterRun = { type: 'field', fieldType: 'PAGE', ...look }
+  const last = lines.at(-1)
+  if (!last || last.table) return [...lines, { runs: [number] }]
+  // Tracked changes of the line speak of what stood there before.
+  const { markup: _, ...line } = last
+  const space: HeaderFooterRun[] = line.runs.length > 0 ? [{ type: 'text', text: ' ', ...look }] : []
+  return lines.with(-1, { ...line, runs: mergeTextRuns([...line.runs, ...space, number]) })
+}
+
 type MarkedUp = Pick<HeaderFooterMarkup, 'runs' | 'markup'>
 
 /** Whether the tracked form of a paragraph still describes its runs. */

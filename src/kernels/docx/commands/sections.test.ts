@@ -99,6 +99,16 @@ test('a page number goes behind what stands in a footer, into the file too, and 
   expect(footer()).toMatchObject({ text: 'Page ', includePageNumber: false })
 })
 
+test('a page without number gets none when the others have one', () => {
+  const kernel = openDocument(body('One'))
+  const sectionId = kernel.document.sections[0]!.id
+  run(kernel, { type: 'headerFooter.set', sectionId, kind: 'footer', text: '{{PAGE}}' })
+  run(kernel, { type: 'headerFooter.set', sectionId, kind: 'footer', variant: 'first', text: 'Start' })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  expect(again.document.sections[0]!.footer).toMatchObject({ text: '{{PAGE}}', firstPageText: 'Start' })
+})
+
 test('notes are written, moved to the end and go with their reference', () => {
   const kernel = openDocument(body('One two'))
   const [blockId] = ids(kernel)

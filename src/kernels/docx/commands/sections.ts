@@ -12,12 +12,15 @@ import {
   type HeaderFooterVariant,
   headerLines,
   headerFooterVariant,
+  holdsPageNumber,
   isEmptyInlines,
+  isPageNumber,
   markupMatchesRuns,
   mergeTextRuns,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
   type SectionBreakBlock,
+  withPageNumber,
   type WordSection,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
@@ -178,8 +181,6 @@ const runText = (run: HeaderFooterRun): string => {
 const templateOf = (content: readonly HeaderFooterMarkup[]): string =>
   content.map(({ runs }) => runs.map(runText).join('')).join('\n')
 
-const isPageNumber = (run: HeaderFooterRun) => run.type === 'field' && run.fieldType === 'PAGE'
-
 /** Puts the page number behind what stands in a header or footer, or takes it out. */
 function showPageNumber(
   edit: DocumentEdit,
@@ -201,16 +202,7 @@ function showPageNumber(
           )
         : line,
     )
-  } else if (!lines.some(({ runs }) => runs.some(isPageNumber))) {
-    const more = format ? { format } : {}
-    const number: HeaderFooterRun = { type: 'field', fieldType: 'PAGE', ...more }
-    const last = lines.at(-1)
-    const space: HeaderFooterRun[] = last?.runs.length ? [{ type: 'text', text: ' ', ...more }] : []
-    markup =
-      last && !last.table
-        ? lines.with(-1, withRuns(last, mergeTextRuns([...last.runs, ...space, number])))
-        : [...lines, { runs: [number] }]
-  }
+  } else if (!holdsPageNumber(lines)) markup = withPageNumber(lines, format)
   const names = MEMBERS[variant]
   const place = { sectionId: edit.get('sections')[index]!.id, part: kind, slot: variant }
   const changed = markup !== lines && {
@@ -353,7 +345,7 @@ function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.
     // What stands there now says whether pages are numbered.
     const changed = edit.get('sections')[index]![kind]!
     const variants = [changed.content, changed.firstPageContent, changed.evenPageContent]
-    const includePageNumber = variants.some((lines) => lines?.some((line) => line.runs.some(isPageNumber)))
+    const includePageNumber = variants.some((lines) => lines && holdsPageNumber(lines))
     setPart(edit, index, kind, { ...changed, includePageNumber })
   }
   const { type: ___, ...settings } = options as typeof options & { readonly type?: string }

@@ -8,10 +8,12 @@ import {
   headerFooterVariant,
   holdsAny,
   type InlineNode,
+  lacksPageNumber,
   markupMatchesRuns,
   type MarkupRevision,
   type ParagraphBlock,
   type RevisionNode,
+  withPageNumber,
   type WordBlock,
   type WordSection,
 } from '@/word/model'
@@ -77,10 +79,7 @@ function contentOf(
   record: HeaderFooter | undefined,
 ): readonly HeaderFooterMarkup[] {
   const given = content ?? text.split('\n').map((line): HeaderFooterMarkup => ({ runs: templateRuns(line, format) }))
-  const hasNumber = given.some((one) => one.runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE'))
-  if (!record?.includePageNumber || hasNumber) return given
-  const number: HeaderFooterRun = { type: 'field', fieldType: 'PAGE', instruction: 'PAGE', cachedText: '1' }
-  return [...given.filter((one) => one.runs.length > 0 || one.table), { runs: [number], alignment: 'center' }]
+  return record && lacksPageNumber(record) ? withPageNumber(given, format) : given
 }
 
 function templateRuns(line: string, format: HeaderFooter['format']): HeaderFooterRun[] {

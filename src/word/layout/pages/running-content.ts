@@ -6,11 +6,13 @@ import {
   type HeaderFooterVariant,
   headerFooterVariant,
   type InlineNode,
+  lacksPageNumber,
   markupMatchesRuns,
   type MarkupRevision,
   type ParagraphBlock,
   resolveHeaderFooterVariant,
   type TextFormat,
+  withPageNumber,
   type WordBlock,
   type WordSection,
 } from '@/word/model'
@@ -50,15 +52,10 @@ export function runningContent(
   const linked = index >= 0 ? resolveHeaderFooterVariant(sections, index, part, variant) : undefined
   const { text, content, format } = linked?.linkedToPrevious ? linked : headerFooterVariant(record, variant)
   const styled = format && { format }
-  if (content?.length) return { markups: content, ...styled }
-  if (text) return { markups: text.split('\n').map(templateMarkup), ...styled }
-  const showsNumber = record.includePageNumber && !holdsPageNumber(record)
-  return showsNumber ? { markups: [templateMarkup('{{PAGE}}')], ...styled } : undefined
+  const given = content?.length ? content : (text?.split('\n').map(templateMarkup) ?? [])
+  const markups = lacksPageNumber(record) ? withPageNumber(given, format) : given
+  return markups.length > 0 ? { markups, ...styled } : undefined
 }
-
-const holdsPageNumber = ({ text = '', content = [] }: HeaderFooter): boolean =>
-  text.includes('{{PAGE}}') ||
-  content.some(({ runs }) => runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE'))
 
 function templateMarkup(line: string): HeaderFooterMarkup {
   const runs = line.split(/(\{\{\w+\}\}|\t)/).flatMap((part): HeaderFooterRun[] => {

@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import type { WordDocument } from '../records/document'
-import { resolveHeaderFooterVariant } from '../header-footer'
+import { holdsPageNumber, resolveHeaderFooterVariant } from '../header-footer'
 import type { HeaderFooter, HeaderFooterMarkup } from '../records/section'
 import { escapeMarkdown } from './markdown'
 
@@ -53,8 +53,7 @@ function variantsOf(record: HeaderFooter): Variant[] {
 }
 
 function showsPageNumber(record: HeaderFooter, content: readonly HeaderFooterMarkup[] | undefined): boolean {
-  const hasField = content?.some(({ runs }) => runs.some((run) => run.type === 'field' && run.fieldType === 'PAGE'))
-  return hasField ?? Boolean(record.includePageNumber)
+  return content ? holdsPageNumber(content) : Boolean(record.includePageNumber)
 }
 
 const labelOf = ({ sectionIndex, part, variant }: HeaderFooterEntry) =>
