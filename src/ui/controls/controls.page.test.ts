@@ -7,6 +7,7 @@ import '../base/icons/all-drawings'
 import UiBooleanToggle from './UiBooleanToggle.vue'
 import UiIconButton from './UiIconButton.vue'
 import UiInput from './UiInput.vue'
+import UiTextField from './UiTextField.vue'
 
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
@@ -44,6 +45,32 @@ test.each([
   const props = { modelValue: 'x', modelModifiers: { number: true }, 'onUpdate:modelValue': update }
   await mount(UiInput, { props }).get('input').setValue(text)
   expect(update).toHaveBeenCalledWith(value)
+})
+
+test('a number field comes back to its last number when it is emptied, and to its limits', async () => {
+  const update = vi.fn()
+  const props = { type: 'number', min: 1, max: 409, modelValue: 11, 'onUpdate:modelValue': update }
+  const field = mount(UiInput, { props, attachTo: document.body }).get('input').element
+  await userEvent.fill(field, '')
+  await userEvent.tab()
+  expect([field.value, update.mock.lastCall]).toEqual(['11', ['11']])
+  await userEvent.fill(field, '500')
+  await userEvent.keyboard('{Enter}')
+  expect([field.value, update.mock.lastCall]).toEqual(['409', ['409']])
+})
+
+test.each([
+  ['', undefined, [['12']]],
+  ['', 'Continued', [['']]],
+  ['0', undefined, [['1']]],
+])('a number field of 12 left with "%s" and the hint %j tells %j, once', async (text, placeholder, changes) => {
+  const field = mount(UiTextField, {
+    props: { type: 'number', min: 1, modelValue: 12, placeholder },
+    attachTo: document.body,
+  })
+  await userEvent.fill(field.get('input').element, text)
+  await userEvent.keyboard('{Enter}')
+  expect(field.emitted('change')).toEqual(changes)
 })
 
 test.each([

@@ -1,0 +1,47 @@
+const before = new WeakMap<HTMLInputElement, string>()
+const edited = new WeakSet<HTMLInputElement>()
+
+const numberOf = ({ target }: Event) =>
+  target instanceof HTMLInputElement && target.type === 'number' ? target : undefined
+
+function remember(event: Event) {
+  const field = numberOf(event)
+  if (field && !edited.has(field)) before.set(field, field.value)
+}
+
+/** What a field holds once it is left. Only a field that says what no number means can be left empty. */
+function settledValue(field: HTMLInputElement): string {
+  if (field.value === '') return field.placeholder && !field.validity.badInput ? '' : (before.get(field) ?? '')
+  if (field.validity.rangeUnderflow) return field.min
+  if (field.validity.rangeOverflow) return field.max
+  return field.value
+}
+
+function settle(event: Event) {
+  const field = numberOf(event)
+  if (!field || !edited.delete(field)) return
+  const value = settledValue(field)
+  if (value === field.value && !field.validity.badInput) return
+  field.value = value
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+  // The browser tells of no change that it didn't see being typed.
+  if (event.type === 'change') edited.delete(field)
+  else field.dispatchEvent(new Event('change', { bubbles: true }))
+}
+
+/**
+ * Listeners of whatever holds a number field: one that was emptied comes back to its last number, and one beyond its
+ * limits to the limit, before anyone is told of the change.
+ */
+export const settlesNumbers = {
+  onFocusinCapture: remember,
+  onBeforeinputCapture: remember,
+  onInputCapture: (event: Event) => {
+    const field = numberOf(event)
+    if (field) edited.add(field)
+  },
+  onKeydownCapture: (event: KeyboardEvent) => {
+    if (event.key === 'Enter') settle(event)
+  },
+  onChangeCapture: settle,
+}
