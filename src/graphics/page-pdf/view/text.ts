@@ -33,13 +33,15 @@ interface Face {
 const meter = () => document.createElement('canvas').getContext('2d')!
 let context: CanvasRenderingContext2D | undefined
 
-/** Open fonts for what a page leaves to the browser. */
+/** Open fonts for what a page leaves to the browser or to the interface. */
 const GENERIC: Readonly<Record<string, string>> = {
   serif: 'Tinos',
   math: 'Tinos',
   'sans-serif': 'Arimo',
   'system-ui': 'Arimo',
   monospace: 'Cousine',
+  'Vornhall Interface': 'Arimo',
+  'Vornhall Interface Mono': 'Cousine',
 }
 const usedFamilies = new Map<string, string>()
 
