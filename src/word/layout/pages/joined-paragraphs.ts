@@ -49,6 +49,13 @@ export function joinParagraphs(
   return result ?? blocks
 }
 
+/** Of the blocks that a list of joined ones has, those that stand for themselves or for several. */
+export function withoutJoined(blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const shown: WordBlock[] = []
+  for (let index = 0; index < blocks.length; index += sourceCount(blocks[index]!)) shown.push(blocks[index]!)
+  return shown
+}
+
 function runsOn(paragraph: ParagraphBlock, styles: readonly WordStyle[], view: string): boolean {
   const { markRevision, __paragraphMarkFormat: mark } = paragraph
   if (markRevision) return isMarkGone(paragraph, view)
@@ -147,6 +154,14 @@ export function expandJoined(piece: LayoutPiece, styles: readonly WordStyle[], v
     }),
   )
 }
+
+/** A cell's blocks with the paragraphs that its joined ones consist of. */
+export const expandAll = (
+  blocks: readonly LayoutPiece[],
+  styles: readonly WordStyle[],
+  view: string,
+): readonly LayoutPiece[] =>
+  blocks.some((block) => runs.has(sourceOf(block))) ? blocks.flatMap((one) => expandJoined(one, styles, view)) : blocks
 
 function partFormat(
   own: ParagraphFormat,

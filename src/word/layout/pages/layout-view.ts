@@ -3,6 +3,8 @@ import type { RevisionsView } from '../page'
 import { layoutSettings } from '../settings'
 import { dropCellContextualSpacing } from '../tables/cell-spacing'
 import { projectTableRevisions } from '../tables/revisions-projection'
+import { withoutGoneSections } from './gone-sections'
+import { carryHiddenSpacing } from './hidden-spacing'
 import { joinParagraphs } from './joined-paragraphs'
 
 /** The document as a view lays it out. Blocks that the view leaves as they are stay the same objects. */
@@ -18,8 +20,10 @@ export function layoutView(document: WordDocument, view: RevisionsView): WordDoc
     styles.some(({ paragraphFormat }) => paragraphFormat?.contextualSpacing)
   )
     blocks = mapKept(blocks, (block) => (block.type === 'table' ? dropCellContextualSpacing(block, styles) : block))
+  blocks = carryHiddenSpacing(blocks, document.contentControls, styles, view)
   blocks = joinParagraphs(blocks, styles, view)
-  return blocks === styled.blocks ? styled : { ...styled, blocks }
+  const shown = blocks === styled.blocks ? styled : { ...styled, blocks }
+  return hasChanges ? withoutGoneSections(shown, view) : shown
 }
 
 const hidesRows = (block: WordBlock): boolean => block.type === 'table' && block.rows.some(({ hidden }) => hidden)

@@ -256,6 +256,36 @@ test('paragraphs with a deleted mark between them are one', () => {
   expect(pagesOf(blocks)[0]!.blocks.map((block) => block.id)).toEqual(['a', 'b', 'c'])
 })
 
+test('so are those of a cell, and sections, while the change is seen in the text only', () => {
+  const deleted = { markRevision: { id: 'r', type: 'delete' as const } }
+  const more = { revisions: [{ id: 'r' }] } as unknown as Partial<WordDocument>
+  const heightOf = ([page]: readonly LayoutPage[]) => page!.estimatedContentHeightPx
+  const table = rows('t', [1])
+  const cell = { ...table.rows[0]!.cells[0]!, blocks: [lines('a', 1, {}, deleted), lines('b', 1)] }
+  const joined = [{ ...table, rows: [{ ...table.rows[0]!, cells: [cell] }] }]
+  expect(heightOf(pagesOf(joined, { revisions: 'markup' }, more)) - heightOf(pagesOf(joined, {}, more))).toBe(20)
+
+  const wide = { ...section, id: 'wide', pageSize: { width: 500, height: 240 } }
+  const apart = [
+    lines('a', 1, {}, deleted),
+    { id: 'wide', type: 'sectionBreak', section: wide } as const,
+    lines('b', 1),
+  ]
+  const sectionsIn = (revisions: 'final' | 'markup') =>
+    pagesOf(apart, { revisions }, more).map((page) => page.section.id)
+  expect([sectionsIn('final'), sectionsIn('markup')]).toEqual([['wide'], ['section', 'wide']])
+})
+
+test('hidden paragraphs of a content control leave their space to what follows', () => {
+  const hidden = lines('h', 1, { spaceBeforePt: 15 }, { __paragraphMarkFormat: { hidden: true } })
+  const unseen = { ...hidden, children: hidden.children.map((node) => ({ ...node, format: { hidden: true } })) }
+  const blocks = [lines('a', 1), unseen as ParagraphBlock, lines('b', 1)]
+  const control = { id: 'c', blockIds: ['h'] } as unknown as WordDocument['contentControls'][number]
+  const heightWith = (contentControls: WordDocument['contentControls']) =>
+    pagesOf(blocks, {}, { contentControls })[0]!.estimatedContentHeightPx
+  expect([heightWith([]), heightWith([control])]).toEqual([40, 60])
+})
+
 test('vertical pages hold as many lines as they are wide', () => {
   const sections = [{ ...section, textDirection: 'vertical-rl' }] as const
   // 260 pixels across, which is thirteen lines of 20.

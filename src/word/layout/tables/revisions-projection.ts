@@ -1,5 +1,6 @@
 import type { TableBlock, TableCell, TableRow, WordBlock, WordStyle } from '@/word/model'
 import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
+import { joinParagraphs, withoutJoined } from '../pages/joined-paragraphs'
 
 interface Remembered {
   readonly styles: readonly WordStyle[]
@@ -27,10 +28,13 @@ function project(table: TableBlock, styles: readonly WordStyle[], view: string):
   const holdsSeen = ({ blocks, style }: TableCell) => style?.display !== 'none' && blocks.some(isSeen)
   const rows = table.rows.map((row): TableRow => {
     const cells = row.cells.map((cell): TableCell => {
-      const blocks = cell.blocks.map((block) =>
+      const joined = withoutJoined(joinParagraphs(cell.blocks, styles, view))
+      const blocks = joined.map((block) =>
         block.type === 'table' ? projectTableRevisions(block, styles, view) : block,
       )
-      return blocks.every((block, index) => block === cell.blocks[index]) ? cell : { ...cell, blocks }
+      const isSame =
+        blocks.length === cell.blocks.length && blocks.every((block, index) => block === cell.blocks[index])
+      return isSame ? cell : { ...cell, blocks }
     })
     const own = cells.every((cell, index) => cell === row.cells[index]) ? row : { ...row, cells }
     const type = row.revision?.type
