@@ -53,3 +53,14 @@ test('single objects take the colours of the presentation that they come into', 
   const [adopted] = adoptedElements(slides[0]!.elements, theme, target)
   expect(adopted).toMatchObject({ fill: '#00AA00' })
 })
+
+test('texts of foreign slides take nothing from layouts that have no place for them', () => {
+  const found = session().peekDocument()
+  const { elements, ...slide } = found.slides[0]!
+  const unplaced = elements.map((element) => ({ ...element, placeholder: { type: 'body', idx: 77 } }))
+  const target = session()
+  const foreign = foreignSlides(found, [{ ...slide, elements: [...unplaced, ...elements] }])
+  applyEditorActions(target, adoptingActions(foreign, 'source', target, 1).actions)
+  const made = target.peekDocument().slides[1]!.elements.map(({ placeholder }) => placeholder)
+  expect(made).toEqual([...unplaced.map(() => undefined), ...elements.map(({ placeholder }) => placeholder)])
+})

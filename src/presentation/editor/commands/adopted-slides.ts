@@ -31,18 +31,28 @@ function withoutTheme<T>(value: T): T {
   return Object.fromEntries(Object.entries(fields).map(([name, one]) => [name, withoutTheme(one)])) as T
 }
 
+/** Programs differ in what a text takes from a layout without a place for it. */
+function hasPlace({ placeholder }: PptxElement, layout: PptxLayout): boolean {
+  if (!placeholder || /^(?:title|ctrTitle|dt|ftr|sldNum)$/.test(placeholder.type)) return true
+  return layout.elements.some(
+    ({ placeholder: one }) => one && (one.type === placeholder.type || (one.idx ?? -1) === placeholder.idx),
+  )
+}
+
 /** The slide with everything that it has from its layout as its own. */
-function selfContained(slide: PptxForeignSlide): PptxForeignSlide {
+function selfContained(foreign: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
+  const { layoutName: _, layoutType: __, ...slide } = foreign
   const { background, backgroundFill, inheritedBackground, inheritedBackgroundFill } = slide
   const [color, fill] = [background ?? inheritedBackground, backgroundFill ?? inheritedBackgroundFill]
   return withoutTheme({
     ...slide,
     ...(color !== undefined && { background: color }),
     ...(fill && { backgroundFill: fill }),
+    ...(layout && { layoutId: layout.id }),
     showMasterShapes: false,
     elements: slide.elements.map((element): PptxElement => {
-      const { sourceTransform: _, ...own } = element
-      return own as PptxElement
+      const { sourceTransform: ___, placeholder, ...own } = element
+      return { ...own, ...(placeholder && (!layout || hasPlace(element, layout)) && { placeholder }) } as PptxElement
     }),
   })
 }
@@ -95,8 +105,8 @@ export function adoptingActions(
   const { slides } = changes.length ? session.planActionsOnDocument(made, changes).document : made
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
-  const adopted = look === 'source' ? slides.map(selfContained) : slides
   const layouts = slides.map((slide) => layoutFor(slide, deck))
+  const adopted = look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at])) : slides
   return {
     slideIds,
     actions: [
