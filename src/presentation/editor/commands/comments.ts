@@ -104,7 +104,7 @@ export function useSlideComments(
         )
         const added = comments.value.find(({ id }) => !known.has(id))
         activeId.value = added?.id
-        if (added && done) void report(added, mentions, done.transaction.id)
+        if (added && done) void report(added, mentions, done.transaction.uid ?? done.transaction.id)
       } else if (change.type === 'update') {
         const { id, text, done } = change
         deck.run([{ type: 'updateSlideComment', slideId, commentId: id, patch: { text, done } }])
