@@ -104,7 +104,6 @@ export interface DocxEditorProps
   contentControlsOpen?: boolean
   /** What the status bar says of saving, where the host knows better; null says nothing. */
   saveStatus?: { readonly label: string; readonly tone?: StatusBarItem['tone'] } | null
-  /** False leaves the commands out of the ribbon. */
   /** CSS pixels. */
   navigationWidth?: number
   inspectorWidth?: number

@@ -24,6 +24,10 @@ export interface HostDockPanel {
   readonly id: string
   readonly label: string
   readonly icon?: IconName
+  /** The label unless given. */
+  readonly tooltip?: string
+  /** Stands over the panel in place of the label. */
+  readonly title?: string
   readonly disabled?: boolean
   readonly placement?: PanelSide
 }
@@ -119,7 +123,12 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
       ...PANELS.filter(({ id }) => isOffered(id) && (!props.dockPanels || props.dockPanels.includes(id))).map(
         ({ id, key, icon }) => ({ id, label: ports.tr(key), icon }),
       ),
-      ...hostPanels().map(({ icon = 'inspect', ...panel }) => ({ ...panel, icon })),
+      ...hostPanels().map(({ icon = 'inspect', label, title, tooltip, ...panel }) => ({
+        ...panel,
+        icon,
+        label: title?.trim() || label,
+        title: tooltip?.trim() || label,
+      })),
     ].filter(({ id }) => props[`${sideOf(id)}Panel`] !== false),
   )
   const leftItems = computed(() => panelItems.value.filter(({ id }) => sideOf(id) === 'left'))

@@ -17,6 +17,7 @@ export function useDocxStatusItems(
     | 'trackingEnabled'
     | 'props'
     | 'comparedOriginal'
+    | 'compareDiffs'
   >,
 ): ComputedRef<readonly StatusBarItem[]> {
   const { tr } = editor
@@ -53,6 +54,10 @@ export function useDocxStatusItems(
         items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
       const { value: saving } = editor.frame.saving
       if (saving) items.push({ id: 'save', ...saving })
+    }
+    if (editor.comparedOriginal.value) {
+      const { length } = editor.compareDiffs.value
+      items.push({ ...counted('changes', length), tone: length > 0 ? 'warning' : 'success' })
     }
     if (refusal) items.push(refusal)
     return items

@@ -1,3 +1,4 @@
+import { expandFontFamilyStack } from '@/text/fonts'
 import type { CSSProperties } from 'vue'
 import {
   findParagraph,
@@ -45,7 +46,7 @@ export function stylePreview(styles: readonly WordStyle[], style: WordStyle, lar
   const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.id) ?? style
   const { fontFamily, fontSizePt, bold, italic, color, underline } = textFormat
   return {
-    ...(fontFamily ? { fontFamily } : {}),
+    ...(fontFamily ? { fontFamily: expandFontFamilyStack(fontFamily) } : {}),
     ...(fontSizePt ? { fontSize: `${Math.min(largest, Math.max(10, fontSizePt))}px` } : {}),
     ...(bold ? { fontWeight: 700 } : {}),
     ...(italic ? { fontStyle: 'italic' } : {}),

@@ -159,6 +159,8 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.status.comparing': ['Comparing', '比较中'],
   'docx.status.block': ['{count} paragraph', '{count} 段'],
   'docx.status.blocks': ['{count} paragraphs', '{count} 段'],
+  'docx.status.change': ['{count} difference', '{count} 处差异'],
+  'docx.status.changes': ['{count} differences', '{count} 处差异'],
   'docx.status.character': ['{count} character', '{count} 个字符'],
   'docx.status.characters': ['{count} characters', '{count} 个字符'],
   'docx.status.editRefused': ['Not changed: {reason}', '未更改：{reason}'],
