@@ -23,6 +23,28 @@ const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwA
 export const OTHER_DOT =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
+/** An answer without what is the session's own, such as ids. `own` matches names of fields. */
+export const withoutFields = (value: unknown, own: RegExp): unknown =>
+  JSON.parse(JSON.stringify(value), (key, inner) => {
+    if (own.test(key)) return undefined
+    return typeof inner === 'string' && COLOUR.test(inner) ? inner.toLowerCase() : inner
+  })
+
+const COLOUR = /^#[\da-f]{6}$/i
+
+/** What was told before and isn't any more. Files state what a new object leaves to the defaults. */
+const lossOf = (before: unknown, after: unknown) => firstDifference(before, amongOf(after, before), ROUNDED)
+
+function amongOf(value: unknown, known: unknown): unknown {
+  if (Array.isArray(value) && Array.isArray(known)) return value.map((item, index) => amongOf(item, known[index]))
+  if (!isRecord(value) || !isRecord(known)) return value
+  const kept = Object.entries(value).filter(([key]) => known[key] !== undefined)
+  return Object.fromEntries(kept.map(([key, inner]) => [key, amongOf(inner, known[key])]))
+}
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 /** A change, or one with what has to be done before it. */
 export type Example = AiCommandInput | readonly AiCommandInput[]
 
@@ -52,6 +74,31 @@ const application = (artifact: OpenArtifact): Application => {
     read: async (command) => (await run([command])).values[0],
     write: (...commands) => run(commands, artifact.getState().revision as number),
   }
+}
+
+/** Why an application that knows only the manifest would be at a loss after a wrong field or value. */
+async function refusalGap(document: Application, command: AiCommandInput): Promise<string | undefined> {
+  const { artifact, read, write } = document
+  const { revision } = artifact.getState()
+  const answerTo = (wrong: AiCommandInput) =>
+    write(wrong).then(
+      () => '',
+      (error: Error) => error.message,
+    )
+  const answer = await answerTo({ ...command, nonsense: 1 })
+  const { type: _, ...fields } = command
+  if (!/nonsense.* Allowed/.test(answer) || !Object.keys(fields).every((name) => answer.includes(name)))
+    return `an unknown field is answered by "${answer}"`
+  const { commands } = await read({ type: 'manifest.get', types: [command.type] })
+  // Some families write fields as text.
+  const { schema = {}, inputSchema = schema } = commands[0]
+  const properties = (inputSchema.properties ?? {}) as Readonly<Record<string, { readonly enum?: readonly unknown[] }>>
+  for (const [name, { enum: allowed }] of Object.entries(properties)) {
+    if (!allowed || name === 'type' || !(name in command)) continue
+    const told = await answerTo({ ...command, [name]: 'nonsense' })
+    if (!allowed.every((value) => told.includes(String(value)))) return `a wrong ${name} is answered by "${told}"`
+  }
+  return artifact.getState().revision === revision ? undefined : 'a refused change counts as one'
 }
 
 /** Files keep lengths in whole units of their own. */
@@ -129,7 +176,7 @@ export function everyWrite({
         const all = given.map((example) => [example].flat() as readonly AiCommandInput[])
         const furnished = await artifact.export()
         const reopened = await open(furnished, name.split('/').at(-1)!)
-        const lost = firstDifference(await describe(document), await describe(reopened), ROUNDED)
+        const lost = lossOf(await describe(document), await describe(reopened))
         await reopened.artifact.close()
         if (lost) throw new Error(`what was added is read otherwise: ${lost}`)
         const stride = Math.ceil(furnished.size / WHOLE)
@@ -138,6 +185,8 @@ export function everyWrite({
           const command = steps.at(-1)!
           const fail = (reason: string) => failures.push(`${JSON.stringify(command).slice(0, 300)}\n        ${reason}`)
           for (const step of steps.slice(0, -1)) await write(step)
+          const gap = await refusalGap(document, command)
+          if (gap) fail(gap)
           const before = await partsOf(artifact)
           await tryChange(document, command, {
             before,
@@ -178,7 +227,7 @@ async function tryChange(document: Application, command: AiCommandInput, { befor
     const file = await artifact.export()
     if (!partingOf(before, await partsOf(artifact))) fail('is not in the file')
     const again = await open(file)
-    const difference = firstDifference(await describe(document), await describe(again), ROUNDED)
+    const difference = lossOf(await describe(document), await describe(again))
     await again.artifact.close()
     if (difference) fail(`opened again: ${difference}`)
   } catch (error) {

@@ -9,9 +9,12 @@ export const body = (...paragraphs: readonly string[]) =>
     .map((text) => (text.startsWith('<') ? text : `<w:p><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p>`))
     .join('')
 
+export const fileOf = (content: NewPackageContent | string) =>
+  createPackage(typeof content === 'string' ? { body: content } : content)
+
 export function openDocument(content: NewPackageContent | string): WordKernel {
   const kernel = new WordKernel()
-  kernel.open(createPackage(typeof content === 'string' ? { body: content } : content))
+  kernel.open(fileOf(content))
   return kernel
 }
 

@@ -5,6 +5,7 @@ import {
   type Example,
   OTHER_DOT,
   picturePath,
+  withoutFields,
 } from '../../../tools/documents/connected-application'
 import { createPptxArtifactPlugin } from '../session'
 
@@ -179,17 +180,18 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   ]
 }
 
-/** Ids are the session's own. */
-const withoutIds = (value: unknown): unknown =>
-  JSON.parse(JSON.stringify(value), (key, inner) => (key === 'name' || /[iI]ds?$/.test(key) ? undefined : inner))
-
 async function describe({ read }: Application): Promise<unknown> {
   const { slideCount } = await read({ type: 'context.get' })
   const slides: unknown[] = []
   for (let reference = 0; reference < slideCount; reference++) {
-    slides.push(withoutIds(await read({ type: 'slide.get', reference })))
+    slides.push(withoutFields(await read({ type: 'slide.get', reference }), /^name$|[iI]ds?$/))
   }
-  return slides
+  const deck = [
+    await read({ type: 'theme.get' }),
+    await read({ type: 'layouts.get' }),
+    await read({ type: 'comments.get' }),
+  ]
+  return [...slides, ...deck.map((answer) => withoutFields(answer, /^name$|[iI]ds?$/))]
 }
 
 export const documents = everyWrite({

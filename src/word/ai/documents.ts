@@ -4,6 +4,7 @@ import {
   OTHER_DOT,
   picture,
   picturePath,
+  withoutFields,
 } from '../../../tools/documents/connected-application'
 import { createDocxFormatPlugin } from '../session'
 import type { DocxArtifact } from '../session/format'
@@ -39,7 +40,17 @@ async function examples(application: Application) {
   ]
 }
 
+/** What isn't in the file: an application's own names, the order in which things are painted, the last hand on a comment. */
+const UNSAVED = /[iI]ds?$|^(?:clientKey|zIndex|startDirection|modifiedBy|modifiedAt)$/
+
+/** The text of a shape read from a file has its formats in its own paragraphs. */
+const SHAPE_TEXT = /^textFormat$/
+
+const FIELDS =
+  'paragraphs footnotes endnotes tables pictures equations styles references citations notes layout outline comments'
+
 async function describe({ read }: Application): Promise<unknown> {
+  const fields = FIELDS.split(' ')
   const texts: string[] = []
   let cursor: string | undefined
   do {
@@ -47,7 +58,16 @@ async function describe({ read }: Application): Promise<unknown> {
     for (const { text } of answer.blocks) texts.push(text)
     cursor = answer.nextCursor
   } while (cursor)
-  return texts
+  const context = await read({
+    type: 'context.get',
+    include: [...fields, 'contentControls', 'drawings', 'revisions'],
+    limit: 500,
+  })
+  // The file has these in the order of the text, and tracked changes in pieces.
+  const controls = context.contentControls.items.map((one: unknown) => JSON.stringify(withoutFields(one, UNSAVED)))
+  const revised = context.revisions.items.map(({ text }: { readonly text?: string }) => text).join('').length
+  const drawings = withoutFields(context.drawings, SHAPE_TEXT)
+  return withoutFields([texts, revised, controls.sort(), drawings, ...fields.map((field) => context[field])], UNSAVED)
 }
 
 export const documents = everyWrite({

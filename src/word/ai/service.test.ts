@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createMemoryAiHost } from '@/core/ai'
-import { createPackage } from '@/kernels/docx/package/new-package'
+import { fileOf } from '@/kernels/docx/document.fixture'
 import { fieldTypeOf, walkInlineNodes } from '../model'
 import { DOCX_MIME_TYPE } from '../session'
 import { at, openForAi, range } from './ai.fixture'
@@ -532,7 +532,7 @@ test('styles are read with what they look like, as they may be sent back', async
 test('an application hears which pictures an inserted document has lost', async () => {
   const picture =
     '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="P"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="1" name="P"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="rId99"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
-  const blob = new Blob([createPackage({ body: picture })], { type: DOCX_MIME_TYPE })
+  const blob = new Blob([fileOf(picture)], { type: DOCX_MIME_TYPE })
   const resolveResource = async () => ({ blob, mimeType: DOCX_MIME_TYPE, fileName: 'a.docx' })
   const { write } = await openForAi(['One'], { resourceOptions: { resolveResource } as never })
   const { warnings } = await write({ type: 'document.insertFromPath', path: 'a.docx', at: at('p1', 3) })

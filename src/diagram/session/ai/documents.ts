@@ -4,6 +4,7 @@ import {
   everyWrite,
   type Example,
   picturePath,
+  withoutFields,
 } from '../../../../tools/documents/connected-application'
 import { createVsdxFormatProvider } from '../format'
 
@@ -31,11 +32,14 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
   const commentId: string = comments[0]
   const pair = [elementId, second]
   return [
-    at('shape.insert', { x: 10, y: 300, width: 96, height: 48, shapeType: 'ellipse', style: { fill: '#FF0000' } }),
-    at('text-box.insert', { x: 10, y: 300, width: 96, height: 48, text: 'Words' }),
+    at('shape.insert', {
+      ...{ x: 10, y: 300, width: 96, height: 48, shapeType: 'ellipse', name: 'Disc', altText: 'A disc' },
+      style: { fill: '#FF0000', stroke: '#00FF00', strokeWidth: 3, dashPattern: 'dash', textAlignment: 'left' },
+    }),
+    at('text-box.insert', { x: 10, y: 300, width: 96, height: 48, text: 'Words', style: { fill: 'none' } }),
     at('image.insertFromPath', { x: 10, y: 300, width: 96, height: 48, path: picturePath() }),
-    at('line.insert', { start: { x: 0, y: 0 }, end: { x: 50, y: 0 }, style: { endArrow: 'triangle' } }),
-    at('connector.connect', { from: { elementId }, to: { elementId: second }, text: 'then' }),
+    at('line.insert', { start: { x: 0, y: 0 }, end: { x: 50, y: 0 }, style: { endArrow: '4' } }),
+    at('connector.connect', { from: { elementId }, to: { elementId: second }, text: 'then', endArrow: '5' }),
     one('element.update', { changes: { text: 'New', fill: '#00FF00', x: 40 } }),
     one('element.update', {
       changes: { shadow: { angle: 45, distancePx: 4, blurPx: 2, color: '#333333', opacity: 0.5 } },
@@ -68,18 +72,16 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
   ]
 }
 
-/** Ids are the session's own. */
-const plain = (value: unknown): unknown =>
-  JSON.parse(JSON.stringify(value), (key, inner) =>
-    /(?:^id|Ids?|zIndex|revision|routeMode)$/.test(key) ? undefined : inner,
-  )
-
 async function describe({ read }: Application): Promise<unknown> {
   const { pages } = await read({ type: 'pages.get' })
   const seen: unknown[] = []
   for (const { pageId, name } of pages) {
-    const { elements } = await read({ type: 'elements.get', pageId, include: ['text', 'shapeData', 'hyperlink'] })
-    seen.push({ name, elements: plain(elements) })
+    const { elements } = await read({
+      type: 'elements.get',
+      pageId,
+      include: ['text', 'style', 'shapeData', 'hyperlink'],
+    })
+    seen.push({ name, elements: withoutFields(elements, /^id$|Ids?$|^zIndex$|^revision$|^routeMode$/) })
   }
   return seen
 }

@@ -111,7 +111,7 @@ function connectorFields(page: VsdxPage, connector: VsdxConnector): Fields {
 }
 
 export function elementStyle(element: VsdxElement): Fields {
-  const { fill, stroke, strokeWidth, altText, dashPattern, lineCap } = element
+  const { fill, stroke, strokeWidth, altText, dashPattern = 'solid', lineCap } = element
   const common = { fill, stroke, strokeWidth }
   if (element.kind === 'image') return told({ ...common, imageFit: element.imageFit, altText })
   const { textBackground, textBackgroundOpacity, textMargins } = element

@@ -116,6 +116,19 @@ describe('controls', () => {
     expect([texts(kernel), kernel.document.contentControls]).toEqual([['Name Ann'], []])
   })
 
+  test('go with their text when paragraphs are cut and joined', () => {
+    const kernel = openDocument(body('One', 'Two here'))
+    run(kernel, { type: 'contentControl.insert', range: range(kernel, 1, 4, 1, 8), id: '7', tag: 'name' })
+    run(kernel, { type: 'paragraph.split', at: at(kernel, 1, 2) })
+    expect(kernel.document.contentControls).toMatchObject([{ id: '7', blockIds: [ids(kernel)[2]] }])
+    run(kernel, [
+      { type: 'text.delete', range: range(kernel, 0, 1, 1, 1) },
+      { type: 'paragraph.merge', firstBlockId: ids(kernel)[0]!, secondBlockId: ids(kernel)[2]! },
+    ])
+    expect(texts(kernel)).toEqual(['Owo here'])
+    expect(kernel.document.contentControls).toMatchObject([{ id: '7', tag: 'name', blockIds: ids(kernel) }])
+  })
+
   test('stay with the first half of a paragraph that is cut in them', () => {
     const kernel = openDocument(body('Name here'))
     run(kernel, { type: 'contentControl.insert', range: range(kernel, 0, 5, 0, 9), id: '7', tag: 'name' })

@@ -296,7 +296,7 @@ function captionStyle(edit: DocumentEdit): string {
   const known = edit.get('styles').find(({ id, name }) => id === 'Caption' || name.toLowerCase() === 'caption')
   if (known) return known.id
   const textFormat = { fontSizePt: 9, italic: true, color: '44546A' }
-  return styleNamed(edit, 'Caption', { name: 'caption', textFormat, paragraphFormat: { spaceAfterPt: 10 } })
+  return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 } })
 }
 
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {

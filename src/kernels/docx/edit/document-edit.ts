@@ -606,6 +606,7 @@ export class DocumentEdit {
       ...(revision && { markRevision: revision }),
     })
     this.placeBlocks(paragraph.id, 'after', [withoutListEnd(second)])
+    this.moveControls(second, id)
     this.select(id, 0)
     return this.paragraph(id)
   }
@@ -659,6 +660,7 @@ export class DocumentEdit {
     } as ParagraphBlock)
     this.blocks.splice(secondId, 0, 1, [])
     this.affected.add(secondId)
+    this.moveControls(second, firstId)
     this.leaveControls(new Set([secondId]))
     this.select(firstId, length)
   }
@@ -768,6 +770,22 @@ export class DocumentEdit {
     this.set(
       'contentControls',
       this.units.contentControls.filter(({ id }) => !lost.has(id)),
+    )
+  }
+
+  /** Controls within text that now stands in another paragraph. */
+  private moveControls(text: ParagraphBlock, blockId: string): void {
+    const controls = this.units.contentControls
+    if (!controls.some((control) => control.inlineNodeId !== undefined)) return
+    const moved = new Set<string>()
+    walkInlineNodes([text], ({ id }) => {
+      moved.add(id)
+    })
+    const isMoved = ({ inlineNodeId }: ContentControl) => inlineNodeId !== undefined && moved.has(inlineNodeId)
+    if (!controls.some(isMoved)) return
+    this.set(
+      'contentControls',
+      controls.map((control) => (isMoved(control) ? { ...control, blockIds: [blockId] } : control)),
     )
   }
 

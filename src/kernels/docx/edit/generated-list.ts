@@ -12,6 +12,7 @@ import {
 import type { DocumentEdit } from './document-edit'
 import { pageNumberAlignment } from '../read/generated-lists'
 import type { MarkerNode } from '../read/inline'
+import { displayStyleName } from '../read/styles'
 
 /*
  * Lists that a field generates: its code stands in the first paragraph, its end in the last one or just behind it.
@@ -24,11 +25,12 @@ export function listOf(edit: DocumentEdit, id: string): GeneratedList {
 }
 
 /** The style that a document calls so, made where it is missing. */
-export function styleNamed(edit: DocumentEdit, name: string, made: Partial<WordStyle>): string {
+export function styleNamed(edit: DocumentEdit, builtInName: string, made: Partial<WordStyle>): string {
+  const name = displayStyleName(builtInName, false)
   const styles = edit.get('styles')
   const known = styles.find((style) => style.name.toLowerCase() === name.toLowerCase())
   if (known) return known.id
-  const id = name.replace(/\s/g, '').replace(/^toc/, 'TOC')
+  const id = name.replace(/\s/g, '')
   const base = styles.some((style) => style.id === 'Normal') ? { basedOn: 'Normal' } : {}
   edit.set('styles', [...styles, { id, name, builtIn: true, ...base, ...made }])
   return id

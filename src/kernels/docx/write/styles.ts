@@ -26,7 +26,7 @@ import { textRules } from './text-format'
 
 /** Built-in styles are stored in small letters where other programs look for them so. */
 const storedName = ({ name, builtIn }: { readonly name: string; readonly builtIn?: boolean }) =>
-  builtIn && /^(Heading|TOC|Header|Footer|Caption|Table of Figures|Index|Footnote|Endnote)/.test(name)
+  builtIn && /^(Heading|TOC \d|Header|Footer|Caption|Table of Figures|Index|Footnote|Endnote)/.test(name)
     ? name.toLowerCase()
     : name
 

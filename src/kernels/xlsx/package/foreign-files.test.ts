@@ -121,7 +121,7 @@ test('a new colour takes the place of one from the theme', () => {
 
 test('a changed theme is saved in the part that the file has', () => {
   const workbook = OpenWorkbook.open(new Uint8Array(workbookOf(cells).save()), CLOCK)
-  const theme = { name: 'Own "one"', majorFont: 'Georgia', colors: { accent1: '#123456' } }
+  const theme = { name: 'Own "one"', majorFont: 'Georgia' }
   change(workbook, { type: 'workbook.theme.set', theme })
   const saved = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK).introduce().model
   expect(saved.theme).toMatchObject(theme)

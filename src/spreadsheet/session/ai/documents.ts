@@ -4,6 +4,7 @@ import {
   everyWrite,
   type Example,
   picturePath,
+  withoutFields,
 } from '../../../../tools/documents/connected-application'
 import { createXlsxArtifactPlugin } from '../format'
 
@@ -100,7 +101,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('range.cellStyle.apply', { range: 'A1:B1', name: 'Loud' }),
     { type: 'cellStyle.upsert', style: { name: 'Quiet', style: { font: { italic: true } } } },
     { type: 'cellStyle.delete', name: 'Loud' },
-    { type: 'workbook.theme.set', theme: { name: 'Own', colors: { accent1: '#123456' } } },
+    { type: 'workbook.theme.set', theme: { name: 'Own', colors: { followedHyperlink: '#123456' } } },
     { type: 'sheet.add' },
     at('sheet.activate'),
     at('sheet.duplicate'),
@@ -202,21 +203,26 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   ]
 }
 
+/** Ids are the session's own, and how the cells of a chart lie is concluded from their ranges. */
+const OWN =
+  /^id$|Ids?$|^(?:pivotTable|seriesIn|sourceRange|firstRowAsHeaders|firstColumnAsCategories|sourceColumn|rowCount|columnCount)$/
+
+const LISTS = ['charts', 'tables', 'comments', 'drawings', 'conditionalFormats', 'dataValidations', 'pivots', 'names']
+
 /** What readers see of all sheets. */
 async function describe({ read }: Application): Promise<unknown> {
   const { sheets } = await read({ type: 'context.get' })
   const seen: unknown[] = []
   for (const { name } of sheets as readonly { readonly name: string }[]) {
     const of = (type: string, fields: object = {}) => read({ type, sheet: name, ...fields })
-    const { cells } = await of('range.get', { range: 'A1:Z40', fields: ['value', 'formula', 'text'] })
+    const { cells } = await of('range.get', { range: 'A1:Z40', fields: ['value', 'formula', 'text', 'style'] })
     const lists = []
-    for (const type of ['charts.list', 'tables.list', 'comments.list', 'drawings.list'])
-      lists.push((await of(type)).total)
+    for (const list of LISTS) lists.push(await of(`${list}.list`))
     // What the time of day or chance gives isn't the same twice.
     const contents = cells.map((row: readonly { readonly formula?: string }[]) =>
       row.map(({ formula, ...content }) => formula ?? content),
     )
-    seen.push({ name, contents, lists })
+    seen.push(withoutFields({ name, sheet: await of('sheet.get'), contents, lists }, OWN))
   }
   return seen
 }
