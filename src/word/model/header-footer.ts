@@ -73,7 +73,7 @@ export function headerFooterRunsFromInlines(
     const last = runs.at(-1)
     if (!text) return
     const run = { type: 'text', text, ...(format && { format }), ...around } as const
-    const joins = !keepsApart && last?.type === 'text' && looksOf(last) === looksOf(run)
+    const joins = !keepsApart && last?.type === 'text' && !last.field && looksOf(last) === looksOf(run)
     if (joins) runs[runs.length - 1] = { ...last, text: last.text + text }
     else runs.push(run)
   }
@@ -100,8 +100,17 @@ export function headerFooterRunsFromInlines(
       case 'field': {
         if (isTcField(node)) return
         const fieldType = fieldTypeOf(node)
-        if (!PAGE_FIELDS.includes(fieldType)) return node.children.forEach((child) => add(child, around))
         const format = collectTextSpans(node.children)[0]?.format ?? {}
+        if (!PAGE_FIELDS.includes(fieldType)) {
+          const inside = headerFooterRunsFromInlines(node.children, partPath)
+          const isText = inside.length > 0 && inside.every((run) => run.type === 'text' && !run.controls && !run.field)
+          // A field round pictures and the like can't be told by a run; what it shows stays.
+          if (!isText) return node.children.forEach((child) => add(child, around))
+          const { instruction, locked } = node
+          const field = { instruction: instruction.trim(), ...(locked && { locked }) }
+          runs.push({ type: 'text', text: inlineText(node.children), format, field, ...around })
+          return
+        }
         const isKept = fieldType === 'DATE' && node.instruction.trim() !== ''
         // A number may ask to be written in a way of its own.
         const isWritten = /\\\*\s*(?!MERGEFORMAT|CHARFORMAT)\w/i.test(node.instruction)
@@ -147,7 +156,7 @@ const joinRuns = (runs: Runs, canJoin: (a: HeaderFooterRun, b: HeaderFooterRun) 
   return joined
 }
 
-const isText = (run: HeaderFooterRun) => run.type === undefined || run.type === 'text'
+const isText = (run: HeaderFooterRun) => (run.type === undefined || run.type === 'text') && !run.field
 /** What two texts must share to be one. */
 const looksOf = (run: HeaderFooterRun) =>
   JSON.stringify([('format' in run && run.format) || {}, run.hyperlink, run.controls])

@@ -57,7 +57,10 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
         return runsOf(children, { ...more, hyperlink })
       }
       case 'field':
-        return runsOf(node.children, { ...more, field: { instruction: node.instruction } })
+        return runsOf(node.children, {
+          ...more,
+          field: { instruction: node.instruction, ...(node.locked && { locked: true }) },
+        })
       default: {
         // Tracked changes are found again by whoever takes the text.
         if (isDeletion(node)) return []

@@ -4,6 +4,7 @@ import {
   controlsRound,
   createBlankDocument,
   createParagraph,
+  fieldOfRun,
   type HeaderFooterMarkup,
   type HeaderFooterRun,
   headerFooterRunsFromInlines,
@@ -31,13 +32,15 @@ function inlinesOf(run: HeaderFooterRun, id: string, preview: FieldPreview): Inl
       const children = [{ id: `${id}-result`, type: 'text' as const, text, format }]
       return [{ id, type: 'field', fieldType, instruction, syntax: 'simple', ...(locked && { locked }), children }]
     }
-    default:
-      return run.text
+    default: {
+      const nodes = run.text
         .split('\n')
         .flatMap((line, index): InlineNode[] => [
           ...(index > 0 ? [{ id: `${id}-break-${index}`, type: 'break', breakType: 'line' } as const] : []),
           ...(line ? [{ id: `${id}-line-${index}`, type: 'text', text: line, format: run.format ?? {} } as const] : []),
         ])
+      return run.field ? [fieldOfRun(run.field, `${id}-field`, nodes)] : nodes
+    }
   }
 }
 

@@ -11,10 +11,11 @@ const control = (id: number, properties: string, content: string) =>
 const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
 const list = '<w:dropDownList><w:listItem w:displayText="One" w:value="1"/></w:dropDownList>'
 const box = '<w14:checkbox><w14:checked w14:val="0"/></w14:checkbox>'
+const chapter = `<w:fldSimple w:instr="STYLEREF 1">${words('Intro')}</w:fldSimple>`
 const link = `<w:hyperlink w:anchor="there">${words('link')}</w:hyperlink>`
 
 const header =
-  `<w:p>${words('Client: ')}${control(1, list, words('One'))}${words(' ')}${control(2, box, words('☐'))} ${link}</w:p>` +
+  `<w:p>${words('Client: ')}${control(1, list, words('One'))}${words(' ')}${control(2, box, words('☐'))} ${link}${chapter}</w:p>` +
   control(3, '<w:docPartObj/>', `<w:p>${words('whole')}</w:p><w:p>${words('lines')}</w:p>`) +
   `<w:tbl><w:tr><w:tc><w:p>${control(4, '<w:text/>', words('cell'))}</w:p></w:tc></w:tr></w:tbl><w:p/>`
 const note = `<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${control(5, '<w:date/>', words('today'))}</w:p>`
@@ -92,4 +93,5 @@ test.each<[name: string, command: (document: WordDocument) => DocxCommand, chang
   const saved = new OpenXmlPackage(bytes)
   expect(saved.load('word/header1.xml')).toContain('w:displayText="One"')
   expect(saved.load('word/header1.xml')).toContain('w:anchor="there"')
+  expect(saved.load('word/header1.xml')).toContain('STYLEREF 1')
 })

@@ -56,7 +56,7 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
         add({
           text: text.map((run) => run.text).join(''),
           ...(text[0]?.format && { format: text[0].format }),
-          field: { instruction: node.instruction },
+          field: { instruction: node.instruction, ...(node.locked && { locked: true }) },
           ...around,
         })
         break

@@ -1,6 +1,7 @@
 import { attributeText, declaredPrefixes } from '@/ooxml'
 import {
   controlledNodes,
+  fieldOfRun,
   type FieldNode,
   type HeaderFooter,
   type HeaderFooterMarkup,
@@ -192,7 +193,8 @@ function nodeOf(run: HeaderFooterRun, id: string): InlineNode {
     }
     return field
   }
-  const text: InlineNode = { id, type: 'text', text: run.text, format }
+  const words: InlineNode = { id, type: 'text', text: run.text, format }
+  const text = run.field ? fieldOfRun(run.field, `${id} field`, [words]) : words
   if (!run.hyperlink) return text
   return { id: `${id} link`, type: 'hyperlink', ...run.hyperlink, children: [text] }
 }

@@ -1,5 +1,6 @@
 import {
   controlledNodes,
+  fieldOfRun,
   type InlineNode,
   type ParagraphBlock,
   type RichTextParagraph,
@@ -27,17 +28,7 @@ export function richTextBlocks(
 
 function nodeOf({ text, format = {}, hyperlink, field, revision }: RichTextRun, id: string): InlineNode {
   let node: InlineNode = { id, type: 'text', text, format }
-  if (field) {
-    const fieldType = field.instruction.trim().split(/\s+/)[0]?.toUpperCase() ?? ''
-    node = {
-      id: `${id} field`,
-      type: 'field',
-      fieldType,
-      instruction: field.instruction,
-      syntax: 'complex',
-      children: [node],
-    }
-  }
+  if (field) node = fieldOfRun(field, `${id} field`, [node])
   if (revision) {
     const { id: revisionId, type: changeType, author, date } = revision
     const who = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }

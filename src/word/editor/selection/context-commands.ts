@@ -201,6 +201,15 @@ function checkBoxCommands(editor: DocxEditorController, event: MouseEvent): read
           },
         ]
       : []),
+    ...(kind === 'contentControl'
+      ? [
+          {
+            id: 'check-box-properties',
+            label: tr('docx.checkBox.properties'),
+            run: () => editor.selectContentControl(target.id!, true),
+          },
+        ]
+      : []),
   ]
 }
 

@@ -12,6 +12,7 @@ export const contentControlTexts = /* @__PURE__ */ defineTexts({
   'docx.checkBox.kind.contentControl': ['Check box', '复选框'],
   'docx.checkBox.kind.formField': ['Check box for protected forms', '复选框型窗体域'],
   'docx.checkBox.kind.symbol': ['Check box as a symbol', '复选框符号'],
+  'docx.checkBox.properties': ['Properties…', '属性…'],
   'docx.checkBox.options': ['Options…', '选项…'],
   'docx.checkBox.size': ['Size', '大小'],
   'docx.checkBox.symbol.checked': ['Ticked, it shows', '选中标记'],

@@ -1,5 +1,6 @@
 import {
   controlledNodes,
+  fieldOfRun,
   type InlineNode,
   type NoteSeparator,
   type NoteSeparators,
@@ -52,7 +53,7 @@ function referenceOf({ id: noteId, customMark }: WordNote, kind: NoteKind, id: s
     : { id, type: 'endnoteReference', endnoteId: noteId }
 }
 
-function inlinesOf({ text, format = {}, hyperlink, revision }: RichTextRun, id: string): InlineNode[] {
+function inlinesOf({ text, format = {}, field, hyperlink, revision }: RichTextRun, id: string): InlineNode[] {
   let nodes = text
     .split(/\r?\n/)
     .flatMap((segment, index): InlineNode[] => [
@@ -61,6 +62,7 @@ function inlinesOf({ text, format = {}, hyperlink, revision }: RichTextRun, id: 
         ? [{ id: index > 0 ? `${id}-line-${index}` : id, type: 'text', text: segment, format: { ...format } } as const]
         : []),
     ])
+  if (field) nodes = [fieldOfRun(field, `${id}-field`, nodes)]
   if (hyperlink) nodes = [{ ...hyperlink, id: `${id}-link`, type: 'hyperlink', children: nodes }]
   if (!revision) return nodes
   const { id: revisionId, type: changeType, author, date } = revision

@@ -14,7 +14,7 @@ export interface RunSurroundings {
 export interface RichTextRun extends RunSurroundings {
   readonly text: string
   readonly format?: TextFormat
-  readonly field?: { readonly instruction: string }
+  readonly field?: { readonly instruction: string; readonly locked?: boolean }
   readonly revision?: MarkupRevision
 }
 

@@ -29,7 +29,7 @@ export interface HeaderFooterTextRun extends RunSurroundings {
   readonly type?: 'text'
   readonly text: string
   readonly format?: TextFormat
-  readonly field?: { readonly instruction: string }
+  readonly field?: { readonly instruction: string; readonly locked?: boolean }
   readonly revision?: MarkupRevision
 }
 
@@ -75,9 +75,6 @@ export interface HeaderFooterMarkup {
   readonly lineHeightRule?: LineHeightRule
   /** The runs with their tracked changes. */
   readonly markup?: readonly HeaderFooterRun[]
-  readonly deletedBefore?: boolean
-  readonly deletedAfter?: boolean
-  readonly __emptyRightMarginFrameYTwips?: number
 }
 
 /** A header or footer with its variants for the first and for even pages. */

@@ -149,7 +149,8 @@ describe('headers and footers', () => {
   it('take edited text as runs', () => {
     const nodes = [text('a'), field('TC "x"', 'gone'), field('REF b', 'b'), field('PAGE', '3'), text('c')]
     expect(headerFooterRunsFromInlines(nodes, undefined)).toMatchObject([
-      { type: 'text', text: 'ab' },
+      { type: 'text', text: 'a' },
+      { type: 'text', text: 'b', field: { instruction: 'REF b' } },
       { type: 'field', fieldType: 'PAGE' },
       { type: 'text', text: 'c' },
     ])

@@ -1,6 +1,6 @@
-import type { ContentControl, RichTextParagraph, RunSurroundings, WordNote } from '../records/annotation'
+import type { ContentControl, RichTextParagraph, RichTextRun, RunSurroundings, WordNote } from '../records/annotation'
 import type { WordBlock } from '../records/block'
-import type { GroupNode, InlineNode } from '../records/inline'
+import type { FieldNode, GroupNode, InlineNode } from '../records/inline'
 import type { WordDocument } from '../records/document'
 import type { HeaderFooterMarkup, WordSection } from '../records/section'
 import type { PlainRun } from './marked-runs'
@@ -55,6 +55,16 @@ export function controlledNodes<Run extends RunSurroundings>(
     return nodes
   }
   return group(0, runs.length, 0)
+}
+
+/** The field that a run of text is the result of. */
+export function fieldOfRun(
+  { instruction, locked }: NonNullable<RichTextRun['field']>,
+  id: string,
+  children: readonly InlineNode[],
+): FieldNode {
+  const fieldType = instruction.trim().split(/\s+/)[0]!.toUpperCase()
+  return { id, type: 'field', fieldType, instruction, ...(locked && { locked }), children }
 }
 
 /** The text of runs, without what a pending change deletes. */
