@@ -1,6 +1,6 @@
 import { type AiTransferAdapter, nothingToCapture, type TransferPayload } from '@/core/ai'
 import { htmlToMarkdown } from './html/markdown'
-import { type MarkdownAction, writeBetween } from './model'
+import { type MarkdownAction, splitFrontMatter, writeBetween } from './model'
 import { sanitizeHtml } from './preview/sanitize'
 import { createMarkdownRenderer } from './render/renderer'
 import type { MarkdownEditorSession } from './session/session'
@@ -20,8 +20,14 @@ export function createMarkdownTransferAdapter(session: MarkdownEditorSession): A
     },
     accept: () => [markdownType, 'text/html', 'text/plain'],
     insert(payload) {
-      const { start, end } = session.getSelection()
-      const text = writeBetween(session.getDocument().content, { start, end }, readPayload(payload))
+      const { content } = session.getDocument()
+      const selection = session.getSelection()
+      const markdown = readPayload(payload)
+      // Settings at the top stay what they are only there: what would stand before or in them becomes blocks behind them.
+      const top = splitFrontMatter(content)?.range.end ?? 0
+      const [{ start, end }, written] =
+        selection.end < top ? [{ start: top, end: top }, `${markdown}\n`] : [selection, markdown]
+      const text = writeBetween(content, { start, end }, written)
       const action: MarkdownAction = { type: 'replaceText', range: { start, end }, text }
       session.apply(action, { origin: 'ai' })
       return { inserted: true, characters: text.length }
