@@ -151,15 +151,19 @@ export function stripsClips(direction: string): readonly [string, string] {
   return [polygon(triangle(-OVER).map(place)), polygon(triangle(220 + OVER).map(place))]
 }
 
+/** How far a sector has opened at its first and last edge, in parts of its turn. */
+const FANS = { clockwise: [0, 1], counterclockwise: [0, -1], both: [-0.5, 0.5] } as const
+
 /** Sectors that open like fans, as several frames: a turn has no straight way. */
-export function wheelClips(spokes: number): string[] {
+export function wheelClips(spokes: number, way: keyof typeof FANS = 'clockwise'): string[] {
+  const [first, last] = FANS[way]
   const steps = 12
   const points = 8
   return Array.from({ length: steps + 1 }, (_, step) => {
     const sectors = Array.from({ length: spokes }, (_, spoke): Point[] => [
       [50, 50],
       ...Array.from({ length: points + 1 }, (_, i): Point => {
-        const turn = (spoke + (step / steps) * (i / points)) / spokes
+        const turn = (spoke + (step / steps) * (first + (last - first) * (i / points))) / spokes
         const angle = turn * 2 * Math.PI - Math.PI / 2
         return [50 + 110 * Math.cos(angle), 50 + 110 * Math.sin(angle)]
       }),

@@ -143,7 +143,7 @@ const ENTRANCES: Readonly<Record<AppearingEffect, Entrance>> & Readonly<Record<s
   box: (direction) => clips(shapeClips('box', /in/.test(direction))),
   plus: (direction) => clips(shapeClips('plus', /in/.test(direction))),
   wheel: (direction) => wheelClips(Number(/\d/.exec(direction)?.[0] ?? 1)).map((clipPath) => ({ clipPath })),
-  wedge: () => wheelClips(1).map((clipPath) => ({ clipPath })),
+  wedge: () => wheelClips(1, 'both').map((clipPath) => ({ clipPath })),
   blinds: (direction) => clips(blindsClips(direction, 6)),
   randombar: (direction) => clips(blindsClips(direction, 24)),
   checkerboard: (direction) => clips(checkerboardClips(direction)),

@@ -88,11 +88,14 @@ function framesOf({ type = '', direction, effectAttributes = {}, throughBlack }:
     case 'box':
     case 'zoom':
       return { next: clips(shapeClips('box', way.startsWith('in'))) }
-    case 'wheel':
-    case 'wheelreverse':
     case 'wedge':
-    case 'clock':
-      return { next: wheelClips(Number(effectAttributes.spokes ?? 1) || 1).map((clipPath) => ({ clipPath })) }
+      return { next: wheelClips(1, 'both').map((clipPath) => ({ clipPath })) }
+    case 'wheel':
+    case 'wheelreverse': {
+      const spokes = Number(effectAttributes.spokes ?? 4) || 4
+      const turn = type.toLowerCase() === 'wheel' ? 'clockwise' : 'counterclockwise'
+      return { next: wheelClips(spokes, turn).map((clipPath) => ({ clipPath })) }
+    }
     case 'blinds':
       return { next: clips(blindsClips(orientation, 8)) }
     case 'randombar':
@@ -205,6 +208,11 @@ function morph(
     )
     previous.rendered.elementNode(before.id)?.style.setProperty('visibility', 'hidden')
   }
-  animations.push(previous.rendered.node.animate([{ opacity: 1 }, { opacity: 0 }], timing))
+  // The slide before shines through until the new background has come.
+  const { node } = next.rendered
+  const clear = { backgroundColor: 'transparent' }
+  animations.push(node.animate([clear, clear], timing))
+  const background = node.querySelector(':scope > .qrn-kit-pptx-slide-background')
+  if (background) animations.push(background.animate([{ opacity: 0 }, { opacity: 1 }], timing))
   return animations
 }
