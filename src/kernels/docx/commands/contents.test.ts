@@ -106,6 +106,19 @@ test('an index sorts its entries, and keeps known pages in an update', () => {
   expect(texts(again).slice(1, 6)).toEqual(['A', 'Apple 1', 'P', 'pear 12', 'plum 1'])
 })
 
+test('text behind an index in columns takes the whole width, at the end of the document too', () => {
+  const kernel = openDocument({ body: '<w:p/>' })
+  run(kernel, {
+    type: 'field.insert',
+    at: { blockId: ids(kernel)[0]!, offset: 0 },
+    field: 'indexEntry',
+    indexMain: 'a',
+  })
+  run(kernel, { type: 'index.insert', afterBlockId: ids(kernel)[0]!, columns: 2 })
+  expect(kernel.document.sections.map(({ columnCount }) => columnCount)).toEqual([1, 2, 1])
+  expect(texts(kernel).at(-1)).toBe('')
+})
+
 test('an index in columns has a section of its own, which goes with it', () => {
   const kernel = openDocument({ body: '<w:p/><w:p><w:r><w:t>behind</w:t></w:r></w:p>' })
   const at = { blockId: ids(kernel)[0]!, offset: 0 }

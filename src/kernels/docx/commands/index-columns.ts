@@ -1,4 +1,4 @@
-import { stableStringify, type WordSection } from '@/word/model'
+import { createParagraph, stableStringify, type WordSection } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { listOf } from '../edit/generated-list'
 import { sectionAt } from '../edit/text-width'
@@ -36,7 +36,12 @@ export function setIndexColumns(edit: DocumentEdit, listId: string, columnCount:
   const { selection } = edit
   const { first, last, before, behind } = endsOf(edit, listId)
   const isAtStart = edit.blocks.positionOf(first) === 0
-  const isAtEnd = edit.blocks.positionOf(last) === edit.blocks.length - 1
+  let isAtEnd = edit.blocks.positionOf(last) === edit.blocks.length - 1
+  if (isAtEnd && columnCount > 1) {
+    // Columns of equal height need an end, and whoever types behind the index wants the whole width.
+    edit.appendBlocks([createParagraph(edit.ids.paragraph())])
+    isAtEnd = false
+  }
   const isAlone = (isAtStart || before !== undefined) && (isAtEnd || behind !== undefined)
   if (columnCount === 1 && !isAlone) return
   const type = 'section.insert'
