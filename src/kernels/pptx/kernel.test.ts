@@ -453,6 +453,48 @@ test('text that loses its format shows at once what it inherits, on every level 
   expect(opened.element('text').paragraphs).toEqual(before)
 })
 
+test('a new bullet has the size and font of its text, whatever the master has for bullets that nobody sees', () => {
+  const unseen = '<a:buSzPct val="25000"/><a:buFont typeface="Wingdings"/><a:buNone/>'
+  const deck = Deck.create().rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (text) =>
+      text.replaceAll('<a:buNone/>', '').replace(/(<p:titleStyle><a:lvl1pPr[^>]*>)/, `$1${unseen}`),
+  })
+  const { id: slideId, elements } = deck.model.slides[0]!
+  const elementIds = [elements[0]!.id]
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: elements[0]!.id, text: 'Harbour' },
+    { type: 'updateParagraphStyle', slideId, elementIds, bulletChar: '•' },
+  )
+  for (const one of [deck, deck.saved()]) {
+    const [title] = one.model.slides[0]!.elements
+    const [paragraph] = (title as PptxTextElement).paragraphs
+    expect(paragraph).toMatchObject({ bullet: true, bulletChar: '•' })
+    expect([paragraph!.bulletSize, paragraph!.bulletFontFamily]).toEqual([undefined, undefined])
+  }
+})
+
+test('bullets that come back look as the layout has them, and other marks have the font of the text', () => {
+  const deck = Deck.create().rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (text) =>
+      text.replace(/<a:buFont [^>]*>(?=<a:buChar)/, '<a:buSzPct val="80000"/><a:buFont typeface="Wingdings"/>'),
+  })
+  const { id: slideId } = deck.model.slides[0]!
+  deck.run({ type: 'applySlideLayout', slideId, layout: deck.model.layouts!.find(({ type }) => type === 'obj')!.id })
+  const target = { slideId, elementIds: [deck.element('text').id] }
+  deck.run({ type: 'rewriteSlideText', slideId, elementId: target.elementIds[0]!, text: 'Quay' })
+  const paragraph = (one = deck) => one.element('text').paragraphs[0]!
+  const before = paragraph()
+  expect(before).toMatchObject({ bulletSize: { value: 80 }, bulletFontFamily: 'Wingdings' })
+  deck.run({ type: 'updateParagraphStyle', ...target, bullet: false })
+  deck.run({ type: 'updateParagraphStyle', ...target, bulletChar: before.bulletChar! })
+  expect(paragraph()).toEqual(before)
+  deck.run({ type: 'updateParagraphStyle', ...target, bulletChar: '✓' })
+  for (const one of [deck, deck.saved()]) {
+    const { bulletChar, bulletFontFamily, bulletSize } = paragraph(one)
+    expect([bulletChar, bulletFontFamily, bulletSize?.value]).toEqual(['✓', undefined, 80])
+  }
+})
+
 /** The second slide holds a chart, and an object with the chart's workbook. */
 function deckWithObject(): Deck {
   const deck = Deck.create()

@@ -165,11 +165,28 @@ export function withParagraphStyle(
       fields[name] = style?.[name] ?? (style ? null : levelIndent(name, level, paragraph))
   }
   if (fields.level === 0) fields.level = null
+  if (fields.bullet === true && !fields.bulletChar && !fields.autoNumber && !paragraph.bullet) fields.bulletChar = '•'
   if (fields.bulletChar || fields.autoNumber) {
     for (const name of BULLET_FIELDS) if (!(name in fields)) fields[name] = null
     fields.bullet = true
+    const usual = inherited(Number(fields.level ?? paragraph.level ?? 0))
     // A mark needs room.
-    if (!paragraph.marginLeft && fields.marginLeft === undefined) Object.assign(fields, { marginLeft: 30, indent: -30 })
+    if (!paragraph.marginLeft && fields.marginLeft === undefined) {
+      const { marginLeft = 30, indent = -30 } = usual?.bullet && usual.marginLeft ? usual : {}
+      Object.assign(fields, { marginLeft, indent })
+    }
+    // Lists of a layout have marks of one look.
+    if (!paragraph.bullet && usual?.bullet) {
+      const { bulletSize, bulletColor, bulletFontFamily, themeRefs } = usual
+      Object.assign(fields, {
+        bulletSize,
+        bulletColor: themeRefs?.bulletColor ?? bulletColor,
+        bulletFontFamily,
+        ...fields,
+      })
+    }
+    // In symbol fonts letters are other marks.
+    if (fields.bulletChar !== usual?.bulletChar && !('bulletFontFamily' in given)) fields.bulletFontFamily = null
   }
   if (fields.bullet === false || fields.bullet === null) {
     for (const name of BULLET_FIELDS) fields[name] = null
@@ -177,8 +194,6 @@ export function withParagraphStyle(
       const left = (paragraph.marginLeft ?? 0) + (paragraph.indent ?? 0)
       Object.assign(fields, { marginLeft: left > 0 ? left : null, indent: null })
     }
-  } else if (fields.bullet === true && !fields.bulletChar && !fields.autoNumber && !paragraph.bullet) {
-    Object.assign(fields, { bulletChar: '•', ...(!paragraph.marginLeft && { marginLeft: 30, indent: -30 }) })
   }
   for (const [name, value] of Object.entries(fields)) {
     if (value === false || value === 0 || (Array.isArray(value) && value.length === 0)) fields[name] = null

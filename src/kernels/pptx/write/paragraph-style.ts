@@ -31,7 +31,8 @@ export function writeParagraphStyle(
   inherited: PptxParagraphStyle,
   part: PartWriter,
 ): void {
-  const now = shownParagraphStyle(readParagraphStyle(node, inherited, part.scope))
+  const written = readParagraphStyle(node, inherited, part.scope)
+  const now = shownParagraphStyle(written)
   const below = shownParagraphStyle(inherited)
   for (const { field, attribute, write, off } of PARAGRAPH_ATTRIBUTES) {
     const value = wanted[field]
@@ -56,27 +57,30 @@ export function writeParagraphStyle(
     if (markup) node.insert(fragment(markup))
   }
   if (wanted.bullet) {
+    // What lines without bullets have for them shows as soon as they get one.
     const { bulletColor, bulletFontFamily, bulletSize, themeRefs } = wanted
     put(
-      now.bulletColor === bulletColor && now.themeRefs?.bulletColor === themeRefs?.bulletColor,
+      written.bulletColor === bulletColor && written.themeRefs?.bulletColor === themeRefs?.bulletColor,
       ['a:buClr', 'a:buClrTx'],
       bulletColor
         ? `<a:buClr>${colorXml(bulletColor, themeRefs?.bulletColor)}</a:buClr>`
-        : below.bulletColor && '<a:buClrTx/>',
+        : inherited.bulletColor && '<a:buClrTx/>',
     )
     put(
-      now.bulletFontFamily === bulletFontFamily,
+      written.bulletFontFamily === bulletFontFamily,
       ['a:buFont', 'a:buFontTx'],
-      bulletFontFamily ? tag('a:buFont', { typeface: bulletFontFamily }) : below.bulletFontFamily && '<a:buFontTx/>',
+      bulletFontFamily
+        ? tag('a:buFont', { typeface: bulletFontFamily })
+        : inherited.bulletFontFamily && '<a:buFontTx/>',
     )
     put(
-      isEqual(now.bulletSize, bulletSize),
+      isEqual(written.bulletSize, bulletSize),
       ['a:buSzTx', 'a:buSzPct', 'a:buSzPts'],
       bulletSize
         ? bulletSize.unit === 'pt'
           ? tag('a:buSzPts', { val: Math.round(bulletSize.value * 100) })
           : tag('a:buSzPct', { val: Math.round(bulletSize.value * 1000) })
-        : below.bulletSize && '<a:buSzTx/>',
+        : inherited.bulletSize && '<a:buSzTx/>',
     )
   }
   if (!isEqual(now.tabStops, wanted.tabStops)) {
