@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { drawingmlDiagramModelId } from '../model/model-id'
 import { drawingmlDiagramSemanticTree } from '../model/outline'
+import { diagramPainter } from '../style/paint'
 import { createDrawingmlSmartArt } from './create'
 import { drawingmlSmartArtNodeFormat } from './node-format'
 import { applyDrawingmlSmartArtOperation, type SmartArtOperation } from './operation'
@@ -93,6 +94,17 @@ test('colours and sizes of a node are checked', () => {
   )
   expect(() => drawingmlSmartArtNodeFormat({ fontSize: 0 })).toThrow('from 1 to 2184')
   expect(() => drawingmlSmartArtNodeFormat({ bold: undefined })).toThrow('SmartArt node format sets no property.')
+})
+
+test('colours chosen for texts and lines win over those of the scheme', () => {
+  const schemeColors = { accent1: '112233', lt1: 'FFFFFF', tx1: '000000' }
+  const made = createDrawingmlSmartArt('x', { layout: 'orgChart1' }, { schemeColors })
+  const patch = { textColor: 'FFEEDD', connectionColor: '00FF00' }
+  const operation = { type: 'appearance.patch', appearance: patch } as const
+  const { appearance } = applyDrawingmlSmartArtOperation('x', made, operation)
+  expect(diagramPainter(appearance, new Map()).connection()).toBe('00FF00')
+  // What stands on the page itself stays dark.
+  expect(appearance.styleTextFills).toMatchObject({ node1: ['FFEEDD'], revTx: ['000000'] })
 })
 
 test('ids are numbers or GUIDs', () => {

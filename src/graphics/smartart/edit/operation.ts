@@ -5,8 +5,9 @@ import type { DrawingmlDiagramData, DrawingmlDiagramNode, HierarchyBranch } from
 import { drawingmlDiagramVisualNodes } from '../model/outline'
 import { drawingmlDiagramModelId } from '../model/model-id'
 import { contentConnections } from '../model/structure'
-import type { DrawingmlSmartArtAppearance } from '../style/appearance'
+import type { DrawingmlSmartArtAppearance, StyleColors } from '../style/appearance'
 import type { DrawingmlColorOptions } from '../style/color-element'
+import { luminance } from '../style/paint'
 import {
   assertDrawingmlSmartArtDefinitionIds,
   builtInColors,
@@ -218,6 +219,24 @@ const COLOR_FIELDS = [
   'transparency',
 ]
 
+/** The colours of texts and connecting lines that a scheme has for each label give way to one that was chosen for all. */
+function chosenColors(
+  { styleTextFills = {}, styleLines = {} }: DrawingmlSmartArtAppearance,
+  { textColor, connectionColor }: DrawingmlSmartArtAppearance,
+): Pick<DrawingmlSmartArtAppearance, 'styleTextFills' | 'styleLines'> | undefined {
+  if (textColor === undefined && connectionColor === undefined) return undefined
+  const inColor = (colors: StyleColors, color: string | undefined, isMeant: (label: string) => boolean) =>
+    color === undefined
+      ? colors
+      : Object.fromEntries(Object.entries(colors).map(([label, own]) => [label, isMeant(label) ? [color] : own]))
+  // Light letters can't be read on the page.
+  const isLight = textColor !== undefined && luminance(textColor) > 0.6
+  return {
+    styleTextFills: inColor(styleTextFills, textColor, (label) => !isLight || !/^(?:revTx|\w*Trans1D)/.test(label)),
+    styleLines: inColor(styleLines, connectionColor, (label) => /Trans1D/.test(label)),
+  }
+}
+
 function patchAppearance(
   old: DrawingmlSmartArtAppearance,
   patch: DrawingmlSmartArtAppearance,
@@ -227,12 +246,14 @@ function patchAppearance(
   const { colorDefinitionId: colors, quickStyleDefinitionId: style } = patch
   if (!colors && !style) {
     const isRecoloured = patch.colors !== undefined
+    const chosen = chosenColors(old, patch)
     const isRestyled = [patch.variant, patch.fillMode, patch.effect].some((value) => value !== undefined)
     const gone = [
-      ...(isRecoloured ? ['colorDefinitionId', 'styleFills', 'rangeLabels'] : []),
+      ...(isRecoloured ? ['styleFills', 'rangeLabels'] : []),
+      ...(isRecoloured || chosen ? ['colorDefinitionId'] : []),
       ...(isRestyled ? ['quickStyleDefinitionId'] : []),
     ]
-    return { ...without(old, gone), ...patch }
+    return { ...without(old, gone), ...chosen, ...patch }
   }
   const restyled = style ? { ...without(old, STYLE_FIELDS), ...builtInQuickStyle(style, options) } : old
   return colors ? { ...without(restyled, COLOR_FIELDS), ...builtInColors(colors, options) } : restyled

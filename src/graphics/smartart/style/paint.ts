@@ -113,13 +113,16 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
         authored || isSheer
           ? undefined
           : normalizeDiagramColor(pick(styleTextFills, name, colorIndex) ?? appearance.textColor)
-      const isLegible = wanted && Math.abs(luminance(wanted) - luminance(ground)) > 0.25
+      // What somebody chose may be closer to the ground than a scheme's colour.
+      const least = appearance.colorDefinitionId ? 0.25 : 0.1
+      const isLegible = wanted && Math.abs(luminance(wanted) - luminance(ground)) > least
       return isLegible ? wanted : luminance(ground) > (isSheer ? 0.3 : 0.45) ? dark : 'FFFFFF'
     },
   }
 }
 
-function luminance(color: string): number {
+/** From 0 for black to 1 for white. */
+export function luminance(color: string): number {
   const [r, g, b] = [0, 2, 4].map((at) => (parseInt(color.slice(at, at + 2), 16) / 255) ** 2.2)
   return 0.2126 * r! + 0.7152 * g! + 0.0722 * b!
 }
