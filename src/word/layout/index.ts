@@ -61,7 +61,7 @@ export { borderWidthPx, parseCssBorder, type ResolvedTableBorders, resolveTableB
 export { cellMarginPx } from './tables/cell-margins'
 export { tableColumnBounds } from './tables/content-bounds'
 export { resolveTableGeometry, type TableGeometry } from './tables/geometry'
-export { estimateBlockHeight, isVertical, tableRowHeights } from './tables/row-heights'
+export { estimateBlockHeight, hiddenMarksPadding, isVertical, tableRowHeights } from './tables/row-heights'
 export { sourceRow } from './tables/source-row'
 export { currentFontEpoch } from './measure/measurement-state'
 export { measuringContext } from './measure/text-width'

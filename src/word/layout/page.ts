@@ -105,8 +105,6 @@ export interface LayoutPage {
   readonly sectionBands?: readonly SectionBand[]
   readonly columnFrames?: readonly ColumnFrame[]
   readonly headerFooterVariants: { readonly header: HeaderFooterVariant; readonly footer: HeaderFooterVariant }
-  /** How many lines are shown of a footer that flows. */
-  readonly footerFlowLineCount?: number
   readonly footnotes?: readonly PlacedFootnote[]
   readonly footnoteHeightPx?: number
   /** The page begins with notes of the page before it. */

@@ -40,15 +40,11 @@ export interface LayoutKeys {
   readonly __layoutParagraphContinues?: boolean
   /** Of the page breaks where an empty piece stands, how many come before it. */
   readonly __layoutBreaksBefore?: number
-  readonly __layoutOmitsParagraphMark?: boolean
-  readonly __layoutStartsAfterSoftLineBreak?: boolean
 
   /** Id of the joined paragraph that the piece belongs to: neighbours with the same id are drawn as one. */
   readonly __layoutInlineParagraphRun?: string
-  readonly __layoutInlineParagraphFirstLineInsetPx?: number
   /** Not the beginning of its joined paragraph: no first-line indent. */
   readonly __layoutInlineParagraphContinuation?: boolean
-  readonly __layoutSuppressNumbering?: boolean
 
   /** Objects of the paragraph have text at both sides; these are the parts of the lines beside any such object. */
   readonly __layoutLineParts?: readonly LinePart[]
@@ -56,19 +52,12 @@ export interface LayoutKeys {
   /** What stands beside a paragraph or table at a place of the page. */
   readonly __layoutPageExclusions?: readonly Exclusion[]
 
-  /** Widths that a nested table must use. */
-  readonly __layoutColumnWidths?: readonly number[]
-  readonly __layoutTablePercentageBasePx?: number
-  readonly __layoutLegacyTableOuterMarginsPx?: number
-  readonly __layoutTableHorizontalGapPx?: number
   /** What the table's style gives to its cells. */
   readonly __layoutTableCellMargins?: unknown
   readonly __layoutTableFontSizePt?: number
   readonly __layoutTableTextFormat?: TextFormat
   readonly __layoutTableParagraphFormat?: ParagraphFormat
 
-  /** Room above a table that passes below a frame of the header. */
-  readonly __layoutHeaderFrameClearancePx?: number
   /** On a table that floats beside text: the room above it, the text beside its top, its side and offset. */
   readonly __layoutPageTableClearancePx?: number
   readonly __layoutPageTableFloatSide?: Exclusion['side']

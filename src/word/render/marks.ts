@@ -97,7 +97,6 @@ export const wordAttributes = {
 export const wordProperties = {
   zoom: '--qrn-kit-docx-word-zoom',
   pageHeight: '--qrn-kit-docx-word-page-height',
-  headerInset: '--qrn-kit-docx-word-header-inset',
   footerInset: '--qrn-kit-docx-word-footer-inset',
   contentLeft: '--qrn-kit-docx-word-content-left',
   contentRight: '--qrn-kit-docx-word-content-right',

@@ -99,19 +99,12 @@ export function pieceWith(
 ): LayoutPiece<ParagraphBlock> {
   const offset = paragraph.__layoutStartOffset ?? 0
   const isContinuation = start > 0 || paragraph.__layoutContinuation === true
-  const isMarkDeleted = continues && paragraph.markRevision?.type === 'delete'
-  const startsLine = start > 0 ? startsAfterLineBreak(paragraph, start) : paragraph.__layoutStartsAfterSoftLineBreak
   const keys: LayoutKeys = {
     __layoutStartOffset: offset + start,
     __layoutEndOffset: offset + end,
     ...((continues || paragraph.__layoutParagraphContinues) && { __layoutParagraphContinues: true }),
-    ...((isMarkDeleted || paragraph.__layoutOmitsParagraphMark) && { __layoutOmitsParagraphMark: true }),
     ...(isContinuation && { __layoutContinuation: true }),
-    ...(startsLine && { __layoutStartsAfterSoftLineBreak: true }),
   }
   const spacing = { ...(start > 0 && { spaceBeforePt: 0 }), ...(continues && { spaceAfterPt: 0 }) }
   return { ...paragraph, children, format: mergeParagraphSpacing(paragraph.format, spacing), ...keys }
 }
-
-const startsAfterLineBreak = ({ children }: ParagraphBlock, start: number): boolean =>
-  inlineOffsetText(children, 'final').charAt(start - 1) === '\n'

@@ -73,8 +73,4 @@ test('the highest font of a range gives its line the height', () => {
   }
   expect(height(0, 5)).toBeCloseTo(12 * 1.1499 * (4 / 3), 0)
   expect(height(0, 12)).toBeCloseTo(24 * 1.1499 * (4 / 3), 0)
-  expect([one.fixedPitchAt(0), measurer([piece('code', { fontFamily: 'Cousine' })]).fixedPitchAt(1)]).toEqual([
-    false,
-    true,
-  ])
 })

@@ -19,8 +19,6 @@ export interface RunMeasurerOptions {
   readonly isGeneratedList?: boolean
   /** Sorted by offset. */
   readonly spacing?: readonly SpacingAdvance[]
-  /** How a space at the start of a run is measured that follows an ideograph. */
-  readonly leadingSpace?: 'automatic' | 'separate' | 'paired'
 }
 
 let fontScale = 1
@@ -74,7 +72,6 @@ export function createRunMeasurer(
 
 export class RunMeasurer {
   private readonly widths = new Map<string, number>()
-  private readonly pitches = new Map<string, boolean>()
 
   constructor(
     private readonly context: CanvasRenderingContext2D,
@@ -148,7 +145,7 @@ export class RunMeasurer {
     if (this.words.has(span)) return this.words.get(span)
     const isPlain =
       span.displayText === undefined &&
-      !(span.uppercase || span.characterScale || span.leadingSpaceAfterHan || this.options.isGeneratedList) &&
+      !(span.uppercase || span.characterScale || this.options.isGeneratedList) &&
       (span.kerning === 'none' || this.isKernedAlike(span))
     const words = isPlain ? new WordWidths(span.text, this.fontOf(span), this.isCompressed) : undefined
     this.words.set(span, words)
@@ -197,20 +194,14 @@ export class RunMeasurer {
   private spanWidth(span: RunSpan, text: string): number {
     const font = this.scaledFont(span)
     const spacing = span.characterSpacingPt * PX_PER_PT * this.scale
-    const measure = (part: string, letterSpacing = spacing, rendering?: 'optimizeLegibility') =>
-      cachedTextWidth(this.context, font, span.kerning, part, this.state, letterSpacing, rendering) / this.scale
+    const measure = (part: string, letterSpacing = spacing) =>
+      cachedTextWidth(this.context, font, span.kerning, part, this.state, letterSpacing) / this.scale
     const { characterScale } = span
     if (characterScale) {
       return segmentCjkText(text).reduce((width, unit) => {
         const factor = /^[\t\r\n]+$/.test(unit) ? 1 : characterScale
         return width + measure(unit, spacing / factor) * factor
       }, 0)
-    }
-    const { leadingSpace = 'automatic', isGeneratedList } = this.options
-    if (span.leadingSpaceAfterHan && text.startsWith(' ') && !isGeneratedList) {
-      if (leadingSpace === 'separate') return measure(' ') + measure(text.slice(1))
-      if (leadingSpace === 'paired' && text.length === span.text.length)
-        return measure(text, spacing, 'optimizeLegibility')
     }
     return measure(text)
   }
@@ -221,21 +212,6 @@ export class RunMeasurer {
     const own = correct(text)
     const touches = before && before.span.end === span.start && this.scaledFont(before.span) === font
     return (own + (touches ? correct(before.text, text) - correct(before.text) - own : 0)) / this.scale
-  }
-
-  fixedPitchAt(offset: number): boolean {
-    const span = this.spans[this.indexAt(offset)]
-    if (!span) return false
-    const font = this.scaledFont(span)
-    let isFixed = this.pitches.get(font)
-    if (isFixed === undefined) {
-      const [space = 0, ...others] = [' ', 'i', 'W'].map((letter) =>
-        cachedTextWidth(this.context, font, 'none', letter, this.state),
-      )
-      isFixed = space > 0 && others.every((width) => Math.abs(width - space) < 0.01)
-      this.pitches.set(font, isFixed)
-    }
-    return isFixed
   }
 
   /** The room that the letters from one offset to another take in their line; nothing where there are none. */

@@ -23,7 +23,6 @@ export interface RunSpan {
   readonly kerning: 'normal' | 'none'
   readonly characterSpacingPt: number
   readonly characterScale?: number
-  readonly leadingSpaceAfterHan: boolean
   /** CSS fonts: of the letters, and of their widths where another one gives these. */
   readonly font: string
   readonly widthFont?: string
@@ -84,11 +83,6 @@ function pieceSpans(piece: MeasurePiece, start: number, paragraph: TextFormat, i
       kerning: kerningMode(format, paragraph),
       characterSpacingPt: spacing,
       ...(scale && { characterScale: scale }),
-      leadingSpaceAfterHan:
-        piece.leadingSpaceAfterHan === true &&
-        script.text === piece.text &&
-        kerningMode(format, paragraph) === 'normal' &&
-        !(spacing || scale || baseline || isShifted || isSmallCaps || isAllCaps),
       font: cssFont(style, glyphSize, stack),
       ...(own && { widthFont: cssFont(style, glyphSize, own) }),
       ...(pick('language') && { language: pick('language')! }),

@@ -1,7 +1,6 @@
 import type { MeasurementState } from './measurement-state'
 
 type Kerning = 'normal' | 'none'
-type Rendering = 'auto' | 'optimizeLegibility'
 
 let shared: CanvasRenderingContext2D | null | undefined
 
@@ -59,22 +58,13 @@ export function cachedTextWidth(
   text: string,
   state: MeasurementState,
   spacing = 0,
-  rendering: Rendering = 'auto',
 ): number {
-  const key = [font, kerning, rendering, spacing, text].join('\0')
+  const key = [font, kerning, spacing, text].join('\0')
   const known = state.widths.get(key)
   if (known !== undefined) return known
   context.font = font
   context.fontKerning = kerning
-  const previous = context.textRendering
-  const changes = previous !== undefined && previous !== rendering
-  if (changes) context.textRendering = rendering
-  let width: number
-  try {
-    width = measureTextWithSpacing(context, text, spacing)
-  } finally {
-    if (changes) context.textRendering = previous
-  }
+  const width = measureTextWithSpacing(context, text, spacing)
   if (key.length > LONGEST_KEY) return width
   for (const oldest of state.widths.keys()) {
     if (state.widths.size < MOST_WIDTHS && state.widthCharacters + key.length <= MOST_CHARACTERS) break

@@ -53,7 +53,6 @@ const placesOf = (page: LayoutPage): string =>
     page.columnFrames,
     page.sectionBands?.map(({ frames, columns, top, height }) => [frames, columns, top, height]),
     page.headerFooterVariants,
-    page.footerFlowLineCount,
     page.footnoteHeightPx,
     page.footnoteCarry,
   ])

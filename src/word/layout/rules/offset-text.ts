@@ -1,14 +1,12 @@
 import {
   type BreakNode,
   childrenOf,
-  type EquationNode,
   type InlineNode,
   inlineText,
   isHiddenHyperlinkField,
   isTcField,
   OBJECT_CHARACTER,
   type ParagraphBlock,
-  type PictureNode,
   resolveRunTextFormat,
   revisionChildrenForView,
   splitInlines,
@@ -66,22 +64,15 @@ export interface MeasurePiece {
   readonly text: string
   readonly format: TextFormat
   readonly inheritsParagraphTracking?: boolean
-  readonly leadingSpaceAfterHan?: boolean
-  readonly eastAsianLiteralBullet?: boolean
-  /** What a symbol font shows, the family that gives the line its height, and the run as it was written. */
+  /** What a symbol font shows, and the family that gives the line its height. */
   readonly symbolText?: string
   readonly symbolLineFamily?: string
-  readonly authoredSymbol?: { readonly format: TextFormat; readonly sourceType?: string }
   readonly noteReference?: boolean
   readonly noteLabel?: string
   readonly picture?: boolean
-  readonly pictureNode?: PictureNode
-  readonly mathNode?: EquationNode
   /** The size of the small letters above it that say how it is read. */
   readonly guideSizePt?: number
 }
-
-const endsInHan = /\p{Script=Han}$/u
 
 export function flattenMeasurePieces(
   inlines: readonly InlineNode[],
@@ -89,7 +80,7 @@ export function flattenMeasurePieces(
   styles: readonly WordStyle[],
   base?: TextFormat,
 ): MeasurePiece[] {
-  return inlines.flatMap((node, index): MeasurePiece[] => {
+  return inlines.flatMap((node): MeasurePiece[] => {
     if (node.type === 'revision') {
       return flattenMeasurePieces(revisionChildrenForView(node, view), view, styles, base)
     }
@@ -102,32 +93,24 @@ export function flattenMeasurePieces(
       return pieces.map((piece) => ({ ...piece, format: { ...piece.format, hidden: true } }))
     }
     const text = inlineText([node])
-    if (node.type === 'text') return textPieces(node, inlines[index - 1], styles, base)
+    if (node.type === 'text') return textPieces(node, styles, base)
     if (node.type === 'footnoteReference') return [{ text, format: {}, noteReference: true }]
     if (node.type === 'endnoteReference') {
       const noteLabel = layoutSettings().endnoteLabels?.get(node.endnoteId) ?? OBJECT_CHARACTER
       return [{ text, format: {}, noteReference: true, noteLabel }]
     }
     if (node.type === 'inlinePicture') {
-      return [{ text, format: { hidden: node.runHidden === true }, picture: true, pictureNode: node }]
+      return [{ text, format: { hidden: node.runHidden === true }, picture: true }]
     }
-    return [{ text, format: {}, ...(node.type === 'math' && !node.display && { mathNode: node }) }]
+    return [{ text, format: {} }]
   })
 }
 
-function textPieces(
-  node: TextNode,
-  before: InlineNode | undefined,
-  styles: readonly WordStyle[],
-  base: TextFormat | undefined,
-): MeasurePiece[] {
+function textPieces(node: TextNode, styles: readonly WordStyle[], base: TextFormat | undefined): MeasurePiece[] {
   const format = resolveRunTextFormat(styles, node.format, base)
-  const followsHan = before?.type === 'text' && endsInHan.test(before.text) && node.text.startsWith(' ')
   const symbols = splitSymbolRuns(node, format)
   if (!symbols) {
-    return [
-      { text: node.text, format, inheritsParagraphTracking: true, ...(followsHan && { leadingSpaceAfterHan: true }) },
-    ]
+    return [{ text: node.text, format, inheritsParagraphTracking: true }]
   }
   return symbols.map(({ source, symbol }) => ({
     text: source,
@@ -136,7 +119,6 @@ function textPieces(
     ...(symbol && {
       symbolText: symbol.text,
       symbolLineFamily: symbol.sourceFamily,
-      authoredSymbol: { format, ...(node.sourceType && { sourceType: node.sourceType }) },
     }),
   }))
 }

@@ -67,18 +67,11 @@ export interface ResolvedTableBorders {
   /** The lines beside each cell, as wide as the widest cell on them has them. Only where borders collapse. */
   readonly columnBorders?: ReadonlyMap<string, Pick<SideWidths, 'left' | 'right'>>
   readonly boundaries: readonly number[]
-  readonly rowTopStrokes: readonly number[]
-  readonly rowBottomStrokes: readonly number[]
   readonly rowIndices: ReadonlyMap<string, number>
   readonly showHiddenText: boolean
   /** Between rows whose borders are separate. */
   readonly rowSpacing: number
-  /** What the outer borders add to the columns. */
-  readonly outerColumnBorders: number
-  readonly wordOuterColumnTwips?: number
   readonly separate: boolean
-  /** A piece of the table that ends with a page needs a line there. */
-  readonly hasFragmentBottomBorder: boolean
 }
 
 type Side = keyof SideWidths
@@ -111,14 +104,12 @@ function resolve(table: TableBlock): ResolvedTableBorders {
   for (const row of table.rows) lineAbove.push((lineAbove.at(-1) ?? 0) + (isRowSeen(row) ? 1 : 0))
 
   const columnCount = Math.max(1, table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
-  const zeros = () => seen.concat(seen.slice(0, 1)).map(() => 0)
-  const [boundaries, rowTopStrokes, rowBottomStrokes] = [zeros(), zeros(), zeros()]
+  const boundaries = seen.concat(seen.slice(0, 1)).map(() => 0)
   const cells = new Map<string, SideWidths>()
   const claims: { id: string; first: number; last: number; start: number; end: number; left: number; right: number }[] =
     []
   const nilLines = new Set<number>()
   const spanned: [first: number, last: number][] = []
-  const outer = { left: 0, right: 0 }
 
   for (const { cell, rowIndex, rowEndIndex, columnStart, columnEnd } of tableCellGrid(table)) {
     if (!isRowSeen(table.rows[rowIndex]!)) continue
@@ -155,7 +146,6 @@ function resolve(table: TableBlock): ResolvedTableBorders {
       if (side === 'left' || side === 'right') {
         const isHidden = !isNone && !border && /\bhidden\b/.test(`${sideCss} ${styled[`border-${side}-style`]}`)
         sideClaims[side] = isHidden ? HIDDEN : widths[side]
-        if (isOuter[side]) outer[side] = Math.max(outer[side], widths[side])
       }
       if (own?.style === 'none' && side === 'top') nilLines.add(first)
       if (own?.style === 'none' && side === 'bottom') nilLines.add(last + 1)
@@ -163,8 +153,6 @@ function resolve(table: TableBlock): ResolvedTableBorders {
     cells.set(cell.id, widths)
     claims.push({ id: cell.id, first, last, start: columnStart, end: columnEnd + 1, ...sideClaims })
     if (last > first) spanned.push([first, last])
-    raise(rowTopStrokes, first, widths.top)
-    raise(rowBottomStrokes, last + 1, widths.bottom)
     raise(boundaries, first, widths.top)
     raise(boundaries, last + 1, widths.bottom)
   }
@@ -181,28 +169,16 @@ function resolve(table: TableBlock): ResolvedTableBorders {
     cells,
     ...(!separate && { columnBorders: hasLines ? sharedColumnLines(claims) : new Map() }),
     boundaries,
-    rowTopStrokes,
-    rowBottomStrokes,
     rowIndices,
     showHiddenText: isHiddenTextShown(),
     rowSpacing: separate ? Math.max(0, cssLengthPx(spacing[1] ?? spacing[0])) : 0,
-    outerColumnBorders: separate ? 0 : (outer.left + outer.right) / 2,
-    ...(!separate && { wordOuterColumnTwips: halfTwips(outer.left) + halfTwips(outer.right) }),
     separate,
-    hasFragmentBottomBorder:
-      borderWidthPx(table.borders?.bottom) > 0 ||
-      borderWidthPx(parseCssBorder(css('border-bottom') ?? css('border'))) > 0 ||
-      (!table.borders?.bottom && borderWidthPx(parseCssBorder(style?.cellCss?.['border-bottom'])) > 0) ||
-      ['outside', 'all'].includes(table.borderPreset ?? '') ||
-      !!(style?.regions?.length || style?.cornerRegions?.length),
   }
 }
 
 const raise = (widths: number[], index: number, width: number) => {
   widths[index] = Math.max(widths[index] ?? 0, width)
 }
-
-const halfTwips = (width: number) => Math.ceil(Math.round(30 * width) / 4)
 
 function tableBorder({ borders }: TableBlock, side: Side, isOuter: boolean): CellBorder | undefined {
   if (isOuter) return borders?.[side]

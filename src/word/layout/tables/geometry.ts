@@ -6,6 +6,7 @@ import type { LayoutPiece } from '../piece'
 import { isPercentage, lengthPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
+import { isRowSeen, resolveTableBorders } from './borders'
 import { cellMarginPx } from './cell-margins'
 import { autofitColumnWidths, hasOwnWidth, isContentSized, isFixedLayout, tableColumnWidths } from './column-widths'
 import { gridColumnCount, tableColumnBounds } from './content-bounds'
@@ -45,7 +46,7 @@ export function resolveTableGeometry(
   styles: readonly WordStyle[] = [],
 ): TableGeometry {
   const source = sourceOf(table)
-  if (source !== table && source.type === 'table' && !table.__layoutColumnWidths) {
+  if (source !== table && source.type === 'table') {
     return resolveTableGeometry(source, available, styles)
   }
   const key = [available, styles, layoutSettings(), currentFontEpoch(), currentFontScale(), isHiddenTextShown()]
@@ -56,19 +57,7 @@ export function resolveTableGeometry(
   return geometry
 }
 
-function resolve(table: LayoutPiece<TableBlock>, available: number, styles: readonly WordStyle[]): TableGeometry {
-  const decided = table.__layoutColumnWidths
-  const count = gridColumnCount(table)
-  if (decided?.length === count) {
-    const gap = table.__layoutTableHorizontalGapPx
-    return {
-      tableWidth: sum(decided) + (count + 1) * (gap ?? 0),
-      columnWidths: decided,
-      cellWidths: cellWidthsFromColumns(table, decided, gap),
-      layoutColumnWidths: decided,
-      ...(gap !== undefined && { horizontalGapPx: gap }),
-    }
-  }
+function resolve(table: TableBlock, available: number, styles: readonly WordStyle[]): TableGeometry {
   return htmlTable(table, available, styles) ?? wordTable(table, available, styles)
 }
 
@@ -105,7 +94,7 @@ function htmlTable(table: TableBlock, available: number, styles: readonly WordSt
   }
 }
 
-function wordTable(table: LayoutPiece<TableBlock>, available: number, styles: readonly WordStyle[]): TableGeometry {
+function wordTable(table: TableBlock, available: number, styles: readonly WordStyle[]): TableGeometry {
   const { columns = [] } = table
   const width = table.width ?? table.style?.width
   const isAuto = !hasOwnWidth(width)
@@ -121,6 +110,8 @@ function wordTable(table: LayoutPiece<TableBlock>, available: number, styles: re
   const fitted =
     !contentSized || table.autoFit === 'window' ? autofitColumnWidths(table, tableWidth, styles) : undefined
   const widths = fitted ?? tableColumnWidths(table, tableWidth, styles)
+  const separated = apart(table, widths, tableWidth)
+  if (separated) return separated
   const isOwn = contentSized || fitted || oversized || isShare || (isFixedLayout(table) && gridWidth > 0)
   return {
     tableWidth,
@@ -130,11 +121,33 @@ function wordTable(table: LayoutPiece<TableBlock>, available: number, styles: re
   }
 }
 
-/** What a table's share of the width is taken of. Word 2010 let the outer cells reach into the margins. */
-function percentageBase(table: LayoutPiece<TableBlock>, available: number): number {
-  if (layoutSettings().compatibilityMode === 14) {
-    const own = cellMarginPx(undefined, table, 'left', 0) + cellMarginPx(undefined, table, 'right', 0)
-    return available + (table.__layoutLegacyTableOuterMarginsPx ?? own)
+/** The same width with room between the cells, of which each keeps some free at all sides. */
+function apart(table: TableBlock, widths: readonly number[], tableWidth: number): TableGeometry | undefined {
+  const { separate, rowSpacing } = resolveTableBorders(table)
+  const gap = 2 * rowSpacing
+  const room = tableWidth - (widths.length + 1) * gap
+  if (!separate || gap === 0 || room <= 0) return undefined
+  const columns = widths.map((width) => (width * room) / sum(widths))
+  return {
+    tableWidth,
+    columnWidths: columns,
+    cellWidths: cellWidthsFromColumns(table, columns, gap),
+    layoutColumnWidths: columns,
+    horizontalGapPx: gap,
   }
-  return table.__layoutTablePercentageBasePx ?? available
+}
+
+/** What a table's share of the width is taken of. Word 2010 let the outer cells reach into the margins. */
+function percentageBase(table: TableBlock, available: number): number {
+  if (layoutSettings().compatibilityMode !== 14) return available
+  const count = gridColumnCount(table)
+  const seen = tableCellGrid(table).filter(({ rowIndex }) => isRowSeen(table.rows[rowIndex]!))
+  const outer = (side: 'left' | 'right') => {
+    const cells = seen.filter(({ columnStart, columnEnd }) =>
+      side === 'left' ? !columnStart : columnEnd === count - 1,
+    )
+    const margins = cells.map(({ cell }) => cellMarginPx(cell, table, side, 0))
+    return margins.length > 0 ? Math.max(...margins) : cellMarginPx(undefined, table, side, 0)
+  }
+  return available + outer('left') + outer('right')
 }

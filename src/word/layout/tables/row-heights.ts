@@ -122,6 +122,16 @@ function growSpannedRows(table: TableBlock, geometry: TableGeometry, context: Fl
   }
 }
 
+/** The margins of cells whose end marks take no room stand beside the height that their row asks for. */
+export function hiddenMarksPadding(row: TableRow, table: TableBlock): number {
+  const isOpen = row.heightRule !== 'auto' && row.heightRule !== 'exact' && (lengthPx(row.height) ?? 0) > 0
+  if (!isOpen || table.styleId !== undefined || wholeTableBorders(table).separate) return 0
+  const cells = row.isHeader ? row.cells.filter(({ rowSpan = 1 }) => rowSpan === 1) : row.cells
+  if (!cells.every(({ hideMark, rowSpan = 1 }) => hideMark && rowSpan === 1)) return 0
+  const [first = 0, ...others] = cells.map((cell) => verticalMargins(cell, table))
+  return others.every((one) => one === first) ? first : 0
+}
+
 function rowHeight(
   row: TableRow,
   table: TableBlock,
@@ -131,7 +141,7 @@ function rowHeight(
 ): number {
   const own = lengthPx(row.height) ?? 0
   if (row.heightRule === 'exact' && own > 0) return own
-  const least = row.heightRule === 'auto' ? 0 : own
+  const least = row.heightRule === 'auto' ? 0 : own + hiddenMarksPadding(row, table)
   const start = Math.max(border, least)
   if (row.cells.length === 0) return Math.max(start, verticalMargins(undefined, table) + 12)
   const single = row.cells.filter((cell) => (cell.rowSpan ?? 1) === 1)

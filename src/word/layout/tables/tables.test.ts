@@ -64,8 +64,10 @@ test('a table is as wide as it says, or as its grid', () => {
   expect(widthOf({ width: '50%', autoFit: 'window' })).toBe(300)
   // The outer cells of older documents reach into the margins.
   expect(widthOf({ width: '50%', autoFit: 'window', cellPaddingPt: 5.4 }, 14)).toBeCloseTo(307.2)
-  const decided = { ...tableOf(['1pt', '1pt']), __layoutColumnWidths: [100, 150], __layoutTableHorizontalGapPx: 4 }
-  expect(resolveTableGeometry(decided, 600)).toMatchObject({ tableWidth: 262, layoutColumnWidths: [100, 150] })
+  const style = { 'border-collapse': 'separate', 'border-spacing': '2px' }
+  const apart = { ...tableOf(['200px', '100px', '100px']), autoFit: 'fixed' as const, style }
+  const widths = { columnWidths: [192, 96, 96], tableWidth: 400, horizontalGapPx: 4 }
+  expect(resolveTableGeometry(apart, 600)).toMatchObject(widths)
 })
 
 test('columns that nobody asked for a width take what their words need, whatever the grid says', () => {
@@ -103,9 +105,6 @@ test('cells on one line share its widest border, unless one of them hides it', (
   const between = (right: Partial<TableCell>) =>
     resolveTableBorders(table({ right: line }, right)).columnBorders!.get('b')!.left
   expect([between({}), between({ style: { 'border-left': 'hidden' } })]).toEqual([1, 0])
-  const outer = { borders: { left: line, right: line } }
-  expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer }).wordOuterColumnTwips).toBe(16)
-  expect(resolveTableBorders({ ...tableOf(['50pt']), ...outer, borderPreset: 'none' }).outerColumnBorders).toBe(0)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { resolveParagraphFormats, type WordStyle } from '@/word/model'
 import type { LayoutPiece } from '../../layout'
-import { type Declarations, pt, px } from '../declarations'
+import { type Declarations, pt } from '../declarations'
 
 /** Blocks that are drawn in one element of their own, or a single one that isn't. */
 export interface BlockRun {
@@ -32,15 +32,13 @@ export function blockRunStyle(
   if (!inlineParagraphs || first?.type !== 'paragraph' || last?.type !== 'paragraph') return undefined
   const { paragraphFormat: format } = resolveParagraphFormats(styles, first)
   const { paragraphFormat: end } = resolveParagraphFormats(styles, last)
-  const inset = first.__layoutInlineParagraphFirstLineInsetPx
-  const indent = inset === undefined ? pt(format.firstLineIndentPt ?? 0) : px(inset)
   const { alignment, rightToLeft } = format
   return {
     'margin-top': pt(format.spaceBeforePt ?? 0),
     'margin-bottom': pt(end.spaceAfterPt ?? 0),
     'margin-left': pt(format.leftIndentPt ?? 0),
     'margin-right': pt(format.rightIndentPt ?? 0),
-    'text-indent': first.__layoutInlineParagraphContinuation ? '0pt' : indent,
+    'text-indent': first.__layoutInlineParagraphContinuation ? '0pt' : pt(format.firstLineIndentPt ?? 0),
     'text-align': alignment,
     'text-align-last': last.__layoutParagraphContinues && alignment === 'justify' ? 'justify' : undefined,
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',

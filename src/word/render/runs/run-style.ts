@@ -1,6 +1,6 @@
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
-import { kerningMode, scriptScaleFactor } from '../../layout'
+import { kerningMode } from '../../layout'
 import { colorCss, type Declarations, highlightCss, pt } from '../declarations'
 import { textEffectStyle } from './text-effects'
 
@@ -67,16 +67,14 @@ export function inlineRunStyle(format: TextFormat, showsHidden = false, base: Te
 }
 
 /** Raises or lowers a run without making its line higher. */
-export function scriptOffsetStyle(format: TextFormat, text: string, scale = scriptScaleFactor(format)): Declarations {
+export function scriptOffsetStyle(format: TextFormat, text: string): Declarations {
   const isScript = !!(format.superscript || format.subscript)
   const script = format.superscript ? '-0.5em' : format.subscript ? '0.25em' : undefined
   const raise = format.baselineOffsetPt ?? 0
   const offset = raise ? (script ? `calc(${script} - ${raise}pt)` : `${-raise}pt`) : script
   return {
     position: offset && 'relative',
-    top: offset && `calc(${offset} + var(--qrn-kit-docx-point-run-shift, 0px))`,
+    top: offset,
     'line-height': isScript || (offset && !text.trim()) ? '0' : undefined,
-    '--qrn-kit-docx-run-script-scale': isScript ? String(scale) : undefined,
-    '--qrn-kit-docx-run-baseline-offset': raise || undefined,
   }
 }

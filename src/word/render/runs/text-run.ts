@@ -197,7 +197,7 @@ function shiftCss(format: TextFormat, text: string, family: string, { textFormat
   const factor = scriptScaleFactor({ ...format, fontFamily: family })
   const size = format.fontSizePt ?? textFormat.fontSizePt ?? 10
   const style: Declarations = {
-    ...scriptOffsetStyle(format, text, factor),
+    ...scriptOffsetStyle(format, text),
     'font-size': factor === 1 ? undefined : pt(size * factor),
   }
   return cssText(style) ?? ''

@@ -42,16 +42,16 @@ export function cellLooks(
   tableStyles: readonly WordTableStyle[],
 ): Map<string, CellLook> {
   const columnCount = Math.max(1, table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
-  const { cells, separate } = resolveTableBorders(table)
+  const { cells, columnBorders } = resolveTableBorders(table)
   return new Map(
     tableCellGrid(table).map((entry) => {
       const lines = cells.get(entry.cell.id)
       const { top = 0, bottom = 0 } = lines ?? {}
       const declarations = {
         ...tableCellStyle(table, tableStyles, entry, columnCount),
-        ...(lines && !separate && besideLines(entry.cell, table, lines)),
+        ...besideLines(entry.cell, table, columnBorders?.get(entry.cell.id)),
       }
-      const surplusPx = (drawnWidth(top) - top + drawnWidth(bottom) - bottom) / (separate ? 1 : 2)
+      const surplusPx = (drawnWidth(top) - top + drawnWidth(bottom) - bottom) / (columnBorders ? 2 : 1)
       return [entry.cell.id, { column: entry.columnStart, css: cssText(declarations) ?? '', surplusPx }]
     }),
   )
@@ -106,13 +106,15 @@ export const cellPaddingPx = (cell: TableCell, table: TableBlock, side: Side): n
 }
 
 /** Lines at the sides take nothing of the text's room: they stand in the cell's margins. */
-const besideLines = (cell: TableCell, table: TableBlock, lines: Readonly<Record<Side, number>>): Declarations =>
-  Object.fromEntries(
-    (['left', 'right'] as const).map((side) => [
-      `padding-${side}`,
-      px(Math.max(0, cellMarginPx(cell, table, side) - drawnWidth(lines[side]) / 2)),
-    ]),
-  )
+const besideLines = (
+  cell: TableCell,
+  table: TableBlock,
+  lines: Readonly<Record<'left' | 'right', number>> | undefined,
+): Declarations => {
+  const padding = (side: 'left' | 'right') =>
+    px(Math.max(0, cellMarginPx(cell, table, side) - drawnWidth(lines![side]) / 2))
+  return lines ? { 'padding-left': padding('left'), 'padding-right': padding('right') } : {}
+}
 
 /**
  * A side's border is the cell's own, else the table's, else that of the style's regions, else the style's. Lines round

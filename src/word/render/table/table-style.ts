@@ -1,5 +1,12 @@
 import { resolveTableStyle, type TableBlock, type TableRow, type WordTableStyle } from '@/word/model'
-import { cellMarginPx, cssLengthPx, type LayoutPiece, resolveTableBorders, type TableGeometry } from '../../layout'
+import {
+  cellMarginPx,
+  cssLengthPx,
+  hiddenMarksPadding,
+  type LayoutPiece,
+  resolveTableBorders,
+  type TableGeometry,
+} from '../../layout'
 import { type Declarations, px } from '../declarations'
 
 export interface TableSurroundings {
@@ -21,7 +28,7 @@ export function tableBlockStyle(
   const style = resolveTableStyle(tableStyles, table.styleId)
   const { separate, rowSpacing } = resolveTableBorders(table)
   const { direction, 'margin-inline-start': start = style?.tableCss?.['margin-inline-start'] } = table.style ?? {}
-  const clearance = abovePx + (table.__layoutHeaderFrameClearancePx ?? 0) + (table.__layoutPageTableClearancePx ?? 0)
+  const clearance = abovePx + (table.__layoutPageTableClearancePx ?? 0)
   const isBodyTable = depth === 0 && compatibilityMode < 15
   // Before Word 2013 the text of the first cells stood at the margin, and their edges outside.
   const shift = isBodyTable && !table.position ? cellMarginPx(table.rows[0]?.cells[0], table, 'left') : 0
@@ -61,6 +68,8 @@ function tableMargins(
   return { 'margin-inline-start': indent ? px(indent) : undefined }
 }
 
-export function tableRowHeight(row: TableRow): string | undefined {
-  return row.height && row.heightRule !== 'auto' ? px(cssLengthPx(row.height)) : undefined
+export function tableRowHeight(row: TableRow, table: TableBlock): string | undefined {
+  return row.height && row.heightRule !== 'auto'
+    ? px(cssLengthPx(row.height) + hiddenMarksPadding(row, table))
+    : undefined
 }
