@@ -116,6 +116,7 @@ function drawTab(node: TabNode, place: object, { nonPrinting, styles, showsHidde
     ...place,
     'data-qrn-kit-docx-positional-tab': positional?.alignment,
     'data-qrn-kit-docx-positional-tab-leader': positional?.leader,
+    'data-word-tab-from-margin': positional?.relativeTo === 'margin' ? '' : undefined,
     'data-word-formatting-mark': nonPrinting.tabCharacters ? 'tab' : undefined,
     style:
       format && styles

@@ -187,8 +187,11 @@ function placeTab(
   const after = trailingTabContent(tab, paragraph)
   const trailing = isDecimal ? widthBeforePoint(tab, paragraph) : after.width
   let stopAt = (stop.position - indent) * pxPerPt
-  if (positional) stopAt = width * fraction
-  else if (carriesPage && stopAt > width - scale) stopAt = width
+  if (positional) {
+    const [before, after] =
+      tab.dataset.wordTabFromMargin === undefined ? [0, 0] : [indent * pxPerPt, (format.rightIndentPt ?? 0) * pxPerPt]
+    stopAt = Math.min(width, (before + width + after) * fraction - before)
+  } else if (carriesPage && stopAt > width - scale) stopAt = width
   const leader = positional ? (tab.dataset.qrnKitDocxPositionalTabLeader ?? 'none') : stop.leader
   const place = { distance, stopAt, width, trailing, fraction, isExplicit: stop.explicit || !!positional }
   if (beginsLine(place)) {
