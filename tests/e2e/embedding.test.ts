@@ -360,6 +360,81 @@ test('a host of a slide editor chooses what it shows, takes slides out, and give
   await page.getByRole('dialog', { name: 'Slide show' }).waitFor()
 })
 
+test('a host of a slide editor works with its slides, hears of the view, and puts its own things around it', async ({
+  openPage,
+}) => {
+  const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.evaluate(async () => {
+    const given = {
+      locale: 'en-US',
+      recoveryEnabled: false,
+      currentUser: { id: 'ada', name: 'Ada Lovelace', avatarUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
+      customRibbonTabs: [{ id: 'ships', label: 'Ships' }],
+    }
+    const slots = { 'ribbon-tab': () => 'All ships', 'titlebar-actions': () => 'Our action' }
+    window.host = await window.embed('pptx', given, slots)
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
+  const answers = await page.evaluate(async () => {
+    const { editor } = window.host
+    const slides = () => (editor['getDocument']!() as { slides: { id: string; hidden?: boolean }[] }).slides
+    const hidden = () => slides().map((slide) => slide.hidden === true)
+    const failure = (work: () => unknown) => {
+      try {
+        return work()
+      } catch (error) {
+        return String(error)
+      }
+    }
+    editor['run']!([{ type: 'createSlide' }, { type: 'createSlide' }])
+    editor['setSelectedSlideIndexes']!([2, 0])
+    editor['setSlidesHidden']!([1, 2], true)
+    const before = hidden()
+    editor['undo']!()
+    const taken = (await editor['exportSlides']!([0, 1])) as Blob
+    await editor['insertSlides']!(taken, { index: 1 })
+    const found = editor['scrollToLocator']!({ slideId: slides()[3]!.id })
+    return {
+      before,
+      after: hidden(),
+      refused: failure(() => editor['setSelectedSlideIndexes']!([1.5])),
+      found,
+      slide: editor['getSlide']!(),
+      alone: ((await editor['exportSlidesIndividually']!([0, 4])) as unknown[]).length,
+    }
+  })
+  expect(answers).toEqual({
+    before: [false, true, true],
+    after: [false, false, false, false, false],
+    refused: 'RangeError: Slide index out of range: 1.5',
+    found: true,
+    slide: 4,
+    alone: 2,
+  })
+
+  await page.evaluate(() => {
+    window.host.events.length = 0
+    const { editor } = window.host
+    editor['openCommentsPanel']!()
+    editor['closeLeftPanel']!()
+    editor['setSlide']!(2)
+    editor['setZoom']!(80)
+  })
+  const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
+  const told = ['update:commentsOpen', 'update:leftPanelOpen', 'update:slide', 'update:zoom', 'selectionChange']
+  await expect.poll(heard).toEqual(expect.arrayContaining(told))
+
+  await page.getByText('Our action').waitFor()
+  await page.getByRole('tab', { name: 'Ships' }).click()
+  await page.getByText('All ships').waitFor()
+  await page.getByRole('tab', { name: 'Review' }).click()
+  await page.getByRole('button', { name: 'New comment' }).click()
+  await page.keyboard.type('More sails')
+  await page.keyboard.press('Control+Enter')
+  await page.locator('.qrn-kit-pptx-dock img').first().waitFor()
+})
+
 test('a host of a Word viewer lets people take chapters out of a document', async ({ openPage }) => {
   const page = await openPage({ embedding: true, locale: 'en', viewport: { width: 1400, height: 900 } })
   await page.waitForFunction(() => window.embed !== undefined)
