@@ -81,9 +81,6 @@ export function useDrawingAi(editor: Ports, options: DrawingAiOptions): Readonly
         return () => editor.session.value === session && editor.page.value?.id === pageId && !editor.isReadOnly.value
       },
       focus({ pageId, x, y }) {
-        if (pageId !== undefined && !editor.pages.value.some(({ id }) => id === pageId)) {
-          throw new Error(`Unknown VSDX page: ${pageId}. Read pages.get for the pages of the drawing.`)
-        }
         corner = x === undefined && y === undefined ? undefined : { x: x ?? 0, y: y ?? 0, isCorner: true }
         if (pageId !== undefined && pageId !== editor.page.value?.id) editor.openPage(pageId)
       },

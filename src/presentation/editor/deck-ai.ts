@@ -10,12 +10,8 @@ import type { DeckClipboard } from './commands/clipboard'
 import { createDeckTransferAdapter } from './commands/content-transfer'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
+import { type DeckLocator, type LocatorHighlight, showLocator } from './host/locator'
 import { createTextMeasurer } from './text/text-measuring'
-
-interface ReadSlide {
-  readonly slideId?: string
-  readonly elementIds?: readonly string[]
-}
 
 interface DeckAiOptions {
   readonly deck: DeckBinding
@@ -92,10 +88,8 @@ export function useDeckAi(options: DeckAiOptions): Readonly<ShallowRef<DeckAi | 
           }),
         },
       )
-      const shown = options.showReads(api, ({ slideId, elementIds = [] }: ReadSlide) => {
-        if (!deck.document.value?.slides.some(({ id }) => id === slideId)) return
-        selection.selectSlide(slideId!)
-        selection.select(elementIds)
+      const shown = options.showReads(api, (place: DeckLocator, highlights?: readonly LocatorHighlight[]) => {
+        showLocator(deck.document.value, selection, place, highlights)
       })
       const history = options.history()
       ai.value = Object.assign(shown, {

@@ -13,8 +13,8 @@ interface AiInterface {
 export interface ApplicationReads {
   /** For the status bar: shown while one reads, and shortly after. */
   readonly reading: Readonly<ShallowRef<AiReadIndicator | undefined>>
-  /** Watches an interface. With `aiAutoScroll`, `follow` shows the places where applications read and write. */
-  showReads<Api extends AiInterface>(api: Api, follow: (place: never, isRead: boolean) => void): Api
+  /** Watches an interface. With `aiAutoScroll`, `follow` shows what was read: the place that an answer names, or the last question. */
+  showReads<Api extends AiInterface>(api: Api, follow: (place: never, highlights: never) => void): Api
 }
 
 export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoScroll'>>): ApplicationReads {
@@ -32,13 +32,12 @@ export function useApplicationReads(props: Readonly<Pick<DocumentProps, 'aiAutoS
       const executeCommands = async (input: unknown, ...options: unknown[]) => {
         const asked = [input].flat()
         const reads = asked.filter((one) => hasAiReadCommand(one, known))
+        // People go on where they are while an application writes.
         const show = (answer: unknown) => {
-          const place = findAiResultLocator(answer)?.locator ?? (reads.length ? reads : asked).at(-1)
-          if (props.aiAutoScroll && place) follow(place as never, reads.length > 0)
+          const { locator = reads.at(-1), highlights } = findAiResultLocator(answer) ?? {}
+          if (props.aiAutoScroll && locator) follow(locator as never, highlights as never)
         }
-        const answer = await activity.run(reads.length > 0, () => execute(input, ...options), show)
-        if (!reads.length) show(undefined)
-        return answer
+        return activity.run(reads.length > 0, () => execute(input, ...options), show)
       }
       return Object.assign(api, { executeCommands })
     },

@@ -5,6 +5,7 @@ import type { DocxCoauthoring } from './coauthoring/use-coauthoring'
 import type { DocxEditorController } from './editor-context'
 import { documentMembers, viewMembers } from './host/host-members'
 import { createTargetRevealer } from './host/reveal-target'
+import type { KeyedLocator, LocatorHighlight } from './navigation/document-locator'
 import { createPhoneInterface } from './phone-interface'
 import { createHostZoneStore } from './zones/zone-store'
 
@@ -74,9 +75,8 @@ export function createExposedEditor(
         },
         ...(contentTransfer && { contentTransfer }),
       }),
-      // People go on where they are while an application writes.
-      ({ blockId }: { readonly blockId?: string }, isRead) =>
-        isRead && blockId !== undefined && void editor.revealBlock(blockId),
+      (place: KeyedLocator, highlights: readonly LocatorHighlight[] | undefined) =>
+        place.paraId !== undefined && void editor.scrollToLocator(place, highlights),
     ))
   }
   return {

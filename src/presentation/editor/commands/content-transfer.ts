@@ -55,7 +55,6 @@ export function createDeckTransferAdapter(
     focus(given) {
       target = given
       const slide = deck.document.value?.slides.find(({ id }) => id === given.slideId)
-      if (given.slideId !== undefined && !slide) throw new Error(`PPTX slide not found: ${String(given.slideId)}`)
       if (slide) selection.selectSlide(slide.id)
     },
     elementIds: () => deck.document.value?.slides.flatMap(({ elements }) => elements.map(({ id }) => id)) ?? [],

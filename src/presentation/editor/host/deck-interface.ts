@@ -4,7 +4,7 @@ import { pptxBlob } from '../../session'
 import type { DeckFile } from '../commands/content-import'
 import type { EditorFiles } from '../editor-files'
 import type { PresentationEditor } from '../editor-context'
-import { type DeckLocator, type LocatorHighlight, locatorSelection } from './locator'
+import { type DeckLocator, type LocatorHighlight, showLocator } from './locator'
 
 export interface InsertSlidesOptions {
   /** Places in the given file, from 0; all unless given. */
@@ -142,14 +142,9 @@ export function createDeckInterface(
     },
     /** False when there is no such place. */
     scrollToLocator(locator: DeckLocator, highlights?: readonly LocatorHighlight[]): boolean {
-      const found = deck.document.value && locatorSelection(deck.document.value, locator, highlights)
-      if (!found?.slideId) return false
-      regions.isSorting.value = false
-      if (found.slideId !== selection.slide.value?.id) selection.selectSlide(found.slideId)
-      const { tableCellSelection: cell } = found
-      if (cell) selection.selectCells(cell.elementId, cell.anchorRow, cell.anchorColumn)
-      else selection.select(found.elementIds, { single: true })
-      return true
+      const isThere = showLocator(deck.document.value, selection, locator, highlights)
+      if (isThere) regions.isSorting.value = false
+      return isThere
     },
     getSlideViewMode: () => (regions.isSorting.value ? 'all' : 'single'),
     setSlideViewMode: (mode: string) => void (regions.isSorting.value = mode === 'all'),

@@ -1,5 +1,6 @@
 import type { PptxDeckSelection, PptxDocument, PptxElement } from '../../model'
 import { findText } from '../../session'
+import type { DeckSelection } from '../deck-selection'
 
 /** A place in a presentation, as connected applications name it. */
 export interface DeckLocator {
@@ -63,4 +64,20 @@ export function locatorSelection(
         },
       }),
   }
+}
+
+/** Selects the place; false when there is none. */
+export function showLocator(
+  deck: PptxDocument | undefined,
+  selection: DeckSelection,
+  locator: DeckLocator,
+  highlights?: readonly LocatorHighlight[],
+): boolean {
+  const found = deck && locatorSelection(deck, locator, highlights)
+  if (!found?.slideId) return false
+  if (found.slideId !== selection.slide.value?.id) selection.selectSlide(found.slideId)
+  const { tableCellSelection: cell } = found
+  if (cell) selection.selectCells(cell.elementId, cell.anchorRow, cell.anchorColumn)
+  else selection.select(found.elementIds, { single: true })
+  return true
 }

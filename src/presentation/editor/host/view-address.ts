@@ -17,7 +17,19 @@ export function numberIn(text: string | null, { min, max, usual }: Range): numbe
   return value ? Math.min(max, Math.max(min, value)) : usual
 }
 
-type Addressed = Pick<PptxEditorProps, 'defaultRibbonTab' | 'editor' | 'menus' | 'readonly' | 'ribbon'>
+type Addressed = Pick<
+  PptxEditorProps,
+  | 'autoHideEmptyComments'
+  | 'chrome'
+  | 'defaultRibbonTab'
+  | 'editor'
+  | 'menus'
+  | 'readonly'
+  | 'ribbon'
+  | 'slidePanel'
+  | 'sync'
+  | 'wrapper'
+>
 
 /** What the page's address asks for, where the host says nothing about it. */
 export function addressedProperties(given: Readonly<Record<string, unknown>>): Addressed {
@@ -28,6 +40,11 @@ export function addressedProperties(given: Readonly<Record<string, unknown>>): A
     ...(start.get('hideRibbon') === '1' && { ribbon: false }),
     ...(start.get('readonly') === '1' && { readonly: true }),
     ...(start.get('editor') === '0' && { editor: false }),
+    ...(start.get('chrome') === '0' && { chrome: false }),
+    ...(start.get('slidePanel') === '0' && { slidePanel: false }),
+    ...(start.get('wrapper') === '0' && { wrapper: false }),
+    ...(start.get('sync') === '1' && { sync: true }),
+    ...(start.get('autoHideEmptyComments') === '1' && { autoHideEmptyComments: true }),
     ...(tab && { defaultRibbonTab: tab }),
   }
   const kebab = (name: string) => name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
@@ -64,7 +81,8 @@ export function useViewAddress(
   const fields = (): Readonly<Record<string, string | number | false | undefined>> => {
     const { value: dock } = regions.dock
     const { value: zoom } = view.zoom
-    const unless = (value: number, usual: number) => value !== usual && value
+    const isEditor = props.editor !== false
+    const unless = (value: number, usual: number) => isEditor && value !== usual && value
     return {
       slide: selection.slideIndex.value >= 0 && selection.slideIndex.value + 1,
       ...Object.fromEntries([...REPORTS, 'comments'].map((id) => [id, dock === id && '1'])),
@@ -72,11 +90,11 @@ export function useViewAddress(
       hideMenus: props.menus === false && '1',
       hideRibbon: props.ribbon === false && '1',
       readonly: props.readonly === true && '1',
-      editor: !props.readonly && (props.editor === false ? '0' : '1'),
-      ribbon: ribbonTab() !== 'home' && ribbonTab(),
-      view: regions.isSorting.value && 'sorter',
-      zoom: !view.isFitted.value && zoom,
-      inspector: dock === 'format' && '1',
+      editor: !props.readonly && (isEditor ? '1' : '0'),
+      ribbon: isEditor && ribbonTab() !== 'home' && ribbonTab(),
+      view: isEditor && regions.isSorting.value && 'sorter',
+      zoom: !view.isFitted.value && unless(zoom, 100),
+      inspector: isEditor && (dock ? '1' : '0'),
       railWidth: unless(regions.railWidth.value, RAIL_WIDTH.usual),
       inspectorWidth: unless(regions.dockWidth.value, PANEL_WIDTH.usual),
       notesHeight: unless(regions.notesHeight.value, NOTES_HEIGHT.usual),

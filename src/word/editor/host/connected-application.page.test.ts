@@ -1,0 +1,44 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { body, openDocument } from '@/kernels/docx/document.fixture'
+import DocxEditor from '../DocxEditor.vue'
+
+const cleanups: (() => void)[] = []
+afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
+
+test('a host decides what a connected application may do, and people see what it has read', async () => {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const texts = Array.from({ length: 200 }, (_, index) => `Paragraph ${index}`)
+  const named = '<w:p w14:paraId="2BA7841B"><w:r><w:t>The harbour</w:t></w:r></w:p>'
+  const editor = mount(DocxEditor, {
+    attachTo: host,
+    props: {
+      source: openDocument(body(...texts, named)).save(),
+      permissions: { aiAction: ({ type }: { readonly type: string }) => type !== 'paragraph.delete' },
+      limits: { maxAiInsertedTextLength: 20 },
+    },
+  })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const { api } = editor.vm
+  const run = async (command: { readonly type: string }) =>
+    (await api.executeCommands(command, { baseRevision: editor.vm.getSnapshot().revision })) as {
+      readonly values?: readonly any[]
+    }
+  const answer = await run({ type: 'text.find', query: 'harbour' } as never)
+  const { blockId } = answer.values![0].matches[0]
+  await expect.element(page.getByText('AI has read the document')).toBeVisible()
+  await expect.element(page.getByText('The harbour')).toBeInViewport()
+
+  await expect(run({ type: 'paragraph.delete', blockIds: [blockId] } as never)).rejects.toThrow('denied')
+  const insert = (text: string) => run({ type: 'text.insert', at: { blockId, offset: 0 }, text } as never)
+  await expect(insert('x'.repeat(21))).rejects.toThrow('limit')
+  await insert('In ')
+  await expect.element(page.getByText('In The harbour')).toBeVisible()
+})
