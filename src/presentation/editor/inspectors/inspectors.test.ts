@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { cropWith } from './crop-insets'
+import { isSectionOpen, setSectionOpen } from './open-sections'
 import { columnWidthsWith, rowHeightsWith } from './table-sizes'
 import { directionOf, withDirection } from './transition-directions'
 
@@ -28,4 +29,12 @@ test('one choice stands for both attributes of a split transition', () => {
   expect(split.effectAttributes).toEqual({ dir: 'in', orient: 'vert' })
   expect(directionOf(split)).toBe('in-vert')
   expect(directionOf({ type: 'wheel' })).toBe('4')
+})
+
+test('what a selection is about stands open, and what people open stays so for its kind', () => {
+  const open = (context: 'table' | 'shape') => ['fill', 'link', 'table'].filter((name) => isSectionOpen(context, name))
+  expect([open('table'), open('shape'), isSectionOpen('shape', 'link', true)]).toEqual([['table'], ['fill'], true])
+  setSectionOpen('shape', 'link', true)
+  setSectionOpen('table', 'table', false)
+  expect([open('table'), open('shape')]).toEqual([[], ['fill', 'link']])
 })
