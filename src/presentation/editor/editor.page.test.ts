@@ -150,7 +150,15 @@ test('the address of the page keeps the view, and gives it back', async () => {
   wrapper.vm.closeRightPanel()
   await expect
     .poll(() => Object.fromEntries(new URL(location.href).searchParams))
-    .toEqual({ slide: '1', notes: '1', railWidth: '320', zoom: '100', editor: '1', ribbon: 'design', hideMenus: '1' })
+    .toEqual({
+      slide: '1',
+      notes: '1',
+      railWidth: '320',
+      inspector: '0',
+      editor: '1',
+      ribbon: 'design',
+      hideMenus: '1',
+    })
   // For readers slides stand below one another, without commands.
   await wrapper.setProps({ editor: false })
   await expect.element(page.getByRole('img', { name: 'Slide 2' })).toBeVisible()

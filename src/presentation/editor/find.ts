@@ -7,10 +7,11 @@ import type { TextMark } from './text/text-marks'
 
 export interface DeckMatch extends FindMatch, TextHit {
   readonly number: number
+  readonly slideName: string | undefined
 }
 
 /** Letters around a match in the list of results. */
-const AROUND = 24
+const AROUND = 40
 
 /** A cell is written anew as a whole; texts change only where the match stands. */
 export function replacingActions(
@@ -47,10 +48,12 @@ export function createDeckFindSource(
     const { value: document } = deck.document
     if (!document) return []
     const numbers = new Map(document.slides.map(({ id }, index) => [id, index + 1]))
+    const names = new Map(document.slides.map(({ id, name }) => [id, name?.trim()]))
     return findText(document, query).map((hit) => ({
       ...hit,
       id: [hit.slideId, hit.elementId, hit.row, hit.column, hit.paragraphIndex, hit.start].join(':'),
       number: numbers.get(hit.slideId)!,
+      slideName: names.get(hit.slideId),
     }))
   }
 
@@ -62,11 +65,12 @@ export function createDeckFindSource(
       const matches = search(query)
       return { matches: matches.slice(0, limit), total: matches.length }
     },
-    describe({ id, number, text, start, end }) {
+    describe({ id, number, slideName, text, start, end }) {
       const from = Math.max(0, start - AROUND)
       const label = `${from > 0 ? '…' : ''}${text.slice(from, end + AROUND)}${text.length > end + AROUND ? '…' : ''}`
       const first = start - from + (from > 0 ? 1 : 0)
-      return { id, label, labelRange: [first, first + end - start], description: placeText(number), icon: 'slide' }
+      const description = slideName ? `${placeText(number)} · ${slideName}` : placeText(number)
+      return { id, label, labelRange: [first, first + end - start], description, icon: 'slide' }
     },
     capability: () => ({ replace: true }),
     reveal({ slideId, elementId, row, column }) {

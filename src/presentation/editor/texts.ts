@@ -322,6 +322,14 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
   ],
   'pptx.message.refused': ['This can’t be done here: {reason}', '此处无法执行该操作：{reason}'],
   'pptx.message.savedPartly': ['Saved, but not all of it: {reason}', '已保存，但部分内容未写入：{reason}'],
+  'pptx.message.notesLost': [
+    'The speaker notes of slide {slides} were not saved: its notes page has no single notes placeholder to write them into. The rest of the presentation was saved.',
+    '幻灯片 {slides} 的演讲者备注未保存：其备注页没有唯一的备注占位符。演示文稿的其余部分已保存。',
+  ],
+  'pptx.message.notesLost.several': [
+    'The speaker notes of slides {slides} were not saved: their notes pages have no single notes placeholder to write them into. The rest of the presentation was saved.',
+    '幻灯片 {slides} 的演讲者备注未保存：其备注页没有唯一的备注占位符。演示文稿的其余部分已保存。',
+  ],
   'pptx.notes.label': ['Speaker notes', '演讲者备注'],
   'pptx.notes.prompt': ['Click to add notes', '单击此处添加备注'],
   'pptx.notes.toggle': ['Notes', '备注'],

@@ -82,19 +82,19 @@ export class RenderedSlide {
     applySlideDataset(this.node, slide, index, sourceIndex)
     this.node.id = options.targets?.[index]?.id ?? `qrn-kit-pptx-slide-${index + 1}`
     this.node.classList.toggle(classOf('slide-error'), slide.loadError !== undefined)
-    if (slide.loadError) return this.showFailure(context, 'Slide unavailable', slide.loadError)
+    if (slide.loadError) {
+      setFacts(this.node, { slideRenderErrorMessage: slide.loadError })
+      return this.showFailure(context, 'Slide unavailable', slide.loadError)
+    }
     try {
       this.draw(context, slide, before)
     } catch (error) {
       // One slide that can't be drawn takes no others along.
       console.error(error)
       this.node.classList.add(classOf('slide-error'))
-      setFacts(this.node, { slideRenderError: true })
-      this.showFailure(
-        context,
-        `Slide ${index + 1} failed to render`,
-        error instanceof Error ? error.message : `${error}`,
-      )
+      const message = error instanceof Error ? error.message : `${error}`
+      setFacts(this.node, { slideRenderError: true, slideRenderErrorMessage: message })
+      this.showFailure(context, `Slide ${index + 1} failed to render`, message)
     }
   }
 

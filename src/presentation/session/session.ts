@@ -50,6 +50,9 @@ export interface SaveDiagnostic {
   readonly code: string
   readonly message: string
   readonly slideId?: string
+  /** Where notes had no place, and why. */
+  readonly notesPath?: string
+  readonly reason?: string
 }
 
 /** Takes the edits of a shared deck. */

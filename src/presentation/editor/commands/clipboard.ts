@@ -30,7 +30,7 @@ import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { CellRange } from '../cell-range'
 import type { DeckSelection } from '../deck-selection'
-import { markedRanges, type MarkedText, readPastedHtml } from '../text/pasted-text'
+import { markedRanges, type MarkedText, MOST_HTML, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
@@ -354,7 +354,8 @@ export function useDeckClipboard(
     if (drawing) return insert.add(pastedDrawing(drawing, slideId, deck.document.value!.slideSize))
     const table = parseOfficeTablePayload(found.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table?.rows.length) return pasteCells(cellsOfOfficeTable(table), table.columnWidthsPx)
-    const { tables, around } = /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
+    const { tables, around } =
+      found.html.length <= MOST_HTML && /<table\b/i.test(found.html) ? htmlTables(found.html) : { tables: [] }
     const [first] = tables
     if (first?.length) {
       const { value: target } = selection.table
@@ -442,7 +443,10 @@ export function useDeckClipboard(
       return true
     },
     async pasteFrom(data) {
-      return paste(await withLostFormats(readDataTransfer(data, formats), formats))
+      const found = await withLostFormats(readDataTransfer(data, formats), formats)
+      if (hasPasteableContent(found)) return paste(found)
+      notify('clipboardEmpty')
+      return false
     },
     async run(command, subject = 'elements', look = 'destination') {
       if (command === 'paste') {

@@ -24,12 +24,12 @@ export const isInspectable = (element: HTMLElement): boolean =>
 
 /** How the parts of a drawn slide came out that need more than text and shapes, as plain text. */
 export function inspectionText(slide: HTMLElement): string {
-  const { slideName, slideId = 'current', slideLoadError } = slide.dataset
+  const { slideName, slideId = 'current', slideLoadError, slideRenderError, slideRenderErrorMessage } = slide.dataset
   const elements = Array.from(slide.querySelectorAll<HTMLElement>('[data-element-type]')).filter(isInspectable)
   return [
     `Slide: ${slideName || slideId}`,
     `Inspectable elements: ${elements.length}`,
-    ...(slideLoadError ? ['Render error: unknown'] : []),
+    ...(slideLoadError || slideRenderError ? [`Render error: ${slideRenderErrorMessage || 'unknown'}`] : []),
     ...elements.flatMap(({ dataset }, index) => {
       const { elementType, elementName } = dataset
       const facts = Object.entries(dataset).filter(([name, value]) => value && !UNSAID.has(name))

@@ -3,6 +3,14 @@ import { defineTexts } from '@/ui/base'
 /** Of what stands around the slide. */
 export const stageTexts = /* @__PURE__ */ defineTexts({
   'pptx.dock.label': ['Format pane', '格式窗格'],
+  'pptx.dock.about.comments': ['Comments', '批注'],
+  'pptx.dock.about.comments.more': ['Presentation review', '演示文稿审阅'],
+  'pptx.dock.about.metadata': ['Deck Metadata', '演示文稿元数据'],
+  'pptx.dock.about.metadata.more': ['Presentation properties', '演示文稿属性'],
+  'pptx.dock.about.inspect': ['Slide Inspect', '幻灯片检查'],
+  'pptx.dock.about.inspect.more': ['Slide diagnostics', '幻灯片诊断'],
+  'pptx.dock.about.effects': ['Slide Effects', '幻灯片效果'],
+  'pptx.dock.about.effects.more': ['Visual effects', '视觉效果'],
   'pptx.dock.resize': ['Resize format pane', '调整格式窗格大小'],
   'pptx.rail.resize': ['Resize slide thumbnails', '调整幻灯片缩略图大小'],
   'pptx.notes.empty': ['No speaker notes.', '没有演讲者备注。'],

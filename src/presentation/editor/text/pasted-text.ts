@@ -117,11 +117,15 @@ function listItemOf(node: Element): Omit<ListItem, 'paragraphIndex'> | undefined
   return { level: Math.min(8, Math.max(0, level)), isNumbered }
 }
 
+/** Longer markup takes too long to read; its plain text is taken then. */
+export const MOST_HTML = 4_000_000
+
 /**
  * Text from another place. It keeps emphasis, links and lists; `isPlain` leaves the rest to where it is put, otherwise it
  * brings fonts, sizes, colours and alignment too.
  */
 export function readPastedHtml(html: string, { isPlain: isUnpainted = false } = {}): MarkedText {
+  if (html.length > MOST_HTML) return { text: '', marks: [] }
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   let text = ''
   const marks: TextMark[] = []
