@@ -111,7 +111,7 @@ export function headerFooterRunsFromInlines(
           runs.push({ type: 'text', text: inlineText(node.children), format, field, ...around })
           return
         }
-        const isKept = fieldType === 'DATE' && node.instruction.trim() !== ''
+        const isKept = /^(?:DATE|TIME)$/.test(fieldType) && node.instruction.trim() !== ''
         // A number may ask to be written in a way of its own.
         const isWritten = /\\\*\s*(?!MERGEFORMAT|CHARFORMAT)\w/i.test(node.instruction)
         const cached = { instruction: node.instruction, cachedText: inlinePlainText(node.children) }

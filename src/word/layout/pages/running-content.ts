@@ -26,12 +26,18 @@ export type FieldText = (run: FieldRun) => string
 
 /** Dates and times without a format of their own are told in the reader's language. */
 export const storedFieldText = (run: FieldRun, locale?: string): string => {
-  const { cachedText, instruction = '', locked } = run
-  if (run.fieldType === 'TIME')
-    return (locked && cachedText) || new Date().toLocaleTimeString(locale, { timeStyle: 'short' })
-  if (run.fieldType !== 'DATE') return cachedText || '1'
-  const field = { instruction, ...(cachedText !== undefined && { cachedText }), ...(locked && { locked }) }
-  return evaluateDateField(field) || new Date().toLocaleDateString(locale, { dateStyle: 'medium' })
+  const { fieldType, cachedText, instruction = '', locked } = run
+  if (fieldType !== 'DATE' && fieldType !== 'TIME') return cachedText || '1'
+  const told = evaluateDateField({
+    instruction,
+    ...(cachedText !== undefined && { cachedText }),
+    ...(locked && { locked }),
+  })
+  if (told) return told
+  const now = new Date()
+  return fieldType === 'DATE'
+    ? now.toLocaleDateString(locale, { dateStyle: 'medium' })
+    : now.toLocaleTimeString(locale, { timeStyle: 'short' })
 }
 
 export interface RunningContent {

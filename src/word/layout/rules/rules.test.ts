@@ -128,9 +128,13 @@ test.each([
   ['DATE \\@ "d/M/yy"', '5/3/24'],
   ['DATE \\@ "MMMM d, yyyy"', 'kept'],
   ['DATE \\l', 'kept'],
+  ['TIME \\@ "d.M.yyyy HH:mm"', '5.3.2024 09:07'],
+  ['TIME \\@ "h:mm am/pm"', '9:07 AM'],
+  ['TIME \\@ "MMMM"', 'kept'],
+  ['TIME', undefined],
   ['', undefined],
 ])('the field %s shows %s', (instruction, shown) =>
-  expect(evaluateDateField({ instruction, cachedText: 'kept' }, new Date(2024, 2, 5))).toBe(shown),
+  expect(evaluateDateField({ instruction, cachedText: 'kept' }, new Date(2024, 2, 5, 9, 7))).toBe(shown),
 )
 
 test('space between like paragraphs is dropped, also in cells', () => {
