@@ -71,19 +71,26 @@ test('newer records keep their own transform from one comment to the next', () =
   expect([at(40, 40), at(60, 60), at(85, 85)]).toEqual([RED, WHITE, RED])
 })
 
+/** A picture that shows another one all over, so many times. */
+function nest(inner: Uint8Array, times: number): Uint8Array<ArrayBuffer> {
+  const filling = Array<number>((4 - (inner.length % 4)) % 4).fill(0)
+  const image = [...u32(0xdbc01002, 2, 3, inner.length), ...inner, ...filling]
+  const draw = [0x401a, 1, [...u32(0, 2), ...floats(0, 0, 100, 100), ...floats(0, 0, 100, 100)]] as const
+  return emf(emfPlus([0x4008, 0x501, image]), ...Array.from({ length: times }, () => emfPlus(draw)))
+}
+
+test('a picture within a picture shows its frame, however far it draws', () => {
+  const inner = emf(...redBrush, rectangle(50, 50, 100, 100))
+  const bounds = new DataView(inner.buffer)
+  for (const [index, edge] of [-352, -352, 942, 942].entries()) bounds.setInt32(8 + 4 * index, edge, true)
+  const at = pixelsOf(nest(inner, 1))
+  expect([at(25, 25), at(48, 75), at(52, 52), at(95, 95)]).toEqual([WHITE, WHITE, RED, RED])
+})
+
 test('pictures within pictures share one number of records', async () => {
-  const nest = (inner: Uint8Array): Uint8Array<ArrayBuffer> => {
-    const image = [
-      ...u32(0xdbc01002, 2, 3, inner.length),
-      ...inner,
-      ...Array<number>((4 - (inner.length % 4)) % 4).fill(0),
-    ]
-    const draw = [0x401a, 1, [...u32(0, 2), ...floats(0, 0, 100, 100), ...floats(0, 0, 100, 100)]] as const
-    return emf(emfPlus([0x4008, 0x501, image]), ...Array.from({ length: 30 }, () => emfPlus(draw)))
-  }
   let bomb = emf(...redBrush, everywhere)
-  expect(pixelsOf(nest(bomb))(50, 50)).toEqual(RED)
-  for (let depth = 0; depth < 5; depth++) bomb = nest(bomb)
+  expect(pixelsOf(nest(bomb, 30))(50, 50)).toEqual(RED)
+  for (let depth = 0; depth < 5; depth++) bomb = nest(bomb, 30)
   await expect(createMetafileCanvasAsync(bomb, { limits: { maxRecords: 2000 } })).rejects.toThrow(
     'Record count exceeds 2000',
   )
