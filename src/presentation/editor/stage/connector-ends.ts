@@ -24,10 +24,10 @@ export const connectorAnchors = (slide: PptxSlide, ownId?: string): readonly Con
 /** Where the end of a connector comes to lie: on the side of a shape nearby, or where the pointer is. */
 export function endNear(anchors: readonly ConnectorEnd[], point: Point, zoom: number): ConnectorEnd {
   let best: ConnectorEnd = point
-  let least = REACH / zoom
+  let least = Infinity
   for (const anchor of anchors) {
     const distance = Math.hypot(anchor.x - point.x, anchor.y - point.y)
-    if (distance >= least) continue
+    if (distance > REACH / zoom || distance >= least) continue
     least = distance
     best = anchor
   }

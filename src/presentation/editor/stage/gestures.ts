@@ -190,6 +190,12 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     ...viewGuides.snapTargets(),
   ]
   const slideId = () => selection.slide.value!.id
+  /** Lines end on the slide. */
+  const lineEnd = (places: readonly ConnectorEnd[], { x, y }: Point) => {
+    const { width, height } = size()
+    const inside = { x: Math.min(width, Math.max(0, x)), y: Math.min(height, Math.max(0, y)) }
+    return endNear(places, inside, view.zoom.value / 100)
+  }
   /** A text whose frame is changed is typed on where its caret was. */
   let resumeTyping: (() => void) | undefined
 
@@ -374,7 +380,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       isFine: true,
       move(point) {
         anchors.value = places
-        found = endNear(places, point, view.zoom.value / 100)
+        found = lineEnd(places, point)
         highlight.value = found.elementId ? { x: found.x, y: found.y } : undefined
         drawnLine.value = which === 'start' ? withEnds(element, found, fixed) : withEnds(element, fixed, found)
       },
@@ -397,15 +403,14 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
   function drawNew(event: PointerEvent, chosen: Exclude<StageTool, { kind: 'painter' }>) {
     if (chosen.kind === 'line') {
       const at = view.toSlide(event)
-      const zoom = view.zoom.value / 100
       const places = connectorAnchors(selection.slide.value!)
-      const from = endNear(places, at, zoom)
+      const from = lineEnd(places, at)
       // Lines go to other shapes than the one that they come from.
       const others = places.filter(({ elementId }) => elementId !== from.elementId)
       let to: ConnectorEnd = from
       begin(event, {
         move(point, now) {
-          to = endNear(others, point, zoom)
+          to = lineEnd(others, point)
           if (now.shiftKey && !to.elementId) {
             const isFlat = Math.abs(to.x - from.x) > Math.abs(to.y - from.y)
             to = isFlat ? { x: to.x, y: from.y } : { x: from.x, y: to.y }
