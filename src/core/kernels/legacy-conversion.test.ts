@@ -11,7 +11,7 @@ const input = (text: string) => ({ kind: 'bytes', blob: new Blob([text]) }) as c
 test('older files become newer ones', async () => {
   const made = await converter.convert(input(String.raw`{\rtf1 Hello}`), {})
   expect([made.type, (await made.text()).slice(0, 2)]).toEqual(['application/x-new', 'PK'])
-  await expect(converter.convert(input('Hello'), {})).rejects.toThrow('This is no rtf file.')
+  await expect(converter.convert(input('Hello'), {})).rejects.toThrow('The source is not a rtf file.')
   await expect(converter.convert(input(String.raw`{\rtf1 x}`), { signal: AbortSignal.abort() })).rejects.toThrow(
     'abort',
   )

@@ -1,4 +1,3 @@
-import { OfficeKernelError } from './error'
 import { OfficeKernelInstance } from './instance'
 import type { KernelModule } from './module'
 
@@ -20,7 +19,7 @@ export async function convertLegacyFile({ module, blob, fileName, format, target
     kernel.request({ op: 'configure', fileName })
     const source = new Uint8Array(await blob.arrayBuffer())
     const answer = kernel.open<{ targetFormat: string; warnings?: readonly string[] } | null>(source)
-    if (!answer) throw new OfficeKernelError('InvalidFile', `This is no ${format} file.`, { reason: 'foreign' })
+    if (!answer) throw new TypeError(`The source is not a ${format} file.`)
     if (answer.targetFormat !== targetFormat) throw new TypeError('Unexpected conversion target')
     return { bytes: kernel.save(), losses: answer.warnings ?? [] }
   } finally {
