@@ -42,6 +42,8 @@ export interface ParagraphLines {
   readonly breakHeights?: ReadonlyMap<string, string>
   /** How far above the text's line the list's marker takes room. Pixels from its own line. */
   readonly markerAbovePx?: number
+  /** Of a marker in the text's own font. It has a line as the text has, so that both are drawn on the same pixels. */
+  readonly markerHeight?: string
   /** How high a line must reach above the text's line to hold a phonetic guide too. Pixels. */
   readonly guideHeightPx?: (format: TextFormat, guidePt: number) => number
   /** Declarations that give a run's letters their room, where runs of different fonts share the lines. */
@@ -135,8 +137,8 @@ function linesOf(
     return { height: objectLine, emptyHeight, shiftPt: 0, ...objects }
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
-  const marker = hasMarker && spacing.exact === undefined ? markerFont(styles, paragraph, textFormat) : undefined
-  const markerAbove = marker && fontReach(marker).above - drawnMiddle(marker)
+  const marker = hasMarker ? markerFont(styles, paragraph, textFormat) : undefined
+  const markerAbove = marker && spacing.exact === undefined ? fontReach(marker).above - drawnMiddle(marker) : undefined
   const guideHeightPx = (font: SizedFont, guidePt: number, below: number) => {
     const reach = fontReach(font)
     return heightOf(spacing.room({ ...reach, above: reach.above + guidePt * PX_PER_PT }, deepest)) - below
@@ -150,7 +152,9 @@ function linesOf(
       height,
       emptyHeight: height,
       shiftPt: shift / PX_PER_PT,
-      ...(markerAbove !== undefined && { markerAbovePx: markerAbove - shift }),
+      ...(marker && isOwn(marker) && font === own
+        ? { markerHeight: height }
+        : markerAbove !== undefined && { markerAbovePx: markerAbove - shift }),
       ...(spacing.exact === undefined && {
         guideHeightPx: (_: TextFormat, guidePt: number) => guideHeightPx(font, guidePt, room.below + shift),
       }),

@@ -57,6 +57,7 @@ export function listMarkerStyle(
     color: colorCss(format.color),
     'min-width': followsText ? undefined : px(textPx - markerPx),
     'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
+    'line-height': lines?.markerHeight,
     'margin-top': lines?.markerAbovePx && px(lines.markerAbovePx),
     position: format.baselineOffsetPt && 'relative',
     top: format.baselineOffsetPt && pt(-format.baselineOffsetPt),
