@@ -55,6 +55,8 @@ export interface SchemaDialect {
   readonly unchecked?: readonly SchemaFaultKind[]
   /** A required field that holds null counts as missing. */
   readonly requiresNonNull?: boolean
+  /** `describe` speaks of an unknown field before it speaks of missing ones. */
+  readonly tellsUnknownFirst?: boolean
 }
 
 export interface CheckOptions {
@@ -419,19 +421,19 @@ function describeFault(fault: Fault, root: string, dialect: SchemaDialect): Sche
   const { kind, value, schema, schemaError, pair } = fault
   const path = root + fault.path
   const alternatives = (fault.alternatives ?? []).map((alternative) => describeFault(alternative, path, dialect))
+  const { missing, unknown } = kind === 'field' ? fieldFaults(value as object, schema, dialect) : noFieldFaults
+  const own = dialect.describe?.({ kind, path, value, schema, alternatives, missing, unknown })
   // Of a value that fits one alternative but for something inside, only that is worth telling. What could also be null
   // is refused for what it isn't.
   const tried = fault.alternatives ?? []
   const inside = tried.filter((one) => one.path !== '' || one.kind === 'field')
-  const others = dialect.describe ? [] : tried.filter(({ schema: one }) => one.type !== 'null')
+  const others = own === undefined ? tried.filter(({ schema: one }) => one.type !== 'null') : []
   const meant = inside.length > 0 || others.length === tried.length ? inside : others
   if (meant.length === 1) return describeFault(meant[0]!, path, dialect)
-  const { missing, unknown } = kind === 'field' ? fieldFaults(value as object, schema, dialect) : noFieldFaults
-  const message =
-    dialect.describe?.({ kind, path, value, schema, alternatives, missing, unknown }) ??
-    sharedMessage(fault, path, missing, unknown)
+  const message = own ?? sharedMessage(fault, path, missing, unknown)
+  const [field] = dialect.tellsUnknownFirst ? [...unknown, ...missing] : [...missing, ...unknown]
   return {
-    path: path + (kind === 'field' ? `.${missing[0] ?? unknown[0]}` : pair ? `[${pair[0]}]` : ''),
+    path: path + (kind === 'field' ? `.${field}` : pair ? `[${pair[0]}]` : ''),
     message,
     ...(schemaError && { schemaError }),
   }

@@ -244,6 +244,7 @@ test.each([
   [{ type: 'package.file.read', encoding: 'utf8' }, 'Use package.file.export for binary parts'],
   [{ type: 'createSlide', foo: 1 }, 'Editor action at index 0 has an unknown field foo. Allowed: id, index'],
   [{ type: 'addTextBox' }, 'Editor action at index 0 is missing required field slideId. Required: slideId'],
+  [{ type: 'updateSlideBackground', slideId: '256', background: 'theme:sky' }, 'background: Unknown theme color scheme name: sky. Expected one of dk1'], // prettier-ignore
   [{ type: 'content.transfer.capture' }, 'content.transfer.capture is not available in this session.'],
   [{ type: 'document.save' }, 'Ask the user to save in the host editor.'],
   [{ type: 'manifest.get', types: [] }, 'types must be a non-empty array of command names'],

@@ -1,4 +1,5 @@
 import { findViolation, type SchemaDialect } from '@/schema'
+import { parseThemeColorReference } from '../theme-color'
 import { DEFINITIONS } from './definitions'
 import { RECORD_DEFINITIONS } from './records'
 import { type Members, oneOf, record, type SchemaRecord } from './schema'
@@ -62,13 +63,25 @@ const listed = (names: readonly string[]) =>
 
 /** Actions name the fields that they lack, or don't know, with those that there are. */
 export const EDITOR_ACTION_DIALECT: SchemaDialect = {
+  tellsUnknownFirst: true,
   describe({ kind, path, value, schema, missing: [absent], unknown: [stray] }) {
+    if (kind === 'pattern') return themeColorFault(path, value)
     if (kind !== 'field' || !isEditorActionType((value as { readonly type?: unknown }).type)) return undefined
     const place = path.replace(/^commands\[(\d+)\]$/, 'Editor action at index $1')
     return stray === undefined
       ? `${place} is missing required field ${absent}. Required: ${listed(schema.required ?? [])}`
       : `${place} has an unknown field ${stray}. Allowed: ${listed(Object.keys(schema.properties ?? {}))}`
   },
+}
+
+/** What a reference to the theme has in it that isn't there. */
+function themeColorFault(path: string, value: unknown): string | undefined {
+  try {
+    parseThemeColorReference(value as string)
+    return undefined
+  } catch (error) {
+    return `${path}: ${(error as Error).message}`
+  }
 }
 
 /** Throws what is wrong with an action, whoever made it: the path of a field, and what is allowed there. */
