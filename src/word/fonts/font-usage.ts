@@ -1,5 +1,5 @@
 import { workInSlices } from '@/core/artifacts'
-import { collectFontRequirements, type FontRequirement } from '@/text/fonts'
+import { collectFontRequirements, type FontRequirement, readableSymbol } from '@/text/fonts'
 import { splitGraphemes } from '@/text/scripts'
 import { fontRuns, withLayoutSettings } from '@/word/layout'
 import {
@@ -183,7 +183,11 @@ export class WordFontUsage {
     const { blocks, styles, numberingDefinitions, sections, footnotes, endnotes } = document
     for (const block of blocks) this.addBlock(block, styles)
     for (const { levels } of numberingDefinitions) {
-      for (const { markerFontFamily, levelText } of levels) uses.add(markerFontFamily, {}, levelText ?? '')
+      for (const { markerFontFamily, levelText = '' } of levels) {
+        uses.add(markerFontFamily, {}, levelText)
+        const symbol = markerFontFamily && levelText.length === 1 && readableSymbol(markerFontFamily, levelText)
+        if (symbol) uses.add(symbol.family, {}, symbol.text)
+      }
     }
     for (const { header, footer } of sections) {
       addHeaderFooter(uses, styles, header)
