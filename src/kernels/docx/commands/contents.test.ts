@@ -89,6 +89,23 @@ test('an update takes new headings and keeps known pages', () => {
   expect(again.document.contentControls).toMatchObject([{ type: 'docPartObj', blockIds: ids(again).slice(1, 5) }])
 })
 
+test.each(['toc.update', 'toc.delete'] as const)('%s leaves no half of a field that ends behind the list', (type) => {
+  const mark = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`
+  const kernel = openDocument({
+    styles,
+    body:
+      `<w:p>${mark('begin')}<w:r><w:instrText> TOC \\o "1-3" </w:instrText></w:r>${mark('separate')}<w:r><w:t>Old</w:t></w:r></w:p>` +
+      `<w:p>${mark('end')}</w:p>${heading(1, 'H0')}${heading(2, 'H1')}`,
+  })
+  const [list] = collectGeneratedLists(kernel.document)
+  run(kernel, { type, listId: list!.id, ...(type === 'toc.update' && { mode: 'entire' }) } as DocxCommand)
+  const again = reopened(kernel)
+  expect(texts(again)).toEqual([...(type === 'toc.update' ? ['H0\t1', 'H1\t1'] : []), '', 'H0', 'H1'])
+  expect(collectGeneratedLists(again.document).map(({ blockIds }) => blockIds.length)).toEqual(
+    type === 'toc.update' ? [2] : [],
+  )
+})
+
 test('an index sorts its entries, and keeps known pages in an update', () => {
   const kernel = openDocument({ body: '<w:p/><w:p/>' })
   const at = { blockId: ids(kernel)[0]!, offset: 0 }

@@ -509,6 +509,11 @@ export class DocumentEdit {
   /** Takes blocks out. A body or cell that would be left empty keeps an empty paragraph. */
   removeBlocks(ids: readonly string[]): void {
     this.keepRangeEnds(ids)
+    this.dropBlocks(ids)
+  }
+
+  /** Takes blocks out, with the fields that begin in them: a generated list's own one ends in the text behind. */
+  dropBlocks(ids: readonly string[]): void {
     for (const id of ids) {
       if (this.standsAlone(id) || this.closesTable(id))
         this.blocks.splice(id, 0, 1, [createParagraph(this.ids.paragraph())])

@@ -120,7 +120,7 @@ export function replaceEntries(
     generatedList,
   }))
   edit.insertBlocks(old[0]!.id, 'before', blocks)
-  edit.removeBlocks(list.blockIds)
+  edit.dropBlocks(list.blockIds)
 }
 
 /** Puts a list into the text: behind a block, or at the beginning. Gives all blocks that were made. */
@@ -177,7 +177,7 @@ export function deleteList(edit: DocumentEdit, { listId, keepTitle }: { listId: 
     )
   }
   const title = keepTitle || titleBlockId === undefined || !edit.blocks.find(titleBlockId) ? [] : [titleBlockId]
-  edit.removeBlocks([...title, ...blockIds])
+  edit.dropBlocks([...title, ...blockIds])
 }
 
 const isFieldEnd = (node: InlineNode) => (node as MarkerNode).fieldCharType === 'end'

@@ -133,6 +133,8 @@ export class ReadContext {
   private readonly anchorCounts = new Map<string, number>()
   /** Where controls were read, by number. */
   readonly controlPaths = new Map<string, string>()
+  /** Numbers that no note may have, since the lines and texts between a page and its notes have them. */
+  readonly separatorNumbers: { readonly footnote: string[]; readonly endnote: string[] } = { footnote: [], endnote: [] }
   /** The numbers of the controls around what is being read. */
   readonly openControls: string[] = []
   /** Attributes of paragraphs whose values become source anchors. */

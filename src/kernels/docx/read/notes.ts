@@ -33,6 +33,7 @@ export function readNotes(context: ReadContext, mainPath: string, kind: NoteKind
     context.place = {}
     const body = richText(blocks, controlsRound(context.contentControls.slice(before)))
     if (type === 'separator' || type === 'continuationSeparator' || type === 'continuationNotice') {
+      context.separatorNumbers[kind].push(element.attributes['w:id'] ?? '')
       const separator = readSeparator(element, body)
       if (separator) separators[type] = separator
     } else notes.push(readNote(id, body, descendants(element, `w:${kind}Ref`).length > 0))

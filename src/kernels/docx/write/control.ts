@@ -1,3 +1,4 @@
+import { declaredPrefixes } from '@/ooxml'
 import type { ContentControl } from '@/word/model'
 import type { SaveContext } from './part-writer'
 import { type Property, type PropertyRules, tag, valueTag, writeAttributes, writeProperties } from './property-table'
@@ -19,11 +20,26 @@ function writeCheckBox({ checkBox }: ContentControl): string {
   return `<w14:checkbox>${tag('w14:checked', { 'w14:val': checked ?? false })}${state('w14:checkedState', checkedSymbol)}${state('w14:uncheckedState', uncheckedSymbol)}</w14:checkbox>`
 }
 
+/** Kinds that say no more than their name. */
+const PLAIN_KINDS = new Map([
+  ...'text richText picture citation bibliography equation group'
+    .split(' ')
+    .map((kind) => [kind, `w:${kind}`] as const),
+  ...'repeatingSection repeatingSectionItem'.split(' ').map((kind) => [kind, `w15:${kind}`] as const),
+])
+const plainKind = ({ type }: ContentControl) => PLAIN_KINDS.get(type ?? '')
+
 const properties: readonly Property<ContentControl>[] = [
   { names: ['w:alias'], of: ({ title }) => title, write: ({ title }) => valueTag('w:alias', title) },
   { names: ['w:tag'], of: (control) => control.tag, write: (control) => valueTag('w:tag', control.tag) },
   { names: ['w:id'], of: ({ id }) => id, write: ({ id }) => valueTag('w:id', id) },
   { names: ['w:lock'], of: ({ lock }) => lock, write: ({ lock }) => valueTag('w:lock', lock) },
+  {
+    names: ['w:placeholder'],
+    of: ({ placeholderDocPart }) => placeholderDocPart,
+    write: ({ placeholderDocPart }) =>
+      placeholderDocPart ? `<w:placeholder>${valueTag('w:docPart', placeholderDocPart)}</w:placeholder>` : '',
+  },
   {
     names: ['w:showingPlcHdr'],
     of: ({ importedShowingPlaceholder }) => importedShowingPlaceholder,
@@ -71,6 +87,14 @@ const properties: readonly Property<ContentControl>[] = [
         valueTag('w:storeMappedDataAs', storedAs) +
         valueTag('w:calendar', calendar)
       return `<w:date${writeAttributes({ 'w:fullDate': value })}>${inner}</w:date>`
+    },
+  },
+  {
+    names: [...PLAIN_KINDS.values()],
+    of: plainKind,
+    write(control) {
+      const name = plainKind(control)
+      return name ? `<${name}${name.startsWith('w15') ? declaredPrefixes('w15') : ''}/>` : ''
     },
   },
   { names: ['w14:checkbox'], of: ({ checkBox }) => checkBox, write: writeCheckBox },

@@ -81,6 +81,34 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
   expect(read(saved(kernel).document)).toEqual(expected)
 })
 
+test('a new note takes no number of the texts between a page and its notes', () => {
+  const notice =
+    '<w:footnote w:type="continuationNotice" w:id="1"><w:p><w:r><w:t>Overleaf</w:t></w:r></w:p></w:footnote>'
+  const path = 'word/footnotes.xml'
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml'
+  const text = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${notice}</w:footnotes>`
+  const kernel = openDocument({ body: body('One'), parts: [{ path, kind: 'footnotes', type, text }] })
+  run(kernel, { type: 'footnote.add', at: { blockId: ids(kernel)[0]!, offset: 3 }, text: 'Note' })
+  const { footnotes, settings } = saved(kernel).document
+  expect(footnotes.map((note) => note.text)).toEqual(['Note'])
+  expect(settings.footnoteSeparators).toEqual(kernel.document.settings.footnoteSeparators)
+  expect(settings.footnoteSeparators?.continuationNotice).toBeDefined()
+})
+
+test('the content controls of an inserted document keep their kinds', () => {
+  const kinds = ['text', 'picture', 'richText', 'group', 'repeatingSection'].sort()
+  const control = (kind: string) =>
+    `<w:sdt><w:sdtPr><w:placeholder><w:docPart w:val="Hint"/></w:placeholder>` +
+    `<${kind === 'repeatingSection' ? 'w15' : 'w'}:${kind}/></w:sdtPr>` +
+    `<w:sdtContent><w:p><w:r><w:t>${kind}</w:t></w:r></w:p></w:sdtContent></w:sdt>`
+  const { document } = openDocument(body(...kinds.map(control), 'end'))
+  const kernel = openDocument(body('One'))
+  run(kernel, { type: 'document.insert', at: { blockId: ids(kernel)[0]!, offset: 3 }, document })
+  const { contentControls } = saved(kernel).document
+  expect(contentControls.map(({ type }) => type).sort()).toEqual(kinds)
+  expect(contentControls.every(({ placeholderDocPart }) => placeholderDocPart === 'Hint')).toBe(true)
+})
+
 test('shapes keep their forms, and galleries may call them otherwise than files', () => {
   const kernel = openDocument(body(''))
   const forms = ['star12', 'homePlate', 'gear', 'nonsense']

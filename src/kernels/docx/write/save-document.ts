@@ -61,11 +61,11 @@ export class DocumentSaver {
     private readonly read: ReadDocument,
     private readonly media: (assetId: string) => MediaSource | undefined,
   ) {
-    const { document } = read
-    const numbers = (prefix: string, records: readonly { readonly id: string }[]) =>
-      new Numbers(prefix, ['0', ...records.map(({ id }) => id.slice(prefix.length))])
-    this.footnotes = numbers('word-footnote-', document.footnotes)
-    this.endnotes = numbers('word-endnote-', document.endnotes)
+    const { document, context } = read
+    const numbers = (prefix: string, records: readonly { readonly id: string }[], taken: readonly string[] = []) =>
+      new Numbers(prefix, ['0', ...taken, ...records.map(({ id }) => id.slice(prefix.length))])
+    this.footnotes = numbers('word-footnote-', document.footnotes, context.separatorNumbers.footnote)
+    this.endnotes = numbers('word-endnote-', document.endnotes, context.separatorNumbers.endnote)
     this.comments = numbers(
       'word-comment-',
       document.comments.flatMap((one) => [one, ...(one.replies ?? [])]),
