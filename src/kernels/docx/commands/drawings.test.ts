@@ -117,6 +117,31 @@ test('a shape that moves keeps what the record does not say', () => {
   expect(drawingsOf(again)[0]!.elements[0]).toMatchObject({ x: 5, text: 'Bye', fill: '#FF0000', shapeType: 'ellipse' })
 })
 
+test('objects lie over each other in the order in which they came, also after changes', () => {
+  const kernel = drawn()
+  const again = (from: WordKernel) => {
+    const next = new WordKernel()
+    next.open(from.save())
+    return next
+  }
+  const heights = (from: WordKernel) => drawingsOf(from).map((drawing) => drawing.__docxStackHeight)
+  const at = { blockId: ids(kernel)[0]!, offset: 0 }
+  run(kernel, { type: 'drawing.format', drawingId: 'd', format: { wrap: 'inFrontText' } })
+  const first = again(kernel)
+  run(first, {
+    type: 'drawing.insert',
+    id: 'e',
+    at,
+    drawing: { elements: [shape('c', 0, 0)], widthPx: 9, heightPx: 9 },
+  })
+  run(first, { type: 'drawing.format', drawingId: 'e', format: { wrap: 'inFrontText' } })
+  const both = again(first)
+  const [later, earlier] = heights(both)
+  expect(later).toBeGreaterThan(earlier!)
+  run(both, { type: 'drawing.format', drawingId: drawingsOf(both)[1]!.id, format: { widthPx: 50 } })
+  expect(heights(again(both))).toEqual([later, earlier])
+})
+
 test('drawings move through the text, are copied with new names, and go', () => {
   const kernel = drawn()
   const [blockId] = ids(kernel)

@@ -53,5 +53,6 @@ export function readPlacement(frame: XmlElement): ObjectPlacement {
     allowOverlap: on(attributes.allowOverlap),
     layoutInCell: on(attributes.layoutInCell),
     __docxBehindDocument: isBehind || undefined,
+    __docxStackHeight: numberOf(attributes.relativeHeight),
   })
 }

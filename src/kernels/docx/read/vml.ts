@@ -7,7 +7,7 @@ import {
   type PictureNode,
   type WordDrawingElement,
 } from '@/word/model'
-import { childOf, descendants, type XmlElement } from '../xml/element'
+import { childOf, descendants, numberOf, type XmlElement } from '../xml/element'
 import { nodeId, pathOf, type ReadContext, type SourcePart } from './context'
 import { defined } from './formats'
 import { readVmlPath, vmlPreset } from './vml-geometry'
@@ -77,7 +77,8 @@ function readOutline(coordinates: string | undefined): ObjectPlacement['wrapPoly
 
 function readPlacement(style: Declarations, wrap: XmlElement | undefined, outline?: string): ObjectPlacement {
   if (style.position !== 'absolute') return { wrap: 'inline' }
-  const isBehind = Number(style['z-index'] ?? 0) < 0
+  const height = numberOf(style['z-index'])
+  const isBehind = (height ?? 0) < 0
   const kinds: Readonly<Record<string, ObjectPlacement['wrap']>> = {
     square: 'square',
     tight: 'tight',
@@ -114,8 +115,12 @@ function readPlacement(style: Declarations, wrap: XmlElement | undefined, outlin
     ...(wrapPolygon && { wrapPolygon }),
     ...(WRAP_SIDES[wrap?.attributes.side ?? ''] && { wrapText: WRAP_SIDES[wrap!.attributes.side!] }),
     ...(isBehind && { __docxBehindDocument: true }),
+    ...(height !== undefined && { __docxStackHeight: isBehind ? MOST_BEHIND + height : height }),
   }
 }
+
+/** Behind the text, numbers count up to nothing. */
+export const MOST_BEHIND = 503_316_480
 
 const WRAP_SIDES: Readonly<Record<string, string>> = {
   both: 'bothSides',

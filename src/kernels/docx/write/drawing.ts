@@ -78,7 +78,7 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, id: str
   const flags = {
     ...distances,
     simplePos: 0,
-    relativeHeight: 251_658_240 + Number(number),
+    relativeHeight: node.__docxStackHeight ?? part.nextStackHeight(),
     behindDoc: isBehind,
     locked: node.lockAnchor ?? false,
     layoutInCell: node.layoutInCell ?? true,

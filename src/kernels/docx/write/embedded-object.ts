@@ -1,5 +1,6 @@
 import { attributeText, declaredPrefixes } from '@/ooxml'
 import type { EmbeddedObject, PictureNode } from '@/word/model'
+import { MOST_BEHIND } from '../read/vml'
 import type { PartWriter } from './part-writer'
 import { tag, writeAttributes } from './property-table'
 
@@ -15,7 +16,7 @@ const points = (pixels: number | undefined) => `${Math.round((pixels ?? 0) * 75)
 /** A place beside the text as the older vector format says it. */
 function styleOf(node: PictureNode): string {
   const size = `width:${points(node.widthPx ?? 160)};height:${points(node.heightPx ?? 80)}`
-  const { wrap = 'inline', horizontalPosition, verticalPosition } = node
+  const { wrap = 'inline', horizontalPosition, verticalPosition, __docxStackHeight: height = 1 } = node
   if (wrap === 'inline') return size
   const side = (name: string, margin: string, position: typeof horizontalPosition) =>
     position?.align
@@ -28,7 +29,7 @@ function styleOf(node: PictureNode): string {
   )
   return (
     `position:absolute;${side('horizontal', 'margin-left', horizontalPosition)}` +
-    `;${side('vertical', 'margin-top', verticalPosition)};${size};z-index:${wrap === 'behindText' ? -1 : 1}` +
+    `;${side('vertical', 'margin-top', verticalPosition)};${size};z-index:${wrap === 'behindText' ? Math.min(-1, height - MOST_BEHIND) : height}` +
     relative('horizontal', horizontalPosition) +
     relative('vertical', verticalPosition) +
     distances.join('')

@@ -97,6 +97,7 @@ export class PartWriter {
   private bookmarks: Map<string, string> | undefined
   private highestBookmark = 0
   private drawings: number | undefined
+  private stackHeight: number | undefined
 
   constructor(
     readonly save: SaveContext,
@@ -142,6 +143,12 @@ export class PartWriter {
   drawingId(): string {
     this.drawings = (this.drawings ?? this.highest(/<(?:\w+:)?(?:docPr|cNvPr)\b[^>]*?\sid="(\d+)"/g)) + 1
     return String(this.drawings)
+  }
+
+  /** Above all objects that lie in the part so far. */
+  nextStackHeight(): number {
+    this.stackHeight = (this.stackHeight ?? Math.max(251_658_240, this.highest(/\srelativeHeight="(\d+)"/g))) + 1024
+    return this.stackHeight
   }
 
   /** The id of a relationship to an address outside; one that exists is used again. */

@@ -73,6 +73,8 @@ export interface ObjectPlacement {
   readonly allowOverlap?: boolean
   readonly layoutInCell?: boolean
   readonly __docxBehindDocument?: boolean
+  /** Of objects that lie over each other, on one side of the text, the one with the larger number is seen. */
+  readonly __docxStackHeight?: number
   /** How far an object in the line stands above the line of the letters. */
   readonly __baselineOffsetPt?: number
 }

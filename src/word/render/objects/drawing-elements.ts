@@ -3,7 +3,6 @@ import {
   type DrawingElement,
   drawingmlCustomGeometrySvgPath,
   presetGeometry,
-  presetShapeNames,
   presetShapePath,
 } from '@/graphics/shapes'
 import type { CustomGeometry, DrawingNode, PathCommand, ShapeNode, WordDrawingElement } from '@/word/model'
@@ -67,10 +66,7 @@ function wholeBoxGeometry(element: WordDrawingElement) {
   const { shapeAdjustments = [] } = element
   if ((fillGradient || bevel) && shapeAdjustments.length === 0) return {}
   const opacities = { fillOpacity, strokeOpacity }
-  const preset =
-    presetShapeNames.includes(shapeType) && shapeAdjustments.length === 0
-      ? undefined
-      : presetGeometry(shapeType, width, height, shapeAdjustments)
+  const preset = cornerRadius === undefined ? presetGeometry(shapeType, width, height, shapeAdjustments) : undefined
   if (preset && shapeType !== 'rect') {
     const paths = preset.paths.map(({ commands, fill, stroke }) => ({
       d: drawingmlCustomGeometrySvgPath(commands),

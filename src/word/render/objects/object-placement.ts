@@ -37,6 +37,9 @@ const ANCHOR_Y = `var(${wordProperties.pageAnchorY}, 0px)`
 const PAGE_WIDTH = 'var(--qrn-kit-docx-word-page-width, 100%)'
 const PAGE_HEIGHT = `var(${wordProperties.pageHeight}, 100%)`
 
+/** What lies above all objects of a page, such as the controls of tables, has larger numbers. */
+const MOST_STACKED = 2_000_000_000
+
 const SHARES: Readonly<Record<string, number>> = { center: 0.5, right: 1, outside: 1, bottom: 1 }
 
 const isPageRelative = (position: ObjectPosition | undefined): boolean =>
@@ -48,6 +51,12 @@ export const isPageAnchored = ({ horizontalPosition, verticalPosition }: ObjectP
 
 /** Text stands only above and below. */
 const isBetweenLines = ({ wrap }: ObjectPlacement): boolean => wrap === 'topBottom'
+
+/** Objects that were put there since the file was read lie above all others on their side of the text. */
+function stackingOf({ wrap, __docxStackHeight: height = MOST_STACKED }: PlacedObject): number {
+  const above = Math.min(height, MOST_STACKED) + 1
+  return wrap === 'behindText' ? above - MOST_STACKED - 2 : above
+}
 
 /**
  * Where an object stands that isn't one of a line's letters. Objects without room of their own are placed on the page;
@@ -62,7 +71,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
       position: 'absolute',
       // Without a place of its own a block starts at the paragraph's edge, however its text is aligned.
       display: 'block',
-      'z-index': node.wrap === 'behindText' ? -1 : 1,
+      'z-index': stackingOf(node),
       ...horizontal(node.horizontalPosition, width, column),
       ...vertical(node.verticalPosition, height, column),
     }
@@ -91,7 +100,7 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const room = { left: column.indentPx, right: column.endIndentPx, above: column.spaceAbovePx }
   if (column.hasBothSides && floatExclusion(node, column.widthPx, room, true)?.side === 'middle') {
     const place = { 'margin-left': px(start - column.indentPx), 'margin-top': px(below) }
-    return { position: 'absolute', display: 'block', 'z-index': 1, ...place }
+    return { position: 'absolute', display: 'block', 'z-index': stackingOf(node), ...place }
   }
   // The text stands where it has more room between its indents.
   const after = column.widthPx - start - width
