@@ -6,7 +6,7 @@ import { readChart } from './chart'
 import { readDiagram } from './diagram'
 import { readPlacement } from './placement'
 import { readExtendedChart } from './extended-chart'
-import { ShapeReader, WHOLE, wholeBox } from './shape'
+import { ShapeReader, turnOf, WHOLE, wholeBox } from './shape'
 
 /** Reads a `w:drawing`: a picture, a chart, a diagram, or shapes. */
 export function readDrawing(
@@ -58,14 +58,7 @@ export function readDrawing(
     shapes.elements.push(...diagram.elements)
   } else if (content?.name === 'c:chart') advancedObject = readChart(context, part, content)
   else if (content?.name === 'wps:wsp' || content?.name === 'wp:wsp') {
-    const rotation = numberOf(findIn(content, 'wps:spPr', 'a:xfrm')?.attributes.rot)
-    const flips = findIn(content, 'wps:spPr', 'a:xfrm')?.attributes
-    shapes.read(content, at, WHOLE, undefined, {
-      ...wholeBox(width, height),
-      ...(rotation && { rotation: rotation / 60_000 }),
-      ...(flips?.flipH === '1' && { flipH: true }),
-      ...(flips?.flipV === '1' && { flipV: true }),
-    })
+    shapes.read(content, at, WHOLE, undefined, { ...turnOf(content), ...wholeBox(width, height) })
   } else if (content?.name === 'wpg:wgp') shapes.read(content, at, WHOLE)
   else if (content) shapes.readAll(content, at, WHOLE)
   return {

@@ -44,16 +44,27 @@ function readBox(transform: XmlElement | undefined, frame: Frame): Box | undefin
   const size = childOf(transform, 'a:ext')?.attributes
   if (!transform || !size) return undefined
   const offset = childOf(transform, 'a:off')?.attributes
-  const { rot, flipH, flipV } = transform.attributes
   return {
     x: round((emu(offset?.x) - frame.x) * frame.scaleX),
     y: round((emu(offset?.y) - frame.y) * frame.scaleY),
     width: round(emu(size.cx) * frame.scaleX),
     height: round(emu(size.cy) * frame.scaleY),
+    ...turn(transform),
+  }
+}
+
+function turn({ attributes: { rot, flipH, flipV } }: XmlElement): Pick<Box, 'rotation' | 'flipH' | 'flipV'> {
+  return {
     ...(rot && rot !== '0' && { rotation: emu(rot) / 60_000 }),
     ...(flipH && isOn(flipH) && { flipH: true }),
     ...(flipV && isOn(flipV) && { flipV: true }),
   }
+}
+
+/** How a shape is turned and mirrored. */
+export function turnOf(shape: XmlElement) {
+  const transform = childOf(childNamed(shape, 'spPr'), 'a:xfrm')
+  return transform && turn(transform)
 }
 
 /** The coordinates inside a group, given its own place. */
