@@ -1,5 +1,5 @@
 import { createOfficePackage, declaredPrefixes, type NewRelatedPart, writeTheme } from '@/ooxml'
-import { NEW_THEME_COLORS, type WordDocument } from '@/word/model'
+import { NEW_THEME_COLORS, NEW_THEME_FONTS, type WordDocument } from '@/word/model'
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
@@ -75,8 +75,8 @@ function themeOf({ themeColors, themeFonts }: Pick<WordDocument, 'themeColors' |
   return writeTheme(
     { name: 'Office Theme', colors: Object.fromEntries(colors) as Record<string, string> },
     {
-      majorFont: { latinTypeface: themeFonts?.major ?? 'Aptos Display' },
-      minorFont: { latinTypeface: themeFonts?.minor ?? 'Aptos' },
+      majorFont: { latinTypeface: themeFonts?.major ?? NEW_THEME_FONTS.major },
+      minorFont: { latinTypeface: themeFonts?.minor ?? NEW_THEME_FONTS.minor },
     },
   )
 }

@@ -3,7 +3,6 @@ import type { CssDeclarations, ParagraphFormat, TextFormat } from '../records/fo
 import type { NumberingDefinition, NumberingLevel, TableStyleRegion, WordStyle, WordTableStyle } from '../records/style'
 import { createParagraph } from '../text/text'
 
-/** What a new document starts with. */
 /** The theme of new documents. */
 export const NEW_THEME_COLORS: Readonly<Record<string, string>> = {
   dk1: '000000',
@@ -19,7 +18,9 @@ export const NEW_THEME_COLORS: Readonly<Record<string, string>> = {
   hlink: '467886',
   folHlink: '96607D',
 }
+export const NEW_THEME_FONTS = { major: 'Aptos Display', minor: 'Aptos' } as const
 
+/** What a new document starts with. */
 export function createBlankDocument(documentName: string): WordDocument {
   const numbering = [
     builtInNumberingDefinition('100', 'bullet', 'Standard bullets'),
@@ -33,6 +34,7 @@ export function createBlankDocument(documentName: string): WordDocument {
     blocks: [createParagraph('word-paragraph-0')],
     sections: [{ id: 'word-section-0' }],
     themeColors: NEW_THEME_COLORS,
+    themeFonts: NEW_THEME_FONTS,
     styles: defaultStyles(),
     numberingDefinitions: numbering.map((definition) => ({ ...definition, modified: true })),
     tableStyles: defaultTableStyles(),

@@ -15,7 +15,7 @@ const documentOf = (texts: Record<string, string>, more: Partial<WordDocument> =
 
 describe('a plan', () => {
   const before = documentOf({ a: 'one', b: 'two', c: 'three' })
-  const after = documentOf({ a: 'one', c: '3', d: 'new' }, { trackChanges: true, themeFonts: { minor: 'Arial' } })
+  const after = documentOf({ a: 'one', c: '3', d: 'new' }, { trackChanges: true, zones: [] })
   const plan = planDocumentRestore(before, after, new Set(['b', 'c', 'd']))
 
   it('names what changes, where it goes, and what must still hold', () => {
@@ -24,7 +24,7 @@ describe('a plan', () => {
       [['a'], 'b'],
       [[], 'c'],
     ])
-    expect([plan.units, plan.clearUnits]).toEqual([{ trackChanges: false }, ['themeFonts']])
+    expect([plan.units, plan.clearUnits]).toEqual([{ trackChanges: false }, ['zones']])
     expect(() => assertHistoryExpectations(after, plan)).not.toThrow()
   })
 
