@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { isEqual } from '@/schema'
 import type { OutlineItem } from '@/ui/tools'
 import {
   type BookmarkListing,
@@ -40,10 +41,16 @@ export function documentOutline(document: WordDocument): OutlineHeading[] {
   })
 }
 
+/** Text that changes under a heading draws no list anew. */
+const sameWhileEqual = <List>(last: List | undefined, next: List): List =>
+  last !== undefined && isEqual(last, next) ? last : next
+
 export function useDocxNavigation(
   editor: Pick<DocxEditorController, 'snapshot' | 'analyzedDocument' | 'revealBlock' | 'setEditorSelection'>,
 ): DocxNavigation {
-  const outline = computed(() => documentOutline(editor.analyzedDocument.value))
+  const outline = computed<readonly OutlineHeading[]>((last) =>
+    sameWhileEqual(last, documentOutline(editor.analyzedDocument.value)),
+  )
   const viewportBlockId = ref<string>()
   /** While a chosen heading comes into view, it is the active one, whatever passes by. */
   const goal = ref<string>()
@@ -72,8 +79,11 @@ export function useDocxNavigation(
       if (place === undefined) return undefined
       return outline.value.findLast(({ blockId }) => (places.value.get(blockId) ?? Infinity) <= place)?.id
     }),
-    navigationBookmarks: computed(() =>
-      collectBookmarkTargets(editor.analyzedDocument.value).filter(({ internal }) => !internal),
+    navigationBookmarks: computed<readonly BookmarkListing[]>((last) =>
+      sameWhileEqual(
+        last,
+        collectBookmarkTargets(editor.analyzedDocument.value).filter(({ internal }) => !internal),
+      ),
     ),
     async revealOutlineItemById(id) {
       const item = outline.value.find((heading) => heading.id === id)
