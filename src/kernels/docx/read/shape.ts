@@ -223,6 +223,13 @@ function readTextFrame(body: XmlElement | undefined) {
   })
 }
 
+/** Texts that name no typeface of their own have one of the theme's. */
+function drawingFont(theme: WordTheme, typeface: string | undefined, style: XmlElement | undefined) {
+  if (typeface && !typeface.startsWith('+')) return typeface
+  const isMajor = typeface ? typeface.startsWith('+mj') : childOf(style, 'a:fontRef')?.attributes.idx === 'major'
+  return (isMajor ? theme.major : theme.minor).latin
+}
+
 /** The plain text of a DrawingML text body, with its first run's format. */
 function readDrawingText(theme: WordTheme, body: XmlElement | undefined, style: XmlElement | undefined) {
   const paragraphs = childrenNamed(body, 'a:p')
@@ -241,7 +248,7 @@ function readDrawingText(theme: WordTheme, body: XmlElement | undefined, style: 
     text,
     textFormat: defined({
       fontSizePt: size === undefined ? undefined : size / 100,
-      fontFamily: childOf(properties, 'a:latin')?.attributes.typeface,
+      fontFamily: drawingFont(theme, childOf(properties, 'a:latin')?.attributes.typeface, style),
       bold: properties?.attributes.b === undefined ? undefined : isOn(properties.attributes.b),
       italic: properties?.attributes.i === undefined ? undefined : isOn(properties.attributes.i),
       color: color && `#${color.hex}`,
