@@ -88,6 +88,21 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
 })
 
+test('notes that were taken out of the presentation again come back to it', { timeout: 120_000 }, async () => {
+  let refusals = 0
+  const service = new TestService({
+    format: 'pptx',
+    refuses: () => (refusals-- > 0 ? 'lease-conflict' : undefined),
+  })
+  const { ann, bob } = await share(service)
+  const notes = ({ host }: typeof ann) => host.querySelector<HTMLTextAreaElement>('.qrn-kit-pptx-notes textarea')!
+  refusals = 2
+  notes(ann).focus()
+  await userEvent.keyboard('Sail')
+  await expect.poll(() => notes(bob).value).toBe('Sail')
+  expect([notes(ann).value, refusals < 0]).toEqual(['Sail', true])
+})
+
 test(
   'no letter is lost when two people type in one text, however late the answers come',
   { timeout: 120_000 },
