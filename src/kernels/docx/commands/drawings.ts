@@ -9,6 +9,7 @@ import {
 import type { SmartArtRequest } from '@/graphics/smartart'
 import { KernelFailure } from '@/kernels/frame'
 import {
+  controlsAfterBoxChange,
   type DrawingNode,
   type InlineNode,
   type ObjectPosition,
@@ -91,7 +92,12 @@ function patchElement(
   const before = changes.fill === undefined || !fillGradient ? element : plain
   const next = patchFormat<WordDrawingElement>(before, changes as Patch<WordDrawingElement>)
   if (typeof changes.text === 'string' && !changes.textBlocks) return withText(edit, next, changes.text)
-  return changes.textBlocks ? { ...next, textBlocks: withPastedLists(edit, changes.textBlocks) } : next
+  if (!changes.textBlocks) return next
+  const textBlocks = withPastedLists(edit, changes.textBlocks)
+  const controls = edit.get('contentControls')
+  const fitted = controlsAfterBoxChange(controls, element.textBlocks ?? [], textBlocks)
+  if (fitted !== controls) edit.set('contentControls', fitted)
+  return { ...next, textBlocks }
 }
 
 /** Connectors whose shape is gone keep their place and end freely. */

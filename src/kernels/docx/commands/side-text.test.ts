@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import { contentControlText, type DocxCommand, headerFooterVariant, type WordDocument } from '@/word/model'
+import {
+  contentControlText,
+  type DocxCommand,
+  type DrawingNode,
+  headerFooterVariant,
+  type ParagraphBlock,
+  type WordDocument,
+} from '@/word/model'
 import { body, openDocument, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
@@ -14,10 +21,16 @@ const box = '<w14:checkbox><w14:checked w14:val="0"/></w14:checkbox>'
 const chapter = `<w:fldSimple w:instr="STYLEREF 1">${words('Intro')}</w:fldSimple>`
 const link = `<w:hyperlink w:anchor="there">${words('link')}</w:hyperlink>`
 
+const shape = (text: string) =>
+  '<w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="Box"/><a:graphic>' +
+  '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/>' +
+  `<wps:spPr/><wps:txbx><w:txbxContent>${text}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>`
+
 const header =
   `<w:p>${words('Client: ')}${control(1, list, words('One'))}${words(' ')}${control(2, box, words('☐'))} ${link}${chapter}</w:p>` +
   control(3, '<w:docPartObj/>', `<w:p>${words('whole')}</w:p><w:p>${words('lines')}</w:p>`) +
-  `<w:tbl><w:tr><w:tc><w:p>${control(4, '<w:text/>', words('cell'))}</w:p></w:tc></w:tr></w:tbl><w:p/>`
+  `<w:tbl><w:tr><w:tc><w:p>${control(4, '<w:text/>', words('cell'))}</w:p></w:tc></w:tr></w:tbl>` +
+  `<w:p>${shape(`<w:p>${control(6, '<w:text/>', words('boxed'))}</w:p>`)}</w:p>`
 const note = `<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${control(5, '<w:date/>', words('today'))}</w:p>`
 
 const type = (kind: string) => `application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml`
@@ -39,7 +52,7 @@ const opened = () =>
 const textsOf = (document: WordDocument) =>
   Object.fromEntries(document.contentControls.map((one) => [one.id, contentControlText(document, one)]))
 
-const before = { 1: 'One', 2: '☐', 3: 'whole\nlines', 4: 'cell', 5: 'today' }
+const before = { 1: 'One', 2: '☐', 3: 'whole\nlines', 4: 'cell', 5: 'today', 6: 'boxed' }
 
 test.each<[name: string, command: (document: WordDocument) => DocxCommand, changed: Record<string, string>]>([
   [
@@ -77,6 +90,11 @@ test.each<[name: string, command: (document: WordDocument) => DocxCommand, chang
     () => ({ type: 'contentControl.data.set', id: '5', values: [{ kind: 'text', text: '1 May' }] }),
     { 5: '1 May' },
   ],
+  [
+    'one in a text box of a header',
+    () => ({ type: 'contentControl.data.set', id: '6', values: [{ kind: 'text', text: 'new' }] }),
+    { 6: 'new' },
+  ],
   ['a title', () => ({ type: 'contentControl.update', id: '5', title: 'Day' }), {}],
 ])('content controls of headers and notes outlive changes there: %s', (_, command, changed) => {
   const kernel = opened()
@@ -94,4 +112,23 @@ test.each<[name: string, command: (document: WordDocument) => DocxCommand, chang
   expect(saved.load('word/header1.xml')).toContain('w:displayText="One"')
   expect(saved.load('word/header1.xml')).toContain('w:anchor="there"')
   expect(saved.load('word/header1.xml')).toContain('STYLEREF 1')
+})
+
+test('a new paragraph of a text box joins the control round the one before it', () => {
+  const kernel = openDocument(
+    body(`<w:p>${shape(control(1, '<w:text/>', `<w:p>${words('one')}</w:p>`) + `<w:p>${words('end')}</w:p>`)}</w:p>`),
+  )
+  const boxOf = ({ blocks }: WordDocument) => {
+    const [drawing] = (blocks[0] as ParagraphBlock).children as [DrawingNode]
+    return { drawingId: drawing.id, element: drawing.elements[0]! }
+  }
+  const { drawingId, element } = boxOf(kernel.document)
+  const [one, end] = element.textBlocks as [ParagraphBlock, ParagraphBlock]
+  const textBlocks = [one, { ...one, id: 'new' }, end]
+  run(kernel, { type: 'drawing.element.update', drawingId, elementId: element.id, changes: { textBlocks } })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) expect(textsOf(document)).toEqual({ 1: 'one\none' })
+  run(kernel, { type: 'drawing.element.update', drawingId, elementId: element.id, changes: { textBlocks: [end] } })
+  expect(kernel.document.contentControls).toEqual([])
 })

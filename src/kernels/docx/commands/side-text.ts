@@ -5,11 +5,18 @@ import {
   controlsOfLines,
   controlsRound,
   type HeaderFooterMarkup,
+  type HeaderFooterRun,
+  headerFooterVariant,
+  type HeaderHome,
+  type InlineNode,
   isControlInBody,
+  mapInlineNodes,
   type RichTextParagraph,
   type SideText,
   sideTextsWith,
+  type TableBlock,
   type WordBlock,
+  type WordDrawingElement,
 } from '@/word/model'
 import { Snapshot } from '../edit/block-list'
 import { BlockPlaces } from '../edit/block-store'
@@ -30,11 +37,32 @@ function blocksOf({ home, lines }: SideText): readonly WordBlock[] {
   return (lines as readonly HeaderFooterMarkup[]).map((line, index) => headerBlock(line, `${key} ${index}`))
 }
 
+/** Changes the shapes in a header. */
+function changeBox(edit: DocumentEdit, home: HeaderHome, change: (element: WordDrawingElement) => WordDrawingElement) {
+  const visit = (node: InlineNode): InlineNode =>
+    node.type === 'inlineDrawing' ? { ...node, elements: node.elements.map(change) } : node
+  const inRuns = (runs: readonly HeaderFooterRun[]) =>
+    runs.map((run) => (run.type === 'object' ? { ...run, node: visit(run.node) } : run))
+  const section = edit.get('sections').find(({ id }) => id === home.sectionId)!
+  const lines = headerFooterVariant(section[home.kind], home.variant).content!
+  setHeaderLines(
+    edit,
+    home,
+    lines.map(({ table, markup, runs, ...line }) => ({
+      ...line,
+      runs: inRuns(runs),
+      ...(markup && { markup: inRuns(markup) }),
+      ...(table && { table: mapInlineNodes([table], visit)[0] as TableBlock }),
+    })),
+  )
+}
+
 function store(edit: DocumentEdit, { home, lines }: SideText): void {
   if (home.kind === 'textBox') {
     const textBlocks = lines.map((line) => blockOfLine(line)!)
     const changes = { textBlocks, text: textBlocks.map(blockText).join('\n') }
-    const { drawingId, elementId } = home
+    const { drawingId, elementId, header } = home
+    if (header) return changeBox(edit, header, (box) => (box.id === elementId ? { ...box, ...changes } : box))
     const type = 'drawing.element.update'
     return drawingCommands[type](edit, { type, drawingId, elementId, changes })
   }

@@ -75,7 +75,14 @@ export function useDocxCommands(
       undefined,
       'citation, csl, bibliography, reference',
     ],
-    ['references.update', 'reload', editor.updateFields, editable, undefined, 'fields, table of contents, index'],
+    [
+      'references.update',
+      'reload',
+      editor.updateFields,
+      editable,
+      undefined,
+      'fields, table of contents, index, update all',
+    ],
     [
       'review.revisions',
       'track-changes',

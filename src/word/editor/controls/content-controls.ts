@@ -95,6 +95,7 @@ export function useDocxContentControls(
     const home = sideTextsWith(document(), control)[0]?.home
     if (home && 'sectionId' in home) await editor.revealHeaderFooter(home)
     else if (home?.kind === 'textBox') {
+      if (home.header) return editor.revealHeaderFooter(home.header)
       const place = findInlineNode(document(), home.drawingId)
       if (place) await editor.revealInlineObject(home.drawingId, place.paragraph.id)
     } else if (home) {

@@ -15,7 +15,7 @@ import { walkBlocks, walkInlineNodes } from './walk'
 /** A block of a text box. */
 interface BoxLine {
   readonly runs: readonly never[]
-  readonly controls?: undefined
+  readonly controls?: readonly string[]
   readonly block: WordBlock
 }
 
@@ -130,6 +130,28 @@ export function controlsRound(
   return byId
 }
 
+/**
+ * The records of a document's content controls after the blocks of a text box were changed. New blocks join the controls
+ * round the one before them; a control that lost all its text is gone.
+ */
+export function controlsAfterBoxChange(
+  records: readonly ContentControl[],
+  before: readonly WordBlock[],
+  after: readonly WordBlock[],
+): readonly ContentControl[] {
+  const stood = new Set(controlsOfLines([], before, records).map(({ id }) => id))
+  if (stood.size === 0) return records
+  const around = controlsRound(records.filter(({ id }) => stood.has(id)))
+  const known = new Set(before.map(({ id }) => id))
+  let controls: readonly string[] = []
+  const lines = after.map((block): BoxLine => {
+    if (known.has(block.id)) controls = around.get(block.id)?.map(({ id }) => id) ?? []
+    return { runs: [], controls, block }
+  })
+  const left = new Map(controlsOfLines(lines, after, records).map((record) => [record.id, record]))
+  return records.flatMap((record) => (stood.has(record.id) ? (left.get(record.id) ?? []) : record))
+}
+
 /** Which content controls stand in some lines, those of their tables too. */
 export function controlIdsIn(lines: readonly SideLine[], found = new Set<string>()): ReadonlySet<string> {
   for (const line of lines) {
@@ -146,12 +168,19 @@ export function controlIdsIn(lines: readonly SideLine[], found = new Set<string>
 
 const CONTENTS = { default: 'content', first: 'firstPageContent', even: 'evenPageContent' } as const
 
-/** The text of one header, footer or note. */
+export interface HeaderHome {
+  readonly kind: 'header' | 'footer'
+  readonly sectionId: string
+  readonly variant: keyof typeof CONTENTS
+}
+
+/** The text of one header, footer, note or text box. */
 export interface SideText {
   readonly home:
-    | { readonly kind: 'header' | 'footer'; readonly sectionId: string; readonly variant: keyof typeof CONTENTS }
+    | HeaderHome
     | { readonly kind: 'footnote' | 'endnote'; readonly id: string }
-    | { readonly kind: 'textBox'; readonly drawingId: string; readonly elementId: string }
+    /** A text box may stand in a header. */
+    | { readonly kind: 'textBox'; readonly drawingId: string; readonly elementId: string; readonly header?: HeaderHome }
   readonly lines: readonly SideLine[]
 }
 
@@ -188,16 +217,13 @@ export function holdsControl(lines: readonly SideLine[], { id, blockIds = [] }: 
   return held.has(id) || blockIds.some((one) => held.has(`in ${one}`))
 }
 
-export const holdsAny = (lines: readonly SideLine[], controls: readonly ContentControl[]): boolean =>
-  controls.some((control) => holdsControl(lines, control))
+const boxes = new WeakMap<WordBlock | SideLine, readonly SideText[]>()
 
-const boxes = new WeakMap<WordBlock, readonly SideText[]>()
-
-function textBoxesIn(block: WordBlock): readonly SideText[] {
-  let found = boxes.get(block)
+function keptBoxes(holder: WordBlock | SideLine, collect: (visit: (node: InlineNode) => void) => void) {
+  let found = boxes.get(holder)
   if (found) return found
   const texts: SideText[] = []
-  walkInlineNodes([block], (node) => {
+  collect((node) => {
     if (node.type !== 'inlineDrawing') return
     for (const { id: elementId, textBlocks } of node.elements) {
       if (!textBlocks) continue
@@ -205,13 +231,38 @@ function textBoxesIn(block: WordBlock): readonly SideText[] {
       texts.push({ home: { kind: 'textBox', drawingId: node.id, elementId }, lines })
     }
   })
-  boxes.set(block, (found = texts))
+  boxes.set(holder, (found = texts))
   return found
+}
+
+const textBoxesIn = (block: WordBlock) => keptBoxes(block, (visit) => walkInlineNodes([block], visit))
+
+const textBoxesOfLine = (line: SideLine) =>
+  keptBoxes(line, (visit) => {
+    const block = blockOfLine(line)
+    if (block) walkInlineNodes([block], visit)
+    for (const run of line.runs) if ('node' in run) visit(run.node)
+  })
+
+/** Whether one of some content controls stands in some lines or their text boxes. */
+export function holdsAny(lines: readonly SideLine[], controls: readonly ContentControl[]): boolean {
+  if (controls.length === 0) return false
+  const texts = [lines, ...lines.flatMap(textBoxesOfLine).map((box) => box.lines)]
+  return controls.some((control) => texts.some((one) => holdsControl(one, control)))
 }
 
 /** The headers, footers, notes and text boxes that hold a content control. Sections may share a header. */
 export function sideTextsWith(document: WordDocument, control: ContentControl): readonly SideText[] {
   const holds = ({ lines }: SideText) => holdsControl(lines, control)
-  const found = sideTexts(document).filter(holds)
-  return found.length > 0 ? found : document.blocks.flatMap(textBoxesIn).filter(holds)
+  const texts = sideTexts(document)
+  const found = texts.filter(holds)
+  if (found.length > 0) return found
+  const inHeaders = texts.flatMap(({ home, lines }) =>
+    'sectionId' in home
+      ? lines.flatMap((line) =>
+          textBoxesOfLine(line).map((box) => ({ ...box, home: { ...box.home, header: home } as const })),
+        )
+      : [],
+  )
+  return [...inHeaders, ...document.blocks.flatMap(textBoxesIn)].filter(holds)
 }
