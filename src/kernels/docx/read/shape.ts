@@ -118,7 +118,7 @@ function readGradient(theme: WordTheme, gradient: XmlElement, placeholder: strin
   }
 }
 
-const LINE_WIDTHS = [0, 6350, 12_700, 19_050]
+const LINE_WIDTHS = [EMU_PER_PIXEL, 6350, 12_700, 19_050]
 const ARROWS: Readonly<Record<string, string>> = { none: 'none', arrow: 'open' }
 
 function readLine(theme: WordTheme, line: XmlElement | undefined, style: XmlElement | undefined) {
