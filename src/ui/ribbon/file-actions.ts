@@ -5,7 +5,7 @@ import type { ComputedRef, InjectionKey } from 'vue'
 export interface EditorFileActions {
   /** Answers true when it has made the new document itself. */
   newDocument?: () => boolean | Promise<boolean>
-  /** Its presence shows the Print command, with the exports where there are any. */
+  /** Its presence shows the Print command. */
   print?: () => void
 }
 
