@@ -1,8 +1,10 @@
+import type { Page } from 'playwright'
 import { expect } from 'vitest'
 import type { AgentLink } from '@/core/artifacts'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { body } from '@/kernels/docx/document.fixture'
 import { createPackage } from '@/kernels/docx/package/new-package'
+import { samplePdf } from '@/kernels/pdf/document.fixture'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { createKernel as createDrawingKernel } from '@/kernels/vsdx'
 import { sessionOf } from '@/spreadsheet/session/session.fixture'
@@ -54,12 +56,25 @@ test('a connected application carries cells to another place and into another do
   expect(text!.content).toBe('| Tea | 3 |\n| --- | --- |\n| Rice | 6 |')
 })
 
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 const blankDrawing = () => {
   const kernel = OfficeKernelInstance.from(createDrawingKernel)
   return Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)
 }
 
-test.for([
+interface Format {
+  readonly name: string
+  bytes(): Promise<Uint8Array | ArrayBuffer>
+  readonly read: { readonly type: string; readonly [field: string]: unknown }
+  readonly write: { readonly type: string; readonly [field: string]: unknown }
+  /** What the document says after the write. */
+  readonly shows?: string
+  /** Where there is no button for it. */
+  undo?(page: Page): Promise<unknown>
+}
+
+test.for<Format>([
   {
     name: 'prices.xlsx',
     bytes: () => sessionOf({ A1: 'Tea' }).exportXlsx(),
@@ -90,10 +105,22 @@ test.for([
     read: { type: 'document.get' },
     write: { type: 'insertText', offset: 2, text: 'Harbour' },
   },
+  {
+    name: 'photo.png',
+    bytes: async () => Buffer.from(DOT, 'base64'),
+    read: { type: 'image.get' },
+    write: { type: 'image.rotation.set', rotation: 90 },
+    shows: '"rotation":90',
+    async undo(page) {
+      await page.locator('.qrn-kit-image-editor').click()
+      await page.keyboard.press('Control+z')
+    },
+  },
 ])('a connected application reads and writes $name, and the person undoes it', async (format, { openPage }) => {
   const page = await openPage({ locale: 'en' })
   const buffer = Buffer.from(new Uint8Array(await format.bytes()))
   await page.locator('input[type=file]').first().setInputFiles({ name: format.name, mimeType: '', buffer })
+  const { read, write, shows = 'Harbour', undo } = format
   const run = (command: { readonly type: string }, isWrite: boolean) =>
     page.evaluate(
       async ([wanted, writes]) => {
@@ -101,7 +128,7 @@ test.for([
         const [document] = agent.listDocuments()
         if (!document) return undefined
         const context = await agent.getContext(document.artifactId)
-        if (!context.ok) throw new Error(JSON.stringify(context.error))
+        if (!context.ok) return undefined
         const answer = await agent.execute(document.artifactId, {
           commands: [wanted],
           ...(writes && { baseRevision: context.value.state.revision }),
@@ -111,12 +138,30 @@ test.for([
       },
       [command, isWrite] as const,
     )
-  await expect.poll(() => run(format.read, false), { timeout: 90_000 }).toContain('[')
-  const before = await run(format.read, false)
-  await run(format.write, true)
-  expect(await run(format.read, false)).toContain('Harbour')
-  await page.getByRole('button', { name: /^Undo/ }).first().click()
-  await expect.poll(() => run(format.read, false)).toBe(before)
+  await expect.poll(() => run(read, false), { timeout: 90_000 }).toContain('[')
+  const before = await run(read, false)
+  await run(write, true)
+  expect(await run(read, false)).toContain(shows)
+  await (undo ? undo(page) : page.getByRole('button', { name: /^Undo/ }).first().click())
+  await expect.poll(() => run(read, false)).toBe(before)
+})
+
+test('a connected application reads a PDF, which it may not change', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const file = { name: 'report.pdf', mimeType: '', buffer: Buffer.from(samplePdf()) }
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  const read = () =>
+    page.evaluate(async () => {
+      const agent = (window as unknown as { vornhallAgent: AgentLink }).vornhallAgent
+      const [document] = agent.listDocuments()
+      const context = document && (await agent.getContext(document.artifactId))
+      if (!context?.ok) return undefined
+      const { commands } = context.value.manifest as { readonly commands: readonly { readonly effect: string }[] }
+      if (commands.some(({ effect }) => effect === 'write')) return 'It offers changes.'
+      const request = { operationId: crypto.randomUUID(), commands: [{ type: 'pages.text', from: 1, to: 2 }] }
+      return JSON.stringify(await agent.execute(document!.artifactId, request))
+    })
+  await expect.poll(read, { timeout: 90_000 }).toContain('Second page')
 })
 
 test('a write that an application repeats after the page was loaded anew is not done twice', async ({ openPage }) => {
