@@ -1,7 +1,8 @@
 import { describe, expect, test, vi } from 'vitest'
-import { effectScope } from 'vue'
+import { createSSRApp, effectScope, h } from 'vue'
+import { renderToString } from 'vue/server-renderer'
 import { defineTexts, EditorI18n } from './editor-i18n'
-import { createEditorI18n, useEditorI18n } from './injection'
+import { createEditorI18n, provideEditorTexts, useEditorI18n } from './injection'
 
 const catalogs = defineTexts({
   greeting: ['Hello {name}', '你好，{name}'],
@@ -68,4 +69,17 @@ describe('registering', () => {
     holder.value = before
     scope.stop()
   })
+})
+
+test('an editor speaks its own language itself, like everything within it', async () => {
+  const spoken: string[] = []
+  const listen = () => void spoken.push(useEditorI18n(catalogs).value.t('greeting', { name: '林' }))
+  const part = () => h({ setup: () => (listen(), () => null) })
+  const setup = () => {
+    provideEditorTexts(catalogs, { locale: 'zh-CN' })
+    listen()
+    return part
+  }
+  await renderToString(createSSRApp({ setup }))
+  expect(spoken).toEqual(['你好，林', '你好，林'])
 })

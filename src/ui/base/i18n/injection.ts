@@ -1,4 +1,4 @@
-import { getCurrentScope, hasInjectionContext, inject, provide, shallowRef, watch } from 'vue'
+import { getCurrentInstance, getCurrentScope, hasInjectionContext, inject, provide, shallowRef, watch } from 'vue'
 import type { InjectionKey, ShallowRef } from 'vue'
 import { baseTexts } from './base-texts'
 import { EditorI18n } from './editor-i18n'
@@ -16,6 +16,9 @@ export function createEditorI18n({ catalogs, ...options }: EditorI18nOptions = {
   return i18n
 }
 
+/** What a component provides reaches only those within it, but it speaks the same language itself. */
+const ownHolders = new WeakMap<object, EditorI18nHolder>()
+
 let pageHolder: EditorI18nHolder | undefined
 
 /** The holder in force where no component provides one. */
@@ -30,7 +33,8 @@ function defaultHolder(): EditorI18nHolder {
  * the holder carries; what an editor overrides stays overridden.
  */
 export function useEditorI18n(texts?: CatalogSet): EditorI18nHolder {
-  const holder = hasInjectionContext() ? inject(holderKey, defaultHolder, true) : defaultHolder()
+  const own = ownHolders.get(getCurrentInstance() ?? {})
+  const holder = own ?? (hasInjectionContext() ? inject(holderKey, defaultHolder, true) : defaultHolder())
   if (texts) {
     holder.value.registerCatalogs(texts)
     if (getCurrentScope()) watch(holder, (i18n) => i18n.registerCatalogs(texts), { flush: 'sync' })
@@ -39,6 +43,8 @@ export function useEditorI18n(texts?: CatalogSet): EditorI18nHolder {
 }
 
 export function provideEditorI18n(holder: EditorI18nHolder): void {
+  const component = getCurrentInstance()
+  if (component) ownHolders.set(component, holder)
   provide(holderKey, holder)
 }
 
