@@ -7,7 +7,15 @@ import { useOpenMeasures } from './open-measures'
 
 type Given = Pick<
   PptxEditorProps,
-  ReportId | 'readonly' | 'slide' | 'zoom' | 'leftPanelOpen' | 'rightPanelOpen' | 'defaultDockOpen' | 'commentsOpen'
+  | ReportId
+  | 'notes'
+  | 'readonly'
+  | 'slide'
+  | 'zoom'
+  | 'leftPanelOpen'
+  | 'rightPanelOpen'
+  | 'defaultDockOpen'
+  | 'commentsOpen'
 >
 
 type Tell = <Name extends keyof HostViewEvents>(name: Name, ...values: HostViewEvents[Name]) => void
@@ -35,6 +43,10 @@ export function useHostView(
   )
   watch(view.zoom, (percent) => tell('update:zoom', percent))
 
+  watch(
+    () => props.notes,
+    (isOpen = true) => (regions.notes.value = isOpen),
+  )
   for (const id of REPORTS) {
     watch(
       () => props[id],
