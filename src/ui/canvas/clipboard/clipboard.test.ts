@@ -141,7 +141,8 @@ test('metafiles become PNG files, what cannot be drawn is left out', async () =>
     if ((await file.text()) === 'damaged') throw new Error('damaged')
     return { blob: png }
   })
-  expect(await convertMetafileImages([emf('a'), png, emf('damaged'), emf('b')], load)).toEqual([png, png, png])
+  const pdf = new Blob(['pdf'], { type: 'application/pdf' })
+  expect(await convertMetafileImages([emf('a'), png, pdf, emf('damaged'), emf('b')], load)).toEqual([png, png, png])
   expect(load).toHaveBeenCalledOnce()
   expect(await convertMetafileImages(Array.from({ length: 150 }, () => png))).toHaveLength(100)
 })
@@ -151,6 +152,13 @@ test('a transfer carries the formats of a copy, the later of two with one type',
   const payload = { plainText: 'a', custom: { 'a/b': '2' } }
   const content = { ...formats, customFormats: [{ mime: 'a/b', payload: '2' }] }
   expect(await transferPayloadFromClipboardContent(content)).toEqual(payload)
+})
+
+test('a paste sees every file of a transfer, whatever it is', () => {
+  const binary = [{ mime: 'application/pdf', blob: new Blob(['pdf']) }]
+  const { images, ...texts } = clipboardContentFromTransfer({ plainText: 'a', binary })
+  expect(images.map(({ type }) => type)).toEqual(['application/pdf'])
+  expect(texts).toEqual({ plainText: 'a', html: '', custom: {}, readStatus: 'success' })
 })
 
 test('a transfer through a registry', async () => {

@@ -36,7 +36,8 @@ export async function convertMetafileImages(images: readonly Blob[], load = load
   let rasterize: Promise<MetafileRasterizer> | undefined
   for (const image of images.slice(0, 100)) {
     if (!isMetafileType(image.type)) {
-      converted.push(image)
+      // Transfers bring whole documents, too.
+      if (/^(?:image\/|$)/i.test(image.type)) converted.push(image)
       continue
     }
     try {

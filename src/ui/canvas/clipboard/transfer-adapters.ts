@@ -30,7 +30,7 @@ export const clipboardContentFromTransfer = (payload: TransferPayload): Clipboar
   plainText: payload.plainText,
   html: payload.html ?? '',
   custom: { ...payload.custom },
-  images: (payload.binary ?? []).flatMap(({ mime, blob }) => (mime.startsWith('image/') ? [blob] : [])),
+  images: (payload.binary ?? []).map(({ mime, blob }) => (blob.type ? blob : new Blob([blob], { type: mime }))),
   readStatus: 'success',
 })
 
