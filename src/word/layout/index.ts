@@ -31,6 +31,7 @@ export {
   type RunningPart,
   storedFieldText,
 } from './pages/running-content'
+export { withTablesBeside } from './pages/running-tables'
 export { type AutospaceGap, eastAsianAutospaceGaps } from './rules/autospace'
 export { cssLengthPx } from './rules/lengths'
 export {

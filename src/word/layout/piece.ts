@@ -62,6 +62,8 @@ export interface LayoutKeys {
   readonly __layoutPageTableClearancePx?: number
   readonly __layoutPageTableFloatSide?: Exclusion['side']
   readonly __layoutPageTableFloatOffsetPx?: number
+  /** What it takes from the text of a header or footer. */
+  readonly __layoutFloatExclusion?: Exclusion
 }
 
 /** A block, or a part of one, as it stands on a page. */

@@ -3,6 +3,7 @@ import type { FlowContext } from '../blocks/paragraph-lines'
 import type { PageGeometry } from '../page'
 import { contentHeight } from '../tables/row-heights'
 import { runningBlocks, runningContent, type RunningPart } from './running-content'
+import { withTablesBeside } from './running-tables'
 
 export interface RunningVariants {
   readonly header: HeaderFooterVariant
@@ -29,7 +30,7 @@ export function resolveRunningHeaderFooter(
     const content = runningContent(sections, section, part, variants[part])
     if (!content) return margin
     const blocks = runningBlocks(content, `${section.id}-${part}-${variants[part]}`)
-    const height = contentHeight(blocks, contentWidth, context)
+    const height = contentHeight(withTablesBeside(blocks, contentWidth, section, context), contentWidth, context)
     const reach = pageAnchoredObjectReach(blocks, part, pageHeight)
     return Math.max(margin, distance + height, reach)
   }

@@ -286,6 +286,17 @@ test('hidden paragraphs of a content control leave their space to what follows',
   expect([heightWith([]), heightWith([control])]).toEqual([40, 60])
 })
 
+test('tables of a header may stand beside its text', () => {
+  const table = (position: TableBlock['position']) => ({ ...rows('t', [3]), ...(position && { position }) })
+  const topWith = (position: TableBlock['position']) => {
+    const header = { content: [{ runs: [], table: table(position) }, { runs: [{ text: 'x' }] }] }
+    const sections = [{ ...section, header }] as unknown as WordSection[]
+    return pagesOf([lines('a', 1)], {}, { sections })[0]!.geometry.bodyTop
+  }
+  expect(topWith({ horizontalAnchor: 'margin', xSpec: 'right', verticalAnchor: 'text' })).toBe(60)
+  expect(topWith(undefined)).toBeGreaterThan(70)
+})
+
 test('vertical pages hold as many lines as they are wide', () => {
   const sections = [{ ...section, textDirection: 'vertical-rl' }] as const
   // 260 pixels across, which is thirteen lines of 20.

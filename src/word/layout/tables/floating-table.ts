@@ -20,6 +20,7 @@ export function floatingTable(
   size: { readonly width: number; readonly height: number },
   column: { readonly left: number; readonly width: number },
   section: WordSection,
+  hasBothSides = true,
 ): FloatingTable | undefined {
   const { position } = table
   if (!position || table.__layoutContinuation) return undefined
@@ -35,7 +36,7 @@ export function floatingTable(
     const piece = clearance > 0 ? rememberPiece(table, `below ${clearance}`, () => ({ ...table, ...key })) : table
     return { piece, clearance }
   }
-  const isMiddle = Math.min(start - left, after - right) >= LEAST_BESIDE
+  const isMiddle = hasBothSides && Math.min(start - left, after - right) >= LEAST_BESIDE
   const side = isMiddle ? 'middle' : isLeft ? 'left' : 'right'
   const offset = side === 'right' ? after : start
   const piece = rememberPiece(table, `float ${side} ${offset.toFixed(2)} ${clearance}`, () => ({

@@ -11,6 +11,8 @@ import { type BlockBox, type FlowContext, hasExactLines, paragraphBox } from '..
 import { sourceOf } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
+import { movedExclusions } from '../lines/exclusions'
+import type { Exclusion, LayoutPiece } from '../piece'
 import { lengthPx, pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
@@ -185,6 +187,8 @@ export interface PlacedBlock extends BlockBox {
   /** Where its text begins and ends below the top of the content. */
   readonly top: number
   readonly bottom: number
+  /** How far down a table reaches that stands beside the text. */
+  readonly besideBottom?: number
 }
 
 const NO_ROOM: BlockBox = { height: 0, before: 0, after: 0 }
@@ -203,7 +207,15 @@ export function stackBlocks(
   let bottom = 0
   let pending = 0
   let previous: ParagraphBlock | undefined
+  let beside: readonly Exclusion[] = []
   for (const [index, block] of blocks.entries()) {
+    const { __layoutFloatExclusion: exclusion } = block as LayoutPiece
+    if (exclusion) {
+      const top = bottom + pending
+      placed.push({ ...NO_ROOM, block, top, bottom: top, besideBottom: top + exclusion.bottom })
+      beside = [...beside, ...movedExclusions([exclusion], top)]
+      continue
+    }
     // The paragraph that a cell must have behind a table isn't seen.
     const isUnseen =
       isCell &&
@@ -212,7 +224,7 @@ export function stackBlocks(
       blocks[index - 1]!.type === 'table' &&
       block.type === 'paragraph' &&
       isEmpty(block)
-    const box = isUnseen ? NO_ROOM : blockBox(block, width, context)
+    let box = isUnseen ? NO_ROOM : blockBox(block, width, context)
     if (box.height === 0) {
       placed.push({ ...box, block, top: bottom, bottom })
       continue
@@ -234,6 +246,8 @@ export function stackBlocks(
     if (isParagraph && sharesBorders(previous, block, styles))
       bottom -= pointsToPx(borderExtentPt(undefined, previous!, styles, 'bottom'))
     const top = bottom + gap + (isParagraph ? pointsToPx(borderExtentPt(previous, block, styles, 'top')) : 0)
+    if (isParagraph && beside.length > 0)
+      box = paragraphBox(block, width, context, undefined, movedExclusions(beside, -top))
     bottom = top + box.height + (isParagraph ? pointsToPx(borderExtentPt(undefined, block, styles, 'bottom')) : 0)
     placed.push({ ...box, before, after, block, top, bottom })
     pending = after
@@ -243,7 +257,8 @@ export function stackBlocks(
 }
 
 export function contentHeight(blocks: readonly WordBlock[], width: number, context: FlowContext): number {
-  return bottomOf(stackBlocks(blocks, width, context))
+  const placed = stackBlocks(blocks, width, context)
+  return Math.max(bottomOf(placed), ...placed.map(({ besideBottom = 0 }) => besideBottom))
 }
 
 function bottomOf(placed: readonly PlacedBlock[]): number {

@@ -1,0 +1,27 @@
+import type { WordBlock, WordSection } from '@/word/model'
+import type { FlowContext } from '../blocks/paragraph-lines'
+import { rememberPiece } from '../blocks/paragraph-piece'
+import type { LayoutPiece } from '../piece'
+import { floatingTable } from '../tables/floating-table'
+import { resolveTableGeometry } from '../tables/geometry'
+import { blockBox } from '../tables/row-heights'
+
+/** The blocks of a header or footer, whose tables may stand beside the text and beside each other. */
+export function withTablesBeside(
+  blocks: readonly WordBlock[],
+  width: number,
+  section: WordSection,
+  context: FlowContext,
+): readonly LayoutPiece[] {
+  if (!blocks.some((block) => block.type === 'table' && block.position)) return blocks
+  return blocks.map((block): LayoutPiece => {
+    if (block.type !== 'table' || !block.position) return block
+    const { tableWidth } = resolveTableGeometry(block, width, context.styles)
+    const size = { width: tableWidth, height: blockBox(block, width, context).height }
+    const found = floatingTable(block, size, { left: 0, width }, section, false)
+    const { piece, exclusion } = found ?? {}
+    if (!piece || !exclusion) return piece ?? block
+    const key = `beside ${JSON.stringify(exclusion)}`
+    return rememberPiece(piece, key, () => ({ ...piece, __layoutFloatExclusion: exclusion }))
+  })
+}
