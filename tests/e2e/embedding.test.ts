@@ -372,7 +372,11 @@ test('a host of a slide editor works with its slides, hears of the view, and put
       currentUser: { id: 'ada', name: 'Ada Lovelace', avatarUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
       customRibbonTabs: [{ id: 'ships', label: 'Ships' }],
     }
-    const slots = { 'ribbon-tab': () => 'All ships', 'titlebar-actions': () => 'Our action' }
+    const slots = {
+      'ribbon-tab': () => 'All ships',
+      'titlebar-actions': () => 'Our action',
+      'insert-actions': () => 'Insert a ship',
+    }
     window.host = await window.embed('pptx', given, slots)
   })
   await expect.poll(() => page.evaluate(() => window.host.editor['ready']!()), { timeout: 60_000 }).toBe(true)
@@ -428,6 +432,8 @@ test('a host of a slide editor works with its slides, hears of the view, and put
   await page.getByText('Our action').waitFor()
   await page.getByRole('tab', { name: 'Ships' }).click()
   await page.getByText('All ships').waitFor()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByText('Insert a ship').waitFor()
   await page.getByRole('tab', { name: 'Review' }).click()
   await page.getByRole('button', { name: 'New comment' }).click()
   await page.keyboard.type('More sails')
