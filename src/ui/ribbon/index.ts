@@ -31,7 +31,6 @@ export { default as UiRibbonSurface } from './UiRibbonSurface.vue'
 export { default as UiRibbonTabs } from './UiRibbonTabs.vue'
 export { default as UiRibbonGroup } from './UiRibbonGroup.vue'
 /** Every group folds. */
-export { default as UiFoldingRibbonGroup } from './UiRibbonGroup.vue'
 export { fitRibbonTabs } from './fit-ribbon-tabs'
 export type { MeasuredTab, RibbonTabItem } from './fit-ribbon-tabs'
 export { type EditorTabs, type HostRibbon, useEditorTabs } from './editor-tabs'
