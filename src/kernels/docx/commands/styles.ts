@@ -2,11 +2,20 @@ import { KernelFailure } from '@/kernels/frame'
 import { paragraphsOf, walkInlineNodes, type WordStyle } from '@/word/model'
 import type { CommandFamily } from './family'
 
-/** A new size holds for text in both directions, unless the change says otherwise. */
-function withOneSize({ textFormat: before }: WordStyle, style: WordStyle): WordStyle {
-  const { __complexFontSizePt: complexSize, ...textFormat } = style.textFormat ?? {}
-  const isLeftOver = complexSize !== undefined && complexSize === before?.__complexFontSizePt
-  return isLeftOver && textFormat.fontSizePt !== before?.fontSizePt ? { ...style, textFormat } : style
+const COMPLEX = [
+  ['fontSizePt', '__complexFontSizePt'],
+  ['bold', '__complexBold'],
+  ['italic', '__complexItalic'],
+] as const
+
+/** A new size, weight or slope holds for text in both directions, unless the change says otherwise. */
+function withOneLook({ textFormat: before }: WordStyle, style: WordStyle): WordStyle {
+  const { textFormat: after } = style
+  const leftOver = COMPLEX.flatMap(([plain, complex]) => {
+    const isKept = after?.[complex] !== undefined && after[complex] === before?.[complex]
+    return isKept && after[plain] !== before?.[plain] ? [[complex, undefined]] : []
+  })
+  return leftOver.length > 0 ? { ...style, textFormat: { ...after, ...Object.fromEntries(leftOver) } } : style
 }
 
 export const styleCommands = {
@@ -14,7 +23,7 @@ export const styleCommands = {
     edit.isTracked = false
     const styles = edit.get('styles')
     const index = styles.findIndex((one) => one.id === style.id)
-    const next = styles[index] ? withOneSize(styles[index], style) : style
+    const next = styles[index] ? withOneLook(styles[index], style) : style
     edit.set('styles', index < 0 ? [...styles, next] : styles.with(index, next))
     edit.affected.add(`style:${style.id}`)
   },

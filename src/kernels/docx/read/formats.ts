@@ -85,16 +85,24 @@ function readFonts(theme: WordTheme, fonts: XmlElement | undefined): TextFormat 
 export function readStyleTextFormat(theme: WordTheme, element: XmlElement | undefined): TextFormat {
   const format = readTextFormat(theme, element)
   const complexSize = element && pointsOf(valueOf(element, 'w:szCs'), 2)
-  const isOwn = complexSize !== undefined && complexSize !== format.fontSizePt
-  return isOwn ? { ...format, __complexFontSizePt: complexSize } : format
+  const own = (plain: string, complex: string) => {
+    const [one, other] = [switchOf(element, plain), switchOf(element, complex)]
+    return one === other ? undefined : (other ?? 'inherit')
+  }
+  const isComplex = format.rightToLeft === true
+  return defined<TextFormat>({
+    ...format,
+    __complexFontSizePt: complexSize === format.fontSizePt ? undefined : complexSize,
+    __complexBold: isComplex ? undefined : own('w:b', 'w:bCs'),
+    __complexItalic: isComplex ? undefined : own('w:i', 'w:iCs'),
+  })
 }
 
 /** Direct formatting of a run: `w:rPr` and what stands for it in styles and lists. */
 export function readTextFormat(theme: WordTheme, element: XmlElement | undefined): TextFormat {
   if (!element || element.children.length === 0) return {}
   const isComplex = switchOf(element, 'w:rtl') || switchOf(element, 'w:cs')
-  const either = (plain: string, complex: string) =>
-    isComplex ? (switchOf(element, complex) ?? switchOf(element, plain)) : switchOf(element, plain)
+  const either = (plain: string, complex: string) => switchOf(element, isComplex ? complex : plain)
   const size = (name: string) => pointsOf(valueOf(element, name), 2)
   const align = valueOf(element, 'w:vertAlign')
   const language = childOf(element, 'w:lang')

@@ -149,6 +149,33 @@ test('text from right to left has the size that its style keeps for it, until so
   expect(size(saved(kernel).document)).toEqual([20, 20])
 })
 
+test('so has its weight', () => {
+  const style = (id: string, format: string) =>
+    `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/>${format}</w:style>`
+  const styles =
+    style('Both', '<w:rPr><w:b/><w:bCs/></w:rPr>') +
+    style('Thin', '<w:basedOn w:val="Both"/><w:rPr><w:b w:val="0"/></w:rPr>') +
+    style('Latin', '<w:rPr><w:b/></w:rPr>')
+  const words = (id: string) => `<w:p><w:pPr><w:pStyle w:val="${id}"/></w:pPr><w:r><w:t>One</w:t></w:r></w:p>`
+  const kernel = openDocument({ body: body(words('Both'), words('Thin'), words('Latin')), styles })
+  const weights = ({ blocks, styles: sheet }: WordDocument) =>
+    (blocks as readonly ParagraphBlock[]).map((paragraph) => {
+      const { textFormat } = resolveParagraphFormats(sheet, paragraph)
+      return [{}, { rightToLeft: true }].map((run) => !!resolveRunTextFormat(sheet, run, textFormat).bold)
+    })
+  const expected = [
+    [true, true],
+    [false, true],
+    [true, false],
+  ]
+  expect(weights(kernel.document)).toEqual(expected)
+  const thin = kernel.document.styles.find(({ name }) => name === 'Thin')!
+  run(kernel, { type: 'style.set', style: { ...thin, textFormat: { ...thin.textFormat, italic: true } } })
+  expect(weights(saved(kernel).document)).toEqual(expected)
+  run(kernel, { type: 'style.set', style: { ...thin, textFormat: { ...thin.textFormat, bold: true } } })
+  expect(weights(saved(kernel).document)[1]).toEqual([true, true])
+})
+
 test('files of other programs are saved with the picture that shows them, and leave in new versions', () => {
   const kernel = openDocument(body('One'))
   const files = { first: [0x50, 0x4b, 1], second: [0x50, 0x4b, 2] }

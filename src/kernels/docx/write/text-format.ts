@@ -8,8 +8,6 @@ const ORDER =
   )
 
 const switches: readonly [key: string, ...names: string[]][] = [
-  ['bold', 'w:b', 'w:bCs'],
-  ['italic', 'w:i', 'w:iCs'],
   ['allCaps', 'w:caps'],
   ['smallCaps', 'w:smallCaps'],
   ['strikethrough', 'w:strike'],
@@ -17,6 +15,21 @@ const switches: readonly [key: string, ...names: string[]][] = [
   ['hidden', 'w:vanish'],
   ['rightToLeft', 'w:rtl'],
 ]
+
+/** The weight or slope of letters, which text from right to left may have of its own. */
+function slanted(
+  plain: 'bold' | 'italic',
+  complex: '__complexBold' | '__complexItalic',
+  ...[name, complexName]: [string, string]
+): Property<TextFormat> {
+  return {
+    names: [name, complexName],
+    of: (format) => [format[plain], format[complex]],
+    write({ [plain]: own, [complex]: other = own }) {
+      return toggle(name, own) + (other === 'inherit' ? '' : toggle(complexName, other))
+    },
+  }
+}
 
 const highlightName = (color: string | undefined) => {
   if (color === undefined) return undefined
@@ -102,6 +115,8 @@ const properties: readonly Property<TextFormat>[] = [
     of: ({ fontFamily, fontSlots, fontHint }) => [fontFamily, fontSlots, fontHint],
     write: (format) => tag('w:rFonts', fontAttributes(format)),
   },
+  slanted('bold', '__complexBold', 'w:b', 'w:bCs'),
+  slanted('italic', '__complexItalic', 'w:i', 'w:iCs'),
   ...switches.map(([key, ...names]): Property<TextFormat> => ({
     names,
     of: (format) => format[key],

@@ -4,6 +4,12 @@ type OpenFormat = Record<string, unknown> & { fontFamily?: unknown; fontSlots?: 
 
 const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 
+/** Text that runs from right to left may have another weight and slope than the rest. */
+const COMPLEX = [
+  ['bold', '__complexBold'],
+  ['italic', '__complexItalic'],
+] as const
+
 /**
  * Formats laid one over the other; a later one wins, key by key. A plain font family replaces fonts by script, fonts by
  * script are merged, and the two ways to set a line's height exclude each other. The result is a record of its own.
@@ -27,9 +33,13 @@ function addLayer(result: OpenFormat, layer: OpenFormat): void {
   if (layer.lineSpacing !== undefined) delete result.__docxStyleLineHeightRule
   else if (layer.__docxStyleLineHeightRule !== undefined) delete result.lineSpacing
   if (layer.fontSizePt !== undefined) delete result.__complexFontSizePt
+  for (const [plain, own] of COMPLEX) {
+    if (layer[own] === 'inherit') result[own] ??= result[plain] ?? false
+    else if (layer[plain] !== undefined) delete result[own]
+  }
   for (const key in layer) {
     const value = layer[key]
-    if (value !== undefined && key !== 'fontSlots') result[key] = value
+    if (value !== undefined && value !== 'inherit' && key !== 'fontSlots') result[key] = value
   }
   if (!layer.fontSlots) return
   const below =

@@ -355,13 +355,19 @@ export function resolveRunTextFormat(
   const characterFormat = style && styleKind(style) === 'character' ? style.textFormat : undefined
   if (!characterFormat && !paragraphTextFormat) return run ?? {}
   const format = mergeFormats<TextFormat>(paragraphTextFormat, characterFormat, run)
-  const complexSize = complexFontSize(format, format)
-  return complexSize === undefined ? format : { ...format, fontSizePt: complexSize }
+  return format.rightToLeft ? { ...format, ...complexTextFormat(format, format) } : format
 }
 
-/** The size that a run from right to left takes from its paragraph's styles, where they have one for such text. */
-export const complexFontSize = (run: TextFormat, paragraphTextFormat: TextFormat): number | undefined =>
-  run.rightToLeft ? paragraphTextFormat.__complexFontSizePt : undefined
+/** What a run from right to left takes from its paragraph's styles, where they have it for such text. */
+export function complexTextFormat(run: TextFormat, { __complexFontSizePt, ...format }: TextFormat): TextFormat {
+  if (!run.rightToLeft) return {}
+  const [bold, italic] = [format.__complexBold, format.__complexItalic]
+  return {
+    ...(__complexFontSizePt !== undefined && { fontSizePt: __complexFontSizePt }),
+    ...(typeof bold === 'boolean' && { bold }),
+    ...(typeof italic === 'boolean' && { italic }),
+  }
+}
 
 export function lineHeightRule(paragraph: ParagraphBlock, format: ParagraphFormat): LineHeightRule | undefined {
   return paragraph.lineHeightRule ?? (hasValue(format.lineSpacing) ? undefined : format.__docxStyleLineHeightRule)

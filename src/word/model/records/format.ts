@@ -81,6 +81,9 @@ export interface TextFormat {
   readonly kerningMinPt?: number
   /** In styles: the size of text that runs from right to left, where it isn't `fontSizePt`. */
   readonly __complexFontSizePt?: number
+  /** The same for its weight and slope. "inherit" leaves them to the style below, whatever other text is. */
+  readonly __complexBold?: boolean | 'inherit'
+  readonly __complexItalic?: boolean | 'inherit'
   readonly language?: string
   readonly __eastAsianLanguage?: string
   readonly characterStyleId?: string

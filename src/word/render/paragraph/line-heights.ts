@@ -1,6 +1,6 @@
 import {
   childrenOf,
-  complexFontSize,
+  complexTextFormat,
   type InlineNode,
   type ParagraphBlock,
   type ResolvedFormats,
@@ -98,7 +98,7 @@ function linesOf(
   const spacing = new LineSpacing(paragraph, paragraphFormat, gridPitchPx)
   const fontOf = (run: TextFormat, family: string): SizedFont => ({
     family,
-    size: (run.fontSizePt ?? complexFontSize(run, textFormat) ?? textFormat.fontSizePt ?? 10) * PX_PER_PT,
+    size: (run.fontSizePt ?? complexTextFormat(run, textFormat).fontSizePt ?? textFormat.fontSizePt ?? 10) * PX_PER_PT,
     bold: run.bold ?? textFormat.bold ?? false,
     italic: run.italic ?? textFormat.italic ?? false,
     raise: (run.baselineOffsetPt ?? 0) * PX_PER_PT,

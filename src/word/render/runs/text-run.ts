@@ -2,7 +2,7 @@ import { h, type VNode } from 'vue'
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { ScriptTag } from '@/text/scripts'
 import {
-  complexFontSize,
+  complexTextFormat,
   mergeFormats,
   resolveRunTextFormat,
   type TextFormat,
@@ -37,8 +37,7 @@ function lookOf(own: TextFormat, context: InlineContext): RunLook {
   const isKnown = known?.styles === styles && known.base === base && known.showsHidden === showsHidden
   if (isKnown && known.isPlainLink === isPlainLink) return known
   const stated = resolveRunTextFormat(styles, isPlainLink ? withoutLinkStyle(own, styles) : own)
-  const fontSizePt = stated.fontSizePt ?? complexFontSize(stated, base)
-  const format = fontSizePt === undefined ? stated : { ...stated, fontSizePt }
+  const format = stated.rightToLeft ? mergeFormats<TextFormat>(complexTextFormat(stated, base), stated) : stated
   // Families come with the pieces that they draw.
   const { fontFamily: _, ...rest } = format
   const look = {
