@@ -1,5 +1,5 @@
 import type { ObjectPlacement, ObjectPosition } from '@/word/model'
-import { childOf, childrenNamed, isOn, numberOf, pixelsOfEmu, type XmlElement } from '../xml/element'
+import { childOf, contentOf, isOn, numberOf, pixelsOfEmu, type XmlElement } from '../xml/element'
 import { defined } from './formats'
 
 const on = (value: string | undefined) => (value === undefined ? undefined : isOn(value))
@@ -25,6 +25,7 @@ export function readPlacement(frame: XmlElement): ObjectPlacement {
     x: numberOf(point.attributes.x) ?? 0,
     y: numberOf(point.attributes.y) ?? 0,
   }))
+  const position = (name: string) => readPosition(contentOf(frame).find((child) => child.name === name))
   const distance = (side: string) => pixelsOfEmu(wrap?.attributes[side] ?? attributes[side]) ?? 0
   return defined<ObjectPlacement>({
     wrap:
@@ -46,8 +47,8 @@ export function readPlacement(frame: XmlElement): ObjectPlacement {
       bottom: distance('distB'),
       left: distance('distL'),
     },
-    horizontalPosition: readPosition(childrenNamed(frame, 'wp:positionH')[0]),
-    verticalPosition: readPosition(childrenNamed(frame, 'wp:positionV')[0]),
+    horizontalPosition: position('wp:positionH'),
+    verticalPosition: position('wp:positionV'),
     wrapPolygon: points,
     lockAnchor: on(attributes.locked),
     allowOverlap: on(attributes.allowOverlap),

@@ -77,7 +77,8 @@ export function pixelsOfEmu(text: string | undefined): number | undefined {
   return value === undefined ? undefined : Math.round((value / EMU_PER_PIXEL) * 1000) / 1000
 }
 
-const UNDERSTOOD = new Set(['wps', 'wpg', 'wpc', 'wp14', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
+/** Without `wp14`: it states places in shares of the page, and the other branch has them worked out. */
+const UNDERSTOOD = new Set(['wps', 'wpg', 'wpc', 'w14', 'w15', 'a14', 'c14', 'cx', 'cx1', 'cx2', 'cx4', 'am3d'])
 
 /** The branch of a choice that is meant for us. */
 export const chosenBranch = (element: XmlElement): XmlElement | undefined => chosenXmlBranch(element, UNDERSTOOD)
