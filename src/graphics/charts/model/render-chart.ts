@@ -304,6 +304,10 @@ export interface ChartElementRecord {
 
 export const isStackedChart = ({ grouping }: Pick<RenderChart, 'grouping'>): boolean => isStackedGrouping(grouping)
 
+/** Columns with depth whose series stand behind each other instead of side by side. */
+export const isDeepBarChart = ({ type, grouping }: Pick<RenderChart, 'type' | 'grouping'>): boolean =>
+  type === 'bar3DChart' && grouping === 'standard'
+
 /** Columns and lines in one plot. */
 export const isCombinationChart = ({ series }: Pick<RenderChart, 'series'>): boolean =>
   new Set(series.map(({ chartType }) => chartType)).size > 1

@@ -34,6 +34,9 @@ export const skipOf = (skip: number | undefined): number => (skip && skip >= 1 ?
 export const fontSizeOf = (svg: Element, style: RenderTextStyle | undefined): number =>
   style?.fontSize ? drawnFontSize(svg, style.fontSize) : LABEL['font-size']
 
+/** From the plot down to the first line of letters. */
+export const underAxis = (size: number): number => Math.max(1.3 * size, Math.min(4, 1.3 * size + 1.1))
+
 /** A line through the whole plot. */
 export const lineThrough = ({ x, y, width, height }: ChartBox, runs: Direction, at: number): string =>
   runs === 'up'
@@ -167,7 +170,7 @@ export function appendScaleLabels(
       'data-number-format-source-linked': axis?.numberFormatSourceLinked,
       'data-display-unit-factor': factor === 1 ? undefined : factor,
       x: rounded(isUp ? beside.x : along),
-      y: rounded(isUp ? along + Math.max(1.1, 0.36 * size) : at + (isFar ? -2.2 : Math.max(5.2, 1.3 * size))),
+      y: rounded(isUp ? along + Math.max(1.1, 0.36 * size) : at + (isFar ? -2.2 : underAxis(size))),
       'text-anchor': isUp ? beside.anchor : 'middle',
       ...LABEL,
     })

@@ -1,4 +1,4 @@
-import { isStackedChart, type RenderChart, type RenderSeries } from '../model/render-chart'
+import { isDeepBarChart, isStackedChart, type RenderChart, type RenderSeries } from '../model/render-chart'
 import { appendHorizontalBarAxes } from './axes'
 import { barBands, chartCategoryPlotIndex } from './category-bands'
 import {
@@ -8,7 +8,7 @@ import {
   chartCategoryCenters,
   horizontalCenters,
 } from './category-axis'
-import { appendBarFaces, barDepth } from './depth'
+import { appendBarFaces, barDepth, chartLayers } from './depth'
 import { appendChartLegend } from './legend'
 import { appendBarDataLabel } from './markers-and-labels'
 import {
@@ -75,9 +75,10 @@ function appendBars(
   chart: RenderChart,
   orientation: 'vertical' | 'horizontal',
 ) {
-  const { context, svg, plot, prefix } = paper
+  const { context, plot, prefix } = paper
   const isVertical = orientation === 'vertical'
   const isStacked = isStackedChart(chart)
+  const layers = isDeepBarChart(chart) ? chartLayers(paper, series.length)?.papers : undefined
   const scales = chartSeriesScales(series, chart)
   const length = isVertical ? plot.width : plot.height
   const origin = isVertical ? plot.x : plot.y
@@ -85,7 +86,7 @@ function appendBars(
   const count = chartCategoryCount(series)
   const bottom = plot.y + plot.height
   // Bars that lie on their side begin at the bottom, the series too.
-  const slotOf = (index: number) => (isStacked ? 0 : isVertical ? index : series.length - 1 - index)
+  const slotOf = (index: number) => (isStacked || layers ? 0 : isVertical ? index : series.length - 1 - index)
   const sideOf = (category: number, index: number) =>
     rounded(
       origin + bands.categoryStart(chartCategoryPlotIndex(category, count, chart)) + bands.seriesOffset(slotOf(index)),
@@ -109,8 +110,9 @@ function appendBars(
           width: scale.rangeSize(start, end, plot.width),
           height: bands.barSize,
         }
-    const solid = solidOf(one, category, place, scale, start, end)
-    const bar = appendSvg(context, svg, solid ? 'path' : 'rect', {
+    const own = layers?.[index] ?? paper
+    const solid = solidOf(own, one, category, place, scale, start, end)
+    const bar = appendSvg(context, own.svg, solid ? 'path' : 'rect', {
       class: classes(prefix, 'chart-series'),
       ...(solid ? { d: solidOutline(solid) } : place),
       ...(isStacked && { 'data-chart-stacked': true, 'data-chart-grouping': chart.grouping ?? 'stacked' }),
@@ -132,11 +134,12 @@ function appendBars(
       center: side + bands.barSize / 2,
       ...(isStacked && { range: { start, end } }),
     }
-    finishBar(paper, bar, one, index, chart, label, solid)
+    finishBar(own, bar, one, index, chart, label, solid)
   }
 
   /** What a bar with depth is when it isn't a box. Pointed ones end at its value, at its stack's or at the largest. */
   function solidOf(
+    { svg }: ChartPaper,
     one: RenderSeries,
     category: number,
     box: ChartBox,
@@ -198,7 +201,7 @@ function appendBars(
             ? scales.primaryScale.y(value, bottom, plot.height)
             : scales.primaryScale.x(value, plot.x, plot.width),
         )
-        const line = appendSvg(context, svg, 'line', {
+        const line = appendSvg(context, paper.svg, 'line', {
           class: classes(prefix, 'chart-series-line'),
           'data-chart-series-index': index,
           'data-chart-from-category-index': category,

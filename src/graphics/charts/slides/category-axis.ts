@@ -1,7 +1,16 @@
 import { chartFamily } from '../kinds'
 import { isCombinationChart, type RenderAxis, type RenderChart, type RenderSeries } from '../model/render-chart'
 import { formatChartCategoryAxisValue } from '../value-formats'
-import { type AxisPlace, appendAxisTicks, type Direction, fontSizeOf, isHidden, LABEL, skipOf } from './axis-parts'
+import {
+  type AxisPlace,
+  appendAxisTicks,
+  type Direction,
+  fontSizeOf,
+  isHidden,
+  LABEL,
+  skipOf,
+  underAxis,
+} from './axis-parts'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
 import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
 import { fitCategoryNames, lineHeight } from './category-names'
@@ -74,7 +83,7 @@ function appendCategoryLabels(runs: Direction) {
     const gap = one === undefined || other === undefined ? band : Math.abs(other - one)
     const title = axis?.title ? 1.3 * fontSizeOf(svg, axis.titleStyle) : 0
     const lowest = (numberFact(svg, 'roomUnderAxis') ?? 1) + title
-    const room = chartSize(svg).height - lowest - plot.y - plot.height - Math.max(4, 1.3 * size)
+    const room = chartSize(svg).height - lowest - plot.y - plot.height - underAxis(size)
     const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
     const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))
     const isFar = axis?.position === (isAcross ? 't' : 'r')
@@ -83,7 +92,7 @@ function appendCategoryLabels(runs: Direction) {
       const center = centers[index]
       if (index % skip !== 0 || center === undefined) continue
       const place = isAcross
-        ? { x: center, y: isFar ? plot.y - 2 : plot.y + plot.height + Math.max(4, 1.3 * size), 'text-anchor': 'middle' }
+        ? { x: center, y: isFar ? plot.y - 2 : plot.y + plot.height + underAxis(size), 'text-anchor': 'middle' }
         : {
             x: isFar ? plot.x + plot.width + 2 : plot.x - 2,
             y: center,

@@ -1,6 +1,7 @@
 import {
   combinedRole,
   isCombinationChart,
+  isDeepBarChart,
   isHorizontalBarChart,
   isStackedChart,
   type RenderChart,
@@ -55,7 +56,7 @@ export function chartCategoryPlotIndex(index: number, count: number, chart: Rend
 export function barSlots(series: readonly RenderSeries[], chart: RenderChart): { bars: RenderSeries[]; count: number } {
   const isCombination = isCombinationChart({ series })
   const bars = series.filter((one) => !isCombination || combinedRole(one) === 'bar')
-  return { bars, count: isStackedChart(chart) ? 1 : Math.max(1, bars.length) }
+  return { bars, count: isStackedChart(chart) || isDeepBarChart(chart) ? 1 : Math.max(1, bars.length) }
 }
 
 export function barBands(length: number, series: readonly RenderSeries[], chart: RenderChart): ChartCategoryBandLayout {

@@ -1,5 +1,5 @@
 import { chartFamily, is3DChart } from '../kinds'
-import type { RenderChart, RenderSurface } from '../model/render-chart'
+import { isDeepBarChart, type RenderChart, type RenderSurface } from '../model/render-chart'
 import {
   appendSvg,
   type ChartBox,
@@ -20,19 +20,22 @@ export interface ChartDepth {
 }
 
 /** Says on the drawing how deep its room is. Pies lie on no ground. */
-export function applyChartDepth(svg: Element, { type, view3D }: RenderChart): void {
+export function applyChartDepth(svg: Element, chart: RenderChart): void {
+  const { type, view3D } = chart
   if (!is3DChart(type) || chartFamily(type) === 'pie') return
   const depth = clamped(view3D?.depthPercent ?? 100, 20, 300) / 100
   const turn = clamped(Math.abs(view3D?.rotationY ?? 20), 5, 60)
   const tilt = clamped(Math.abs(view3D?.rotationX ?? 15), 5, 60)
   // Series that stand behind each other need more room.
-  const size = /^(?:line|area)/.test(type!) ? 12 : 8
-  setFacts(svg, {
-    chart3DPreview: true,
-    chart3DPreviewOffsetX: rounded(clamped(size * depth * Math.sin((turn * Math.PI) / 180) * 1.5, 2, 14)),
-    chart3DPreviewOffsetY: rounded(clamped(size * depth * Math.sin((tilt * Math.PI) / 180) * 1.5, 1.5, 10)),
+  const size = /^(?:line|area)/.test(type!) || isDeepBarChart(chart) ? 12 : 8
+  applyDepth(svg, {
+    dx: clamped(size * depth * Math.sin((turn * Math.PI) / 180) * 1.5, 2, 14),
+    dy: clamped(size * depth * Math.sin((tilt * Math.PI) / 180) * 1.5, 1.5, 10),
   })
 }
+
+const applyDepth = (svg: Element, { dx, dy }: ChartDepth) =>
+  setFacts(svg, { chart3DPreview: true, chart3DPreviewOffsetX: rounded(dx), chart3DPreviewOffsetY: rounded(dy) })
 
 export function chartDepth(svg: Element): ChartDepth | undefined {
   if (factOf(svg, 'chart3DPreview') === undefined) return undefined
@@ -192,7 +195,9 @@ export function chartLayers(paper: ChartPaper, count: number): { papers: ChartPa
   const papers = Array.from({ length: count }, (_, place) => {
     const index = count - 1 - place
     const shift = `translate(${rounded(index * step.dx)} ${rounded(-index * step.dy)})`
-    return layer(paper.context, paper, shift)
+    const own = layer(paper.context, paper, shift)
+    applyDepth(own.svg, step)
+    return own
   }).toReversed()
   return { papers, depth: { dx: step.dx * BAR_DEPTH, dy: step.dy * BAR_DEPTH } }
 }

@@ -28,6 +28,14 @@ import { isFiniteValue } from './value-scale'
 type Size = Pick<ChartBox, 'width' | 'height'>
 type LegendBox = Pick<ChartBox, 'x' | 'y'> & Partial<Size>
 
+/** A place by hand in fractions of the chart. Files may name the far edges instead of the extent. */
+function layoutOf(svg: Element, part: 'plot' | 'legend') {
+  const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `${part}Layout${name}`))
+  const extent = (value: number | undefined, name: string, start = 0) =>
+    value !== undefined && factOf(svg, `${part}Layout${name}Mode`) === 'edge' ? Math.max(0, value - start) : value
+  return { x, y, width: extent(width, 'Width', x), height: extent(height, 'Height', y) }
+}
+
 /** Where the series are drawn. */
 export const chartPlotAreaBox = (svg: Element): ChartBox => frontOf(plotRoom(svg), chartDepth(svg))
 
@@ -43,7 +51,7 @@ function plotRoom(svg: Element): ChartBox {
     width: rounded(size.width - left - Math.max(5, opposite)),
     height: size.height - 5 - bottom,
   }
-  const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `plotLayout${name}`))
+  const { x, y, width, height } = layoutOf(svg, 'plot')
   if ([x, y, width, height].some((value) => value !== undefined)) {
     const isInner = factOf(svg, 'plotLayoutTarget') === 'inner'
     const base = isInner ? inner : { x: 4, y: 3, width: size.width - 8, height: size.height - 8 }
@@ -89,7 +97,7 @@ function plotRoom(svg: Element): ChartBox {
 
 export function chartLegendLayoutBox(svg: Element): LegendBox | undefined {
   const size = chartSize(svg)
-  const [x, y, width, height] = ['X', 'Y', 'Width', 'Height'].map((name) => numberFact(svg, `legendLayout${name}`))
+  const { x, y, width, height } = layoutOf(svg, 'legend')
   if ([x, y, width, height].every((value) => value === undefined)) return undefined
   const first = chartLegendEntryPosition(factOf(svg, 'chartLegendPosition') ?? 'b', 0, 1, undefined, size)
   return {
@@ -153,12 +161,12 @@ const swatchOf = (fontSize: number) => rounded(Math.min(2.2, fontSize * 0.9))
 /** The places of a row in which each name takes the room that it needs; nothing when they don't all fit. */
 function rowOf(names: readonly string[], wanted: number, box: LegendBox | undefined, { width }: Size) {
   const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
-  for (let fontSize = wanted; fontSize >= Math.min(wanted, 1.2); fontSize -= 0.15) {
+  const placesAt = (fontSize: number, apart = 0.8) => {
     const widths = names.map(
-      (name) => swatchOf(fontSize) + gapOf(fontSize) + name.length * fontSize * 0.52 + fontSize * 0.8,
+      (name) => swatchOf(fontSize) + gapOf(fontSize) + name.length * fontSize * 0.52 + fontSize * apart,
     )
     const total = widths.reduce((sum, one) => sum + one, 0)
-    if (total > to - from) continue
+    if (total > to - from) return undefined
     let next = (from + to - total) / 2
     const places = widths.map((one) => {
       const place = rounded(next)
@@ -167,7 +175,13 @@ function rowOf(names: readonly string[], wanted: number, box: LegendBox | undefi
     })
     return { places, fontSize: rounded(fontSize) }
   }
-  return undefined
+  const least = Math.min(wanted, 1.2)
+  for (let fontSize = wanted; fontSize > least; fontSize -= 0.15) {
+    const row = placesAt(fontSize)
+    if (row) return row
+  }
+  // The smallest letters may stand close together.
+  return placesAt(least) ?? placesAt(least, 0.3)
 }
 
 export function renderChartLegend(context: ChartContext, svg: Element, source: LegendSource): void {
@@ -192,10 +206,6 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const color = box ? '#57606a' : '#373d3f'
   const ground = factOf(svg, 'chartLegendFill')
   const shift = numberFact(svg, 'legendShift') ?? 0
-  if (ground && ground !== 'none' && box?.width && box.height) {
-    const { x, y, width, height } = box
-    appendSvg(context, svg, 'rect', { x: rounded(x - shift - 0.5), y, width, height, fill: ground })
-  }
   const count = shown.length + (cut ? 1 : 0)
   const placeOf = (entry: number) => {
     const { x, y } = chartLegendEntryPosition(position, entry, count, box, size)
@@ -210,6 +220,18 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - dx - 0.5
   const longest = Math.max(1, ...shown.map((index) => source.text(index).length))
   const fontSize = rounded(clamped(beside / (longest * 0.52), Math.min(given, 1.5), given))
+  if (ground && ground !== 'none' && box?.width && box.height) {
+    // Names that need more room than the file gives them stand on the ground, too.
+    const name = isAcross(position) ? 0 : dx + longest * fontSize * 0.52 + 1
+    const last = isAcross(position) ? 0 : placeOf(count - 1).y + swatch + 0.5 - box.y
+    appendSvg(context, svg, 'rect', {
+      x: rounded(box.x - shift - 0.5),
+      y: box.y,
+      width: rounded(Math.max(box.width, name)),
+      height: rounded(Math.max(box.height, last)),
+      fill: ground,
+    })
+  }
   const classOf = (name: string) => (prefix ? classes(prefix, name) : undefined)
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
@@ -247,8 +269,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
     'data-total-entry-count': visible.length,
     'data-displayed-entry-count': shown.length,
     x,
-    y: rounded(y + 2.35),
-    'font-size': 2.35,
+    y: rounded(y + swatch / 2 + fontSize * 0.36),
     fill: '#373d3f',
   })
   applyChartSvgTextStyle(more, textStyle)

@@ -143,9 +143,24 @@ test.each([
 })
 
 test('long legends end with how many more there are', () => {
-  const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 12 }, () => series([1])) }
-  expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+6 more'])
+  const chart = { type: 'barChart', legend: { position: 'b' }, series: Array.from({ length: 20 }, () => series([1])) }
+  expect(texts(withClass(draw(chart), 'chart-legend-more'))).toEqual(['+14 more'])
   expect(withClass(draw({ ...chart, legend: { visible: false } }), 'chart-legend')).toHaveLength(0)
+})
+
+test('legends by hand may name their far edges', () => {
+  const layout = { x: 0.2, y: 0.9, width: 0.8, height: 0.95, widthMode: 'edge', heightMode: 'edge' }
+  const legend = { position: 'b', fill: '#ffffff', layout }
+  const node = draw({ type: 'barChart', legend, series: [series([1])] })
+  const ground = Array.from(node.getElementsByTagName('rect')).find((one) => one.getAttribute('fill') === '#ffffff')!
+  expect(['width', 'height'].map((name) => Number(ground.getAttribute(name)))).toEqual([60, 3])
+})
+
+test('standard columns with depth stand behind each other, the first one in front', () => {
+  const node = draw({ type: 'bar3DChart', grouping: 'standard', series: [series([1]), series([2])] })
+  const bars = withClass(node, 'chart-series')
+  expect(numbers(bars, 'data-chart-series-index')).toEqual([1, 0])
+  expect(new Set(numbers(bars, 'x')).size).toBe(1)
 })
 
 test('a trend line goes on, and error bars reach up and down', () => {
