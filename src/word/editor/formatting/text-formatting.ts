@@ -5,6 +5,7 @@ import {
   inlineLength,
   type ParagraphBlock,
   type Patch,
+  selectionFormat,
   type TextFormat,
   type WordSelection,
 } from '@/word/model'
@@ -93,7 +94,7 @@ export function useDocxTextFormatting(
   >,
 ): TextFormatting {
   const typingTextFormat = shallowRef<TextPatch>({})
-  const painted = shallowRef<{ readonly format: SelectionFormat; readonly sourceKey: string }>()
+  const painted = shallowRef<{ readonly format: Patch<SelectionFormat>; readonly sourceKey: string }>()
   const isPainterArmed = ref(false)
   const disarm = () => {
     painted.value = undefined
@@ -103,20 +104,47 @@ export function useDocxTextFormatting(
   }
   onScopeDispose(disarm)
 
+  /** The selection's format. Where it is mixed, the first letter decides, and what that lacks is taken away elsewhere too. */
+  function copiedFormat(selection: WordSelection): Patch<SelectionFormat> {
+    const format = editor.selectionFormat.value
+    if ((selection.kind ?? 'text') !== 'text') return format
+    const { anchor, focus } = selection
+    const isForward =
+      anchor.blockId === focus.blockId
+        ? anchor.offset < focus.offset
+        : anchor.blockId === editor.selectedParagraphIds()[0]
+    const start = isForward ? anchor : focus
+    const first = selectionFormat(editor.snapshot.value.document, {
+      anchor: start,
+      focus: { ...start, offset: start.offset + 1 },
+    })
+    const text = Object.fromEntries(PAINTED_TEXT.map((key) => [key, format[key] ?? first[key] ?? null]))
+    return { ...format, ...text }
+  }
+
   function paint() {
     const { selection } = editor.snapshot.value
     const { value: source } = painted
-    if (!source || !selection || isCollapsed(selection) || keyOf(selection) === source.sourceKey) return
-    disarm()
-    const text = pickDefined(source.format, PAINTED_TEXT)
-    const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
-    editor.applyChanges(
-      [
-        { type: 'text.format', range: selection, format: text },
-        { type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph },
-      ],
-      { source: 'user' },
+    if (
+      !source ||
+      !selection ||
+      selection.kind === 'object' ||
+      isCollapsed(selection) ||
+      keyOf(selection) === source.sourceKey
     )
+      return
+    disarm()
+    const text = Object.fromEntries(
+      PAINTED_TEXT.filter((key) => source.format[key] !== undefined).map((key) => [key, source.format[key]]),
+    ) as TextPatch
+    const paragraph = pickDefined(source.format, PAINTED_PARAGRAPH)
+    // A picture has neither.
+    const changes: DocxCommand[] = []
+    if (Object.keys(text).length > 0) changes.push({ type: 'text.format', range: selection, format: text })
+    if (Object.keys(paragraph).length > 0) {
+      changes.push({ type: 'paragraph.format', blockIds: editor.selectedParagraphIds(), format: paragraph })
+    }
+    if (changes.length > 0) editor.applyChanges(changes, { source: 'user' })
   }
   /** The text is selected as a whole once the button, or the key that extends a selection, is let go. */
   function paintSoon(event: Event) {
@@ -185,7 +213,7 @@ export function useDocxTextFormatting(
       if (painted.value) return disarm()
       const { selection } = editor.snapshot.value
       if (!selection || isCollapsed(selection)) return
-      painted.value = { format: editor.selectionFormat.value, sourceKey: keyOf(selection) }
+      painted.value = { format: copiedFormat(selection), sourceKey: keyOf(selection) }
       isPainterArmed.value = true
       addEventListener('pointerup', paintSoon, true)
       addEventListener('keyup', paintSoon, true)
