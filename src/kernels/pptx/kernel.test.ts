@@ -453,6 +453,32 @@ test('text that loses its format shows at once what it inherits, on every level 
   expect(opened.element('text').paragraphs).toEqual(before)
 })
 
+test('texts go to the places of another layout with the look that they were given, until they are reset', () => {
+  const deck = Deck.create().saved()
+  const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id
+  const { id: slideId, elements } = deck.model.slides[0]!
+  const target = { slideId, elementIds: [elements[0]!.id] }
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: elements[0]!.id, text: 'Harbour' },
+    { type: 'updateTextStyle', ...target, color: '#FF0000' },
+    { type: 'updateElementMetadata', ...target, description: 'The name of the place' },
+  )
+  const title = (one = deck) => {
+    const { paragraphs, description, width } = one.model.slides[0]!.elements[0] as PptxTextElement
+    const { color, fontSize } = paragraphs[0]!.runs[0]!
+    return { color, fontSize, description, width }
+  }
+  const before = title()
+  deck.run({ type: 'applySlideLayout', slideId, layout: layoutOf('obj') })
+  const chosen = title()
+  expect(chosen).toMatchObject({ color: '#FF0000', description: 'The name of the place' })
+  expect(chosen.fontSize).not.toBe(before.fontSize)
+  expect(chosen.width).not.toBe(before.width)
+  expect(title(deck.saved())).toEqual(chosen)
+  deck.run({ type: 'applyDeckLayout', slideId, layoutId: layoutOf('obj'), reconcile: true })
+  expect(title()).toEqual({ ...chosen, color: '#000000' })
+})
+
 test('a new bullet has the size and font of its text, whatever the master has for bullets that nobody sees', () => {
   const unseen = '<a:buSzPct val="25000"/><a:buFont typeface="Wingdings"/><a:buNone/>'
   const deck = Deck.create().rewritten({

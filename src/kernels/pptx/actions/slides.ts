@@ -12,12 +12,14 @@ import {
   type PptxTheme,
   themeOfLayout,
   themeOfSlide,
+  transitionFault,
 } from '@/presentation/model'
 import { cssGradient } from '../drawing/fill'
 import { copiedSlide } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber } from '../edit/deck-edit'
 import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { readChartMarkup } from '../read/chart'
+import { movedText } from '../edit/layout-change'
 import { noSlide } from '../edit/operations'
 import {
   emptyPlaceholder,
@@ -106,17 +108,28 @@ function rethemedSheet<Sheet extends PptxSlide | PptxLayout | PptxMaster>(sheet:
   }
 }
 
-/** Binds a slide to a layout; `reconcile` also gives its placeholders the layout's places and looks. */
-function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, reconcile: boolean, given: GivenIds): void {
+/**
+ * How a slide gets a layout: by its name only, with its places for all that the slide says, or as if nobody had changed
+ * how that looks.
+ */
+type LayoutUse = 'bind' | 'choose' | 'reset'
+
+function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: LayoutUse, given: GivenIds): void {
+  const reconcile = use !== 'bind'
   const slide = edit.slide(slideId)
   const own = ownElements(slide)
   const { fields, behind } = layoutFields(edit.deck, layout, slide)
   const places = layout.elements.filter(({ placeholder }) => placeholder && !FOOTERS.has(placeholder.type))
   const footers = layout.elements.filter(({ placeholder }) => placeholder && FOOTERS.has(placeholder.type))
   const pairs = pairedPlaceholders(own, [...places, ...footers])
+  const before = layoutOf(edit.deck, slide)?.elements.filter(({ placeholder }) => placeholder) ?? []
+  const left = use === 'choose' ? pairedPlaceholders(own, before) : new Map<PptxElement, PptxElement>()
   let number = highestShapeNumber(slide)
   const kept = own.flatMap((element): PptxElement[] => {
     const place = pairs.get(element)
+    if (place && use === 'choose' && element.type === 'text' && !isEmptyElement(element)) {
+      return [movedText(element, left.get(element), place, edit.deck.theme)]
+    }
     if (place) return [reconcile ? inPlace(element, place, edit.deck) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
     if (isEmptyElement(element)) return []
@@ -142,6 +155,12 @@ function boundTo(element: PptxElement, place: PptxElement): PptxElement {
   return element.sourceTransform?.inherited ? { ...bound, x, y, width, height } : bound
 }
 
+/** What an element is and says, however it looks. */
+const IDENTITY = [
+  ...(['sourceElementId', 'sourcePath', 'creationId', 'name', 'title', 'description', 'decorative'] as const),
+  ...(['hidden', 'tags', 'hyperlink', 'hyperlinkAction', 'hyperlinkTooltip'] as const),
+]
+
 function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): PptxElement {
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
@@ -160,13 +179,10 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
   const levels = place.type === 'text' ? place.paragraphs : []
   const [model] = fresh.paragraphs
   const style = model?.endRunStyle ?? fresh.defaultRunStyle ?? {}
-  const { sourceElementId, sourcePath, creationId, name } = element
+  const identity = Object.fromEntries(IDENTITY.flatMap((name) => (name in element ? [[name, element[name]]] : [])))
   return {
     ...fresh,
-    ...(sourceElementId !== undefined && { sourceElementId }),
-    ...(sourcePath !== undefined && { sourcePath }),
-    ...(creationId !== undefined && { creationId }),
-    ...(name !== undefined && { name }),
+    ...identity,
     paragraphs: element.paragraphs.map((paragraph) => {
       const level = levels.find((one) => (one.level ?? 0) === (paragraph.level ?? 0)) ?? model
       const { runs: _, endRunStyle: end, anchors: __, ...format } = level ?? { runs: [] }
@@ -281,12 +297,12 @@ export const slideActions: ActionTable = {
   applySlideLayout(edit, { slideId, layout, newElementIds }) {
     const given = new GivenIds(newElementIds)
     const found = edit.deck.layouts?.find(({ id }) => id === layout)
-    if (found) return applyLayout(edit, slideId, found, true, given)
+    if (found) return applyLayout(edit, slideId, found, 'choose', given)
     applyBuiltIn(edit, slideId, layout, given)
   },
 
   applyDeckLayout(edit, { slideId, layoutId, reconcile = false, newElementIds }) {
-    applyLayout(edit, slideId, deckLayout(edit, layoutId), reconcile, new GivenIds(newElementIds))
+    applyLayout(edit, slideId, deckLayout(edit, layoutId), reconcile ? 'reset' : 'bind', new GivenIds(newElementIds))
   },
 
   fillPlaceholder(edit, action) {
@@ -443,6 +459,8 @@ export const slideActions: ActionTable = {
 
   updateSlideTransition(edit, { slideId, transition }) {
     edit.slide(slideId)
+    const fault = transition && transitionFault(transition)
+    if (fault) throw new KernelFailure('InvalidArgument', fault)
     edit.updateSlide(slideId, { transition })
   },
 

@@ -64,3 +64,26 @@ test('texts of foreign slides take nothing from layouts that have no place for t
   const made = target.peekDocument().slides[1]!.elements.map(({ placeholder }) => placeholder)
   expect(made).toEqual([...unplaced.map(() => undefined), ...elements.map(({ placeholder }) => placeholder)])
 })
+
+test('slides that take the look here keep their texts where these had been moved, and plain', () => {
+  const [source, target] = [session(), session()]
+  const { slides, layouts } = source.peekDocument()
+  const slideId = slides[0]!.id
+  const texts = () => source.peekDocument().slides[0]!.elements
+  applyEditorActions(source, [
+    { type: 'applySlideLayout', slideId, layout: layouts!.find(({ type }) => type === 'obj')!.id },
+  ])
+  const [title, body] = texts()
+  applyEditorActions(source, [
+    { type: 'rewriteSlideText', slideId, elementId: title!.id, text: 'Ships' },
+    { type: 'rewriteSlideText', slideId, elementId: body!.id, text: 'All\nOne' },
+    { type: 'updateParagraphStyle', slideId, elementIds: [body!.id], bullet: false, ranges: [{ paragraphIndex: 0 }] },
+    { type: 'updateElementGeometry', slideId, elements: [{ elementId: title!.id, x: 11, y: 300 }] },
+  ])
+  const found = source.peekDocument()
+  const { actions } = adoptingActions(foreignSlides(found, [found.slides[0]!]), 'destination', target, 1)
+  applyEditorActions(target, actions)
+  const made = target.peekDocument().slides[1]!.elements.filter((one) => one.type === 'text')
+  expect(made[0]).toMatchObject({ x: 11, y: 300 })
+  expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
+})

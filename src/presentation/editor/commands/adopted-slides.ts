@@ -1,4 +1,12 @@
-import type { EditorAction, PptxDocument, PptxElement, PptxForeignSlide, PptxLayout, PptxSlide } from '../../model'
+import {
+  type EditorAction,
+  isInheritedProjection,
+  type PptxDocument,
+  type PptxElement,
+  type PptxForeignSlide,
+  type PptxLayout,
+  type PptxSlide,
+} from '../../model'
 import type { PptxKernelSession } from '../../session'
 
 /** Slides on their way into another presentation, with what they need to look the same there. */
@@ -74,6 +82,35 @@ function layoutFor(
   )
 }
 
+const FOOTER = /^(?:dt|ftr|sldNum)$/
+const holdsSomething = (element: PptxElement) =>
+  element.type !== 'text' || element.paragraphs.some(({ runs }) => runs.length > 0)
+
+/**
+ * A layout gives texts its places and bullets. Those that somebody had moved stay where they were, since other things
+ * stand around them, and plain paragraphs stay plain.
+ */
+function keptArrangement(slideId: string, { id: before, elements }: PptxSlide): EditorAction[] {
+  return elements.flatMap((element): EditorAction[] => {
+    const { id, placeholder, sourceTransform, x, y, width, height } = element
+    // Copies have the id of the new slide and the number that they had.
+    if (isInheritedProjection(element) || !id.startsWith(`${before}.`)) return []
+    const elementId = slideId + id.slice(before.length)
+    if (!placeholder || FOOTER.test(placeholder.type) || !holdsSomething(element)) return []
+    const plain = element.type === 'text' && !/title$/i.test(placeholder.type) ? element.paragraphs : []
+    return [
+      ...(sourceTransform?.inherited || width <= 0 || height <= 0
+        ? []
+        : [{ type: 'updateElementGeometry', slideId, elements: [{ elementId, x, y, width, height }] } as const]),
+      ...plain.flatMap(({ bullet, autoNumber, marginLeft = 0, indent = 0 }, paragraphIndex): EditorAction[] => {
+        if (bullet || autoNumber) return []
+        const where = { slideId, elementIds: [elementId], ranges: [{ paragraphIndex }] }
+        return [{ type: 'updateParagraphStyle', ...where, bullet: false, marginLeft, indent }]
+      }),
+    ]
+  })
+}
+
 /** Foreign elements in the colours and fonts of the presentation that they come into. */
 export function adoptedElements(
   elements: readonly PptxElement[],
@@ -114,7 +151,10 @@ export function adoptingActions(
       ...(look === 'destination' ? layouts : []).flatMap((layout, at): EditorAction[] =>
         // Slides without texts of a layout would only get empty ones.
         layout && slides[at]!.elements.some(({ placeholder }) => placeholder)
-          ? [{ type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true }]
+          ? [
+              { type: 'applyDeckLayout', slideId: slideIds[at]!, layoutId: layout.id, reconcile: true },
+              ...keptArrangement(slideIds[at]!, slides[at]!),
+            ]
           : [],
       ),
     ],

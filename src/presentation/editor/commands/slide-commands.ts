@@ -130,7 +130,7 @@ export function useSlideCommands(
       moveTo(Math.max(0, before + by))
     },
     setLayout: (layoutId) =>
-      void deck.run(chosen().map((slideId) => ({ type: 'applyDeckLayout', slideId, layoutId, reconcile: true }))),
+      void deck.run(chosen().map((slideId) => ({ type: 'applySlideLayout', slideId, layout: layoutId }))),
     reset() {
       const ids = new Set(chosen())
       const actions = slides().flatMap(({ id, layoutId }): EditorAction[] =>
