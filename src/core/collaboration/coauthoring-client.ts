@@ -158,6 +158,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private stored: BaseVersion | undefined
   private count = 0
   private preparing: Promise<unknown> | undefined
+  private latest: string | undefined
   /** Edits that are no longer in the document, which nobody has heard of yet. */
   private readonly untold: (readonly [transactionId: string, outcome: Rejection])[] = []
   /** Rises with every reconnection: answers to what was sent before don't count. */
@@ -233,6 +234,11 @@ export class CoauthoringClient<Intent extends object, Result> {
   /** How many edits the service hasn't confirmed. */
   get pending(): number {
     return this.shared.local.length
+  }
+
+  /** Names the latest edit that was made here. */
+  get latestEdit(): string | undefined {
+    return this.latest
   }
 
   /** Whether further edits get into the document only after earlier ones that aren't ready. */
@@ -414,6 +420,7 @@ export class CoauthoringClient<Intent extends object, Result> {
     }
     if (!this.shared.local.includes(change))
       return { applied: false, result, done: Promise.resolve({ status: 'noop' }) }
+    this.latest = transaction.id
     this.leases.changesMoved()
     this.submitReady()
     return { applied: true, result, done }
@@ -728,6 +735,10 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.options.onEnded?.(reason)
   }
 }
+
+/** Whether an edit was taken out only because others were at work there: it may be made again when they pause. */
+export const isKeptOut = ({ reason, refusal }: Rejection): boolean =>
+  reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
 
 const notApplicable = (error: unknown): Rejection => ({
   status: 'rejected',

@@ -25,6 +25,7 @@ export {
   type CoauthoredDocument,
   type CoauthoringOptions,
   type EditOutcome,
+  isKeptOut,
   type Rejection,
   type ReplayTransaction,
   type SharedEdit,

@@ -114,7 +114,7 @@ export interface DiagramEditor {
   /** Earlier versions, if the host keeps them. */
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
   /** Nobody while the drawing isn't shared. */
-  readonly presence: Pick<DrawingCoauthoring, 'peers' | 'trouble'>
+  readonly presence: Pick<DrawingCoauthoring, 'peers' | 'texts' | 'trouble'>
   print(): Promise<void>
   readonly isPhone: ComputedRef<boolean>
   readonly i18n: EditorI18nHolder

@@ -17,12 +17,14 @@ export interface EditorFilesOptions {
   readonly fileName: () => string
   readonly fontResolver: () => FontResolver | undefined
   readonly finishTyping: () => void
+  /** Whether typed text still waits for others to pause. */
+  readonly isTyping: () => boolean
   readonly onSaved: () => void
   readonly onFailure: (error: Error) => void
 }
 
 export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
-  const { drawing, pageId, fileName, finishTyping, onSaved, onFailure } = options
+  const { drawing, pageId, fileName, finishTyping, isTyping, onSaved, onFailure } = options
   const files: EditorFiles = useDocumentFiles<ExportFormat>({
     nativeFormat: 'vsdx',
     state() {
@@ -36,6 +38,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     // Drawings with macros, templates and stencils stay what they are.
     endingOf: (_, format) => (format === 'vsdx' ? ENDING.exec(fileName())?.[0].toLowerCase() : undefined),
     finishTyping,
+    isTyping,
     onSaved,
     onFailure,
     async write(format, { signal }) {

@@ -19,7 +19,7 @@ import type { StageView } from './stage/stage-view'
 import type { ViewGuides } from './stage/view-guides'
 import type { TextEditing } from './text/text-editing'
 import type { TextFormats } from './text/text-formats'
-import type { TypedTexts } from './text/typed-texts'
+import type { DeckTexts } from './text/typed-texts'
 
 /** What the parts of the presentation editor share. Each member owns one side of it. */
 export interface PresentationEditor {
@@ -31,7 +31,7 @@ export interface PresentationEditor {
   /** Typing on the slide. */
   readonly text: TextEditing
   /** What is typed, on its way into the deck. */
-  readonly typedTexts: TypedTexts
+  readonly typedTexts: DeckTexts
   /** How the selected text looks, and how to change that. */
   readonly formats: TextFormats
   readonly slides: SlideCommands

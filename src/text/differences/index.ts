@@ -1,1 +1,2 @@
 export { type EditStep, shortestEditScript } from './edit-script'
+export { changeAfter, changesBetween, mergeTexts, placeAfter, type TextChange, withChange } from './text-merge'

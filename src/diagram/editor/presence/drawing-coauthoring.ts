@@ -1,11 +1,12 @@
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
-import type { CollaborationAdapter, ParticipantPresence } from '@/core/collaboration'
+import { type CollaborationAdapter, isKeptOut, type ParticipantPresence } from '@/core/collaboration'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { DrawingCoauthoringOptions, DrawingCoauthoringSession, DrawingTransaction } from '../../collaboration'
 import type { DrawingBinding } from '../drawing-binding'
 import type { DrawingSelection } from '../drawing-selection'
 import type { PresencePeer } from '../editor-context'
+import { type DrawingTexts, useDrawingTexts } from '../typed-texts'
 
 /** Where somebody is at work. */
 export interface DrawingPlace {
@@ -28,6 +29,8 @@ export interface DrawingCoauthoring {
   readonly people: ComputedRef<readonly PresenceParticipant[]>
   /** The same people with the places where they work. */
   readonly peers: Readonly<ShallowRef<readonly PresencePeer[]>>
+  /** What is typed, until the drawing has it. */
+  readonly texts: DrawingTexts
   /** What happened last to the shared drawing, until another one is opened. */
   readonly trouble: Readonly<ShallowRef<SharingTrouble | undefined>>
   /** Shares the open drawing. Fails when none is open, or when it is shared already. */
@@ -59,7 +62,7 @@ export function useDrawingCoauthoring({
   finishTyping,
   onPlace,
 }: CoauthoringPorts): DrawingCoauthoring {
-  const { participants, people, share } = useSharedDocument<
+  const { session, participants, people, share } = useSharedDocument<
     DrawingCoauthoringSession,
     DrawingParticipant,
     DrawingPlace
@@ -71,6 +74,7 @@ export function useDrawingCoauthoring({
     },
     onPlace,
   })
+  const texts = useDrawingTexts(drawing, () => session.value)
   const trouble = shallowRef<SharingTrouble>()
   watch(drawing.session, () => (trouble.value = undefined))
 
@@ -85,6 +89,7 @@ export function useDrawingCoauthoring({
         elementIds: place?.elementIds ?? [],
       })),
     ),
+    texts,
     trouble,
     join: (adapter, options = {}) =>
       share(options, async (heard) => {
@@ -92,7 +97,13 @@ export function useDrawingCoauthoring({
         const { value: open } = drawing.session
         if (!open) throw new Error('No drawing is open')
         finishTyping()
-        const joined = new Session(open, adapter, heard)
+        const joined = new Session(open, adapter, {
+          ...heard,
+          onRollback(transactionId, outcome) {
+            if (isKeptOut(outcome)) texts.takeBack(transactionId)
+            options.onRollback?.(transactionId, outcome)
+          },
+        })
         joined.subscribe((status) => {
           if (status.type === 'error') trouble.value = { kind: 'error' }
           else if (status.type === 'ended') trouble.value = status.reason === 'left' ? undefined : { kind: 'ended' }

@@ -1,16 +1,12 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
-import type { VsdxElement, VsdxElementChanges, VsdxPage, VsdxTextFormat } from '../../model'
+import { changesBetween, placeAfter } from '@/text/differences'
+import { openTypedField, type TypedField } from '@/ui/document'
+import type { VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
-import { letterFormat, textChanges, textOf, withLetterFormat } from '../element-text'
+import { letterFormat, textOf, withLetterFormat } from '../element-text'
+import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
-
-/** The text that is being typed: of an element, or of one of the fields of its outline. */
-export interface TypingPlace {
-  readonly pageId: number
-  readonly elementId: string
-  readonly slotId?: string
-}
 
 export interface TextEditing {
   readonly place: Readonly<ShallowRef<TypingPlace | undefined>>
@@ -26,52 +22,49 @@ export interface TextEditing {
   end(): void
 }
 
-const slotOf = (element: VsdxElement | undefined, slotId: string | undefined) =>
-  element?.kind === 'shape' ? element.geometry?.textSlots?.find(({ id }) => id === slotId) : undefined
-
-export function textAt(element: VsdxElement, slotId?: string): string {
-  return slotId === undefined ? textOf(element) : (slotOf(element, slotId)?.text ?? '')
-}
-
 /** The last line break of an editable text only makes room for the caret. */
 export const typedText = (field: HTMLElement): string => field.innerText.replaceAll('\r', '').replace(/\n$/, '')
 
 export function useTextEditing(editor: DiagramEditor, focusStage: () => void): TextEditing {
   const { page, selection } = editor
+  const { texts } = editor.presence
   const place = shallowRef<TypingPlace>()
   const field = shallowRef<HTMLElement>()
-  /** What the drawing knows of the text. */
-  let written = ''
+  let typed: TypedField | undefined
 
   const element = computed(() => {
     const { value: at } = place
     return at && page.value?.id === at.pageId ? page.value.elements.find(({ id }) => id === at.elementId) : undefined
   })
 
-  function changesTo(target: VsdxElement, text: string, slotId: string | undefined): VsdxElementChanges {
-    if (slotId === undefined) return textChanges(target, text)
-    const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>
-    const textSlots = geometry!.textSlots!.map((slot) => (slot.id === slotId ? { ...slot, text } : slot))
-    return { geometry: { ...geometry!, textSlots } }
-  }
+  const flush = () => typed?.write()
 
-  function flush() {
-    const [{ value: at }, { value: target }, { value: node }] = [place, element, field]
-    if (!at || !target || !node) return
-    const text = typedText(node)
-    if (text === written) return
-    written = text
-    editor.run([
-      {
-        type: 'element.update',
-        pageId: at.pageId,
-        elementId: at.elementId,
-        changes: changesTo(target, text, at.slotId),
-      },
-    ])
+  /** Changes of others come in where they don't touch what is being typed, and the caret stays at its letters. */
+  function open(node: HTMLElement, at: TypingPlace) {
+    let isComposing = false
+    const show = (text: string) => {
+      const before = typedText(node)
+      if (text === before) return
+      const chosen = document.activeElement === node ? selectedRange(node) : undefined
+      const changes = changesBetween(before, text)
+      node.textContent = text
+      if (chosen) selectRange(node, { from: placeAfter(chosen.from, changes), to: placeAfter(chosen.to, changes) })
+    }
+    typed = openTypedField(texts, at, { read: () => typedText(node), show, isComposing: () => isComposing })
+    node.addEventListener('compositionstart', () => (isComposing = true))
+    node.addEventListener('compositionend', () => {
+      isComposing = false
+      typed?.follow()
+    })
+  }
+  watch(field, (node) => node && place.value && open(node, place.value), { flush: 'sync' })
+  function leave() {
+    typed?.leave()
+    typed = undefined
   }
 
   function close() {
+    leave()
     place.value = undefined
     field.value = undefined
     range.value = undefined
@@ -80,13 +73,9 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
 
   // Undone, or changed by somebody else.
   watch(element, (now) => {
-    const { value: at } = place
-    if (!at) return
-    if (!now) return close()
-    const text = textAt(now, at.slotId)
-    if (text === written) return
-    written = text
-    if (field.value) field.value.textContent = text
+    if (!place.value) return
+    if (now) typed?.follow()
+    else close()
   })
 
   const letters = selectedLetters(editor)
@@ -129,9 +118,8 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     begin(elementId, { slotId, letters } = {}) {
       const target = page.value?.elements.find(({ id }) => id === elementId)
       if (!target || target.kind === 'image' || target.locked || editor.isReadOnly.value) return false
-      flush()
+      leave()
       selection.select([elementId], { single: true })
-      written = textAt(target, slotId)
       place.value = { pageId: page.value!.id, elementId, ...(slotId !== undefined && { slotId }) }
       void nextTick(() => {
         const { value: node } = field
@@ -147,13 +135,14 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     flush,
     end() {
       if (!place.value) return
-      flush()
+      const isEmpty = !field.value || typedText(field.value) === ''
+      leave()
       const { value: left } = element
       const pageId = place.value.pageId
       close()
       // Nobody would find an empty box for text again.
       const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
-      if (isInvisible && !textOf(left) && !left.geometry) {
+      if (isInvisible && isEmpty && !textOf(left) && !left.geometry) {
         editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
       }
     },

@@ -1,5 +1,10 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type ShallowRef, shallowRef } from 'vue'
-import type { CollaborationAdapter, ParticipantPresence, PresenceSelection } from '@/core/collaboration'
+import {
+  type CollaborationAdapter,
+  isKeptOut,
+  type ParticipantPresence,
+  type PresenceSelection,
+} from '@/core/collaboration'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { CoauthoringSession, DeckCoauthoringOptions, DeckTransaction } from '../../collaboration'
@@ -8,7 +13,7 @@ import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import type { TextEditing } from '../text/text-editing'
 import { offsetOfPoint } from '../text/text-offsets'
-import type { TypedTexts } from '../text/typed-texts'
+import type { DeckTexts } from '../text/typed-texts'
 
 export interface DeckParticipant extends ParticipantPresence {
   readonly selection?: PresenceSelection
@@ -36,7 +41,7 @@ interface CoauthoringPorts {
   readonly deck: DeckBinding
   readonly selection: DeckSelection
   readonly text: TextEditing
-  readonly typedTexts: TypedTexts
+  readonly typedTexts: DeckTexts
   readonly frame: () => DocumentFrameState
   /** What others should see as this person's place. */
   readonly onPlace: (place: PresenceSelection | undefined) => void
@@ -88,9 +93,7 @@ export function useDeckCoauthoring({
         return new Session(open, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
-            const { reason, refusal } = outcome
-            const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
-            if (isTaken) typedTexts.takeBack(transactionId)
+            if (isKeptOut(outcome)) typedTexts.takeBack(transactionId)
             options.onRollback?.(transactionId, outcome)
           },
           onAssetsResolved(assetIds) {

@@ -1,17 +1,17 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, test, vi } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { TestService } from '../../../core/collaboration/service.fixture'
 import { Deck } from '../../../kernels/pptx/kernel.fixture'
-import { dice } from '../../../kernels/pptx/random-action.fixture'
+import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { CoauthoringSession } from '../../collaboration'
 import { type EditorAction, paragraphText } from '../../model'
 import { applyEditorActions, PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import { useTextEditing } from './text-editing'
-import { useTypedTexts } from './typed-texts'
+import { useDeckTexts } from './typed-texts'
 
 const cleanups: (() => void)[] = []
 const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
@@ -29,7 +29,7 @@ const node = (name: string, parent?: Node) => {
 }
 
 /** Somebody who types into the title, and sees changes of the slide only when the test draws it. */
-function join(service: TestService, source: Uint8Array, name: string, isAtStart: boolean) {
+function join(service: TestService, source: Uint8Array, name: string, isAtStart: boolean): Typist {
   const session = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), source.slice(), name)
   const shown = shallowRef(session.peekDocument())
   const message = ref('')
@@ -54,7 +54,7 @@ function join(service: TestService, source: Uint8Array, name: string, isAtStart:
   const elementId = shown.value.slides[0]!.elements[0]!.id
   const selection = { slide: computed(() => shown.value.slides[0]), elementIds: ref([elementId]) }
   const scope = effectScope()
-  const typed = scope.run(() => useTypedTexts(deck))!
+  const typed = scope.run(() => useDeckTexts(deck))!
   const editing = scope.run(() => useTextEditing(deck, selection as unknown as DeckSelection, typed, () => {}))!
 
   const text = () => {
@@ -129,51 +129,11 @@ test('no letter is lost, in whatever order two people type, and answers, refusal
   const base = Deck.create()
   base.run({ type: 'rewriteSlideText', slideId, elementId: base.model.slides[0]!.elements[0]!.id, text: 'Harbour' })
   const source = base.kernel.save()
-  const sorted = (text: string) => [...text].toSorted().join('')
-  const turns = async () => {
-    for (let turn = 0; turn < 6; turn++) await Promise.resolve()
-  }
-  for (let seed = 1; seed <= 600; seed++) {
-    const roll = dice(seed)
-    const service = new TestService({ format: 'pptx', random: () => roll(2 ** 30) / 2 ** 30 })
-    const people = ['ann', 'bob'].map((name, index) => ({
-      ...join(service, source, name, index === 1),
-      left: [...(index === 1 ? '0123456789' : 'abcdefghij')],
-      isAway: false,
-    }))
-    const breakOrMend = (one: (typeof people)[number]) => {
-      if (one.isAway) service.reconnect(one.name)
-      else service.disconnect(one.name)
-      one.isAway = !one.isAway
-      if (one.isAway && roll(2)) service.expireLeases()
-    }
-    while (people.some(({ left }) => left.length)) {
-      const one = people[roll(2)]!
-      const action = roll(36)
-      if (action < 9 && one.left.length) one.type(one.left.shift()!)
-      else if (action < 12) one.compose()
-      else if (action < 15 && one.left.length) one.left.splice(0, one.paste(one.left[0]!) ? 1 : 0)
-      else if (action < 16) one.toggle()
-      else if (action < 17) breakOrMend(one)
-      else if (action < 22) service.step()
-      else if (action < 28) vi.advanceTimersByTime(roll(800))
-      else one.draw()
-      if (roll(2)) await turns()
-    }
-    for (const one of people) {
-      if (one.isAway) breakOrMend(one)
-      one.stopComposing()
-    }
-    for (let round = 0; round < 10 || (round < 400 && people.some(({ isBusy }) => isBusy())); round++) {
-      // Who is at work where may have been told in the wrong order.
-      if (round % 20 === 0) service.present('ann', {})
-      while (service.step()) await turns()
-      for (const { draw } of people) draw()
-      vi.advanceTimersByTime(200)
-      await turns()
-    }
-    const [ann, bob] = people.map(({ text }) => text())
-    expect([seed, sorted(ann!), bob]).toEqual([seed, sorted('Harbourabcdefghij0123456789'), ann])
-    cleanUp()
-  }
+  await typeInAllOrders({
+    format: 'pptx',
+    count: 600,
+    begin: 'Harbour',
+    join: (service, name, isAtStart) => join(service, source, name, isAtStart),
+    cleanUp,
+  })
 })

@@ -1,4 +1,6 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
+import { changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
+import type { LiveText } from '@/ui/document'
 import { type EditorAction, paragraphText, type PptxRunStyle, type PptxTextElement } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
@@ -17,9 +19,8 @@ import {
   wholeText,
 } from './text-dom'
 import { markedRanges, type MarkedText } from './pasted-text'
-import { changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from './text-merge'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
-import { type LiveText, paragraphsAt, type TextPlace, type TypedTexts } from './typed-texts'
+import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
 
 export type CaretPlace = 'all' | 'end' | TextRange | { readonly clientX: number; readonly clientY: number }
 
@@ -89,7 +90,7 @@ export function fittingActions(slideId: string, { id, autoFit }: PptxTextElement
 export function useTextEditing(
   deck: DeckBinding,
   selection: DeckSelection,
-  typed: TypedTexts,
+  typed: DeckTexts,
   onTyped: () => void,
 ): TextEditing {
   const place = shallowRef<TextPlace>()
@@ -108,7 +109,7 @@ export function useTextEditing(
   /** The deck after a first letter that was written by itself; what follows belongs to the same step. */
   let begunAt: number | undefined
   /** What the deck and the host have of the text. */
-  let live: LiveText | undefined
+  let live: LiveText<TextPlace> | undefined
   let unfollow = () => {}
 
   const element = () => {
@@ -117,7 +118,6 @@ export function useTextEditing(
     return slide?.elements.find(({ id }) => id === at!.elementId)
   }
   const paragraphs = () => place.value && paragraphsAt(element(), place.value.cell)
-  const isShared = () => deck.session.value?.coauthoring !== undefined
 
   function hostIn(node: HTMLElement): HTMLElement | undefined {
     const cell = place.value?.cell
@@ -167,7 +167,7 @@ export function useTextEditing(
       const isDone = typed.write(live, text, { more, continuesLast, isAhead: mine !== shown })
       if (isDone) wanted = caret && movedRange(caret, given, mine, text)
       // Where nobody else is at work, text that is refused can't come in later either.
-      if (isDone || !isShared()) live.base = shown
+      if (isDone || !typed.isShared) live.base = shown
       return isDone
     } finally {
       isWriting = false
@@ -185,7 +185,7 @@ export function useTextEditing(
   function flush(isLast = false) {
     clearTimeout(pause)
     if (!host || isWriting || typed.isWriting || (isComposing && !isLast)) return
-    if (!write(readParagraphs(host)) && isShared()) typed.offerLater()
+    if (!write(readParagraphs(host)) && typed.isShared) typed.offerLater()
   }
 
   /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */

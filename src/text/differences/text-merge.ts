@@ -1,4 +1,4 @@
-import { shortestEditScript } from '@/text/differences'
+import { shortestEditScript } from './edit-script'
 
 /*
  * Several people may write in one text. Each change is known by the stretch that it replaces, and is moved along with what

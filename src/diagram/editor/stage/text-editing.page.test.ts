@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, test, vi } from 'vitest'
+import { computed, effectScope, ref, shallowRef } from 'vue'
+import { OfficeKernelInstance } from '@/core/kernels'
+import { createKernel } from '@/kernels/vsdx'
+import type { TestService } from '../../../core/collaboration/service.fixture'
+import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { DrawingCoauthoringSession } from '../../collaboration'
+import type { VsdxAction, VsdxPage } from '../../model'
+import { VsdxKernelEditorSession } from '../../session'
+import type { DrawingBinding } from '../drawing-binding'
+import type { DiagramEditor } from '../editor-context'
+import { textAt, useDrawingTexts } from '../typed-texts'
+import { useTextEditing } from './text-editing'
+
+const cleanups: (() => void)[] = []
+const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
+afterEach(() => {
+  cleanUp()
+  vi.useRealTimers()
+})
+
+const kernel = OfficeKernelInstance.from(createKernel)
+const blank = Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)
+const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, text: 'Harbour' } as const
+const drawn: readonly VsdxPage[] = [
+  {
+    id: 0,
+    name: 'One',
+    width: 1000,
+    height: 800,
+    elements: [{ ...box, id: 'shape-1', sourceShapeId: 1, kind: 'shape', shapeType: 'rect' }],
+  },
+]
+
+/** Somebody who types into the shape. */
+function join(service: TestService, name: string, isAtStart: boolean): Typist {
+  const { session } = VsdxKernelEditorSession.open(OfficeKernelInstance.from(createKernel), blank.slice(), drawn)
+  const pages = shallowRef(session.peekPages())
+  const stopListening = session.subscribe((snapshot) => (pages.value = snapshot.pages))
+  const drawing = {
+    pages,
+    run(actions: readonly VsdxAction[]) {
+      editing.flush()
+      try {
+        return session.transact(actions, { source: 'user' })
+      } catch {
+        return undefined
+      }
+    },
+  } as unknown as DrawingBinding
+  const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    leaseIdleMs: 400,
+    onRollback: (id) => texts.takeBack(id),
+  })
+  const scope = effectScope()
+  const texts = scope.run(() => useDrawingTexts(drawing, () => client))!
+  const editor = {
+    page: computed(() => pages.value[0]),
+    selection: { select() {} },
+    presence: { texts },
+    isReadOnly: ref(false),
+    run: drawing.run,
+  } as unknown as DiagramEditor
+  const editing = scope.run(() => useTextEditing(editor, () => {}))!
+  cleanups.push(() => {
+    editing.field.value?.remove()
+    stopListening()
+    void client.leave()
+    scope.stop()
+  })
+
+  const text = () => textAt(pages.value[0]!.elements[0]!)
+  const open = () => {
+    editing.begin('shape-1')
+    const node = document.body.appendChild(document.createElement('div'))
+    node.textContent = text()
+    editing.field.value = node
+  }
+  const close = () => {
+    const { value: node } = editing.field
+    editing.end()
+    node?.remove()
+  }
+  return {
+    name,
+    text,
+    isBusy: () => texts.isWaiting.value || client.pending > 0,
+    toggle: () => (editing.place.value ? close() : open()),
+    draw: () => editing.flush(),
+    type(letter) {
+      if (!editing.place.value) open()
+      const { value: node } = editing.field
+      node!.textContent = isAtStart ? letter + node!.textContent : node!.textContent + letter
+    },
+  }
+}
+
+test('no letter is lost, in whatever order two people type into one shape, and answers and refusals come', () =>
+  typeInAllOrders({ format: 'vsdx', count: 300, begin: 'Harbour', join, cleanUp }))

@@ -1,0 +1,56 @@
+import { type CoauthoringClient, scopeId } from '@/core/collaboration'
+import { type TypedTexts, useTypedTexts } from '@/ui/document'
+import type { VsdxElement, VsdxElementChanges } from '../model'
+import type { DrawingBinding } from './drawing-binding'
+import { textChanges, textOf } from './element-text'
+
+/** A text that is being typed: of an element, or of one of the fields of its outline. */
+export interface TypingPlace {
+  readonly pageId: number
+  readonly elementId: string
+  readonly slotId?: string
+}
+
+/** What is typed into a drawing, until it has arrived there. */
+export type DrawingTexts = TypedTexts<TypingPlace>
+
+const slotOf = (element: VsdxElement, slotId: string) =>
+  element.kind === 'shape' ? element.geometry?.textSlots?.find(({ id }) => id === slotId) : undefined
+
+export const textAt = (element: VsdxElement, slotId?: string): string =>
+  slotId === undefined ? textOf(element) : (slotOf(element, slotId)?.text ?? '')
+
+function changesTo(target: VsdxElement, text: string, slotId: string | undefined): VsdxElementChanges {
+  if (slotId === undefined) return textChanges(target, text)
+  const { geometry } = target as Extract<VsdxElement, { kind: 'shape' }>
+  const textSlots = geometry!.textSlots!.map((slot) => (slot.id === slotId ? { ...slot, text } : slot))
+  return { geometry: { ...geometry!, textSlots } }
+}
+
+type Sharing = Pick<
+  CoauthoringClient<object, unknown>,
+  'isPreparing' | 'tellRollbacks' | 'latestEdit' | 'holderOf' | 'ended'
+>
+
+export function useDrawingTexts(drawing: DrawingBinding, session: () => Sharing | undefined): DrawingTexts {
+  const sharing = () => (session()?.ended === false ? session() : undefined)
+  const elementAt = ({ pageId, elementId }: TypingPlace) =>
+    drawing.pages.value.find(({ id }) => id === pageId)?.elements.find(({ id }) => id === elementId)
+
+  return useTypedTexts<TypingPlace>({
+    sharing,
+    isTaken: ({ pageId }) => sharing()?.holderOf([scopeId(['page', pageId])]) !== undefined,
+    textAt(place) {
+      const element = elementAt(place)
+      return element && textAt(element, place.slotId)
+    },
+    put(place, text) {
+      const { pageId, elementId, slotId } = place
+      const before = sharing()?.latestEdit
+      const changes = changesTo(elementAt(place)!, text, slotId)
+      if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }])) return undefined
+      const latest = sharing()?.latestEdit
+      return latest === before ? '' : latest
+    },
+  })
+}

@@ -1,0 +1,251 @@
+import { computed, type ComputedRef, onScopeDispose, ref, shallowRef } from 'vue'
+import { isEqual } from '@/schema'
+import { mergeTexts } from '@/text/differences'
+
+/** A text that somebody is typing into, in whatever field. */
+export interface LiveText<Place> {
+  readonly place: Place
+  /**
+   * The document's text as far as the field follows it. In what the field differs, that was typed; in what the document
+   * differs, that is still to be shown.
+   */
+  base: string
+  /** What stands in the field. */
+  text(): string
+  /** Writes that into the document, if it can be written now. */
+  flush(): void
+}
+
+/** What became of the whole text at a place. */
+export interface TypedText<Place> {
+  readonly place: Place
+  readonly from: string
+  readonly to: string
+}
+
+export interface TypedTextPorts<Place, Options> {
+  /** Nothing while the document isn't shared. */
+  readonly sharing: () =>
+    | {
+        /** Whether edits take place later, because an earlier one is still being made ready. */
+        readonly isPreparing: boolean
+        /** Whoever watches for edits that were taken out again hears of the latest at once. */
+        tellRollbacks(): void
+      }
+    | undefined
+  /** Whether somebody else is at work there. */
+  readonly isTaken: (place: Place) => boolean
+  /** What the document has; nothing when the place is gone. */
+  readonly textAt: (place: Place) => string | undefined
+  /** One step that puts the text there. Names the edit; an empty name when there was nothing to do, none when it was refused. */
+  readonly put: (place: Place, text: string, options: Options | undefined) => string | undefined
+}
+
+export interface WriteOptions {
+  /** The field doesn't show it yet. */
+  readonly isAhead?: boolean
+}
+
+interface SentText<Place> extends TypedText<Place> {
+  /** The field's base has it. */
+  readonly isShown: boolean
+}
+
+/**
+ * Typed texts on their way into a document, which others may be changing. A change that is refused, or taken out again
+ * because others were at work there, goes back to the field that still shows it, or waits here until there is room for it.
+ */
+export interface TypedTexts<Place, Options = object> {
+  /** To be closed by the function that this gives. What isn't written by then is written when it can be. */
+  follow(live: LiveText<Place>): () => void
+  /** What the document has now, when it is known what others have taken out of it. Nothing when the place is gone. */
+  current(place: Place): string | undefined
+  /** One step that puts `text` in place of what the document has there. False when it was refused. */
+  write(live: LiveText<Place>, text: string, options?: WriteOptions & Options): boolean
+  /** To be told whenever the field has followed the document. */
+  noteShown(live: LiveText<Place>): void
+  /** The text at a place with what still waits to be written, which is the field's from now on. */
+  reclaim(place: Place): string
+  /** Offers text again that others keep out. */
+  offerLater(): void
+  readonly isShared: boolean
+  /** A text is on its way into the document that was put together from what that has: nothing may come between. */
+  readonly isWriting: boolean
+  /** An edit that was in the document has been taken out again. */
+  takeBack(transactionId: string): void
+  /** While others are at work there, typed text is kept here and written to the document when they pause. */
+  readonly isWaiting: ComputedRef<boolean>
+}
+
+/** How often text is offered again that others keep out. */
+const RETRY = 1000
+/** Changes that may still be taken out again. */
+const MOST_SENT = 200
+
+export function useTypedTexts<Place, Options = object>(
+  ports: TypedTextPorts<Place, Options>,
+): TypedTexts<Place, Options> {
+  const { sharing, textAt } = ports
+  const followed = new Set<LiveText<Place>>()
+  const sent = new Map<string, SentText<Place>>()
+  /** Text whose field is gone. */
+  const waiting = shallowRef<readonly TypedText<Place>[]>([])
+  const isHeldBack = ref(false)
+  let isWriting = false
+  let retry: ReturnType<typeof setTimeout> | undefined
+
+  const isFree = (place: Place) => !sharing()?.isPreparing && !ports.isTaken(place)
+
+  function current(place: Place): string | undefined {
+    sharing()?.tellRollbacks()
+    return textAt(place)
+  }
+
+  function send(place: Place, text: string, options?: WriteOptions & Options): boolean {
+    // It would come into the document only later, and look as if it were gone until then.
+    if (sharing()?.isPreparing) return false
+    const from = textAt(place) ?? ''
+    isWriting = true
+    let name
+    try {
+      name = ports.put(place, text, options)
+    } finally {
+      isWriting = false
+    }
+    if (name && sharing()) {
+      sent.set(name, { place, from, to: text, isShown: !options?.isAhead })
+      if (sent.size > MOST_SENT) sent.delete(sent.keys().next().value!)
+    }
+    return name !== undefined
+  }
+
+  function offer() {
+    const open = waiting.value
+    waiting.value = []
+    const kept = open.filter((typed) => {
+      const now = current(typed.place)
+      // What it was typed into is gone.
+      if (now === undefined) return false
+      if (!isFree(typed.place)) return true
+      const text = mergeTexts(typed.from, typed.to, now)
+      return text !== now && !send(typed.place, text, { isAhead: true } as WriteOptions & Options) && sharing()
+    })
+    // While these were written, others may have come back.
+    waiting.value = [...kept, ...waiting.value]
+    for (const live of followed) if (isFree(live.place)) live.flush()
+    offerLater()
+  }
+  function offerLater() {
+    clearTimeout(retry)
+    isHeldBack.value = sharing() !== undefined && [...followed].some((live) => live.text() !== live.base)
+    if (waiting.value.length > 0 || isHeldBack.value) retry = setTimeout(offer, RETRY)
+  }
+  onScopeDispose(() => clearTimeout(retry))
+
+  function noteShown({ place, base }: LiveText<Place>) {
+    const isShown = base === current(place)
+    for (const [id, typed] of sent) if (isEqual(typed.place, place)) sent.set(id, { ...typed, isShown })
+  }
+
+  return {
+    follow(live) {
+      noteShown(live)
+      followed.add(live)
+      return () => {
+        followed.delete(live)
+        const { place, base: from } = live
+        const to = live.text()
+        if (from !== to && sharing()) waiting.value = [...waiting.value, { place, from, to }]
+        offerLater()
+      }
+    },
+    current,
+    write: ({ place }, text, options) => send(place, text, options),
+    noteShown,
+    reclaim(place) {
+      const mine = waiting.value.filter((typed) => isEqual(typed.place, place))
+      waiting.value = waiting.value.filter((typed) => !mine.includes(typed))
+      return mine.reduce((text, { from, to }) => mergeTexts(from, to, text), current(place) ?? '')
+    },
+    offerLater,
+    get isShared() {
+      return sharing() !== undefined
+    },
+    get isWriting() {
+      return isWriting
+    },
+    takeBack(transactionId) {
+      const typed = sent.get(transactionId)
+      if (!typed) return
+      const later = [...sent].slice([...sent.keys()].indexOf(transactionId) + 1)
+      sent.delete(transactionId)
+      const { place, from, to, isShown } = typed
+      const next = later.find(([, one]) => isEqual(one.place, place))
+      const live = [...followed].find((one) => isEqual(one.place, place))
+      // The whole text was written again since, so the document still has it as long as it has that.
+      if (next) {
+        const [id, one] = next
+        sent.set(id, { ...one, from: mergeTexts(to, from, one.from), isShown: isShown && one.isShown })
+      } else if (live && isShown) live.base = mergeTexts(to, from, live.base)
+      else waiting.value = [...waiting.value, { place, from, to }]
+      offerLater()
+    },
+    isWaiting: computed(() => isHeldBack.value || waiting.value.length > 0),
+  }
+}
+
+/** A field of plain letters. */
+export interface TypedFieldPorts {
+  read(): string
+  show(text: string): void
+  /** An input method still puts letters together. */
+  readonly isComposing?: () => boolean
+  /** False while nothing shall be tried. */
+  readonly mayWrite?: () => boolean
+}
+
+/** A field over a text of the document that others may change too. */
+export interface TypedField {
+  /** Writes what was typed into the document. */
+  write(): void
+  /** The document has changed. */
+  follow(): void
+  /** Writes it, and lets go of the text. */
+  leave(): void
+}
+
+/** Shows the text at a place in a field, with what still waits to be written there. */
+export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, field: TypedFieldPorts): TypedField {
+  const live: LiveText<Place> = { place, base: typed.current(place) ?? '', text: field.read, flush: write }
+  field.show(typed.reclaim(place))
+  const unfollow = typed.follow(live)
+
+  function write() {
+    const mine = field.read()
+    if (live.base === mine || typed.isWriting) return
+    const now = typed.current(place)
+    if (now === undefined) return
+    const text = mergeTexts(live.base, mine, now)
+    // Where nobody else is at work, text that is refused can't come in later either.
+    const isDone = field.mayWrite?.() !== false && (text === now || typed.write(live, text) || !typed.isShared)
+    if (isDone) live.base = mine
+    typed.offerLater()
+  }
+  return {
+    write,
+    follow() {
+      const now = typed.current(place)
+      if (now === undefined || now === live.base || field.isComposing?.()) return
+      // Others may have changed it while more was typed.
+      const mine = field.read()
+      const text = mergeTexts(live.base, mine, now)
+      live.base = now
+      typed.noteShown(live)
+      if (text !== mine) field.show(text)
+    },
+    leave() {
+      write()
+      unfollow()
+    },
+  }
+}
