@@ -453,6 +453,21 @@ test('text that loses its format shows at once what it inherits, on every level 
   expect(opened.element('text').paragraphs).toEqual(before)
 })
 
+test('new slides show the footer of the slide before them', () => {
+  const deck = Deck.create().saved()
+  const { id: slideId } = deck.model.slides[0]!
+  deck.run({ type: 'setSlideFooter', slideId, footerText: 'Harbour office', showSlideNumber: true })
+  deck.run({ type: 'createSlide', index: 1, layoutId: deck.model.layouts!.find(({ type }) => type === 'obj')!.id })
+  const footers = deck
+    .saved()
+    .model.slides[1]!.elements.flatMap((element) =>
+      element.type === 'text' && /ftr|sldNum|dt/.test(element.placeholder?.type ?? '')
+        ? element.paragraphs.flatMap(({ runs }) => runs.map(({ text, fieldType }) => fieldType ?? text))
+        : [],
+    )
+  expect(footers.toSorted()).toEqual(['Harbour office', 'slidenum'])
+})
+
 test('texts go to the places of another layout with the look that they were given, until they are reset', () => {
   const deck = Deck.create().saved()
   const layoutOf = (wanted: string) => deck.model.layouts!.find(({ type }) => type === wanted)!.id

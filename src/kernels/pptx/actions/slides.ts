@@ -7,6 +7,7 @@ import {
   type PptxLayout,
   type PptxForeignSlide,
   type PptxMaster,
+  type PptxPlaceholder,
   type PptxSlide,
   type PptxTextElement,
   type PptxTheme,
@@ -66,11 +67,16 @@ function newSlide(
   if (!bound) return { id, elements: [] }
   const { fields, behind } = layoutFields(edit.deck, bound, { id })
   // Date, footer and number come along only where the slide before shows them.
-  const shown = new Set(before ? ownElements(before).flatMap(({ placeholder }) => placeholder?.type ?? []) : [])
+  const footer = ({ type }: PptxPlaceholder) => (FOOTERS.has(type) && before ? footerOf(before, type) : undefined)
   let number = 1
-  const placeholders = (layout?.elements ?? [])
-    .filter(({ placeholder }) => placeholder && (!FOOTERS.has(placeholder.type) || shown.has(placeholder.type)))
-    .map((source) => emptyPlaceholder(source, given.take() ?? `${id}.${++number}`, edit.deck))
+  const placeholders = (layout?.elements ?? []).flatMap((source): PptxElement[] => {
+    const { placeholder } = source
+    if (!placeholder) return []
+    const shown = footer(placeholder)
+    if (FOOTERS.has(placeholder.type) && !shown) return []
+    const made = emptyPlaceholder(source, given.take() ?? `${id}.${++number}`, edit.deck)
+    return [made.type === 'text' && shown?.type === 'text' ? { ...made, paragraphs: shown.paragraphs } : made]
+  })
   return withFields({ id, elements: [...behind, ...placeholders] } as PptxSlide, fields, undefined)
 }
 
