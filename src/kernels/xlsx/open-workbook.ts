@@ -169,7 +169,8 @@ export class OpenWorkbook implements WorkbookView {
     const engine = createFormulaEngine(workbook)
     const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
     const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), ...source.facts }
-    const records = new WorkbookRecords(workbook, engine, palette, constants)
+    const chartSource = (id: string) => source.file.load(source.charts.get(id) ?? '')
+    const records = new WorkbookRecords(workbook, engine, palette, constants, chartSource)
     const writer = new WorkbookWriter(source, workbook, engine)
     const opening = { source, records, writer, opened: undefined }
     const selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }
@@ -232,7 +233,8 @@ export class OpenWorkbook implements WorkbookView {
     const found = findSheet(this.workbook, sheet)
     const area = parseArea(address)
     if (!found || !area) throw new KernelFailure('InvalidArgument', `Not found: ${found ? address : sheet}`)
-    return this.visuals.visual(found, area.top, area.left)
+    const visual = this.visuals.visual(found, area.top, area.left)
+    return visual.style ? { ...visual, style: this.looks.follow(visual.style) } : visual
   }
 
   get state(): KernelState {

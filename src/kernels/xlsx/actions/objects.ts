@@ -39,7 +39,7 @@ export const objectHandlers: ActionHandlers = {
       style: { ...CHART_GROUND, ...options.style },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
     }
-    const look = lookOfNewChart(chart, context.workbook.content.theme)
+    const look = lookOfNewChart(chart, context.looks.originalTheme)
     context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })
     context.created.add(chart.id)
     return 1
@@ -53,7 +53,7 @@ export const objectHandlers: ActionHandlers = {
     const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
     checkSeriesCount(chartKind(next.type), changed.series.length)
     // Another kind has other looks.
-    const look = next.type === chart.type ? next.look : lookOfNewChart(changed, context.workbook.content.theme)
+    const look = next.type === chart.type ? next.look : lookOfNewChart(changed, context.looks.originalTheme)
     context.set(sheet, {
       charts: sheet.settings.charts.map((one) => (one === chart ? { ...changed, ...(look && { look }) } : one)),
     })

@@ -23,7 +23,8 @@ export function readSparklines(root: XmlNode, palette: Palette): SparklineGroup[
     const { type, displayXAxis, displayEmptyCellsAs, manualMin, manualMax, lineWeight } = group.attributes
     const colors = Object.entries(COLORS).flatMap(([name, element]) => {
       const color = readColor(childOf(group, `x14:${element}`), palette)
-      return color ? [[name, color.color]] : []
+      if (!color) return []
+      return [[name, color.color], ...(color.source ? [[`${name}Source`, color.source]] : [])]
     })
     const flags = FLAGS.flatMap((name) => (isOn(group.attributes[name]) ? [[name, true]] : []))
     const sparklines = childrenOf(childOf(group, 'x14:sparklines'), 'x14:sparkline').map((line) => ({

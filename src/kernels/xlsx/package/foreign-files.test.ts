@@ -127,6 +127,26 @@ test('a changed theme is saved in the part that the file has', () => {
   expect(saved.theme).toMatchObject(theme)
 })
 
+test('charts and rules follow a changed theme at once, as they do when the file is opened again', () => {
+  const made = workbookOf(cells)
+  const cellIs = { type: 'cellIs', operator: 'greaterThan', formula1: '4' } as const
+  const style = { font: { color: '#4472C4', colorSource: { theme: 4 } } }
+  change(made, { type: 'conditionalFormatting.add', sheet, ranges: ['B2:B3'], rule: { ...cellIs, style } })
+  change(made, { type: 'chart.create', sheet, range: 'A1:B3' })
+  const workbook = OpenWorkbook.open(new Uint8Array(made.save()), CLOCK)
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:B3' })
+  change(workbook, { type: 'chart.update', sheet, chart: 'Chart 2', patch: { title: 'Counts' } })
+  const { theme } = workbook.introduce().model
+  const colors = { ...theme!.colors, accent1: '#123456' }
+  change(workbook, { type: 'workbook.theme.set', theme: { colors } })
+  const again = OpenWorkbook.open(new Uint8Array(workbook.save()), CLOCK)
+  for (const one of [workbook, again]) {
+    const { charts, conditionalFormatting } = one.introduce().model.worksheets[0]!
+    expect(charts.map(({ look }) => look!.series[0]!.color)).toEqual(['#123456', '#123456'])
+    expect(conditionalFormatting[0]!.style!.font!.color).toBe('#123456')
+  }
+})
+
 test('a first chart brings the theme along that gives it its colours', () => {
   const entries = readZip(workbookOf(cells).save())
   entries.delete('xl/theme/theme1.xml')

@@ -4,6 +4,7 @@ import { areaName } from '../package/references'
 import { charactersFromFileWidth } from '../package/read/sheet-settings'
 import { PAGE_ROWS, type RowFormatTable, type Sheet, type SheetTable } from '../store'
 import type { CellRecords } from './cell-records'
+import type { ChartLooks } from './chart-looks'
 import type { StyleRecords } from './style-records'
 
 type RowParts = Pick<WorksheetState, 'rowHeights' | 'hiddenRows' | 'rowOutlineLevels' | 'collapsedRows' | 'rowStyles'>
@@ -21,6 +22,7 @@ export class SheetRecords {
     private readonly engine: FormulaEngine,
     private readonly cells: CellRecords,
     private readonly styles: StyleRecords,
+    private readonly charts: ChartLooks,
   ) {}
 
   /** The record of a sheet whose content is kept; `before` is the version that was reported last. */
@@ -60,8 +62,22 @@ export class SheetRecords {
     const conditionalFormatting =
       old && same?.settings.conditionalFormatting === settings.conditionalFormatting
         ? old.conditionalFormatting
-        : settings.conditionalFormatting.map((rule) => withTexts(rule, ['formula', 'formula1', 'formula2'], text))
-    return { ...settings, dataValidations, conditionalFormatting }
+        : settings.conditionalFormatting.map((rule) => {
+            const readable = withTexts(rule, ['formula', 'formula1', 'formula2'], text)
+            const style = rule.style && this.styles.follow(rule.style)
+            return style === rule.style ? readable : { ...readable, style }
+          })
+    const sparklineGroups =
+      old && same?.settings.sparklineGroups === settings.sparklineGroups
+        ? old.sparklineGroups
+        : settings.sparklineGroups?.map((group) => this.styles.follow(group))
+    return {
+      ...settings,
+      dataValidations,
+      conditionalFormatting,
+      charts: this.charts.follow(settings.charts),
+      ...(sparklineGroups && { sparklineGroups }),
+    }
   }
 
   private table(table: SheetTable): TableRecord {

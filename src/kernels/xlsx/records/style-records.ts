@@ -25,8 +25,17 @@ export class StyleRecords {
 
   /** The whole look, also when it is the plain one. */
   full(index: number): CellStyle {
-    const style = this.table.get(index)
-    return this.theme === this.original.theme ? style : followTheme(style, this.palette)
+    return this.follow(this.table.get(index))
+  }
+
+  /** A style or the like under the theme, which was made under the first one. */
+  follow<Look extends object>(look: Look): Look {
+    return this.theme === this.original.theme ? look : (followTheme(look, this.palette) as Look)
+  }
+
+  /** The theme under which all records are made that are kept. */
+  get originalTheme(): WorkbookTheme {
+    return this.original.theme
   }
 
   /** The record without what says where its colours came from, where it has other colours now. */

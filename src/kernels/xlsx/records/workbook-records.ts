@@ -9,6 +9,7 @@ import type { FormulaEngine } from '../calculation'
 import type { Workbook, WorkbookContent } from '../store'
 import type { Palette } from '../styles/color'
 import { CellRecords } from './cell-records'
+import { ChartLooks } from './chart-looks'
 import { SheetRecords } from './sheet-records'
 import { StyleRecords } from './style-records'
 
@@ -59,6 +60,7 @@ export class WorkbookRecords {
     private readonly engine: FormulaEngine,
     private readonly palette: Palette,
     private readonly constants: WorkbookConstants,
+    private readonly chartSource: (id: string) => string | undefined,
   ) {}
 
   /** The looks of the content's theme. */
@@ -128,7 +130,8 @@ export class WorkbookRecords {
       const { workbook, engine } = this
       const styles = new StyleRecords(workbook.styles, this.palette, theme)
       const cells = new CellRecords(workbook, engine, (index) => styles.get(index))
-      makers = { styles, sheets: new SheetRecords(workbook.rowFormats, engine, cells, styles) }
+      const charts = new ChartLooks(this.chartSource, this.palette.theme, theme)
+      makers = { styles, sheets: new SheetRecords(workbook.rowFormats, engine, cells, styles, charts) }
       byLocale.set(locale, makers)
     }
     return makers

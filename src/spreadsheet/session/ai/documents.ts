@@ -101,7 +101,7 @@ async function examples({ read, write }: Application): Promise<readonly Example[
     at('range.cellStyle.apply', { range: 'A1:B1', name: 'Loud' }),
     { type: 'cellStyle.upsert', style: { name: 'Quiet', style: { font: { italic: true } } } },
     { type: 'cellStyle.delete', name: 'Loud' },
-    { type: 'workbook.theme.set', theme: { name: 'Own', colors: { followedHyperlink: '#123456' } } },
+    { type: 'workbook.theme.set', theme: { name: 'Own', colors: { accent1: '#123456' } } },
     { type: 'sheet.add' },
     at('sheet.activate'),
     at('sheet.duplicate'),

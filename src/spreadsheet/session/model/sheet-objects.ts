@@ -2,7 +2,7 @@ import type { COMPARISON_OPERATORS, FILTER_OPERATORS, PIVOT_AGGREGATIONS } from 
 import type { RenderChart } from '@/graphics/charts'
 import type { DrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { CellValue } from './cell'
-import type { CellStyle } from './cell-style'
+import type { CellStyle, ColorSource } from './cell-style'
 
 /** The frame of an object that floats over the cells. Lengths are pixels, 96 an inch. */
 export interface ObjectAnchor {
@@ -286,14 +286,14 @@ export interface DrawingRecord {
   readonly customGeometry?: DrawingmlCustomGeometry
 }
 
+type SparklineColor = 'series' | 'negative' | 'axis' | 'markers' | 'first' | 'last' | 'high' | 'low'
+
 export interface SparklineGroup {
   readonly id: string
   readonly type: 'line' | 'column' | 'stacked'
   /** `location` may name several cells, separated by blanks. */
   readonly sparklines: readonly { readonly source: string; readonly location: string }[]
-  readonly colors: Readonly<
-    Partial<Record<'series' | 'negative' | 'axis' | 'markers' | 'first' | 'last' | 'high' | 'low', string>>
-  >
+  readonly colors: Readonly<Partial<Record<SparklineColor, string> & Record<`${SparklineColor}Source`, ColorSource>>>
   readonly high?: boolean
   readonly low?: boolean
   readonly first?: boolean
