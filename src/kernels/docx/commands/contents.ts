@@ -124,7 +124,8 @@ function applyLook(edit: DocumentEdit, { formatPreset, maxLevel }: Options): voi
   edit.set('styles', withContentsLook(edit.get('styles'), formatPreset))
 }
 
-const NOTHING_FOUND = 'No table of contents entries found.'
+const nothingFound = ({ kind }: TocInstruction) =>
+  `No table of ${kind === 'tableOfContents' ? 'contents' : 'figures'} entries found.`
 
 function makeEntries(
   edit: DocumentEdit,
@@ -138,7 +139,7 @@ function makeEntries(
     entryParagraph(edit, entry, toc, layout, pages, targets),
   )
   if (entries.length > 0) return entries
-  const children = edit.textNodes(NOTHING_FOUND, {})
+  const children = edit.textNodes(nothingFound(toc), {})
   return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId: entryStyle(edit, 1), format: {}, children }]
 }
 

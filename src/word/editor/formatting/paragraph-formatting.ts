@@ -5,6 +5,7 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   paragraphsOf,
+  selectionFormat,
   type TableBlock,
   type TextFormat,
   type WordDocument,
@@ -55,12 +56,12 @@ export interface ParagraphFormatting {
   selectParagraphAlignment(alignment: string): void
   /** Takes the list away when the paragraphs already have it. */
   toggleParagraphList(listType: 'bullet' | 'decimal' | 'multilevel'): void
-  /** Points; never beyond the margin. */
+  /** Moves each paragraph by some points; never beyond the margin. */
   adjustIndent(step: number): void
 }
 
 export function useDocxParagraphFormatting(
-  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'applyChange' | 'styles'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'selectionFormat' | 'applyChange' | 'applyChanges' | 'styles'>,
 ): ParagraphFormatting {
   const selectedParagraphIds = () => {
     const chosen = editor.styles.state.styleSelectionBlockIds.value
@@ -78,7 +79,17 @@ export function useDocxParagraphFormatting(
     selectParagraphAlignment: (alignment) => applyParagraphFormat({ alignment }),
     toggleParagraphList: (listType) =>
       applyParagraphFormat({ listType: editor.selectionFormat.value.listType === listType ? null : listType }),
-    adjustIndent: (step) =>
-      applyParagraphFormat({ leftIndentPt: Math.max(0, (editor.selectionFormat.value.leftIndentPt ?? 0) + step) }),
+    adjustIndent(step) {
+      const { document } = editor.snapshot.value
+      const changes = selectedParagraphIds().flatMap((blockId): DocxCommand[] => {
+        const start = { blockId, offset: 0 }
+        const { leftIndentPt = 0 } = selectionFormat(document, { anchor: start, focus: start }) as SelectionFormat
+        const next = Math.max(0, leftIndentPt + step)
+        return next === leftIndentPt
+          ? []
+          : [{ type: 'paragraph.format', blockIds: [blockId], format: { leftIndentPt: next } }]
+      })
+      if (changes.length > 0) editor.applyChanges(changes)
+    },
   }
 }
