@@ -94,6 +94,10 @@ function counting(value: number, digits: string, units: string, dropsFirstOne: b
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 const cycle = (value: number, characters: string) => characters[(value - 1) % characters.length]!
 
+/** One of the characters that exist for 1 to 20. */
+const enclosed = (value: number, first: string): string | undefined =>
+  value >= 1 && value <= 20 ? String.fromCodePoint(first.codePointAt(0)! + value - 1) : undefined
+
 const FORMATS: Readonly<Record<string, (value: number) => string>> = {
   decimal: String,
   decimalZero: (value) => String(value).padStart(2, '0'),
@@ -112,9 +116,10 @@ const FORMATS: Readonly<Record<string, (value: number) => string>> = {
   hex: (value) => value.toString(16).toUpperCase(),
   chicago: (value) => repeated(value, '*†‡§'),
   numberInDash: (value) => `- ${value} -`,
-  decimalEnclosedCircle: (value) => (value <= 20 ? String.fromCharCode(0x245f + value) : String(value)),
-  decimalEnclosedParen: (value) => (value <= 20 ? String.fromCharCode(0x2473 + value) : `(${value})`),
-  decimalEnclosedFullstop: (value) => (value <= 20 ? String.fromCharCode(0x2487 + value) : `${value}.`),
+  decimalEnclosedCircle: (value) => enclosed(value, '①') ?? String(value),
+  decimalEnclosedCircleChinese: (value) => enclosed(value, '①') ?? String(value),
+  decimalEnclosedParen: (value) => enclosed(value, '⑴') ?? `(${value})`,
+  decimalEnclosedFullstop: (value) => enclosed(value, '⒈') ?? `${value}.`,
   decimalFullWidth: (value) => String(value).replace(/\d/g, (digit) => String.fromCharCode(0xff10 + Number(digit))),
   chineseCounting: (value) => counting(value, '〇一二三四五六七八九', '十百千万', true),
   chineseCountingThousand: (value) => counting(value, '〇一二三四五六七八九', '十百千万', true),
