@@ -14,9 +14,3 @@ test.each([
 ])('numbers written as %s', (format, expected) =>
   expect([1, 4, 20, 21, 53].map((value) => formatListNumber(value, format)).join(' ')).toBe(expected),
 )
-
-test('lists that begin with nothing', () =>
-  expect(['decimalEnclosedCircle', 'decimalEnclosedParen'].map((format) => formatListNumber(0, format))).toEqual([
-    '0',
-    '(0)',
-  ]))

@@ -96,7 +96,7 @@ const cycle = (value: number, characters: string) => characters[(value - 1) % ch
 
 /** One of the characters that exist for 1 to 20. */
 const enclosed = (value: number, first: string): string | undefined =>
-  value >= 1 && value <= 20 ? String.fromCodePoint(first.codePointAt(0)! + value - 1) : undefined
+  value <= 20 ? String.fromCodePoint(first.codePointAt(0)! + value - 1) : undefined
 
 const FORMATS: Readonly<Record<string, (value: number) => string>> = {
   decimal: String,
