@@ -340,7 +340,7 @@ class SchemaCompiler {
 /** The member by whose value alternatives are told apart, and which of them each value means; nothing without one. */
 function tagsOf(shapes: readonly SchemaRecord[]) {
   if (shapes.length < 2) return undefined
-  for (const member of ['type', 'kind', 'op']) {
+  for (const member of ['type', 'kind', 'op', 'unit']) {
     const values = shapes.map(({ properties }): readonly unknown[] => {
       const tag = properties?.[member]
       return isSchemaRecord(tag) ? (tag.enum ?? (tag.const === undefined ? [] : [tag.const])) : []

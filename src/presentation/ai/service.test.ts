@@ -255,6 +255,32 @@ test.each([
   await expect(call).rejects.toThrow(message)
 })
 
+test.each([
+  [{ type: 'updateTextStyle', characterSpacing: 1e9 }, 'characterSpacing must be at most 4000'],
+  [{ type: 'updateTextStyle', language: 'Klingon, please' }, 'language must be a language such as "en-GB"'],
+  [{ type: 'updateParagraphStyle', autoNumber: 'roman' }, 'autoNumber must be one of "alphaLcParenBoth"'],
+  [
+    { type: 'updateParagraphStyle', lineSpacing: { unit: 'pt', value: 9999 } },
+    'lineSpacing.value must be at most 1584',
+  ],
+  [{ type: 'updateTextBoxFormat', textWarp: { type: 'round' } }, 'textWarp.type must be one of "textNoShape"'],
+  [{ type: 'updateElementEffects', glow: { color: 'red', radius: 1e12 } }, 'glow.radius must be at most 225000'],
+])('%j says what the format has room for', async (command, message) => {
+  const { write, slideId } = open()
+  await expect(write({ slideId, elementIds: ['a'], ...command })).rejects.toThrow(message)
+})
+
+test('a transition only takes what its effect has', async () => {
+  const { write, slideId, session } = open()
+  const come = (transition: object) => write({ type: 'updateSlideTransition', slideId, transition })
+  await expect(come({ type: 'push', direction: 'in' })).rejects.toThrow(
+    'The direction of the transition push must be one of l, r, u, d, not in.',
+  )
+  await expect(come({ type: 'push', throughBlack: true })).rejects.toThrow('The transition push has no throughBlack.')
+  await come({ type: 'wheel', effectAttributes: { spokes: '3' } })
+  expect(session.peekDocument().slides[0]!.transition).toMatchObject({ type: 'wheel' })
+})
+
 test('the host reads pictures from its own paths', async () => {
   const type = 'picture.insertFromPath'
   const { session, write, slideId } = open({

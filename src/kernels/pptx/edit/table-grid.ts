@@ -37,7 +37,10 @@ export function gridOf({ rows }: Pick<PptxTable, 'rows'>): TableGrid {
 
 export function cellsOf({ cells, merges }: TableGrid): PptxTableCell[][] {
   const flagged = cells.map((row) => [...row])
-  for (const { row, column, rows, columns } of merges) {
+  for (const { row, column, ...wanted } of merges) {
+    // Files may speak of cells beyond the table.
+    const rows = Math.min(wanted.rows, flagged.length - row)
+    const columns = Math.min(wanted.columns, (flagged[row]?.length ?? 0) - column)
     if (rows <= 1 && columns <= 1) continue
     for (let r = row; r < row + rows; r++) {
       for (let c = column; c < column + columns; c++) {

@@ -95,6 +95,7 @@ export const inspectorTexts = /* @__PURE__ */ defineTexts({
   'pptx.format.direction.horz': ['Horizontal', '水平'],
   'pptx.format.direction.vert': ['Vertical', '垂直'],
   'pptx.format.direction.in': ['In', '向内'],
+  'pptx.format.direction.center': ['From the middle', '从中心'],
   'pptx.format.direction.out': ['Out', '向外'],
   'pptx.format.duration': ['Duration (s)', '持续时间（秒）'],
   'pptx.format.durationHint': ['Uses speed preset', '使用速度预设'],

@@ -1,26 +1,10 @@
-import type { PptxTransition } from '../../model'
-
-const SIDES = ['l', 'r', 'u', 'd'] as const
-const CORNERS = ['lu', 'ru', 'ld', 'rd'] as const
-const AXES = ['horz', 'vert'] as const
+import { type PptxTransition, transitionDirections } from '../../model'
 
 /** The ways in which a transition can go, by its type; the first is what it does when the file names none. */
-const DIRECTIONS: Readonly<Record<string, readonly string[]>> = {
-  push: SIDES,
-  wipe: SIDES,
-  cover: [...SIDES, ...CORNERS],
-  pull: [...SIDES, ...CORNERS],
-  strips: CORNERS,
-  blinds: AXES,
-  checker: AXES,
-  comb: AXES,
-  randomBar: AXES,
-  zoom: ['out', 'in'],
-  split: ['out-horz', 'in-horz', 'out-vert', 'in-vert'],
-  wheel: ['4', '1', '2', '3', '8'],
+export function directionsOf(type: string | undefined): readonly string[] {
+  if (type === 'split') return ['out-horz', 'in-horz', 'out-vert', 'in-vert']
+  return type === 'wheel' ? ['4', '1', '2', '3', '8'] : transitionDirections(type)
 }
-
-export const directionsOf = (type: string | undefined): readonly string[] => DIRECTIONS[type ?? ''] ?? []
 
 /** Two of the file's attributes are one choice for people. */
 export function directionOf({ type, direction, effectAttributes = {} }: PptxTransition): string {

@@ -15,6 +15,7 @@ import type {
   PptxShadow,
 } from '../paint'
 import type { PptxLockName } from '../element'
+import { AUTO_NUMBER_SCHEMES, TEXT_WARPS } from '../format-names'
 import type { PptxLayoutPlaceholder } from '../slide'
 import type { PptxCellBorder, PptxCellEdge, PptxTableCell } from '../table'
 import type {
@@ -33,6 +34,7 @@ import { THEME_COLOR_NAMES, THEME_COLOR_TRANSFORMS } from '../theme-color'
 import type { PptxAnimation, PptxBehaviour, PptxTimingCondition, PptxTimingNode, PptxTransition } from '../timing'
 import { TRANSITION_TYPES } from '../transition-types'
 import {
+  angle,
   clearable,
   count,
   either,
@@ -42,10 +44,12 @@ import {
   index,
   length,
   list,
+  milliseconds,
   name,
   nameAmong,
   number,
   oneOf,
+  place,
   positive,
   record,
   type SchemaRecord,
@@ -68,18 +72,29 @@ const COLOR: SchemaRecord = {
 }
 
 const dash = nameAmong(...LINE_DASHES)
+/** Pixels; 1584 points. */
+export const lineWidth = within(0, 2112)
+/** 1 for the size that there is. */
+const factor = within(-1000, 1000)
+const effectNumber = wholeWithin(0, 2 ** 31 - 1)
+const unsigned = wholeWithin(0, 2 ** 32 - 1)
+const language: Field<string> = {
+  type: 'string',
+  title: 'a language such as "en-GB"',
+  pattern: '^(?:[A-Za-z]{1,8}(?:[-_][A-Za-z\\d]{1,8})*)?$',
+}
 
 /** What a value inherits, and which of its colours and fonts follow the theme. */
 export const inheriting = { own: internal(list(name)), themeRefs: internal(map('', text)) }
 
-export const shadow = recordOf<PptxShadow>()('', { color, blur: length, offsetX: number, offsetY: number }, {})
+export const shadow = recordOf<PptxShadow>()('', { color, blur: length, offsetX: place, offsetY: place }, {})
 export const glow = recordOf<PptxGlow>()('', { color, radius: length }, {})
 export const reflection = recordOf<PptxReflection>()(
   '',
   {},
   { blur: length, distance: length, startOpacity: share, endOpacity: share },
 )
-export const rect = recordOf<PptxRect>()('', {}, { left: number, top: number, right: number, bottom: number })
+export const rect = recordOf<PptxRect>()('', {}, { left: place, top: place, right: place, bottom: place })
 const padding: Field<PptxPadding> = rect
 
 const lineEnd = record(
@@ -96,7 +111,7 @@ export const gradient = recordOf<PptxGradient>()(
     stops: list(record({ position: within(0, 100), color }, {}), { minItems: 2 }),
   },
   {
-    angle: number,
+    angle,
     scaled: flag,
     path: oneOf('circle', 'rect', 'shape'),
     fillToRect: rect,
@@ -116,8 +131,8 @@ export const pictureEffects = recordOf<PptxPictureEffects>()(
     biLevelThreshold: share,
     duotone: { type: 'array', prefixItems: [color, color], minItems: 2, maxItems: 2 },
     colorChange: record({ from: color, to: color }, {}),
-    brightness: length,
-    contrast: length,
+    brightness: within(0, 2),
+    contrast: within(0, 2),
     blur: length,
     opacity: share,
   },
@@ -136,10 +151,10 @@ export const fillImage = recordOf<PptxFillImage>()(
     tileOptions: record(
       {},
       {
-        scaleX: number,
-        scaleY: number,
-        offsetX: number,
-        offsetY: number,
+        scaleX: factor,
+        scaleY: factor,
+        offsetX: place,
+        offsetY: place,
         align: oneOf('tl', 't', 'tr', 'l', 'ctr', 'r', 'bl', 'b', 'br'),
         flip,
       },
@@ -148,7 +163,9 @@ export const fillImage = recordOf<PptxFillImage>()(
   },
 )
 
-const measure = recordOf<PptxMeasure>()('', { unit: oneOf('pt', 'percent'), value: number }, {})
+const measured = (points: Field<number>, percent: Field<number>): Field<PptxMeasure> =>
+  either(record({ unit: oneOf('pt'), value: points }, {}), record({ unit: oneOf('percent'), value: percent }, {}))
+const spacing = measured(within(0, 1584), within(0, 13_200))
 
 export const links = {
   hyperlink: clearable(text),
@@ -172,18 +189,18 @@ export const runFields = {
   underlineColor: clearable(color),
   strike: clearable(flag),
   capitalization: clearable(oneOf('all', 'small', 'none')),
-  characterSpacing: clearable(number),
-  kerning: clearable(length),
-  baseline: clearable(number),
+  characterSpacing: clearable(within(-4000, 4000)),
+  kerning: clearable(within(0, 4000)),
+  baseline: clearable(within(-1000, 1000)),
   highlight: clearable(color),
-  outline: clearable(record({}, { width: length, color, dash, cap, compound, join, miterLimit: number })),
+  outline: clearable(record({}, { width: lineWidth, color, dash, cap, compound, join, miterLimit: length })),
   fillGradient: clearable(gradient),
   shadow: clearable(shadow),
   glow: clearable(glow),
   softEdge: clearable(length),
   reflection: clearable(reflection),
   ...links,
-  language: clearable(text),
+  language: clearable(language),
   noProof: clearable(flag),
 } as const satisfies Fields
 
@@ -234,27 +251,27 @@ const align = oneOf(
 export const paragraphFields = {
   level: clearable(wholeWithin(0, 8)),
   align: clearable(align),
-  marginLeft: clearable(number),
-  marginRight: clearable(number),
-  indent: clearable(number),
+  marginLeft: clearable(within(0, 5376)),
+  marginRight: clearable(within(0, 5376)),
+  indent: clearable(within(-5376, 5376)),
   rtl: clearable(flag),
-  spaceBefore: clearable(measure),
-  spaceAfter: clearable(measure),
-  lineSpacing: clearable(measure),
-  tabStops: clearable(list(record({ position: number }, { align: oneOf('l', 'ctr', 'r', 'dec'), leader: text }))),
+  spaceBefore: clearable(spacing),
+  spaceAfter: clearable(spacing),
+  lineSpacing: clearable(spacing),
+  tabStops: clearable(list(record({ position: place }, { align: oneOf('l', 'ctr', 'r', 'dec'), leader: text }))),
   bullet: clearable(flag),
   bulletChar: clearable(name),
   bulletFontFamily: clearable(name),
   bulletColor: clearable(color),
-  bulletSize: clearable(measure),
-  autoNumber: clearable(name),
+  bulletSize: clearable(measured(within(1, 4000), within(25, 400))),
+  autoNumber: clearable(nameAmong(...AUTO_NUMBER_SCHEMES)),
   autoNumberStart: clearable(wholeWithin(1, 32_767)),
 } as const satisfies Fields
 
 const keptParagraphFields = {
   ...inheriting,
   fontAlign: internal(text),
-  defaultTabSize: internal(number),
+  defaultTabSize: internal(place),
   latinLineBreak: internal(flag),
   eastAsianLineBreak: internal(flag),
   hangingPunctuation: internal(flag),
@@ -267,7 +284,7 @@ const keptParagraphFields = {
 export const autoFit = recordOf<PptxAutoFit>()(
   '',
   { type: oneOf('none', 'normal', 'shape') },
-  { fontScale: within(1, 100), lineSpacingReduction: length },
+  { fontScale: within(1, 100), lineSpacingReduction: within(0, 100) },
 )
 
 const textDirection = oneOf('horz', 'vert', 'vert270', 'wordArtVert', 'eaVert', 'mongolianVert', 'wordArtVertRtl')
@@ -284,13 +301,16 @@ export const bodyFields = {
   horizontalOverflow: clearable(oneOf('overflow', 'clip')),
   verticalOverflow: clearable(oneOf('overflow', 'ellipsis', 'clip')),
   autoFit: clearable(shared<PptxAutoFit>('TextAutoFit')),
-  textRotation: clearable(number),
+  textRotation: clearable(angle),
   rtlColumns: clearable(flag),
   upright: clearable(flag),
   spaceFirstLastParagraph: clearable(flag),
-  textWarp: clearable(record({ type: name }, { adjustments: list(record({ name, value: number }, {})) })) as Field<
-    PptxTextBody['textWarp'] | null
-  >,
+  textWarp: clearable(
+    record(
+      { type: nameAmong(...TEXT_WARPS) },
+      { adjustments: list(record({ name, value: within(-(2 ** 31), 2 ** 31) }, {})) },
+    ),
+  ) as Field<PptxTextBody['textWarp'] | null>,
 } as const satisfies Fields
 
 export const runStyle = shared<PptxRunStyle>('TextRunStyle')
@@ -299,7 +319,7 @@ export const paragraph = shared<PptxParagraph>('TextParagraph')
 export const paragraphs = list(paragraph, { minItems: 1 })
 export const fill = shared<PptxFill>('Fill')
 export const line = shared<PptxLine>('Line')
-const border: Field<PptxCellBorder> = record({}, { color, width: length, dash })
+const border: Field<PptxCellBorder> = record({}, { color, width: lineWidth, dash })
 const borders = record({}, {
   left: border,
   top: border,
@@ -358,13 +378,13 @@ export const transition = recordOf<PptxTransition>()(
   {
     type: oneOf(...TRANSITION_TYPES),
     speed: oneOf('slow', 'med', 'fast'),
-    durationMs: length,
+    durationMs: milliseconds,
     direction: oneOf('l', 'r', 'u', 'd', 'lu', 'ru', 'ld', 'rd', 'in', 'out', 'horz', 'vert', 'center'),
     throughBlack: flag,
     effectAttributes: transitionAttributes,
     effectChildren: internal(list(timingNode)),
     advanceOnClick: flag,
-    advanceAfterMs: length,
+    advanceAfterMs: milliseconds,
     soundRelId: internal(name),
     soundTarget: name,
     soundSourcePath: internal(name),
@@ -375,7 +395,7 @@ export const transition = recordOf<PptxTransition>()(
   },
 )
 
-const times = either(length, oneOf('indefinite'))
+const times = either(milliseconds, oneOf('indefinite'))
 const conditions = list(
   recordOf<PptxTimingCondition>()(
     '',
@@ -384,7 +404,7 @@ const conditions = list(
   ),
 )
 const attributes = map('', text)
-const place = either(text, record({}, { x: number, y: number }))
+const spot = either(text, record({}, { x: number, y: number }))
 const animationType = oneOf(
   'animEffect',
   'set',
@@ -403,14 +423,14 @@ const behaviourFields = {
   attributes: internal(attributes),
   attributeNames: internal(list(name)),
   valueKeyframes: internal(list(record({}, { time: number, value: either(text, number, flag), formula: text }))),
-  to: internal(place),
+  to: internal(spot),
   value: internal(text),
   toColor: internal(color),
   valueColor: internal(color),
   colorBy: internal(record({ hue: number, saturation: number, lightness: number }, {})),
-  scaleX: length,
-  scaleY: length,
-  rotationBy: number,
+  scaleX: factor,
+  scaleY: factor,
+  rotationBy: angle,
   rotationFrom: internal(number),
   rotationTo: internal(number),
 } as const satisfies Fields
@@ -420,8 +440,8 @@ export const animationFields = {
   ...behaviourFields,
   behaviours: internal(list(recordOf<PptxBehaviour>()('', {}, behaviourFields))),
   presetClass: oneOf('entr', 'exit', 'emph', 'path', 'verb', 'mediacall'),
-  presetId: index,
-  presetSubtype: index,
+  presetId: effectNumber,
+  presetSubtype: effectNumber,
   durationMs: times,
   delayMs: times,
   nodeType: oneOf('clickEffect', 'withEffect', 'afterEffect'),
@@ -430,7 +450,7 @@ export const animationFields = {
   autoReverse: flag,
   accelerate: share,
   decelerate: share,
-  speed: positive,
+  speed: within(0, 1000),
   restart: oneOf('always', 'whenNotActive', 'never'),
   fill: oneOf('remove', 'freeze', 'hold', 'transition'),
   transition: internal(oneOf('in', 'out')),
@@ -438,7 +458,10 @@ export const animationFields = {
   targetElementId: name,
   targetParagraphs: internal(record({ start: index, end: index }, {})),
   targetPart: internal(record({}, { diagramShapeId: name, series: index, category: index })),
-  iteration: record({ by: oneOf('letter', 'word') }, { intervalShare: length, intervalMs: length, isBackwards: flag }),
+  iteration: record(
+    { by: oneOf('letter', 'word') },
+    { intervalShare: within(0, 1000), intervalMs: milliseconds, isBackwards: flag },
+  ),
   mediaVolume: internal(share),
   mediaDisplay: internal(flag),
   triggerTargetElementId: internal(name),
@@ -467,8 +490,8 @@ export const animationFields = {
   mediaSlideCount: internal(number),
   soundTarget: internal(name),
   soundName: internal(text),
-  by: internal(place),
-  from: internal(place),
+  by: internal(spot),
+  from: internal(spot),
   calcMode: internal(name),
   additive: internal(name),
   accumulate: internal(name),
@@ -482,6 +505,8 @@ export const animationFields = {
 /** What may change in an animation that is there. Its id and its place in the file stay. */
 export const animationPatch = patchOf<Omit<PptxAnimation, 'id'>>()('', animationFields)
 
+export const customShowId: Field<string> = { type: 'string', title: 'a whole number', pattern: '^\\d{1,9}$' }
+
 export const slideShow = recordOf<PptxSlideShow>()(
   '',
   {},
@@ -492,7 +517,7 @@ export const slideShow = recordOf<PptxSlideShow>()(
     showSlides: oneOf('all', 'range', 'customShow'),
     rangeStart: count,
     rangeEnd: count,
-    customShowId: name,
+    customShowId,
     customShowName: text,
     customShowRelId: internal(name),
     customShowTarget: internal(name),
@@ -512,7 +537,7 @@ export const view = patchOf<PptxView>()('', {
   ),
   showComments: flag,
   gridSpacing: record({ x: positive, y: positive }, {}),
-  guides: list(record({ orientation: oneOf('horz', 'vert'), position: number }, {})),
+  guides: list(record({ orientation: oneOf('horz', 'vert'), position: place }, {})),
 })
 
 const themeFont = recordOf<PptxThemeFont>()('', {}, { latin: text, ea: text, cs: text, scripts: map('', text) })
@@ -567,10 +592,10 @@ export const layoutPlaceholder = recordOf<Partial<PptxLayoutPlaceholder> & Pick<
   '',
   { phType: placeholderType },
   {
-    idx: index,
+    idx: unsigned,
     name: text,
-    x: number,
-    y: number,
+    x: place,
+    y: place,
     width: length,
     height: length,
     prompt: text,
@@ -613,7 +638,7 @@ export const DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
     {},
     {
       color: clearable(color),
-      width: clearable(length),
+      width: clearable(lineWidth),
       gradient: clearable(gradient),
       cap: clearable(cap),
       compound: clearable(compound),
@@ -629,16 +654,16 @@ export const DEFINITIONS: Readonly<Record<string, SchemaRecord>> = {
 
 export const lineDash = dash
 export const cellRange = record({ startRow: index, startColumn: index, endRow: index, endColumn: index }, {})
-export const point = record({ x: number, y: number }, {})
-export const area = record({ x: number, y: number, width: positive, height: positive }, {})
-export const box = { x: number, y: number, width: positive, height: positive } as const satisfies Fields
+export const point = record({ x: place, y: place }, {})
+export const area = record({ x: place, y: place, width: positive, height: positive }, {})
+export const box = { x: place, y: place, width: positive, height: positive } as const satisfies Fields
 export const anchor = record(
   { elementId: name },
-  { side: oneOf('top', 'right', 'bottom', 'left'), connectionIndex: index },
+  { side: oneOf('top', 'right', 'bottom', 'left'), connectionIndex: unsigned },
 )
 export const connectorEnd = record(
-  { x: number, y: number },
-  { elementId: name, side: oneOf('top', 'right', 'bottom', 'left'), connectionIndex: index },
+  { x: place, y: place },
+  { elementId: name, side: oneOf('top', 'right', 'bottom', 'left'), connectionIndex: unsigned },
 )
 export const slideOrArea = either(oneOf('safe'), area)
 export const values = list(clearable(number))

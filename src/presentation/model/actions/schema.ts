@@ -20,11 +20,18 @@ export const text = textField()
 export const name = textField('', { minLength: 1 })
 export const flag = flagField()
 export const number = numberField()
-export const positive = numberField('', { exclusiveMinimum: 0 })
-export const length = numberField('', { minimum: 0 })
+
+/** Files count lengths in 32 bits: so many pixels at most. */
+const FARTHEST = 225_000
+export const place = numberField('', { minimum: -FARTHEST, maximum: FARTHEST })
+export const length = numberField('', { minimum: 0, maximum: FARTHEST })
+export const positive = numberField('', { exclusiveMinimum: 0, maximum: FARTHEST })
+/** Degrees. */
+export const angle = numberField('', { minimum: -35_000, maximum: 35_000 })
+export const milliseconds = numberField('', { minimum: 0, maximum: 2 ** 32 - 1 })
 export const share = numberField('', { minimum: 0, maximum: 1 })
 export const index = whole('', { minimum: 0 })
-export const count = whole('', { minimum: 1 })
+export const count = whole('', { minimum: 1, maximum: 2 ** 31 - 1 })
 export const within = (minimum: number, maximum: number) => numberField('', { minimum, maximum })
 export const wholeWithin = (minimum: number, maximum: number) => whole('', { minimum, maximum })
 

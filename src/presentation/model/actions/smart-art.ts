@@ -1,6 +1,6 @@
 import type { DrawingmlSmartArtAppearance, SmartArtOperation } from '@/graphics/smartart'
 import { internal, map } from '@/schema'
-import { either, type Field, type Fields, flag, length, list, name, number, oneOf, record, share, text } from './schema'
+import { either, type Field, type Fields, flag, list, name, number, oneOf, record, share, text, within } from './schema'
 
 const digits = { type: 'string', pattern: '^#?[\\da-fA-F]{6}$' } as Field<string>
 const styleColors = internal(map('', list(digits)))
@@ -15,10 +15,10 @@ export const smartArtAppearance = record(
     textColor: digits,
     connectionColor: digits,
     fontFamily: name,
-    fontSize: length,
-    minimumFontSize: length,
+    fontSize: within(1, 4000),
+    minimumFontSize: within(1, 4000),
     textAutoFit: flag,
-    lineWidth: length,
+    lineWidth: within(0, 2112),
     shadow: flag,
     transparency: share,
     variant: oneOf('filled', 'subtle', 'outline'),
@@ -62,10 +62,10 @@ const OPERATIONS: Readonly<Record<SmartArtOperation['type'], Field<unknown>>> = 
       {
         fillColor: text,
         lineColor: text,
-        lineWidth: length,
+        lineWidth: within(0, 2112),
         textColor: text,
         fontFamily: name,
-        fontSize: length,
+        fontSize: within(1, 4000),
         bold: flag,
       },
     ),

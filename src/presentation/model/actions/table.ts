@@ -1,6 +1,7 @@
 import { CHART_KINDS, MIXED_CHART_ELEMENTS } from '@/graphics/charts'
-import { internal, map } from '@/schema'
+import { internal, map, number as numberField } from '@/schema'
 import { ANIMATION_PRESETS } from '../animation-effects'
+import { SLIDE_LAYOUT_TYPES } from '../format-names'
 import { PPTX_SHAPE_NAMES } from '../preset-names'
 import {
   anchor,
@@ -13,6 +14,7 @@ import {
   chartSeries,
   color,
   connectorEnd,
+  customShowId,
   fill,
   glow,
   ids,
@@ -20,6 +22,7 @@ import {
   line,
   lineDash,
   lineEndType,
+  lineWidth,
   links,
   locks,
   paragraphFields,
@@ -39,17 +42,21 @@ import {
   view,
 } from './definitions'
 import {
+  angle,
   clearable,
   count,
+  type Field,
   type Fields,
   flag,
   index,
   length,
   list,
+  milliseconds,
   name,
   nameAmong,
   number,
   oneOf,
+  place,
   positive,
   record,
   share,
@@ -91,6 +98,12 @@ const slideSizeType = nameAmong(
   'custom',
 )
 
+const aboveZero = numberField('', { exclusiveMinimum: 0 })
+const tableStyleId: Field<string> = {
+  type: 'string',
+  title: 'the id of a table style, in braces',
+  pattern: '^\\{[\\dA-Fa-f-]{36}\\}$',
+}
 const shapeType = oneOf(...PPTX_SHAPE_NAMES)
 /** A kind of chart by its own name, or by that of its element in the file. */
 const chartType = oneOf(
@@ -133,7 +146,7 @@ export const EDITOR_ACTIONS = {
     { layoutId: name },
     {
       name: text,
-      layoutType: name,
+      layoutType: nameAmong(...SLIDE_LAYOUT_TYPES),
       background: clearable(color),
       placeholders: list(layoutPlaceholder),
     },
@@ -189,14 +202,14 @@ export const EDITOR_ACTIONS = {
     {},
     {
       settings: slideShow,
-      customShows: list(record({ name: text, slideIds: given }, { id: name, slideRelIds: internal(given) })),
+      customShows: list(record({ name: text, slideIds: given }, { id: customShowId, slideRelIds: internal(given) })),
     },
   ),
 
-  addTextBox: action(slide, { id: name, text, fontFamily: name, fontSize: positive, color, ...box }),
+  addTextBox: action(slide, { id: name, text, fontFamily: name, fontSize: within(1, 4000), color, ...box }),
   addShape: action(
     { ...slide, shapeType },
-    { id: name, fill: color, border: color, borderWidth: length, text, ...box },
+    { id: name, fill: color, border: color, borderWidth: lineWidth, text, ...box },
   ),
   addImage: action(slide, {
     id: name,
@@ -212,11 +225,11 @@ export const EDITOR_ACTIONS = {
     { id: name, mediaType: name, posterSrc: name, name: text, ...box },
   ),
   addLine: action(
-    { ...slide, x1: number, y1: number, x2: number, y2: number },
+    { ...slide, x1: place, y1: place, x2: place, y2: place },
     {
       id: name,
       color,
-      width: length,
+      width: lineWidth,
       connectorType: oneOf('straight', 'elbow', 'curved'),
       startAnchor: anchor,
       endAnchor: anchor,
@@ -274,11 +287,14 @@ export const EDITOR_ACTIONS = {
     { matchCase: flag, regex: flag, slideIds: given, elementIds: given },
   ),
 
-  applyElementFormat: action({ ...slide, targetElementIds: ids }, { sourceElementId: name, sourceElement: element }),
+  applyElementFormat: action(
+    { ...slide, targetElementIds: ids },
+    { sourceElementId: name, sourceElement: internal(element) },
+  ),
   updateElementStyle: action(many, {
     fill: clearable(color),
     border: clearable(color),
-    borderWidth: clearable(length),
+    borderWidth: clearable(lineWidth),
     lineDash: clearable(lineDash),
     lineHeadEnd: clearable(lineEndType),
     lineTailEnd: clearable(lineEndType),
@@ -320,7 +336,7 @@ export const EDITOR_ACTIONS = {
     verticalAlign: clearable(oneOf('t', 'ctr', 'mid', 'b')),
     padding: clearable(rect),
     border: color,
-    borderWidth: length,
+    borderWidth: lineWidth,
     borderDash: lineDash,
     borderTarget: oneOf(
       'all',
@@ -352,7 +368,7 @@ export const EDITOR_ACTIONS = {
     lastColumn: flag,
     bandedRows: flag,
     bandedColumns: flag,
-    tableStyleId: name,
+    tableStyleId,
   }),
 
   replaceChartData: action(
@@ -377,9 +393,9 @@ export const EDITOR_ACTIONS = {
         title: clearable(text),
         min: clearable(number),
         max: clearable(number),
-        majorUnit: clearable(positive),
-        minorUnit: clearable(positive),
-        logBase: clearable(number),
+        majorUnit: clearable(aboveZero),
+        minorUnit: clearable(aboveZero),
+        logBase: clearable(within(2, 1000)),
         visible: flag,
         majorGridlines: flag,
         minorGridlines: flag,
@@ -393,8 +409,8 @@ export const EDITOR_ACTIONS = {
       chartType: oneOf(...MIXED_CHART_ELEMENTS),
       secondaryAxis: flag,
       fill: clearable(color),
-      line: clearable(record({}, { color, width: length, dash: lineDash })),
-      marker: clearable(record({}, { symbol: markerSymbol, size: positive, color, lineColor: color })),
+      line: clearable(record({}, { color, width: lineWidth, dash: lineDash })),
+      marker: clearable(record({}, { symbol: markerSymbol, size: within(2, 72), color, lineColor: color })),
     },
   ),
 
@@ -414,8 +430,8 @@ export const EDITOR_ACTIONS = {
   }),
   updateMediaPlayback: action(one, {
     volume: share,
-    trimStartMs: clearable(length),
-    trimEndMs: clearable(length),
+    trimStartMs: clearable(milliseconds),
+    trimEndMs: clearable(milliseconds),
     autoplay: flag,
     loop: flag,
     muted: flag,
@@ -435,29 +451,29 @@ export const EDITOR_ACTIONS = {
     },
   ),
 
-  duplicateElements: action(many, { offsetX: number, offsetY: number, newElementIds: given, newGroupIds: given }),
+  duplicateElements: action(many, { offsetX: place, offsetY: place, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
     { ...slide, elements: list(element, { minItems: 1 }) },
-    { offsetX: number, offsetY: number, fromThisDeck, newElementIds: given, newGroupIds: given },
+    { offsetX: place, offsetY: place, fromThisDeck, newElementIds: given, newGroupIds: given },
   ),
   reorderElement: action({ ...one, index }, {}),
   groupElements: action(many, { id: name }),
   ungroupElements: action(many, { newGroupIds: given }),
   deleteSelection: action(many, {}),
-  nudgeSelection: action({ ...many, dx: number, dy: number }, {}),
+  nudgeSelection: action({ ...many, dx: place, dy: place }, {}),
   transformSelection: action({ ...many, scaleX: positive, scaleY: positive }, { origin: point }),
   updateElementGeometry: action(
     {
       ...slide,
       elements: list(
-        record({ elementId: name }, { x: number, y: number, width: length, height: length, rotation: number }),
+        record({ elementId: name }, { x: place, y: place, width: length, height: length, rotation: angle }),
         { minItems: 1 },
       ),
     },
     {},
   ),
   matchElementSize: action({ ...many, mode: oneOf('width', 'height', 'both') }, { referenceElementId: name }),
-  rotateSelection: action({ ...many, delta: number }, {}),
+  rotateSelection: action({ ...many, delta: angle }, {}),
   arrangeElements: action({ ...many, mode: oneOf('bringToFront', 'bringForward', 'sendBackward', 'sendToBack') }, {}),
   alignElements: action(
     {
@@ -487,7 +503,7 @@ export const EDITOR_ACTIONS = {
       ...many,
       preset: oneOf(...ANIMATION_PRESETS),
     },
-    { start: oneOf('onClick', 'withPrevious', 'afterPrevious'), durationMs: length },
+    { start: oneOf('onClick', 'withPrevious', 'afterPrevious'), durationMs: milliseconds },
   ),
   updateSlideAnimation: action({ ...slide, animationId: name, patch: animationPatch }, { index }),
   removeElementAnimations: action({ ...slide, animationIds: ids }, {}),
@@ -498,8 +514,8 @@ export const EDITOR_ACTIONS = {
     { ...slide, text },
     {
       id: name,
-      x: number,
-      y: number,
+      x: place,
+      y: place,
       authorId: name,
       authorName: text,
       initials: text,
@@ -508,7 +524,7 @@ export const EDITOR_ACTIONS = {
     },
   ),
   updateSlideComment: action(
-    { ...slide, commentId: name, patch: record({}, { text, done: flag, x: number, y: number }) },
+    { ...slide, commentId: name, patch: record({}, { text, done: flag, x: place, y: place }) },
     {},
   ),
   removeSlideComment: action({ ...slide, commentId: name }, {}),

@@ -1,17 +1,6 @@
 import { romanNumeral } from '@/text/numerals'
 import type { PptxParagraph } from '../../model'
 
-/** The numbering schemes of slide text. Those of other scripts are written with Western digits. */
-export const AUTO_NUMBER_SCHEMES: readonly string[] = (
-  'alphaLcParenBoth alphaLcParenR alphaLcPeriod alphaUcParenBoth alphaUcParenR alphaUcPeriod ' +
-  'arabic1Minus arabic2Minus arabicDbPeriod arabicDbPlain arabicParenBoth arabicParenR ' +
-  'arabicPeriod arabicPlain circleNumDbPlain circleNumWdBlackPlain circleNumWdWhitePlain ' +
-  'ea1ChsPeriod ea1ChsPlain ea1ChtPeriod ea1ChtPlain ea1JpnChsDbPeriod ea1JpnKorPeriod ' +
-  'ea1JpnKorPlain hebrew2Minus hindiAlpha1Period hindiAlphaPeriod hindiNumParenR hindiNumPeriod ' +
-  'romanLcParenBoth romanLcParenR romanLcPeriod romanUcParenBoth romanUcParenR romanUcPeriod ' +
-  'thaiAlphaParenBoth thaiAlphaParenR thaiAlphaPeriod thaiNumParenBoth thaiNumParenR thaiNumPeriod'
-).split(' ')
-
 /** A, B … Z, AA, AB. */
 export function alphaNumeral(number: number): string {
   let rest = Math.max(1, Math.trunc(number))
