@@ -41,7 +41,7 @@ async function examples(application: Application) {
 }
 
 /** What isn't in the file: an application's own names, the order in which things are painted, the last hand on a comment. */
-const UNSAVED = /[iI]ds?$|^(?:clientKey|zIndex|startDirection|modifiedBy|modifiedAt)$/
+const UNSAVED = /[iI]ds?$|^(?:clientKey|zIndex|startDirection|modifiedBy|modifiedAt|nextCursor)$/
 
 /** The text of a shape read from a file has its formats in its own paragraphs. */
 const SHAPE_TEXT = /^textFormat$/

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createMemoryAiHost } from '@/core/ai'
+import { allowOutsidePictures } from '@/core/host'
 import { fileOf } from '@/kernels/docx/document.fixture'
+import { createZipEntry, readZip, writeZip } from '@/ooxml'
 import { fieldTypeOf, walkInlineNodes } from '../model'
 import { DOCX_MIME_TYPE } from '../session'
 import { at, openForAi, range } from './ai.fixture'
@@ -529,12 +531,42 @@ test('styles are read with what they look like, as they may be sent back', async
   expect(styles.items.find(({ id }: { id: string }) => id === 'Quay')).toMatchObject(style)
 })
 
-test('an application hears which pictures an inserted document has lost', async () => {
-  const picture =
-    '<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="P"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="1" name="P"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="rId99"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
-  const blob = new Blob([fileOf(picture)], { type: DOCX_MIME_TYPE })
-  const resolveResource = async () => ({ blob, mimeType: DOCX_MIME_TYPE, fileName: 'a.docx' })
-  const { write } = await openForAi(['One'], { resourceOptions: { resolveResource } as never })
-  const { warnings } = await write({ type: 'document.insertFromPath', path: 'a.docx', at: at('p1', 3) })
-  expect(warnings).toEqual([expect.stringContaining('Could not import picture rId99')])
+describe('an inserted document', () => {
+  const picture = (reference: string) =>
+    `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="P"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:nvPicPr><pic:cNvPr id="1" name="P"/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip ${reference}/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  async function insert(bytes: Uint8Array<ArrayBuffer>) {
+    const blob = new Blob([bytes], { type: DOCX_MIME_TYPE })
+    const resolveResource = async () => ({ blob, mimeType: DOCX_MIME_TYPE, fileName: 'a.docx' })
+    const { write, read } = await openForAi(['One'], { resourceOptions: { resolveResource } as never })
+    const { warnings } = await write({ type: 'document.insertFromPath', path: 'a.docx', at: at('p1', 3) })
+    const { pictures } = await read({ type: 'context.get', include: ['pictures'] })
+    return { warnings, pictures: pictures.items }
+  }
+
+  test('says which pictures are lost', async () => {
+    const { warnings } = await insert(fileOf(picture('r:embed="rId99"')))
+    expect(warnings).toEqual([expect.stringContaining('Could not import picture rId99')])
+  })
+
+  test('brings pictures along that it only links to, where the host lets documents load them', async () => {
+    const entries = readZip(fileOf(picture('r:link="rId99"')))
+    const path = 'word/_rels/document.xml.rels'
+    const link =
+      '<Relationship Id="rId99" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/image" Target="https://pictures.test/dot.png?1" TargetMode="External"/>'
+    const text = new TextDecoder().decode(entries.get(path)!.bytes()).replace('</Relationships>', `${link}$&`)
+    entries.set(path, createZipEntry(path, new TextEncoder().encode(text)))
+    const bytes = writeZip(entries.values())
+    const refused = 'Could not import picture rId99: The external image relationship did not resolve to a safe URL.'
+    expect((await insert(bytes)).warnings).toEqual([refused])
+
+    const answer = vi.fn(async () => new Response(new Uint8Array([1, 2, 3])))
+    vi.stubGlobal('fetch', answer)
+    allowOutsidePictures(({ hostname }) => hostname === 'pictures.test')
+    onTestFinished(() => {
+      vi.unstubAllGlobals()
+      allowOutsidePictures(() => false)
+    })
+    expect(await insert(bytes)).toEqual({ warnings: undefined, pictures: [expect.objectContaining({ widthPx: 1 })] })
+    expect(answer).toHaveBeenCalledOnce()
+  })
 })

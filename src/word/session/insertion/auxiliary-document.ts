@@ -32,7 +32,7 @@ const isHtml = (source: AuxiliarySource) => source instanceof Blob && source.typ
 export async function withAuxiliarySession<Result>(
   source: AuxiliarySource,
   options: AuxiliaryOptions,
-  read: (session: CompactWordSession) => Result,
+  read: (session: CompactWordSession) => Result | Promise<Result>,
 ): Promise<Result> {
   const { signal, documentName } = options
   throwIfAborted(signal, OPERATION)
@@ -43,7 +43,7 @@ export async function withAuxiliarySession<Result>(
     throwIfAborted(signal, OPERATION)
     if (isHtml(source)) openHtml(session, new TextDecoder().decode(bytes))
     else session.open(bytes, documentName === undefined ? {} : { documentName })
-    return read(session)
+    return await read(session)
   } finally {
     session.close()
   }

@@ -1,7 +1,9 @@
+import { mayLoadPicture } from '@/core/host'
 import {
   type EmbeddedObject,
   type InlineNode,
   mapInlineNodes,
+  walkInlineNodes,
   type WordDocument,
   type WordDrawingElement,
 } from '@/word/model'
@@ -23,6 +25,15 @@ interface DiagramFacts {
   readonly data?: { readonly nodes?: readonly { readonly pictureRelationshipId?: string }[] }
 }
 
+async function fetchPicture(address: string, signal?: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
+  if (!/^https?:/i.test(address) || !mayLoadPicture(address)) {
+    throw new Error('The external image relationship did not resolve to a safe URL.')
+  }
+  const response = await fetch(address, signal ? { signal } : {})
+  if (!response.ok) throw new Error(`Image download failed with HTTP ${response.status}.`)
+  return new Uint8Array(await response.arrayBuffer())
+}
+
 /** Takes a document's pictures and embedded files out of its package, so that it can stand in another one. */
 export class CarriedMedia {
   private readonly assets = new Map<string, WordMediaAsset>()
@@ -30,21 +41,47 @@ export class CarriedMedia {
   /** Targets of relationships by the part that has them; that of the document itself is "". */
   private readonly parts = new Map<string, ReadonlyMap<string, string | undefined>>()
 
+  /** By address what came from there, or why nothing did. */
+  private readonly linked = new Map<string, Uint8Array<ArrayBuffer> | Error>()
+
   constructor(
     private readonly session: CompactWordSession,
     private readonly newId: () => string,
   ) {}
 
+  private relationshipsOf(partPath?: string) {
+    const request = { op: 'packageRelationships' as const, ...(partPath !== undefined && { partPath }) }
+    return this.session.request<'packageRelationships'>(request)
+  }
+
   private targetOf(relationshipId: string, partPath?: string): string | undefined {
     const key = partPath ?? ''
     let targets = this.parts.get(key)
     if (!targets) {
-      const request = { op: 'packageRelationships' as const, ...(partPath !== undefined && { partPath }) }
-      const relationships = this.session.request<'packageRelationships'>(request)
-      targets = new Map(relationships.map(({ id, resolvedPath }) => [id, resolvedPath]))
+      targets = new Map(
+        this.relationshipsOf(partPath).map(({ id, target, resolvedPath }) => [
+          id,
+          this.linked.has(target) ? target : resolvedPath,
+        ]),
+      )
       this.parts.set(key, targets)
     }
     return targets.get(relationshipId)
+  }
+
+  /** Fetches the pictures that the document only links to, from where the host lets documents load them. */
+  async fetchLinked({ blocks }: WordDocument, signal?: AbortSignal): Promise<void> {
+    const shown = new Set<string | undefined>()
+    walkInlineNodes(blocks, (node) => {
+      if (node.type === 'inlinePicture') shown.add(node.relationshipId)
+      else if (node.type === 'inlineDrawing') for (const { relationshipId } of node.elements) shown.add(relationshipId)
+    })
+    shown.delete(undefined)
+    if (shown.size === 0) return
+    for (const { id, target, targetMode } of this.relationshipsOf()) {
+      if (targetMode !== 'External' || !shown.has(id) || this.linked.has(target)) continue
+      this.linked.set(target, await fetchPicture(target, signal).catch((error: Error) => error))
+    }
   }
 
   carry(document: WordDocument): { readonly document: WordDocument; readonly assets: readonly WordMediaAsset[] } {
@@ -112,8 +149,10 @@ export class CarriedMedia {
     if (known) return known
     try {
       if (path === undefined) throw new Error('its part was not found')
-      const data = this.session.readPackagePart(path).slice()
-      const asset = { id: this.newId(), data, fileName: path.replace(/^.*\//, ''), ...describe(data, path) }
+      const data = this.linked.get(path) ?? this.session.readPackagePart(path).slice()
+      if (data instanceof Error) throw data
+      const fileName = path.replace(/[?#].*$/, '').replace(/^.*\//, '')
+      const asset = { id: this.newId(), data, fileName, ...describe(data, fileName) }
       this.assets.set(path, asset)
       return asset
     } catch (error) {

@@ -31,9 +31,11 @@ export async function insertDocument(
   }
   const baseRevision = transaction?.baseRevision ?? state.document.revision
   const assertCurrent = library.guard()
-  const { document, assets } = await withAuxiliarySession(source, options, (session) =>
-    new CarriedMedia(session, () => library.newId()).carry(session.document),
-  )
+  const { document, assets } = await withAuxiliarySession(source, options, async (session) => {
+    const media = new CarriedMedia(session, () => library.newId())
+    await media.fetchLinked(session.document, signal)
+    return media.carry(session.document)
+  })
   throwIfAborted(signal, 'DOCX insertion')
   assertCurrent()
   const forget = library.addAll(assets)
