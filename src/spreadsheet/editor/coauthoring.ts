@@ -1,11 +1,12 @@
 import type { ComputedRef, ShallowRef } from 'vue'
-import type { CollaborationAdapter } from '@/core/collaboration'
+import { type CollaborationAdapter, isKeptOut } from '@/core/collaboration'
 import { resolveDocumentSource } from '@/core/host'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { WorkbookCoauthoringOptions, WorkbookCoauthoringSession, WorkbookTransaction } from '../collaboration'
 import { openWorkbookSession } from '../session'
 import { type GridParticipant, sheetNumberOf } from './grid/presence'
+import { type CellEntries, useCellEntries } from './grid/typing/cell-entries'
 import type { OpenableWorkbook, WorkbookBinding } from './workbook-binding'
 
 export interface JoinOptions extends WorkbookCoauthoringOptions {
@@ -20,6 +21,8 @@ export interface JoinOptions extends WorkbookCoauthoringOptions {
 export interface WorkbookCoauthoring {
   readonly participants: Readonly<ShallowRef<readonly GridParticipant[]>>
   readonly people: ComputedRef<readonly PresenceParticipant[]>
+  /** What is typed into cells. */
+  readonly entries: CellEntries
   join(adapter: CollaborationAdapter<WorkbookTransaction>, options?: JoinOptions): Promise<WorkbookCoauthoringSession>
   /** Where they are at work. */
   placeOf(participantId: string): { readonly sheetNumber: number; readonly range: string } | undefined
@@ -32,6 +35,8 @@ interface CoauthoringPorts {
   /** What others have made of that source. */
   readonly state: () => Uint8Array | undefined
   readonly onRefused: (error: Error) => void
+  /** An entry had to wait, and somebody else has filled the cell meanwhile. */
+  readonly onOvertaken: (address: string, text: string) => void
   /** What others should see as this person's place. */
   readonly onPlace: (place: GridParticipant['selection']) => void
 }
@@ -42,7 +47,7 @@ const isFile = (source: unknown): source is Blob | ArrayBuffer | Uint8Array =>
 /** Shares the workbook that is open. It is opened anew, since shared ones calculate the same on every machine. */
 export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoauthoring {
   const { workbook, frame, onRefused, onPlace } = ports
-  const { participants, people, share } = useSharedDocument<
+  const { session, participants, people, share } = useSharedDocument<
     WorkbookCoauthoringSession,
     GridParticipant,
     NonNullable<GridParticipant['selection']>
@@ -58,9 +63,12 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
     },
   })
 
+  const entries = useCellEntries(workbook, () => session.value, ports.onOvertaken)
+
   return {
     participants,
     people,
+    entries,
     join: (adapter, { source: given, state = given ? undefined : ports.state(), ...options } = {}) =>
       share(options, async (heard) => {
         const source = await resolveDocumentSource(given ?? ports.source())
@@ -74,7 +82,13 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
           ...(kernelModuleUrl !== undefined && { kernelModuleUrl }),
         })
         await workbook.open(shared)
-        return new Session(shared, adapter, heard)
+        return new Session(shared, adapter, {
+          ...heard,
+          onRollback(transactionId, outcome) {
+            if (isKeptOut(outcome)) entries.takeBack(transactionId)
+            options.onRollback?.(transactionId, outcome)
+          },
+        })
       }),
     placeOf(participantId) {
       const { selection } = participants.value.find((one) => one.participantId === participantId) ?? {}

@@ -21,13 +21,15 @@ export interface EditorFilesOptions {
   readonly workbook: WorkbookBinding
   readonly fileName: () => string
   readonly commitEdit: () => void
+  /** Whether an entry still waits for others to pause. */
+  readonly isTyping: () => boolean
   readonly exportPdf: (options: ExportOptions) => Promise<Blob>
   readonly onSaved: () => void
   readonly onFailure: (error: Error) => void
 }
 
 export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
-  const { workbook, fileName, commitEdit, exportPdf, onSaved, onFailure } = options
+  const { workbook, fileName, commitEdit, isTyping, exportPdf, onSaved, onFailure } = options
   return useDocumentFiles<ExportFormat, WorkbookExportOptions>({
     nativeFormat: 'xlsx',
     state() {
@@ -40,6 +42,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     nameless: 'workbook',
     endingOf: (file, format) => (format === 'xlsx' ? officeMacroEnabledExtensionForMimeType(file.type) : undefined),
     finishTyping: (isCopy) => isCopy || commitEdit(),
+    isTyping,
     onSaved,
     onFailure,
     async write(format, { signal, pending }) {

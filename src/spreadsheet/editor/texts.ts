@@ -53,6 +53,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.collapseColumns': ['Close columns {start} to {end}', '折叠第 {start} 至 {end} 列'],
   'xlsx.grid.collapseRows': ['Close rows {start} to {end}', '折叠第 {start} 至 {end} 行'],
   'xlsx.grid.columnOutline': ['Column outline', '列大纲'],
+  'xlsx.grid.overtaken': [
+    'Somebody else has filled {address} before your entry could get there: “{text}”.',
+    '在您的输入写入 {address} 之前，其他人已填写了该单元格：“{text}”。',
+  ],
   'xlsx.grid.conflict': ['The workbook changed in the meantime. Please try again.', '工作簿在此期间已更改，请重试。'],
   'xlsx.grid.copy': ['Copy', '复制'],
   'xlsx.grid.cut': ['Cut', '剪切'],

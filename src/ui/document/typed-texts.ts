@@ -39,6 +39,8 @@ export interface TypedTextPorts<Place, Options> {
   readonly textAt: (place: Place) => string | undefined
   /** One step that puts the text there. Names the edit; an empty name when there was nothing to do, none when it was refused. */
   readonly put: (place: Place, text: string, options: Options | undefined) => string | undefined
+  /** What a text that had to wait makes of the present one; nothing when they don't go together. Merged by letters unless given. */
+  readonly merge?: (typed: TypedText<Place>, now: string) => string | undefined
 }
 
 export interface WriteOptions {
@@ -61,7 +63,7 @@ export interface TypedTexts<Place, Options = object> {
   /** What the document has now, when it is known what others have taken out of it. Nothing when the place is gone. */
   current(place: Place): string | undefined
   /** One step that puts `text` in place of what the document has there. False when it was refused. */
-  write(live: LiveText<Place>, text: string, options?: WriteOptions & Options): boolean
+  write(place: Place, text: string, options?: WriteOptions & Options): boolean
   /** To be told whenever the field has followed the document. */
   noteShown(live: LiveText<Place>): void
   /** The text at a place with what still waits to be written, which is the field's from now on. */
@@ -127,8 +129,9 @@ export function useTypedTexts<Place, Options = object>(
       // What it was typed into is gone.
       if (now === undefined) return false
       if (!isFree(typed.place)) return true
-      const text = mergeTexts(typed.from, typed.to, now)
-      return text !== now && !send(typed.place, text, { isAhead: true } as WriteOptions & Options) && sharing()
+      const text = ports.merge ? ports.merge(typed, now) : mergeTexts(typed.from, typed.to, now)
+      if (text === undefined || text === now) return false
+      return !send(typed.place, text, { isAhead: true } as WriteOptions & Options) && sharing() !== undefined
     })
     // While these were written, others may have come back.
     waiting.value = [...kept, ...waiting.value]
@@ -160,7 +163,7 @@ export function useTypedTexts<Place, Options = object>(
       }
     },
     current,
-    write: ({ place }, text, options) => send(place, text, options),
+    write: send,
     noteShown,
     reclaim(place) {
       const mine = waiting.value.filter((typed) => isEqual(typed.place, place))
@@ -227,7 +230,7 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
     if (now === undefined) return
     const text = mergeTexts(live.base, mine, now)
     // Where nobody else is at work, text that is refused can't come in later either.
-    const isDone = field.mayWrite?.() !== false && (text === now || typed.write(live, text) || !typed.isShared)
+    const isDone = field.mayWrite?.() !== false && (text === now || typed.write(place, text) || !typed.isShared)
     if (isDone) live.base = mine
     typed.offerLater()
   }

@@ -164,7 +164,7 @@ export function useTextEditing(
     const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
     try {
-      const isDone = typed.write(live, text, { more, continuesLast, isAhead: mine !== shown })
+      const isDone = typed.write(at, text, { more, continuesLast, isAhead: mine !== shown })
       if (isDone) wanted = caret && movedRange(caret, given, mine, text)
       // Where nobody else is at work, text that is refused can't come in later either.
       if (isDone || !typed.isShared) live.base = shown

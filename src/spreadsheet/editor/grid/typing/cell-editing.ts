@@ -13,6 +13,7 @@ import {
   plainCellValue,
   rangeOf,
   type SpreadsheetAction,
+  type TransactionResult,
 } from '../../../session'
 import { stepFrom } from '../../../session/render'
 import { cellFromText, editableText } from '../../formula/cell-input'
@@ -25,6 +26,7 @@ import {
   tokenizeFormula,
 } from '../../formula/tokens'
 import type { WorkbookBinding } from '../../workbook-binding'
+import { type CellEntries, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
 import { type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
@@ -134,6 +136,7 @@ export function useCellEditing(
   workbook: WorkbookBinding,
   view: GridView,
   selection: GridSelection,
+  entries: CellEntries,
   texts: CellEditingTexts,
 ): CellEditing {
   const { session, snapshot, sheet } = workbook
@@ -265,7 +268,12 @@ export function useCellEditing(
     const { value: position } = cell
     if (!position) return false
     if (text.value !== original) {
-      const result = workbook.apply(commitActions(position, balanced(text.value)))
+      const at = { sheet: sheet.value.id, ...position }
+      const typed = balanced(text.value)
+      // Somebody else may have changed the same text meanwhile.
+      const entry = mergedEntry(original, typed, entries.current(at) ?? original) ?? typed
+      let result: TransactionResult | undefined
+      entries.write(at, entry, { enter: () => (result = workbook.apply(commitActions(position, entry))) !== undefined })
       const title = ruleAt(sheet.value, position)?.errorTitle
       const about = { cell: position, ...(title ? { title } : {}) }
       if (!result) {

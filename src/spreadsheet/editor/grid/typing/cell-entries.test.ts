@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { computed, effectScope, ref, shallowRef } from 'vue'
+import { TestService } from '../../../../core/collaboration/service.fixture'
+import { type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
+import { WorkbookCoauthoringSession } from '../../../collaboration'
+import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../../../session'
+import { cellRecords, newKernel } from '../../../session/session.fixture'
+import type { WorkbookBinding } from '../../workbook-binding'
+import { useGridSelection } from '../grid-selection'
+import type { GridView } from '../grid-view'
+import { useCellEditing } from './cell-editing'
+import { useCellEntries } from './cell-entries'
+
+const cleanups: (() => void)[] = []
+const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
+afterEach(() => {
+  cleanUp()
+  vi.useRealTimers()
+})
+
+const state = createDefaultWorkbookState('Shared')
+const base = {
+  ...state,
+  worksheets: [{ ...state.worksheets[0]!, cells: cellRecords({ A1: 'Harbour', B1: 3 }) }],
+}
+
+/** Somebody who types into cells. */
+function join(service: TestService, name: string) {
+  const session = XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true })
+  const snapshot = shallowRef(session.getSnapshot())
+  const stopListening = session.subscribe((change) => (snapshot.value = change.snapshot))
+  const workbook = {
+    session: ref(session),
+    snapshot,
+    sheet: computed(() => snapshot.value.workbook.worksheets[0]!),
+    isEditable: ref(true),
+    message: ref(''),
+    apply(actions: readonly SpreadsheetAction[]) {
+      try {
+        return session.apply({ actions }, {})
+      } catch {
+        return undefined
+      }
+    },
+    select: (selection: never) => session.select(selection),
+  } as unknown as WorkbookBinding
+  const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
+    leaseIdleMs: 400,
+    onRollback: (id) => entries.takeBack(id),
+  })
+  const view = { reveal() {} } as unknown as GridView
+  const overtaken: string[] = []
+  const scope = effectScope()
+  const [entries, editing] = scope.run(() => {
+    const made = useCellEntries(
+      workbook,
+      () => client,
+      (address, text) => overtaken.push(`${address} ${text}`),
+    )
+    return [made, useCellEditing(workbook, view, useGridSelection(workbook, view), made, { refusal: String })] as const
+  })!
+  cleanups.push(() => {
+    stopListening()
+    void client.leave()
+    scope.stop()
+  })
+  const value = (row: number, column: number) => session.view.getCellValue('sheet-1', `${'AB'[column]}${row + 1}`)
+  return {
+    value,
+    apply: workbook.apply,
+    overtaken,
+    editing,
+    isBusy: () => entries.isWaiting.value || client.pending > 0 || editing.cell.value !== undefined,
+    enter(column: number, text: string) {
+      editing.start({ row: 0, column }, text)
+      return editing.commit()
+    },
+  }
+}
+
+test('no letter is lost, in whatever order two people type into one cell, and answers and refusals come', () =>
+  typeInAllOrders({
+    format: 'xlsx',
+    count: 200,
+    begin: 'Harbour',
+    join(service, name, isAtStart): Typist {
+      const { editing, value, isBusy } = join(service, name)
+      return {
+        name,
+        isBusy,
+        text: () => String(value(0, 0)),
+        type(letter) {
+          if (!editing.cell.value) editing.start({ row: 0, column: 0 })
+          editing.text.value = isAtStart ? letter + editing.text.value : editing.text.value + letter
+        },
+        // What others keep out at once stays in the cell's field.
+        draw: () => void editing.commit(),
+      }
+    },
+    cleanUp,
+  }))
+
+test('a number that had to wait comes into its cell, unless somebody else has filled that', async () => {
+  const turns = async (service: TestService, rounds = 40) => {
+    for (let round = 0; round < rounds; round++) {
+      while (service.step()) for (let turn = 0; turn < 6; turn++) await Promise.resolve()
+      vi.advanceTimersByTime(200)
+    }
+  }
+  for (const isFilled of [false, true]) {
+    const service = new TestService({ format: 'xlsx', random: () => 0 })
+    const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+    await turns(service)
+    // Ann holds the cell before Bob hears of it.
+    if (isFilled) ann.enter(1, '5')
+    else ann.apply([{ type: 'range.format', sheet: 'sheet-1', range: 'B1', style: { font: { bold: true } } }])
+    service.step()
+    expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
+    while (bob.value(0, 1) === 7) await turns(service, 1)
+    await turns(service)
+    const number = isFilled ? 5 : 7
+    expect([ann, bob].map(({ value }) => value(0, 1))).toEqual([number, number])
+    expect(bob.overtaken).toEqual(isFilled ? ['B1 7'] : [])
+    cleanUp()
+  }
+})

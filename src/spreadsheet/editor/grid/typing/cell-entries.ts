@@ -1,0 +1,72 @@
+import type { CoauthoringClient } from '@/core/collaboration'
+import { mergeTexts } from '@/text/differences'
+import { normalizeLocaleSettings } from '@/text/numbers'
+import { type TypedTexts, useTypedTexts } from '@/ui/document'
+import { actionScopes } from '../../../collaboration/action-scopes'
+import { cellAt, type CellRecord, formatCellAddress, type SpreadsheetAction } from '../../../session'
+import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
+import type { WorkbookBinding } from '../../workbook-binding'
+
+export interface CellPlace {
+  readonly sheet: string
+  readonly row: number
+  readonly column: number
+}
+
+interface EntryOptions {
+  /** Enters the text otherwise than by setting the cell. False when that was refused. */
+  readonly enter?: () => boolean
+}
+
+/** What is typed into cells, until the workbook has it. */
+export type CellEntries = TypedTexts<CellPlace, EntryOptions>
+
+type Sharing = Pick<CoauthoringClient<object, unknown>, 'isPreparing' | 'tellRollbacks' | 'latestEdit' | 'holderOf'>
+
+const isWords = (text: string) => typeof parseCellInput(text).value === 'string' && !text.startsWith("'")
+
+/** Two people may change one longer text; numbers and formulas only hold together as one of them has typed them. */
+export const mergedEntry = (from: string, to: string, now: string): string | undefined => {
+  if (now === from || now === to) return to
+  return [from, to, now].every(isWords) ? mergeTexts(from, to, now) : undefined
+}
+
+export function useCellEntries(
+  workbook: WorkbookBinding,
+  sharing: () => Sharing | undefined,
+  /** An entry had to wait, and somebody else has filled the cell meanwhile. */
+  onOvertaken: (address: string, text: string) => void,
+): CellEntries {
+  const record = ({ sheet, row, column }: CellPlace): CellRecord | undefined => {
+    const found = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheet)
+    return found && (cellAt(found.cells, row, column) ?? {})
+  }
+  const dateSystem = () => normalizeLocaleSettings(workbook.snapshot.value.workbook.locale).dateSystem
+  const setting = (place: CellPlace, text: string): SpreadsheetAction => ({
+    type: 'cell.set',
+    sheet: place.sheet,
+    address: formatCellAddress(place),
+    cell: cellFromText(record(place) ?? {}, text, { dateSystem: dateSystem() }),
+    validateInput: true,
+  })
+
+  return useTypedTexts<CellPlace, EntryOptions>({
+    sharing,
+    isTaken: (place) => sharing()?.holderOf(actionScopes([setting(place, '')])) !== undefined,
+    textAt(place) {
+      const found = record(place)
+      return found && editableText(found, dateSystem())
+    },
+    put(place, text, { enter = () => workbook.apply([setting(place, text)]) !== undefined } = {}) {
+      const before = sharing()?.latestEdit
+      if (!enter()) return undefined
+      const latest = sharing()?.latestEdit
+      return latest === before ? '' : latest
+    },
+    merge({ place, from, to }, now) {
+      const text = mergedEntry(from, to, now)
+      if (text === undefined) onOvertaken(formatCellAddress(place), to)
+      return text
+    },
+  })
+}
