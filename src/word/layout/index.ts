@@ -21,7 +21,7 @@ export {
   pagesOfFootnotes,
 } from './notes/note-numbers'
 export { noteParagraphs, noteSeparatorParagraphs, type SeparatorPart, separatorsOf } from './notes/note-paragraphs'
-export { expandAll } from './pages/joined-paragraphs'
+export { expandAll } from './blocks/joined-paragraphs'
 export { type AsyncPaginationOptions, WordPaginator } from './pages/paginator'
 export { textColumnWidth } from './pages/page-geometry'
 export {

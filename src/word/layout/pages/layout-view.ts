@@ -5,7 +5,7 @@ import { dropCellContextualSpacing } from '../tables/cell-spacing'
 import { projectTableRevisions } from '../tables/revisions-projection'
 import { withoutGoneSections } from './gone-sections'
 import { carryHiddenSpacing } from './hidden-spacing'
-import { joinParagraphs } from './joined-paragraphs'
+import { joinParagraphs } from '../blocks/joined-paragraphs'
 
 /** The document as a view lays it out. Blocks that the view leaves as they are stay the same objects. */
 export function layoutView(document: WordDocument, view: RevisionsView): WordDocument {

@@ -1,6 +1,6 @@
 import type { TableBlock, TableCell, TableRow, WordBlock, WordStyle } from '@/word/model'
 import { hidesDeletions, isParagraphHidden } from '../blocks/visibility'
-import { joinParagraphs, withoutJoined } from '../pages/joined-paragraphs'
+import { joinParagraphs, withoutJoined } from '../blocks/joined-paragraphs'
 
 interface Remembered {
   readonly styles: readonly WordStyle[]

@@ -7,8 +7,8 @@ import {
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-import { isMarkGone, isMarkHidden, isParagraphHidden } from '../blocks/visibility'
-import { paragraphPiece, rememberPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
+import { isMarkGone, isMarkHidden, isParagraphHidden } from './visibility'
+import { paragraphPiece, rememberPiece, sourceOf, textLength } from './paragraph-piece'
 import type { LayoutPiece } from '../piece'
 
 /** Where the text of one paragraph stands in that of the joined one. */
