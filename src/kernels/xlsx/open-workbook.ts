@@ -169,8 +169,7 @@ export class OpenWorkbook implements WorkbookView {
     const engine = createFormulaEngine(workbook)
     const palette = source.styles?.palette ?? { theme: workbook.content.theme, indexed: DEFAULT_INDEXED_COLORS }
     const constants = { id: state?.id ?? 'workbook-1', ...(name ? { name } : {}), ...source.facts }
-    const chartSource = (id: string) => source.file.load(source.charts.get(id) ?? '')
-    const records = new WorkbookRecords(workbook, engine, palette, constants, chartSource)
+    const records = new WorkbookRecords(workbook, engine, palette, constants, source)
     const writer = new WorkbookWriter(source, workbook, engine)
     const opening = { source, records, writer, opened: undefined }
     const selection = { sheetId: `sheet-${workbook.content.activeSheet}`, range: 'A1' }

@@ -211,7 +211,10 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
   const custom = childOf(properties, 'a:custGeom')
   const text = readText(childOf(node, 'xdr:txBody'))
   const run = [...descendantsOf(childOf(node, 'xdr:txBody'), 'a:rPr')][0]
-  const textColor = readDrawingColor(childOf(run, 'a:solidFill'), context.theme)?.color
+  const usual = childOf(node, 'xdr:style')
+  const textColor =
+    readDrawingColor(childOf(run, 'a:solidFill'), context.theme)?.color ??
+    readDrawingColor(childOf(usual, 'a:fontRef'), context.theme)?.color
   const size = numberOf(run?.attributes.sz)
   const customGeometry =
     custom && attempt(() => parseDrawingmlCustomGeometry(elementOf(context.source.slice(custom.start, custom.end))))
@@ -222,6 +225,7 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
     ...(text ? { text } : {}),
     ...(customGeometry ? { customGeometry } : {}),
     style: {
+      ...readUsualStyle(usual, properties, context.theme),
       ...readStyle(properties, context.theme),
       ...(textColor ? { textColor } : {}),
       ...(size ? { fontSize: size / 100 } : {}),
@@ -243,6 +247,27 @@ function readText(body: XmlNode | undefined): string {
       paragraph.children.map((run) => (run.name === 'a:br' ? '\n' : (childOf(run, 'a:t')?.text ?? ''))).join(''),
     )
     .join('\n')
+}
+
+const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:pattFill', 'a:blipFill']
+/** The theme's three lines, in points. */
+const THEME_LINES = [0.5, 1, 1.5]
+
+/** What the shape takes from the theme where it says nothing of its own. */
+function readUsualStyle(usual: XmlNode | undefined, own: XmlNode | undefined, theme: WorkbookTheme): DrawingStyle {
+  if (!usual) return {}
+  const [fillIndex, lineIndex] = ['a:fillRef', 'a:lnRef'].map((name) =>
+    Number(childOf(usual, name)?.attributes.idx ?? 0),
+  ) as [number, number]
+  const isFilled = FILLS.some((name) => childOf(own, name))
+  const fill = fillIndex ? readDrawingColor(childOf(usual, 'a:fillRef'), theme)?.color : undefined
+  const line = lineIndex ? readDrawingColor(childOf(usual, 'a:lnRef'), theme)?.color : undefined
+  const isLined = FILLS.some((name) => childOf(childOf(own, 'a:ln'), name))
+  return {
+    ...(isFilled ? {} : fill ? { fill } : { fillEnabled: false }),
+    ...(isLined ? {} : line ? { lineColor: line } : { lineEnabled: false }),
+    ...(lineIndex ? { lineWidth: THEME_LINES[lineIndex - 1] ?? 1 } : {}),
+  }
 }
 
 function readStyle(properties: XmlNode | undefined, theme: WorkbookTheme): DrawingStyle {

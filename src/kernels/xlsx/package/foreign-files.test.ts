@@ -147,6 +147,27 @@ test('charts and rules follow a changed theme at once, as they do when the file 
   }
 })
 
+test('shapes that say nothing of their own look as the theme has them', () => {
+  const own = workbookOf(cells)
+  change(own, { type: 'drawing.shape.add', sheet, options: { shapeType: 'rectangle', text: 'One' } })
+  const usual = (line: number, fill: number) =>
+    `<xdr:style><a:lnRef idx="${line}"><a:schemeClr val="accent2"/></a:lnRef><a:fillRef idx="${fill}"><a:schemeClr val="accent1"/></a:fillRef><a:effectRef idx="0"><a:schemeClr val="accent1"/></a:effectRef><a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></xdr:style>`
+  const bare = (style: string) => (text: string) =>
+    text
+      .replace(/<\/a:prstGeom>.*?<\/xdr:spPr>/s, `</a:prstGeom></xdr:spPr>${style}`)
+      .replace(/<a:rPr\b.*?<\/a:rPr>/s, '<a:rPr/>')
+  const styleOf = (one: OpenWorkbook) => one.introduce().model.worksheets[0]!.drawings![0]!.style
+  const lookOf = (style: string) =>
+    styleOf(OpenWorkbook.open(fileOf(own, { 'xl/drawings/drawing1.xml': bare(style) }), CLOCK))
+  const workbook = OpenWorkbook.open(fileOf(own, { 'xl/drawings/drawing1.xml': bare(usual(2, 1)) }), CLOCK)
+  const { theme } = workbook.introduce().model
+  change(workbook, { type: 'workbook.theme.set', theme: { colors: { ...theme!.colors, accent1: '#123456' } } })
+  expect(styleOf(workbook)).toMatchObject({ fill: '#123456', lineColor: theme!.colors.accent2 })
+  const { accent1, accent2, light1 } = own.introduce().model.theme!.colors
+  expect(lookOf(usual(2, 1))).toEqual({ fill: accent1, lineColor: accent2, lineWidth: 1, textColor: light1 })
+  expect(lookOf(usual(0, 0))).toMatchObject({ fillEnabled: false, lineEnabled: false })
+})
+
 test('a first chart brings the theme along that gives it its colours', () => {
   const entries = readZip(workbookOf(cells).save())
   entries.delete('xl/theme/theme1.xml')

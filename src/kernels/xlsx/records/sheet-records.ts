@@ -4,7 +4,7 @@ import { areaName } from '../package/references'
 import { charactersFromFileWidth } from '../package/read/sheet-settings'
 import { PAGE_ROWS, type RowFormatTable, type Sheet, type SheetTable } from '../store'
 import type { CellRecords } from './cell-records'
-import type { ChartLooks } from './chart-looks'
+import type { ObjectLooks } from './object-looks'
 import type { StyleRecords } from './style-records'
 
 type RowParts = Pick<WorksheetState, 'rowHeights' | 'hiddenRows' | 'rowOutlineLevels' | 'collapsedRows' | 'rowStyles'>
@@ -22,7 +22,7 @@ export class SheetRecords {
     private readonly engine: FormulaEngine,
     private readonly cells: CellRecords,
     private readonly styles: StyleRecords,
-    private readonly charts: ChartLooks,
+    private readonly objects: ObjectLooks,
   ) {}
 
   /** The record of a sheet whose content is kept; `before` is the version that was reported last. */
@@ -75,7 +75,8 @@ export class SheetRecords {
       ...settings,
       dataValidations,
       conditionalFormatting,
-      charts: this.charts.follow(settings.charts),
+      charts: this.objects.charts(sheet),
+      drawings: this.objects.drawings(sheet),
       ...(sparklineGroups && { sparklineGroups }),
     }
   }

@@ -9,7 +9,7 @@ import type { FormulaEngine } from '../calculation'
 import type { Workbook, WorkbookContent } from '../store'
 import type { Palette } from '../styles/color'
 import { CellRecords } from './cell-records'
-import { ChartLooks } from './chart-looks'
+import { ObjectLooks } from './object-looks'
 import { SheetRecords } from './sheet-records'
 import { StyleRecords } from './style-records'
 
@@ -60,7 +60,7 @@ export class WorkbookRecords {
     private readonly engine: FormulaEngine,
     private readonly palette: Palette,
     private readonly constants: WorkbookConstants,
-    private readonly chartSource: (id: string) => string | undefined,
+    private readonly source: ConstructorParameters<typeof ObjectLooks>[0],
   ) {}
 
   /** The looks of the content's theme. */
@@ -130,8 +130,8 @@ export class WorkbookRecords {
       const { workbook, engine } = this
       const styles = new StyleRecords(workbook.styles, this.palette, theme)
       const cells = new CellRecords(workbook, engine, (index) => styles.get(index))
-      const charts = new ChartLooks(this.chartSource, this.palette.theme, theme)
-      makers = { styles, sheets: new SheetRecords(workbook.rowFormats, engine, cells, styles, charts) }
+      const objects = new ObjectLooks(this.source, workbook, this.palette.theme, theme)
+      makers = { styles, sheets: new SheetRecords(workbook.rowFormats, engine, cells, styles, objects) }
       byLocale.set(locale, makers)
     }
     return makers
