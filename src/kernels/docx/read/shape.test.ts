@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
 import type { DrawingNode, ParagraphBlock } from '@/word/model'
-import { openDocument } from '../document.fixture'
+import { openDocument, run } from '../document.fixture'
 
 test('a place in shares of the page is taken from the branch that has it worked out', () => {
   const place = (content: string) => `<wp:positionH relativeFrom="page">${content}</wp:positionH>`
@@ -25,4 +26,17 @@ test('a line that states a colour only is as thin as a pixel', () => {
   )
   const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
   expect(drawing.elements[0]).toMatchObject({ stroke: '#FF0000', strokeWidth: 1 })
+})
+
+test('older programs may leave out a shape, also after only its place has changed', () => {
+  const kernel = openDocument(
+    '<w:p><w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/>' +
+      '<wp:docPr id="1" name="Box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape">' +
+      '<wps:wsp><wps:cNvSpPr/><wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></mc:Choice></mc:AlternateContent></w:r></w:p>',
+  )
+  const [drawing] = (kernel.document.blocks[0] as ParagraphBlock).children as [DrawingNode]
+  run(kernel, { type: 'drawing.format', drawingId: drawing.id, format: { altText: 'A box' } })
+  const text = new OpenXmlPackage(kernel.save()).load('word/document.xml')!
+  expect(text).toContain('descr="A box"')
+  expect(text).toContain('<mc:Choice Requires="wps">')
 })

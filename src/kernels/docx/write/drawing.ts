@@ -108,11 +108,11 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   const id = docPrId(source)
   const content = graphic ?? writeGraphic(part, node, names, source)
   const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
-  if (graphic || node.type === 'inlinePicture') return drawing
   // Programs that don't know shapes leave them out.
-  const [prefix, namespace] = content.includes('<wpg:wgp') ? ['wpg', names.group] : ['wps', names.shape]
+  const prefix = /<(wps|wpg|wpc):(?:wsp|wgp|wpc)\b/.exec(content)?.[1]
+  if (!prefix || node.type === 'inlinePicture') return drawing
   return (
-    `<mc:AlternateContent xmlns:${prefix}="${namespace}"><mc:Choice Requires="${prefix}">${drawing}</mc:Choice>` +
+    `<mc:AlternateContent${declaredPrefixes(prefix)}><mc:Choice Requires="${prefix}">${drawing}</mc:Choice>` +
     '</mc:AlternateContent>'
   )
 }
