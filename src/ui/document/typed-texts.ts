@@ -68,6 +68,8 @@ export interface TypedTexts<Place, Options = object> {
   noteShown(live: LiveText<Place>): void
   /** The text at a place with what still waits to be written, which is the field's from now on. */
   reclaim(place: Place): string
+  /** Writes what was typed without a field, and had to be taken out of the document, when there is room for it. */
+  keep(typed: readonly TypedText<Place>[]): void
   /** Offers text again that others keep out. */
   offerLater(): void
   readonly isShared: boolean
@@ -169,6 +171,10 @@ export function useTypedTexts<Place, Options = object>(
       const mine = waiting.value.filter((typed) => isEqual(typed.place, place))
       waiting.value = waiting.value.filter((typed) => !mine.includes(typed))
       return mine.reduce((text, { from, to }) => mergeTexts(from, to, text), current(place) ?? '')
+    },
+    keep(typed) {
+      waiting.value = [...waiting.value, ...typed]
+      offerLater()
     },
     offerLater,
     get isShared() {

@@ -5,8 +5,8 @@ import { TestService } from '../../core/collaboration/service.fixture'
 export interface Typist {
   readonly name: string
   text(): string
-  /** Puts one letter in, at the place that is this person's. */
-  type(letter: string): void
+  /** Puts one letter in, at the place that is this person's. False when it was refused, and the person sees that. */
+  type(letter: string): boolean | void
   /** Whether something typed is still on its way. */
   isBusy(): boolean
   /** Opens or closes the field. */
@@ -21,11 +21,12 @@ export interface Typist {
 
 interface Orders {
   readonly format: string
+  readonly capabilities?: readonly string[]
   readonly count: number
   /** What the text begins with. */
   readonly begin: string
   /** The first types at the end, the second at the beginning. */
-  join(service: TestService, name: string, isAtStart: boolean): Typist
+  join(service: TestService, name: string, isAtStart: boolean): Typist | Promise<Typist>
   cleanUp(): void
 }
 
@@ -35,7 +36,7 @@ const sorted = (text: string) => [...text].toSorted().join('')
  * Two people type into one text while answers come late and mixed up, leases run out and connections break, each time in
  * another order. In the end both have all letters. Wants fake timers.
  */
-export async function typeInAllOrders({ format, count, begin, join, cleanUp }: Orders): Promise<void> {
+export async function typeInAllOrders({ format, capabilities, count, begin, join, cleanUp }: Orders): Promise<void> {
   const turns = async () => {
     for (let turn = 0; turn < 6; turn++) await Promise.resolve()
   }
@@ -45,9 +46,14 @@ export async function typeInAllOrders({ format, count, begin, join, cleanUp }: O
       state = (Math.imul(state, 1_103_515_245) + 12_345) >>> 0
       return Math.floor((state / 2 ** 32) * below)
     }
-    const service = new TestService({ format, random: () => roll(2 ** 30) / 2 ** 30 })
-    const people = ['ann', 'bob'].map((name, index) => ({
-      typist: join(service, name, index === 1),
+    const service = new TestService({
+      format,
+      ...(capabilities && { capabilities }),
+      random: () => roll(2 ** 30) / 2 ** 30,
+    })
+    const typists = [await join(service, 'ann', false), await join(service, 'bob', true)]
+    const people = typists.map((typist, index) => ({
+      typist,
       left: [...(index === 1 ? '0123456789' : 'abcdefghij')],
       isAway: false,
     }))
@@ -62,7 +68,7 @@ export async function typeInAllOrders({ format, count, begin, join, cleanUp }: O
       const one = people[roll(2)]!
       const { typist, left } = one
       const action = roll(36)
-      if (action < 9 && left.length) typist.type(left.shift()!)
+      if (action < 9 && left.length) left.splice(0, typist.type(left[0]!) === false ? 0 : 1)
       else if (action < 12) typist.compose?.()
       else if (action < 15 && left.length) left.splice(0, typist.paste?.(left[0]!) ? 1 : 0)
       else if (action < 16) typist.toggle?.()

@@ -3,6 +3,10 @@ import {
   type CollaborationAdapter,
   createBaseVersionCursor,
   type EndReason,
+  Interruption,
+  type LeaseDenial,
+  type LeaseGrant,
+  type LeaseRequest,
   type LocalChange,
   negotiateReplayProtocol,
   type ParticipantPresence,
@@ -10,6 +14,7 @@ import {
   type ServiceMessage,
   SharedDocument,
   scopesOverlap,
+  type Submission,
   type SubmissionReply,
 } from '@/core/collaboration'
 import { ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError, type WordSelection } from '@/word/model'
@@ -34,6 +39,7 @@ import {
   withWrittenMedia,
 } from './media-uploads'
 import { SubmissionTransport } from './submission-transport'
+import { joinedStretches, type TypedStretch, typedStretch } from './typed-stretch'
 
 export interface DocxCollaborationOptions {
   readonly paraIds?: Omit<ParaIdSegmentOptions, 'segments' | 'requestSegment' | 'fallbackSeed'>
@@ -42,6 +48,8 @@ export interface DocxCollaborationOptions {
   readonly resourceMemoryBudgetBytes?: number
   readonly onError?: (error: unknown, message?: unknown) => void
   readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
+  /** Typed text was taken out of the document again, because others were at work there. */
+  readonly onTypingKeptOut?: (typed: readonly TypedStretch[]) => void
   /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
   readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
@@ -53,6 +61,8 @@ export interface DocxCollaborationOptions {
 
 interface Change extends LocalChange<RemoteTransaction> {
   readonly impact: TransactionImpact
+  /** Nothing for changes other than typing. */
+  readonly typed: TypedStretch | undefined
   /** The service may have it. */
   wasSent: boolean
   /** Somebody else has changed the same paragraphs since. */
@@ -64,9 +74,16 @@ interface Change extends LocalChange<RemoteTransaction> {
   hasMedia: boolean
   /** The leases under which it was sent. */
   leaseIds?: string
+  /** As it went out last. */
+  submission?: Submission<RemoteTransaction>
+  /** The service doesn't have it. */
+  isRefused?: boolean
   /** Refused once because of a lease that had run out unseen. */
   isRetried: boolean
 }
+
+/** Milliseconds until a question is asked again that didn't get through. */
+const ASK_AGAIN = 1000
 
 const LEVELS: readonly number[] = [...new Set(Object.values(docxReplayProtocols))]
 
@@ -114,6 +131,13 @@ export class DocxCollaboration {
   private isReplaced = false
   private isSending = false
   private place: Partial<WordSelection> | undefined
+  private interruption = new Interruption()
+  /** Typing that was taken out of the document, though the service may have it. */
+  private undecided = 0
+  /** Own changes that the service has, but nobody could carry out. */
+  private readonly skipped = new Set<string>()
+  /** What is being taken out of the document. */
+  private readonly withdrawn: Change[] = []
   /** Local changes that others have overtaken, until the message that did so is handled. */
   private overtaken: { readonly change: Change; readonly by?: RemoteTransaction }[] = []
 
@@ -158,11 +182,17 @@ export class DocxCollaboration {
           for (const change of stale) change.isStale = true
           for (const change of stale) if (!change.wasSent) this.overtaken.push({ change, by })
         },
-        onSkipped: (transaction, error) => this.report(error, transaction),
+        onSkipped: (transaction, error, isOwn) => {
+          if (isOwn) this.skipped.add(transaction.id)
+          this.report(error, transaction)
+        },
         onUnfit: (change) => {
           if (!change.wasSent) this.overtaken.push({ change })
         },
-        onSettled: ({ transaction: { id } }, _, recorded) => this.settled(id, recorded),
+        onSettled: ({ transaction: { id }, typed }, _, recorded) => {
+          this.settled(id, recorded)
+          if (typed && this.skipped.has(id)) this.options.onTypingKeptOut?.([typed])
+        },
       },
     )
     this.gate = createEditLeaseGate(
@@ -229,7 +259,7 @@ export class DocxCollaboration {
 
   /** How many changes the service hasn't confirmed. */
   get pending(): number {
-    return this.shared.local.length
+    return this.shared.local.length + this.undecided
   }
 
   /** Every change here needs the whole document. */
@@ -282,9 +312,14 @@ export class DocxCollaboration {
   }
 
   private committed(transaction: WordTransaction, impact: TransactionImpact): void {
+    const { collaboration } = this.controller
     const { blockIds, createdBlockIds } = impact
+    const portable = collaboration.portableTransaction(transaction)
+    const states = collaboration.statesAround(transaction.id)
+    const earlier = this.shared.local.flatMap(({ typed }) => typed ?? [])
     this.shared.note({
-      transaction: this.controller.collaboration.portableTransaction(transaction),
+      transaction: portable,
+      typed: states && typedStretch(portable, states, earlier),
       scopes: [],
       details: scopesOfBlocks({ blockIds: [...blockIds, ...createdBlockIds], exclusive: false }),
       impact,
@@ -304,6 +339,7 @@ export class DocxCollaboration {
   private withdraw(transactionIds: readonly string[]): void {
     const changes = transactionIds.flatMap((id) => this.changeOf(id) ?? [])
     if (this.isReplaced) return
+    this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
     this.shared.withdraw(changes)
     void this.sendReady()
@@ -314,15 +350,59 @@ export class DocxCollaboration {
     // Steps back have nothing of their own to revert.
     this.withdraw(rollback.unrevertedTransactionIds)
     this.options.leases?.onRollback?.(rollback)
+    const withdrawn = this.withdrawn.splice(0)
+    const { reason, refusal = 'lease-conflict' } = rollback
+    if (reason === 'lost' || refusal !== 'lease-conflict') return
+    this.keepTyping(withdrawn.filter(({ typed }) => typed)).catch((error: unknown) => this.report(error))
+  }
+
+  private async keepTyping(changes: readonly Change[]): Promise<void> {
+    this.undecided += changes.length
+    const missing: TypedStretch[] = []
+    for (const change of changes) {
+      const isMissing = !change.submission || change.isRefused || !(await this.hasArrived(change, change.submission))
+      if (isMissing) missing.push(change.typed!)
+    }
+    this.undecided -= changes.length
+    if (missing.length > 0 && !this.ended) this.options.onTypingKeptOut?.(joinedStretches(missing))
+  }
+
+  /** Whether the service has a change after all that was taken out before its answer came. */
+  private async hasArrived({ transaction }: Change, submission: Submission<RemoteTransaction>): Promise<boolean> {
+    while (!this.ended) {
+      const { promise } = this.interruption
+      const reply = await Promise.race([this.adapter.submit(submission).catch(() => promise), promise])
+      if (!reply || this.ended) continue
+      if (!reply.acknowledged) return false
+      this.shared.receive(reply.revision, transaction, true)
+      this.pump.check()
+      await this.pump.until(() => this.ended || this.revision >= reply.revision)
+      return !this.skipped.has(transaction.id)
+    }
+    return true
   }
 
   /** The lease counts when everything that was done before it is in the document. */
   private async acquire(request: { readonly blockIds: readonly string[]; readonly exclusive: boolean }) {
-    const answer = await this.adapter.leases.acquire({ ...request, scopes: scopesOfBlocks(request) })
+    const answer = await this.ask({ ...request, scopes: scopesOfBlocks(request) })
     if (!answer.granted) return { ...answer, ...blockHoldOf(answer, request) }
     const { leaseId, expiresAt, headRevision = 0 } = answer
     await this.pump.until(() => this.ended || this.revision >= headRevision)
     return { leaseId, expiresAt, ...blockHoldOf(answer, request) }
+  }
+
+  /** A question that doesn't get through is no refusal: it is asked again, unless a new connection does so anyway. */
+  private async ask(request: LeaseRequest): Promise<LeaseGrant | LeaseDenial> {
+    const { generation } = this
+    for (;;) {
+      try {
+        return await this.adapter.leases.acquire(request)
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN))
+        if (this.ended) return { granted: false }
+        if (generation !== this.generation) return new Promise(() => {})
+      }
+    }
   }
 
   /** The leases are there. */
@@ -393,14 +473,15 @@ export class DocxCollaboration {
     change.leaseIds = this.gate.leaseIdsOf(hold.blockIds)
     change.hasMedia = sharedAssetsOf(transaction).length > 0
     const { revision: baseRevision } = this
+    change.submission = {
+      transaction: { ...transaction, baseRevision },
+      transactionId: id,
+      ...hold,
+      scopes: scopesOfBlocks(hold),
+      baseRevision,
+    }
     this.transport
-      .submit({
-        transaction: { ...transaction, baseRevision },
-        transactionId: id,
-        ...hold,
-        scopes: scopesOfBlocks(hold),
-        baseRevision,
-      })
+      .submit(change.submission)
       .then(
         (reply) => {
           if (isCurrent()) this.answered(change, reply)
@@ -440,6 +521,7 @@ export class DocxCollaboration {
       change.isRetried = true
       return this.gate.retry(id, { asksAgain: true })
     }
+    change.isRefused = true
     const { blockIds } = blockHoldOf(reply, change.impact)
     this.gate.reject(id, { blockIds, refusal, ...(holder && { holder }) })
   }
@@ -543,6 +625,8 @@ export class DocxCollaboration {
   private async reconnect(): Promise<void> {
     const generation = ++this.generation
     this.transport.reset()
+    this.interruption.end()
+    this.interruption = new Interruption()
     for (const change of this.shared.local) delete change.hold
     const held = await this.adapter.leases.held?.().catch(() => undefined)
     if (this.ended || generation !== this.generation) return
@@ -571,6 +655,7 @@ export class DocxCollaboration {
     const { collaboration } = this.controller
     this.stopWatching()
     this.unsubscribe()
+    this.interruption.end()
     this.transport.close()
     this.pump.close()
     this.gate.abandon({ releases: reason === 'left' })

@@ -10,6 +10,7 @@ import type { LeaseRollback, RemoteTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { useDocxPresenceStatus } from './presence-status'
 import { createDocxPresenceStore, holderName } from './presence-store'
+import { useDocxTypedTexts } from './typed-texts'
 
 export interface DocxCoauthoring {
   /** Shares the open document. Fails when it is shared already. */
@@ -36,6 +37,7 @@ export function useDocxCoauthoring(
   const { session, share } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
+  const typed = useDocxTypedTexts(controller, () => session.value)
   const presence = createDocxPresenceStore(() => selfId.value)
   const status = useDocxPresenceStatus({
     snapshot,
@@ -89,6 +91,12 @@ export function useDocxCoauthoring(
             rolledBack(rollback)
             options.leases?.onRollback?.(rollback)
           },
+        },
+        onTypingKeptOut(stretches) {
+          typed.keep(stretches)
+          // The change comes back.
+          if (refusal.value) refusal.value = { ...refusal.value, label: tr('docx.collab.status.typingWaits') }
+          options.onTypingKeptOut?.(stretches)
         },
         onParticipants(participants) {
           presence.setParticipants(participants)

@@ -48,6 +48,10 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
     'Somebody was editing the same paragraph. Your change was taken back.',
     '其他人正在编辑同一段落，您的更改已撤回。',
   ],
+  'docx.collab.status.typingWaits': [
+    'Others are editing the same paragraph. What you have typed comes back when they pause.',
+    '其他人正在编辑同一段落。等他们停下后，您输入的文字会重新出现。',
+  ],
   'docx.collab.status.trackingLocked': ['Changes must be tracked in this document.', '此文档必须记录修订。'],
   'docx.commands.bookmarks': ['Bookmarks', '书签'],
   'docx.commands.category.edit': ['Edit', '编辑'],

@@ -28,7 +28,7 @@ import { type Acknowledgement, confirmTransactions } from './confirmation'
 import { InsertionPayloads } from './insertion-payload'
 import { applyRemoteTransaction, assertDispatchIntent, type RemoteTransaction } from './remote-transactions'
 import { analyzeTransactionImpact } from './transaction-impact'
-import type { WriteGuard } from './write-guard'
+import type { UnconfirmedTransaction, WriteGuard } from './write-guard'
 
 /** A state that participants start from: what the kernel exports, with whatever the service adds. */
 export interface CollaborationBase {
@@ -122,6 +122,11 @@ export class WordCollaboration {
     const transaction = applyRemoteTransaction(state, this.ports.transactions, remote, { dryRun: true })
     const { blockIds, createdBlockIds } = analyzeTransactionImpact(state.document, transaction)
     return [...blockIds, ...createdBlockIds]
+  }
+
+  /** The document before and after a local change that the service hasn't confirmed. */
+  statesAround(transactionId: string): Pick<UnconfirmedTransaction, 'before' | 'after'> | undefined {
+    return this.state.unconfirmed.get(transactionId)
   }
 
   /** What others need to make the same change. Media that they may lack come along. */

@@ -425,6 +425,7 @@ export class EditLeaseGate {
     this.leases.set(leaseId, lease)
     if (exclusive) this.exclusiveLease = lease
     this.scheduleRenewal(lease)
+    this.scheduleSweep()
     this.submit()
     const step = this.waitingStep
     if (!step || !this.covers(step.impact.blockIds, step.exclusive)) return

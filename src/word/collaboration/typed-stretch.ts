@@ -1,0 +1,61 @@
+import { findParagraph, paragraphText, type WordDocument } from '@/word/model'
+import type { RemoteTransaction } from '@/word/session'
+
+/** Between paragraphs; a line feed is a line break within one. */
+export const PARAGRAPH_MARK = '\r'
+
+/** What typing has made of a paragraph, and of those that were split off it meanwhile. */
+export interface TypedStretch {
+  readonly place: { readonly blockIds: readonly string[] }
+  readonly from: string
+  readonly to: string
+}
+
+/** The text of those paragraphs that there are. Nothing when there is none. */
+export function stretchText(document: WordDocument, blockIds: readonly string[]): string | undefined {
+  const found = blockIds.flatMap((id) => findParagraph(document, id) ?? [])
+  return found.length > 0 ? found.map(paragraphText).join(PARAGRAPH_MARK) : undefined
+}
+
+/** Where a transaction has only typed; nothing for any other change. */
+function typedIn({ intents }: RemoteTransaction) {
+  const blockIds = new Set<string>()
+  const created: string[] = []
+  for (const { command, createdBlockIds = [] } of intents) {
+    if (command.type === 'text.insert' || command.type === 'paragraph.split') blockIds.add(command.at.blockId)
+    else if (command.type === 'text.delete') {
+      for (const end of [command.range.anchor, command.range.focus]) blockIds.add(end.blockId)
+    } else if (command.type !== 'selection.set') return undefined
+    created.push(...createdBlockIds)
+  }
+  const [first, ...others] = [...blockIds].filter((id) => !created.includes(id))
+  return first === undefined || others.length > 0 ? undefined : { first, created }
+}
+
+/** What a transaction has typed, given what was typed before it and isn't confirmed yet. */
+export function typedStretch(
+  transaction: RemoteTransaction,
+  { before, after }: { readonly before: WordDocument; readonly after: WordDocument },
+  earlier: readonly TypedStretch[],
+): TypedStretch | undefined {
+  const typed = typedIn(transaction)
+  if (!typed) return undefined
+  const { first, created } = typed
+  const known = earlier.findLast(({ place }) => place.blockIds.includes(first))?.place.blockIds ?? [first]
+  const behind = known.indexOf(first) + 1
+  const blockIds = [...known.slice(0, behind), ...created, ...known.slice(behind)]
+  const [from, to] = [stretchText(before, blockIds), stretchText(after, blockIds)]
+  return from === undefined || to === undefined || from === to ? undefined : { place: { blockIds }, from, to }
+}
+
+/** Letters that follow one another as one. */
+export function joinedStretches(stretches: readonly TypedStretch[]): readonly TypedStretch[] {
+  const joined: TypedStretch[] = []
+  for (const stretch of stretches) {
+    const last = joined.at(-1)
+    const isNext = last?.to === stretch.from && last.place.blockIds[0] === stretch.place.blockIds[0]
+    if (isNext) joined.splice(-1, 1, { ...stretch, from: last.from })
+    else joined.push(stretch)
+  }
+  return joined
+}

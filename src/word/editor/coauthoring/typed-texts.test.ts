@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import type { TestService } from '../../../core/collaboration/service.fixture'
+import { body, openDocument } from '../../../kernels/docx/document.fixture'
+import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { DocxCollaboration } from '@/word/collaboration'
+import { inlineLength, paragraphsOf, paragraphText, WordEditorError } from '@/word/model'
+import { createWordEditorController } from '@/word/session'
+import { useDocxTypedTexts } from './typed-texts'
+
+const cleanups: (() => void)[] = []
+const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
+afterEach(() => {
+  cleanUp()
+  vi.useRealTimers()
+})
+
+const source = openDocument(body('Harbour')).save()
+
+/** Somebody who types into the document's first or last paragraph, and begins a new one after "e". */
+async function join(service: TestService, name: string, isAtStart: boolean): Promise<Typist> {
+  const controller = createWordEditorController()
+  await controller.loadView(source.slice())
+  controller.setDefaultActor({ id: name, name })
+  const scope = effectScope()
+  const typed = scope.run(() => useDocxTypedTexts(controller, () => client))!
+  const client: DocxCollaboration = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), {
+    leases: { idleReleaseMs: 400 },
+    onTypingKeptOut: (stretches) => typed.keep(stretches),
+  })
+  cleanups.push(() => {
+    void client.leave()
+    scope.stop()
+  })
+  const attempt = (run: () => unknown) => {
+    try {
+      run()
+      return true
+    } catch (error) {
+      if (!(error instanceof WordEditorError) || error.code !== 'PermissionDenied') throw error
+      return false
+    }
+  }
+  const place = () => {
+    const paragraphs = paragraphsOf(controller.getDocument())
+    const paragraph = isAtStart ? paragraphs[0]! : paragraphs.at(-1)!
+    return { blockId: paragraph.id, offset: isAtStart ? 0 : inlineLength(paragraph.children) }
+  }
+  return {
+    name,
+    text: () => paragraphsOf(controller.getDocument()).map(paragraphText).join(''),
+    isBusy: () => typed.isWaiting.value || client.pending > 0,
+    type(letter) {
+      const isIn = attempt(() => controller.execute({ type: 'text.insert', at: place(), text: letter }))
+      if (isIn && letter === 'e') attempt(() => controller.execute({ type: 'paragraph.split', at: place() }))
+      return isIn
+    },
+  }
+}
+
+test('no letter is lost, in whatever order two people type into one paragraph, and answers and refusals come', () =>
+  typeInAllOrders({
+    format: 'docx',
+    capabilities: ['docx-replay:8'],
+    count: 300,
+    begin: 'Harbour',
+    join,
+    cleanUp,
+  }))

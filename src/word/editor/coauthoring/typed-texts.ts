@@ -1,0 +1,99 @@
+import { changesBetween, placeAfter } from '@/text/differences'
+import { type TypedTexts, useTypedTexts } from '@/ui/document'
+import { PARAGRAPH_MARK, stretchText, type TypedStretch } from '../../collaboration/typed-stretch'
+import {
+  type DocxCommand,
+  findParagraph,
+  inlineLength,
+  type WordDocument,
+  WordEditorError,
+  type WordPosition,
+} from '@/word/model'
+import type { WordEditorController } from '@/word/session'
+
+type Place = TypedStretch['place']
+
+/** Where each paragraph of a stretch begins in its text. */
+function beginnings(document: WordDocument, { blockIds }: Place) {
+  let start = 0
+  return blockIds.flatMap((blockId) => {
+    const paragraph = findParagraph(document, blockId)
+    if (!paragraph) return []
+    const found = { blockId, start, end: start + inlineLength(paragraph.children) }
+    start = found.end + PARAGRAPH_MARK.length
+    return [found]
+  })
+}
+
+/** What turns the text of some paragraphs into another. Paragraphs are split, but never joined. */
+export function typingCommands(document: WordDocument, place: Place, text: string): readonly DocxCommand[] {
+  const paragraphs = beginnings(document, place)
+  const before = stretchText(document, place.blockIds) ?? ''
+  return changesBetween(before, text)
+    .toReversed()
+    .flatMap((change) => {
+      const { blockId, start, end } = paragraphs.findLast((one) => one.start <= change.start) ?? paragraphs[0]!
+      const from = Math.min(change.start, end) - start
+      const to = Math.min(change.end, end) - start
+      const at = (offset: number): WordPosition => ({ blockId, offset })
+      const lines = change.text.split(PARAGRAPH_MARK)
+      const letters = lines.join('')
+      // The later ones first, so that the earlier places hold.
+      const splits = lines.slice(0, -1).map((_, index) => lines.slice(0, index + 1).join('').length)
+      return [
+        ...(to > from ? [{ type: 'text.delete', range: { anchor: at(from), focus: at(to) } } as const] : []),
+        ...(letters ? [{ type: 'text.insert', at: at(from), text: letters } as const] : []),
+        ...splits.toReversed().map((offset) => ({ type: 'paragraph.split', at: at(from + offset) }) as const),
+      ]
+    })
+}
+
+/** What was typed into a shared document, and has to wait until others pause. */
+export function useDocxTypedTexts(
+  controller: WordEditorController,
+  client: () => { readonly ended: boolean; canEdit(id: string): boolean } | undefined,
+): Pick<TypedTexts<Place>, 'keep' | 'isWaiting'> {
+  const sharing = () => (client()?.ended === false ? client() : undefined)
+  return useTypedTexts<Place>({
+    sharing: () => sharing() && { isPreparing: false, tellRollbacks() {} },
+    isTaken({ blockIds }) {
+      const document = controller.getDocument()
+      return blockIds.some((id) => findParagraph(document, id) && sharing()?.canEdit(id) === false)
+    },
+    textAt: ({ blockIds }) => stretchText(controller.getDocument(), blockIds),
+    put(place, text) {
+      const document = controller.getDocument()
+      const commands = typingCommands(document, place, text)
+      if (commands.length === 0) return ''
+      const { anchor, focus } = controller.getSelection() ?? {}
+      const before = stretchText(document, place.blockIds) ?? ''
+      const [paragraph] = beginnings(document, place)
+      /** Whoever has typed on somewhere else stays there. */
+      const kept = (position: WordPosition): WordPosition => {
+        if (position.blockId !== paragraph?.blockId) return position
+        const offset = placeAfter(position.offset, changesBetween(before, text))
+        return { ...position, offset }
+      }
+      try {
+        controller.transact(commands)
+      } catch (error) {
+        // Others have come back meanwhile.
+        if (error instanceof WordEditorError && error.code === 'PermissionDenied') return undefined
+        throw error
+      }
+      const stays = anchor && focus && { anchor: kept(anchor), focus: kept(focus) }
+      if (
+        stays &&
+        Object.values(stays).every(({ blockId, offset }) => fits(controller.getDocument(), blockId, offset))
+      ) {
+        controller.execute({ type: 'selection.set', selection: stays })
+      }
+      return ''
+    },
+  })
+}
+
+function fits(document: WordDocument, blockId: string, offset: number): boolean {
+  const paragraph = findParagraph(document, blockId)
+  return paragraph !== undefined && offset <= inlineLength(paragraph.children)
+}
