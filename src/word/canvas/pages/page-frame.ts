@@ -76,6 +76,8 @@ export function pageContentStyle(page: LayoutPage, view: PageView): Style | unde
   return {
     height: px(page.geometry.pageHeight),
     padding: `${top} ${right} ${bottom} ${left}`,
+    // Pictures may be larger than the paper.
+    overflow: 'clip',
     writingMode: page.geometry.isVertical ? 'vertical-rl' : undefined,
     ...pagePlaceProperties(page),
   }
