@@ -161,6 +161,8 @@ test('shapes that say nothing of their own look as the theme has them', () => {
     styleOf(OpenWorkbook.open(fileOf(own, { 'xl/drawings/drawing1.xml': bare(style) }), CLOCK))
   const workbook = OpenWorkbook.open(fileOf(own, { 'xl/drawings/drawing1.xml': bare(usual(2, 1)) }), CLOCK)
   const { theme } = workbook.introduce().model
+  change(workbook, { type: 'sheet.add' })
+  change(workbook, { type: 'drawing.shape.add', sheet: 'sheet-2', options: { shapeType: 'rectangle' } })
   change(workbook, { type: 'workbook.theme.set', theme: { colors: { ...theme!.colors, accent1: '#123456' } } })
   expect(styleOf(workbook)).toMatchObject({ fill: '#123456', lineColor: theme!.colors.accent2 })
   const { accent1, accent2, light1 } = own.introduce().model.theme!.colors

@@ -54,7 +54,8 @@ export class ObjectLooks {
   /** As the file has them. */
   private shapes(sheet: Sheet, theme: WorkbookTheme): Shapes {
     const { file, sources } = this.source
-    const part = file.relatedPart(sources.get(sheet.key)?.path ?? '', 'drawing')
+    const path = sources.get(sheet.key)?.path
+    const part = path === undefined ? undefined : file.relatedPart(path, 'drawing')
     const geometry = new SheetGeometry(sheet, this.workbook.rowFormats)
     const drawings = part === undefined ? [] : readDrawing(file, part, sheet.key, theme, geometry).drawings
     return new Map(drawings.map(({ id, style }) => [id, style]))
