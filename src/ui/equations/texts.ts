@@ -3,6 +3,7 @@ import { defineTexts } from '@/ui/base'
 export const equationFormTexts = /* @__PURE__ */ defineTexts({
   'equation.confirmOverwrite': ['Replace the equation', '替换公式'],
   'equation.displayLine': ['On a line of its own', '单独成行'],
+  'equation.example': [String.raw`x^2 or \frac{a}{b}`, String.raw`x^2 或 \frac{a}{b}`],
   'equation.help': [
     'Type signs as they come: x_1 is an index, x^2 a power, (a+b)/c a fraction. Ctrl+Enter takes the equation over.',
     '按顺序输入符号：x_1 为下标，x^2 为幂，(a+b)/c 为分式。按 Ctrl+Enter 完成。',
