@@ -105,6 +105,22 @@ test('a page number stays on its line in columns of any width', async () => {
   expect(new Set(heights).size).toBe(1)
 })
 
+test('a page number that grows keeps its place at the right', async () => {
+  const field = {
+    id: 'field',
+    type: 'field' as const,
+    instruction: 'PAGEREF _1',
+    children: paragraph('b', '1').children,
+  }
+  const children = [...paragraph('a', 'Test').children, { id: 'tab', type: 'tab' as const }, field]
+  const tabStops = [{ positionPt: 450, alignment: 'right' as const }]
+  const { element, rendering } = mountBlocks([{ ...paragraph('entry', '', { tabStops }), children }])
+  await expect.poll(() => Math.abs(boxOf(element, '1').right - 600)).toBeLessThan(1)
+  rendering.fieldTexts = new Map([['field', '1234']])
+  await expect.poll(() => Math.abs(boxOf(element, '1234').right - 600)).toBeLessThan(1)
+  expect(boxOf(element, '1234').top).toBe(boxOf(element, 'Test').top)
+})
+
 test.each([1, 1.5])('lines with a phonetic guide are as high as in the layout, spaced %s', (lineSpacing) => {
   const plain = paragraph('a', 'one', { lineSpacing })
   const phoneticGuide = { text: 'wun', fontSizePt: 6 }
