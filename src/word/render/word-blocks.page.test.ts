@@ -109,6 +109,7 @@ test('a page number that grows keeps its place at the right', async () => {
   const field = {
     id: 'field',
     type: 'field' as const,
+    fieldType: 'PAGEREF',
     instruction: 'PAGEREF _1',
     children: paragraph('b', '1').children,
   }
