@@ -48,8 +48,12 @@ export function readStyles(
   const styles: WordStyle[] = []
   const tableStyles: WordTableStyle[] = []
   let defaultStyleId: string | undefined
+  const known = new Set<string>()
   for (const element of childrenNamed(root, 'w:style')) {
     const { 'w:type': type = 'paragraph', 'w:styleId': id = '', 'w:default': isDefault } = element.attributes
+    // Some programs write a style twice; the first one holds.
+    if (known.has(id)) continue
+    known.add(id)
     if (type === 'table') tableStyles.push(readTableStyle(theme, element, id))
     else if (type === 'paragraph' || type === 'character') {
       const isRoot = type === 'paragraph' && valueOf(element, 'w:basedOn') === undefined

@@ -81,6 +81,20 @@ test.each<[string, Command, (document: WordDocument) => unknown, unknown]>([
   expect(read(saved(kernel).document)).toEqual(expected)
 })
 
+test('of a style that a file has twice, the first one holds, is changed and deleted', () => {
+  const style = (size: number) =>
+    `<w:style w:type="paragraph" w:customStyle="1" w:styleId="Big"><w:name w:val="Big"/><w:rPr><w:sz w:val="${size}"/></w:rPr></w:style>`
+  const kernel = openDocument({ body: body('One'), styles: style(40) + style(60) })
+  const sizes = ({ document }: WordKernel) =>
+    document.styles.filter(({ id }) => id === 'Big').map(({ textFormat }) => textFormat?.fontSizePt)
+  expect(sizes(kernel)).toEqual([20])
+  const big = kernel.document.styles.find(({ id }) => id === 'Big')!
+  run(kernel, { type: 'style.set', style: { ...big, textFormat: { ...big.textFormat, fontSizePt: 25 } } })
+  expect(sizes(saved(kernel))).toEqual([25])
+  run(kernel, { type: 'style.delete', styleId: 'Big' })
+  expect(sizes(saved(kernel))).toEqual([])
+})
+
 test('a new note takes no number of the texts between a page and its notes', () => {
   const notice =
     '<w:footnote w:type="continuationNotice" w:id="1"><w:p><w:r><w:t>Overleaf</w:t></w:r></w:p></w:footnote>'

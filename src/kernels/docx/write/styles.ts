@@ -198,7 +198,8 @@ function writeLanguage(root: EditableElement, language: string | undefined): voi
 export function writeStyles(save: SaveContext, document: WordDocument, original: WordDocument, source: string): string {
   const part = new EditablePart(source)
   const { root } = part
-  const elements = new Map(root.children.map((element) => [element.attributes['w:styleId'], element]))
+  // Of two with the same name, the first one holds.
+  const elements = new Map(root.children.toReversed().map((element) => [element.attributes['w:styleId'], element]))
   const known = new Map([...original.styles, ...original.tableStyles].map((style) => [style.id, style]))
   const isKept = new Set([...document.styles, ...document.tableStyles].map((style) => style.id))
   const write = <Style extends { readonly id: string }>(style: Style, make: () => string) => {
@@ -217,7 +218,8 @@ export function writeStyles(save: SaveContext, document: WordDocument, original:
     )
   }
   for (const style of document.tableStyles) write(style, () => writeTableStyle(save, style))
-  for (const [id, element] of elements) {
+  for (const element of root.children) {
+    const id = element.attributes['w:styleId']
     const isStyle = element.name === 'w:style' && id !== undefined && known.has(id)
     if (isStyle && !isKept.has(id) && !isOn(element.attributes['w:default'] ?? '0')) root.drop(element)
   }
