@@ -136,6 +136,7 @@ export function transitionFault({
   const given = { ...effectAttributes, ...(direction && { dir: direction }), ...(throughBlack && { thruBlk: '1' }) }
   const names = { dir: 'direction', thruBlk: 'throughBlack' } as Readonly<Record<string, string>>
   for (const [name, value] of Object.entries(given)) {
+    if (name.startsWith('xmlns')) continue
     const allowed = known[name]
     if (!allowed) return `The transition ${type ?? 'none'} has no ${names[name] ?? name}.`
     if (allowed instanceof RegExp ? allowed.test(value) : allowed.includes(value)) continue
