@@ -66,7 +66,8 @@ export class LineHeights {
     if (spacing.exact !== undefined) return { height: spacing.exact, leading: 0 }
     // A marker may make its line higher, but never deeper.
     const above = Math.max(room.above, objects.above, isFirst && marker ? marker.above : 0)
-    const below = Math.max(room.below, objects.below)
+    // Tight lines end above the foot of their letters.
+    const below = objects.below > 0 ? Math.max(room.below, objects.below) : room.below
     const leading = isObject ? room.below : spacing.multiple > 1 ? room.below - letters.below : 0
     return { height: above + below, leading: below > room.below ? 0 : leading }
   }

@@ -169,7 +169,7 @@ test('lines are as high as their rule, their fonts or the grid ask', () => {
     plan(paragraph([run('a')], format, more), 200, grid).height
   const single = 12 * (4 / 3) * 1.1499
   expect(height({})).toBeCloseTo(single, 0)
-  expect(height({ lineSpacing: 2 })).toBeCloseTo(2 * single, 0)
+  for (const lineSpacing of [0.06, 0.5, 2]) expect(height({ lineSpacing })).toBeCloseTo(lineSpacing * single, 0)
   expect(height({}, { lineHeightRule: { rule: 'exact', pt: 9 } })).toBe(12)
   expect(height({}, { lineHeightRule: { rule: 'atLeast', pt: 30 } })).toBe(40)
   expect([height({}, {}, 15), height({ __snapToGrid: false }, {}, 15)]).toEqual([30, expect.closeTo(single, 0)])
