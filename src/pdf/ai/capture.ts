@@ -48,7 +48,7 @@ async function draw(pdf: PdfViewerDocument, pageNumber: number, region: PdfBox, 
   const canvasContext = canvas.getContext('2d', { alpha: false }) as CanvasRenderingContext2D | null
   if (!canvasContext) throw new Error('Unable to create a 2D canvas for PDF capture.')
   const viewport = page.getViewport({ scale, offsetX: -region.x * scale, offsetY: -region.y * scale })
-  await page.render({ canvas: null, canvasContext, viewport, background: '#FFFFFF' }).promise
+  await pdf.draw(page, { canvas: null, canvasContext, viewport, background: '#FFFFFF' }).promise
   if (canvas instanceof HTMLCanvasElement) {
     return new Promise((resolve, reject) =>
       canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('Canvas PNG encoding failed.'))), 'image/png'),

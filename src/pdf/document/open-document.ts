@@ -1,6 +1,8 @@
 import type { PDFDocumentProxy, PDFPageProxy, RenderTask, TextLayer } from 'pdfjs-dist'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
+import type { FontResolver } from '@/text/fonts'
 import { boxOfEdges, type PdfBox } from './box'
+import { NamedFonts } from './named-fonts'
 import { pageOfDestination, readOutline, type PdfOutlineEntry } from './outline'
 import { loadPdfRenderer, pdfDataAddresses } from './renderer'
 import { groupPdfTextBlocks, type PdfTextBlock, type PdfTextItem } from './text-blocks'
@@ -11,6 +13,8 @@ export interface OpenPdfOptions {
   readonly signal?: AbortSignal
   readonly workerSrc?: string
   readonly password?: string
+  /** Asked for fonts that the file only names. */
+  readonly fontResolver?: FontResolver
   /** The total is missing where nobody knows it. */
   readonly onProgress?: (loaded: number, total?: number) => void
 }
@@ -80,7 +84,7 @@ const loadOptions = (password: string | undefined) => ({
 /** Opens a PDF for showing and reading. Whoever opens it destroys it. */
 export async function openPdfDocument(
   source: PdfSource,
-  { signal, workerSrc, password, onProgress }: OpenPdfOptions = {},
+  { signal, workerSrc, password, fontResolver, onProgress }: OpenPdfOptions = {},
 ): Promise<PdfViewerDocument> {
   throwIfEditorTaskAborted(signal)
   const library = await loadPdfRenderer(workerSrc)
@@ -98,7 +102,7 @@ export async function openPdfDocument(
   signal?.addEventListener('abort', stop, { once: true })
   try {
     const proxy = await withEditorTaskAbort(task.promise, signal)
-    return new PdfViewerDocument(proxy, library.TextLayer, byteLength, password)
+    return new PdfViewerDocument(proxy, library.TextLayer, byteLength, password, fontResolver)
   } catch (error) {
     void task.destroy()
     throw signal?.aborted ? editorTaskAbortError(signal) : error
@@ -110,6 +114,8 @@ export async function openPdfDocument(
 const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' && value.trim() ? value.trim() : undefined
 
+export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>
+
 /** An open PDF. */
 export class PdfViewerDocument {
   readonly documentId: string
@@ -120,6 +126,7 @@ export class PdfViewerDocument {
   #drawn: Promise<PDFDocumentProxy> | undefined
   /** Makes the file as its opening scripts leave it. Whoever shows the document gives it before the first page is drawn. */
   runScripts: (() => Promise<Uint8Array>) | undefined
+  readonly #namedFonts: NamedFonts
 
   constructor(
     readonly proxy: PDFDocumentProxy,
@@ -127,7 +134,9 @@ export class PdfViewerDocument {
     readonly byteLength?: number,
     /** With which it was opened. */
     readonly password?: string,
+    fontResolver?: FontResolver,
   ) {
+    this.#namedFonts = new NamedFonts(fontResolver)
     this.documentId = proxy.fingerprints[0] || `pdf-${proxy.numPages}`
   }
 
@@ -257,7 +266,7 @@ export class PdfViewerDocument {
     pageNumber: number,
     scale = 1,
     { withoutForms = false }: { withoutForms?: boolean } = {},
-  ): Promise<RenderTask> {
+  ): Promise<PdfDrawing> {
     await this.getPageProxy(pageNumber)
     const page = await (await (this.#drawn ??= this.#openScripted())).getPage(pageNumber)
     const viewport = page.getViewport({ scale })
@@ -268,13 +277,31 @@ export class PdfViewerDocument {
     canvas.style.height = `${viewport.height}px`
     const context = canvas.getContext('2d', { alpha: false })
     if (!context) throw new Error('Unable to create a 2D canvas context for the PDF page.')
-    return page.render({
+    return this.draw(page, {
       canvas,
       canvasContext: context,
       viewport,
       ...(withoutForms && { annotationMode: annotationsWithoutForms }),
       ...(ratio !== 1 && { transform: [ratio, 0, 0, ratio, 0, 0] }),
     })
+  }
+
+  /** Draws a page, and once more where letters that the device lacks had to be fetched first. */
+  draw(page: PDFPageProxy, parameters: Parameters<PDFPageProxy['render']>[0]): PdfDrawing {
+    const { revision } = this.#namedFonts
+    let task = page.render(parameters)
+    let isCancelled = false
+    return {
+      promise: task.promise.then(async () => {
+        if (!(await this.#namedFonts.load(page, revision)) || isCancelled) return
+        task = page.render(parameters)
+        await task.promise
+      }),
+      cancel() {
+        isCancelled = true
+        task.cancel()
+      },
+    }
   }
 
   /** Fills an element with the page's text, invisible and selectable. */
@@ -297,6 +324,7 @@ export class PdfViewerDocument {
 
   async destroy(): Promise<void> {
     this.#pages.clear()
+    this.#namedFonts.dispose()
     const drawn = await this.#drawn?.catch(() => undefined)
     if (drawn && drawn !== this.proxy) await drawn.loadingTask.destroy()
     await this.proxy.loadingTask.destroy()

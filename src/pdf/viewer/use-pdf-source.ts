@@ -10,7 +10,7 @@ export interface PdfSourceOptions {
   readonly workerSrc?: () => string | undefined
   /** Whether new bytes may take the place of the document. */
   readonly editable?: () => boolean
-  /** For text that scripts write into forms. */
+  /** For text that scripts write into forms, and fonts that files only name. */
   readonly fontResolver?: () => FontResolver | undefined
   onLoaded(document: PdfViewerDocument, isEdit: boolean): void
   onError(error: unknown): void
@@ -88,6 +88,7 @@ export function usePdfSource({ workerSrc, editable, fontResolver, onLoaded, onEr
         signal: edit?.signal ? AbortSignal.any([run.signal, edit.signal]) : run.signal,
         ...(workerSrc?.() && { workerSrc: workerSrc()! }),
         ...(password !== undefined && { password }),
+        ...(fontResolver?.() && { fontResolver: fontResolver()! }),
         onProgress(loaded, total) {
           if (isCurrent()) progress.value = total ? Math.round((loaded / total) * 100) : undefined
         },

@@ -1,4 +1,5 @@
 import {
+  chainFontResolvers,
   fitFont,
   type FontResolution,
   type FontResolver,
@@ -6,6 +7,7 @@ import {
   isInRanges,
   mergeFontSlices,
   normalizeFontFamilyKey,
+  OfficeFontResolver,
   parseUnicodeRange,
   setBoundedCacheEntry,
   type StandIn,
@@ -135,6 +137,10 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
     },
   }
 }
+
+/** Answers for every family: from the host, where it has one, or from the open fonts. */
+export const createOfficeFontResolver = (host?: FontResolver): FontResolver =>
+  new OfficeFontResolver({ provider: chainFontResolvers(host, createOpenFontResolver()) })
 
 /** What the Latin half of a stand-in draws, and the other half. */
 const [LETTERS, OTHERS] = ['U+0-1FFF', 'U+2000-10FFFF']
