@@ -5,10 +5,9 @@ import {
   type FontDiagnostic,
   type FontResolver,
   normalizeFontFamilyKey,
-  OfficeFontResolver,
   readFontLineHeight,
 } from '@/text/fonts'
-import { BrowserFontRegistration, measureFontLineHeight } from '@/text/fonts/view'
+import { BrowserFontRegistration, createOfficeFontResolver, measureFontLineHeight } from '@/text/fonts/view'
 import type { FontLineMetrics } from '@/word/layout'
 import type { WordDocument } from '@/word/model'
 import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
@@ -48,7 +47,7 @@ export interface DocxFonts {
   /** Settles when no font is under way any more. */
   ready(): Promise<void>
   /** Finds the same fonts for files that bring theirs along. */
-  exportFontResolver(): FontResolver | undefined
+  exportFontResolver(): FontResolver
   /** What a resolver has for the document's fonts; the host's own unless given. The page doesn't load them. */
   resolveFonts(resolver?: FontResolver): Promise<readonly FontDiagnostic[]>
 }
@@ -128,10 +127,7 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
     noteTypedText(text) {
       if (session && usages.hasNewCharacters(text)) void refreshDocumentFonts()
     },
-    exportFontResolver() {
-      const found = provider()
-      return found && new OfficeFontResolver({ provider: found })
-    },
+    exportFontResolver: () => createOfficeFontResolver(provider()),
     async resolveFonts(asked = resolver()) {
       if (!asked) return []
       const probe = new EditorFontSession({ format: 'docx', resolver: asked })

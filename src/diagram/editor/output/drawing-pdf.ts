@@ -14,10 +14,10 @@ export async function exportDrawingAsPdf(
   pages: readonly VsdxPage[],
   { title, fontResolver, signal }: DrawingPdfOptions,
 ): Promise<Blob> {
-  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
+  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { createOfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
     import('@/graphics/page-pdf'),
-    import('@/text/fonts'),
+    import('@/text/fonts/view'),
   ])
   throwIfEditorTaskAborted(signal)
   const container = document.createElement('div')
@@ -35,7 +35,7 @@ export async function exportDrawingAsPdf(
     const abort = signal ? { signal } : {}
     const plan = await capturePages(frames, { title, ...abort })
     const bookmarks = drawn.map(({ page }, pageIndex) => ({ title: page.name, level: 1, pageIndex, x: 0, top: 0 }))
-    const fonts = fontResolver && { fontResolver: new OfficeFontResolver({ provider: fontResolver }) }
+    const fonts = { fontResolver: createOfficeFontResolver(fontResolver) }
     const { blob } = await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
     return blob
   } finally {

@@ -22,10 +22,10 @@ export async function exportSlidesAsPdf(
   parts: PartCache,
   { title, fontResolver, signal }: SlidesPdfOptions,
 ): Promise<PdfExportResult> {
-  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
+  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { createOfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
     import('@/graphics/page-pdf'),
-    import('@/text/fonts'),
+    import('@/text/fonts/view'),
   ])
   throwIfEditorTaskAborted(signal)
   const container = document.createElement('div')
@@ -43,7 +43,7 @@ export async function exportSlidesAsPdf(
         const name = titleOf(slide)
         return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
       })
-    const fonts = fontResolver && { fontResolver: new OfficeFontResolver({ provider: fontResolver }) }
+    const fonts = { fontResolver: createOfficeFontResolver(fontResolver) }
     return await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
   } finally {
     container.remove()

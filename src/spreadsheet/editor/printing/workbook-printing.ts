@@ -57,15 +57,14 @@ export function useWorkbookPrinting(
   }
 
   async function writeFile(pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
-    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { OfficeFontResolver }] = await Promise.all([
+    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { createOfficeFontResolver }] = await Promise.all([
       import('@/graphics/page-pdf/view'),
       import('@/graphics/page-pdf'),
-      import('@/text/fonts'),
+      import('@/text/fonts/view'),
     ])
     const abort = signal ? { signal } : {}
     const plan = await capturePages(pages, { title: title(), ...abort })
-    const provider = fontResolver()
-    const fonts = provider && { fontResolver: new OfficeFontResolver({ provider }) }
+    const fonts = { fontResolver: createOfficeFontResolver(fontResolver()) }
     return (await renderPagesToPdf(plan, { ...abort, ...fonts, drawText: drawTextAsImage })).blob
   }
 

@@ -132,10 +132,9 @@ export function useDocxPrinting(
       const place = findPlace(blockId)
       return place && comments.moved(pages[place.pageIndex], place)
     }
-    const fontResolver = editor.exportFontResolver()
     const result = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
       ...options,
-      ...(fontResolver && { fontResolver }),
+      fontResolver: editor.exportFontResolver(),
       bookmarks: headingBookmarks(document, placeOf),
       drawText: drawTextAsImage,
     })
