@@ -485,7 +485,7 @@ export class AiCommandService<Context = unknown> {
     assertAiBaseRevision(baseRevision, this.#options.getRevision(), { ...place, ...options })
   }
 
-  /** Gives failures without a code one, so that nobody has to guess from their words what they mean. */
+  /** Failures tell which command they are about and have a code, so that nobody has to guess it from their words. */
   async #attempt<T>(commandIndex: number | undefined, work: () => T | Promise<T>): Promise<T> {
     try {
       return await work()
@@ -493,7 +493,10 @@ export class AiCommandService<Context = unknown> {
       const { code, name } = (typeof cause === 'object' && cause !== null ? cause : {}) as Partial<Error> & {
         code?: unknown
       }
-      if (typeof code === 'string' || name === 'AbortError') throw cause
+      if (typeof code === 'string' || name === 'AbortError') {
+        if (commandIndex !== undefined && name !== 'AbortError') Object.assign(cause as object, { commandIndex })
+        throw cause
+      }
       const message = cause instanceof Error ? cause.message : String(cause)
       throw this.#error(this.#options.failureCode ?? 'ActionFailed', message, { commandIndex, cause })
     }

@@ -136,7 +136,7 @@ export function createPdfAiApi(pdf: PdfViewerDocument, options: PdfAiOptions = {
           Record<'mimeType' | 'extension', string> & Record<'width' | 'height', number>
         >
         const blob = new Blob([bytes as BlobPart], { type: mimeType })
-        const stored = await resources.create(blob, { extension, width, height })
+        const stored = await resources.create(blob, { extension, width, height, deduplicate: false })
         created.push(stored.handle)
         const resource = await deliverAiOutputResource(resources, stored, delivery, context)
         values.push({ ...value.values[index], resource })

@@ -61,7 +61,7 @@ function usualBlocks(records: readonly ReturnType<typeof blockRecord>[]): number
 function annotationRecord(annotation: PdfAnnotationRecord, page?: PdfPageSnapshot) {
   const { id, pageNumber: number, subtype, contents, title, url, bbox } = annotation
   const place = bbox && (page ? inPoints(bbox, page) : bbox)
-  return { id, pageNumber: number, subtype, contents, title, url, bbox: place }
+  return { id, pageNumber: number, subtype, annotationType: subtype, contents, title, url, bbox: place }
 }
 
 interface PageCommand extends AiCommandInput {
@@ -197,6 +197,9 @@ export function pdfReadCommands<Context>(
   async function find(request: FindCommand) {
     const { query, from: resumed, pageFrom = 1, pageTo = pdf.pageCount, preview } = request
     const { limit = 50, maxHits = limit, maxPagesScanned = mostScannedPages } = request
+    if (!query.trim()) {
+      throw pdfAiError('InvalidArgument', 'text.find query must be a non-empty string.', { path: 'query' })
+    }
     const position = cursors.read({ ...request })
     const [, startText, skippedText] = /^pdf:matches:(\d+):(\d+)$/.exec(position ?? '') ?? []
     if (position !== undefined && startText === undefined) {
