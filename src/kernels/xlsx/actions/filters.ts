@@ -22,6 +22,8 @@ export const filterHandlers: ActionHandlers = {
     yield* context.calculateInSteps()
     const sheet = context.edit(reference)
     const area = areaOf(range)
+    const width = area.right - area.left + 1
+    if (column >= width) throw new Error(`The range has ${width} columns; ${column} is none of them`)
     const name = areaName(area)
     const isSame = sheet.settings.autoFilter?.range === name
     const columns = { ...(isSame ? sheet.settings.autoFilter?.columns : {}) }

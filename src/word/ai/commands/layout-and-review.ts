@@ -99,7 +99,7 @@ const noteSettings = (description: string, ...places: readonly string[]) =>
       {
         position: oneOf('Where they stand.', ...places),
         numberingFormat: oneOf('How they are counted.', ...NOTE_NUMBER_FORMATS),
-        numberingStart: whole('First number.', 1),
+        numberingStart: whole('First number.', 1, 32_767),
         numberingRestart: oneOf('Where it begins anew.', 'continuous', 'eachSect', 'eachPage'),
       },
       {},
@@ -112,7 +112,7 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
     pageSize,
     sectionType,
     columnCount: whole('Columns.', 1, 12),
-    columnGap: number('Pixels between columns.', 0),
+    columnGap: number('Pixels between columns.', 0, 2112),
     columnTracks: listOf(
       record({ width: pixels(), space: pixels('Pixels to the next column.') }, ['width']),
       'Columns of different widths, in the place of columnGap; as many as columnCount says.',
@@ -133,7 +133,7 @@ const sectionFields = fieldsOf<Omit<WordSection, 'header' | 'footer'>>()(
       anyOf: [
         record({
           countBy: whole('Shows every so many numbers.', 1, 100),
-          start: whole('First number.', 0),
+          start: whole('First number.', 0, 32_767),
           restart: oneOf('Where it begins anew.', 'newPage', 'newSection', 'continuous'),
           distance: pixels('Pixels from the text.'),
         }),
@@ -211,7 +211,7 @@ export const layoutCommands = [
         'lowerLetter',
         'upperLetter',
       ),
-      pageNumberStart: whole('Number of the first page of the section.'),
+      pageNumberStart: whole('Number of the first page of the section.', 0, 32_767),
     },
   ),
   write('layout', 'headerFooter.text.replace', 'Replace text in a header or footer that text.find has found.', {

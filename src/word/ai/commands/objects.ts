@@ -67,13 +67,16 @@ const placement = {
   ),
 }
 
+/** Files count lengths in 32 bits: so many pixels at most. */
+const FARTHEST = 225_000
+const rotation = number('Degrees clockwise.', -35_000, 35_000)
 const cut = { type: 'number', minimum: 0, maximum: 0.98 } as const
 const pictureFormat = record(
   {
     ...placement,
     ...fieldsOf<Omit<PictureNode, keyof typeof placement>>()(
       {
-        rotation: number('Degrees clockwise.'),
+        rotation,
         crop: record(
           { top: cut, right: cut, bottom: cut, left: cut },
           [],
@@ -102,11 +105,11 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     kind: oneOf('Kind.', 'shape', 'connector', 'image'),
     name: name('Name.'),
     altText: text('What it shows.'),
-    x: number('Left edge in pixels.'),
-    y: number('Top edge in pixels.'),
-    width: number('Width in pixels.', 0),
-    height: number('Height in pixels.', 0),
-    rotation: number('Degrees clockwise.'),
+    x: number('Left edge in pixels.', -FARTHEST, FARTHEST),
+    y: number('Top edge in pixels.', -FARTHEST, FARTHEST),
+    width: number('Width in pixels.', 0, FARTHEST),
+    height: number('Height in pixels.', 0, FARTHEST),
+    rotation,
     zIndex: number('Elements with higher numbers cover others.'),
     hidden: flag('Not shown.'),
     locked: flag('People can neither move nor change it.'),
@@ -143,7 +146,7 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     ),
     stroke: color('Colour of the line.'),
     strokeOpacity: opacity,
-    strokeWidth: number('Width of the line in pixels.', 0),
+    strokeWidth: number('Width of the line in pixels.', 0, 2112),
     strokeDash: oneOf('Kind of line.', ...LINE_DASHES),
     shadow: record(
       {

@@ -44,7 +44,7 @@ const findOptions = record(
 const levelFields = fieldsOf<NumberingLevel>()(
   {
     level: whole('Level from 0.', 0, 8),
-    start: whole('First number.'),
+    start: whole('First number.', 0, 32_767),
     format: oneOf(
       'How it counts.',
       'bullet',
@@ -190,7 +190,7 @@ export const textCommands = [
     },
     {
       level: whole('Level from 0.', 0, 8),
-      startAt: whole('First number.'),
+      startAt: whole('First number.', 0, 32_767),
       listId: name('List to join.'),
       definition: record(
         {

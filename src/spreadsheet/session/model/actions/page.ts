@@ -42,7 +42,7 @@ export const pageActions = [
     axis: choice('Breaks between rows or between columns.', ['row', 'column']),
     breaks: list(
       'Zero-based indexes after which a page ends, ascending.',
-      number('Row or column index.', { minimum: 0 }),
+      number('Row or column index.', { minimum: 0, maximum: 1_048_575 }),
     ),
   }),
 ] as const

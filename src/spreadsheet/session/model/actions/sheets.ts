@@ -25,8 +25,8 @@ export const sheetActions = [
   }),
   define('sheet.freezePanes.set', 'Freeze panes', 'Keep the first rows and columns in view; 0 and 0 unfreeze.', {
     sheet,
-    rows: number('Number of frozen rows.', { minimum: 0 }),
-    columns: number('Number of frozen columns.', { minimum: 0 }),
+    rows: number('Number of frozen rows.', { minimum: 0, maximum: 1_048_575 }),
+    columns: number('Number of frozen columns.', { minimum: 0, maximum: 16_383 }),
   }),
   define(
     'sheet.tabColor.set',
