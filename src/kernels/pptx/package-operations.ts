@@ -110,9 +110,11 @@ export function changeFiles(file: OpenXmlPackage, mutations: readonly PptxFileMu
     const content =
       mutation.base64 === undefined ? Uint8Array.from(mutation.bytes ?? []) : decodeBase64(mutation.base64)
     checkMarkup(path, content)
-    const extension = /[^./]*$/.exec(path)![0].toLowerCase()
     if (!exists && path !== '[Content_Types].xml') {
-      editor.ensureDefaultType(extension, XML_TYPES[extension] ?? 'application/octet-stream')
+      const extension = /\.([^./]+)$/.exec(path)?.[1]!.toLowerCase()
+      const type = XML_TYPES[extension ?? ''] ?? 'application/octet-stream'
+      if (extension === undefined) editor.setContentType(path, type)
+      else editor.ensureDefaultType(extension, type)
     }
     editor.write(path, content)
   }
