@@ -57,6 +57,11 @@ test('the text is checked when people pause, and what came too late says nothing
     false,
     1,
   ])
+  // Another document begins to count anew.
+  await type(3, 'another')
+  await vi.advanceTimersByTimeAsync(350)
+  expect(requests[3]!.request.paragraphs).toEqual([{ id: 'p', text: 'another' }])
+
   props.spellcheckProvider = undefined
   await nextTick()
   expect([proofing.proofingError.value, proofing.isProofing.value]).toEqual(['', false])

@@ -82,7 +82,7 @@ export function useDocxProofing(
     if (provider) timer = setTimeout(() => void check(provider), PAUSE)
   }
 
-  watch([() => editor.snapshot.value.revision, () => editor.props.spellcheckProvider], schedule, { immediate: true })
+  watch([() => editor.snapshot.value.document, () => editor.props.spellcheckProvider], schedule, { immediate: true })
   onScopeDispose(stop)
   return { proofingIssues, isProofing, proofingError, checkProofing: schedule }
 }

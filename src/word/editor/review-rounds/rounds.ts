@@ -305,7 +305,8 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       const document = current()
       const { value: workflow } = reviewWorkflow
       const isProtected = document.documentProtection?.enforcement === true
-      if (!workflow || isProtected) return commands
+      // Under a host's rules nobody changes the document as a whole, to which the record belongs.
+      if (!workflow || isProtected || editor.reviewPolicyInForce.value) return commands
       const isRunning = workflow.rounds.length > 0
       // The record belongs to the whole document, which others couldn't edit meanwhile.
       if (!isRunning && editor.controller.collaboration.isShared) return commands
