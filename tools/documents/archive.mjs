@@ -14,6 +14,7 @@ import {
   PDFStream,
 } from '@cantoo/pdf-lib'
 import * as fontkit from 'fontkit'
+import { compactFontWidths } from './compact-font.mjs'
 
 const ACTIONS = ['GoTo', 'GoToR', 'GoToE', 'Thread', 'URI', 'Named', 'SubmitForm']
 const NOTES =
@@ -198,6 +199,14 @@ function checkFont(font, subtype, must) {
     must(get(inner, 'CIDToGIDMap'), `The font ${name} has no map of its letters.`)
 }
 
+/** By the font program itself, in thousandths of the font's size. */
+function drawnWidths(descriptor) {
+  const compact = get(descriptor, 'FontFile3')
+  if (compact) return compactFontWidths(decoded(compact))
+  const program = fontkit.create(decoded(get(descriptor, 'FontFile2')))
+  return (code) => (program.getGlyph(code).advanceWidth / program.unitsPerEm) * 1000
+}
+
 /** The letters that a composite font draws: how wide they are said to be, and are. */
 const fonts = new WeakMap()
 function lettersOf(font) {
@@ -217,12 +226,11 @@ function lettersOf(font) {
       at += 3
     }
   }
-  const program = get(descriptor, 'FontFile2')
   const unicode = get(font, 'ToUnicode')
   letters = {
     name: nameOf(get(font, 'BaseFont')),
     widthOf: (code) => widths.get(code) ?? get(inner, 'DW')?.asNumber() ?? 1000,
-    program: program && fontkit.create(decoded(program)),
+    drawnWidthOf: drawnWidths(descriptor),
     known: new Set(
       unicode
         ? [
@@ -240,16 +248,17 @@ function lettersOf(font) {
 
 function checkText(font, hex, must) {
   if (nameOf(get(font, 'Subtype')) !== 'Type0') return
-  const { name, widthOf, program, known, checked } = lettersOf(font)
+  const { name, widthOf, drawnWidthOf, known, checked } = lettersOf(font)
   for (const [digits] of hex.matchAll(/[0-9a-f]{4}/gi)) {
     const code = parseInt(digits, 16)
     if (checked.has(code)) continue
     checked.add(code)
     must(code > 0, `The font ${name} draws a letter that it lacks.`)
     must(known.has(code), `A letter of the font ${name} can't be found by searching.`)
-    const { advanceWidth } = program?.getGlyph(code) ?? {}
-    const width = advanceWidth === undefined ? widthOf(code) : (advanceWidth / program.unitsPerEm) * 1000
-    must(Math.abs(width - widthOf(code)) <= 1, `Letters of the font ${name} are not as wide as the file says.`)
+    must(
+      Math.abs(drawnWidthOf(code) - widthOf(code)) <= 1,
+      `Letters of the font ${name} are not as wide as the file says.`,
+    )
   }
 }
 

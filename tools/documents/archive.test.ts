@@ -1,4 +1,4 @@
-import { cmyk, PDFDict, PDFDocument, PDFName } from '@cantoo/pdf-lib'
+import { cmyk, PDFArray, PDFDict, PDFDocument, PDFName, PDFNumber } from '@cantoo/pdf-lib'
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { beforeAll, expect, it } from 'vitest'
@@ -8,7 +8,12 @@ import { woffToSfnt } from '@/text/fonts'
 import { archiveFaults } from './archive.mjs'
 
 const carlito = createRequire(import.meta.url).resolve('@fontsource/carlito/files/carlito-latin-400-normal.woff')
-const font = { source: woffToSfnt(readFileSync(carlito)), embeddingAllowed: true }
+const noto = new URL('../../node_modules/@embedpdf/fonts-sc/fonts/NotoSansHans-Regular.otf', import.meta.url)
+/** Outlines of both kinds. */
+const fonts: Readonly<Record<string, Uint8Array>> = {
+  Carlito: woffToSfnt(readFileSync(carlito)),
+  'Noto Sans SC': new Uint8Array(readFileSync(noto)),
+}
 const place = { x: 20, top: 20, width: 60, height: 40 }
 let archive: Uint8Array
 
@@ -38,31 +43,43 @@ beforeAll(async () => {
       strokeWidth: 0,
       strokeOpacity: 1,
     },
-    {
+    ...Object.keys(fonts).map((fontFamily, index): PageItem => ({
       kind: 'text',
       text: 'Quays',
-      x: 20,
+      x: 20 + 80 * index,
       baseline: 150,
       width: 60,
-      fontFamily: 'Carlito',
+      fontFamily,
       fontSize: 12,
       fontWeight: 400,
       fontStyle: 'normal',
       color: '#102030',
       opacity: 0.7,
-    },
+    })),
   ]
   const links = [{ ...place, target: 'https://example.com/' }]
   const { blob } = await renderPagesToPdf(
     { title: 'Quays & <ships>', pages: [{ width: 300, height: 200, items, links }] },
     {
       conformance: 'pdfa-2b',
-      fontResolver: { resolve: async ({ family }) => ({ requestedFamily: family, ...font }) },
+      fontResolver: {
+        resolve: async ({ family }) => ({ requestedFamily: family, source: fonts[family]!, embeddingAllowed: true }),
+      },
       bookmarks: [{ title: 'Quays', level: 1, pageIndex: 0, x: 0, top: 0 }],
     },
   )
   archive = new Uint8Array(await blob.arrayBuffer())
 })
+
+/** The widths that a file tells of the letters in a font. */
+function widthsOf(file: PDFDocument, subtype: string): PDFArray {
+  for (const [, object] of file.context.enumerateIndirectObjects()) {
+    if (object instanceof PDFDict && object.get(PDFName.of('Subtype')) === PDFName.of(subtype)) {
+      return object.lookup(PDFName.of('W'), PDFArray).lookup(1, PDFArray)
+    }
+  }
+  throw new Error(`There is no ${subtype}.`)
+}
 
 it('finds nothing wrong with a file for archives', async () => {
   expect(await archiveFaults(archive)).toEqual([])
@@ -83,6 +100,16 @@ it.each<[string, (file: PDFDocument) => unknown, string]>([
     'colours of another printer',
     (file) => file.getPage(0).drawRectangle({ color: cmyk(1, 0, 0, 0) }),
     'Colours are for another kind of printing.',
+  ],
+  [
+    'letters of another width',
+    (file) => widthsOf(file, 'CIDFontType2').set(1, PDFNumber.of(100)),
+    'Letters of the font AAAAAA+Carlito-Regular are not as wide as the file says.',
+  ],
+  [
+    'letters of another width in compact fonts',
+    (file) => widthsOf(file, 'CIDFontType0').set(1, PDFNumber.of(100)),
+    'Letters of the font AAAAAB+NotoSansHans-Regular are not as wide as the file says.',
   ],
   ['no word on what the file is', (file) => file.catalog.delete(PDFName.of('Metadata')), 'The file has no metadata.'],
   [
