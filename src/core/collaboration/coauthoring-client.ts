@@ -74,6 +74,8 @@ export interface Rejection {
   readonly scopes?: readonly string[]
   /** The service's word for it. */
   readonly refusal?: string
+  /** The ids that have run out. */
+  readonly space?: string
   readonly message?: string
 }
 
@@ -343,7 +345,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       return answer(done)
     } catch (error) {
       if (!(error instanceof IdSpaceExhaustedError)) return answer(notApplicable(error))
-      return answer({ status: 'rejected', reason: 'ids-exhausted', message: error.message })
+      return answer({ status: 'rejected', reason: 'ids-exhausted', space: error.space, message: error.message })
     }
   }
 
@@ -735,10 +737,6 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.options.onEnded?.(reason)
   }
 }
-
-/** Whether an edit was taken out only because others were at work there: it may be made again when they pause. */
-export const isKeptOut = ({ reason, refusal }: Rejection): boolean =>
-  reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
 
 const notApplicable = (error: unknown): Rejection => ({
   status: 'rejected',

@@ -25,14 +25,13 @@ export {
   type CoauthoredDocument,
   type CoauthoringOptions,
   type EditOutcome,
-  isKeptOut,
   type Rejection,
   type ReplayTransaction,
   type SharedEdit,
   type SharedMedia,
 } from './coauthoring-client'
 export { IdPool, IdSpaceExhaustedError } from './id-pool'
-export { CoauthoringRefusedError } from './refused-error'
+export { CoauthoringRefusedError, isKeptOut } from './refused-error'
 export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
 export {

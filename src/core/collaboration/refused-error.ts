@@ -1,5 +1,9 @@
 import type { Rejection } from './coauthoring-client'
 
+/** Whether an edit was refused only because others were at work there: it may be made again when they pause. */
+export const isKeptOut = ({ reason, refusal }: Rejection): boolean =>
+  reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
+
 /** An edit that didn't get into a shared document. `key` names what people are told, with `parameters` in it. */
 export class CoauthoringRefusedError extends Error {
   override readonly name: string = 'CoauthoringRefusedError'
@@ -13,9 +17,8 @@ export class CoauthoringRefusedError extends Error {
     this.code = refusal
     const name = holder?.displayName
     this.parameters = name ? { name } : {}
-    const isTaken = reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
     // What isn't possible on the document itself says so in its own words.
-    if (isTaken) this.key = name ? 'failure.coauthoring.held' : 'failure.coauthoring.taken'
+    if (isKeptOut(rejection)) this.key = name ? 'failure.coauthoring.held' : 'failure.coauthoring.taken'
     else if (reason === 'ended') this.key = 'failure.coauthoring.ended'
     else if (reason !== 'intent-not-applicable') this.key = 'failure.coauthoring.refused'
   }

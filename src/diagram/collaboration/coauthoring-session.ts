@@ -51,8 +51,22 @@ export type DrawingStatus =
   | { readonly type: 'ended'; readonly reason: string }
 
 const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-const refusedStatus = ({ reason, refusal = reason, holder }: Rejection) =>
-  ({ type: 'refused', reason: refusal, ...(holder && { holder: { ...holder } }) }) as const
+const refusedStatus = (reason: string, { holder }: Rejection) =>
+  ({ type: 'refused', reason, ...(holder && { holder: { ...holder } }) }) as const
+
+/** Why an edit isn't made at all, as hosts know it. */
+function reasonOfRefusal({ reason, refusal = reason, holder, space }: Rejection): string {
+  if (reason === 'ended') return 'VSDX collaboration is unavailable'
+  if (reason === 'ids-exhausted') return `Id segment exhausted: ${space}`
+  return reason === 'contested' && holder ? `Edit held by ${holder.displayName ?? holder.participantId}` : refusal
+}
+
+/** Why an edit was taken out again. */
+function reasonOfDrop({ reason, refusal }: Rejection): string {
+  if (reason === 'intent-not-applicable') return 'dependent-edit'
+  if (reason !== 'refused' || refusal === 'asset-upload-failed') return refusal ?? reason
+  return 'submission-rejected'
+}
 
 const carried = { identities: 'carried' } as const
 
@@ -173,7 +187,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
         leaseIdleMs: LEASE_IDLE_MS,
         ...events,
         onRollback(transactionId, outcome) {
-          tell({ ...refusedStatus(outcome), droppedIds: [transactionId] })
+          tell({ ...refusedStatus(reasonOfDrop(outcome), outcome), droppedIds: [transactionId] })
           events.onRollback?.(transactionId, outcome)
         },
         onParticipants(participants) {
@@ -248,7 +262,7 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private resultOf({ result, rejection, done }: SharedEdit<VsdxTransactionResult>): VsdxTransactionResult {
     if (rejection) {
-      this.tell(refusedStatus(rejection))
+      this.tell(refusedStatus(reasonOfRefusal(rejection), rejection))
       throw new CoauthoringRefusedError(rejection)
     }
     void done.then((outcome) => {

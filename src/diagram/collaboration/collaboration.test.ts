@@ -245,6 +245,21 @@ test('hosts read what the service has confirmed, and hear of refusals', async ()
   await client.leave()
   expect(contentOf(session)).toEqual(confirmed)
   expect(heard[0]).toEqual({ type: 'remapped', remap: { elements: {}, pages: {} } })
-  expect(heard).toContainEqual({ type: 'refused', reason: 'not-allowed', droppedIds: [expect.any(String)] })
+  expect(heard).toContainEqual({ type: 'refused', reason: 'submission-rejected', droppedIds: [expect.any(String)] })
   expect(heard.at(-1)).toEqual({ type: 'ended', reason: 'left' })
+})
+
+test('hosts hear who holds what was to be changed', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann', { leaseIdleMs: 60_000 }), join(service, 'bob')]
+  const heard: unknown[] = []
+  bob.client.subscribe((status) => heard.push(status))
+  const remove = ({ session }: typeof bob) =>
+    session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] }])
+  ann.session.transact([{ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { fill: '#ff0000' } }])
+  await service.settle()
+  expect(() => remove(bob)).toThrow(CoauthoringRefusedError)
+  const holder = { participantId: 'ann', displayName: 'ann' }
+  expect(heard).toContainEqual({ type: 'refused', reason: 'Edit held by ann', holder })
+  await ann.client.leave()
 })

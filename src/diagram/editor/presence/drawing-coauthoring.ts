@@ -109,7 +109,7 @@ export function useDrawingCoauthoring({
           else if (status.type === 'ended') trouble.value = status.reason === 'left' ? undefined : { kind: 'ended' }
           else if (status.type === 'refused') {
             const { reason, holder } = status
-            const kind = reason === 'ids-exhausted' ? 'idsUnavailable' : 'refused'
+            const kind = reason.startsWith('Id segment exhausted') ? 'idsUnavailable' : 'refused'
             trouble.value = { kind, ...(holder?.displayName && { name: holder.displayName }) }
           }
         })
