@@ -27,6 +27,7 @@ import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { styleNamed, unlinkList } from '../edit/generated-list'
 import { formatOf } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { changeProperties } from '../track/properties'
 import type { CommandFamily } from './family'
 import { addBookmark } from './links'
 
@@ -331,7 +332,7 @@ function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'
   if (position === 'above') edit.insertBlocks(target, 'before', [{ ...caption, format: { keepWithNext: true } }])
   else edit.insertBlocks(target, 'after', [caption])
   if (position === 'below' && block.type === 'paragraph' && !block.format.keepWithNext) {
-    edit.replace({ ...edit.paragraph(target), format: { ...block.format, keepWithNext: true } })
+    changeProperties(edit, { ...edit.paragraph(target), format: { ...block.format, keepWithNext: true } })
   }
   // Numbers behind the new one move on.
   const isSame = (field: FieldNode) =>

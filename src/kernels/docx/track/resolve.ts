@@ -122,10 +122,11 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
   }
   for (const block of blocks) {
     if (block.type === 'table') {
-      close()
       const table = decideTable(block, decision)
       if (table !== block) isChanged = true
-      if (table) out.push(table)
+      if (!table) continue
+      close()
+      out.push(table)
       continue
     }
     if (block.type !== 'paragraph') {

@@ -32,6 +32,11 @@ const changes: [name: string, make: Make, accepted: string[]][] = [
     (k) => ({ type: 'text.format', range: range(k, 0, 0, 0, 3), format: { bold: true } }),
     ['One two', 'three', 'four'],
   ],
+  [
+    'a table amid a paragraph',
+    (k) => ({ type: 'table.insert', at: at(k, 0, 3), rows: 1, columns: 1, values: [['cell']] }),
+    ['One', 'cell', ' two', 'three', 'four'],
+  ],
 ]
 
 test.each(changes)('%s is recorded, and accepted or rejected after saving', (_name, make, accepted) => {
@@ -52,6 +57,15 @@ test.each(changes)('%s is recorded, and accepted or rejected after saving', (_na
   }
   expect(decide('revision.accept')).toEqual(accepted)
   expect(decide('revision.reject')).toEqual(before)
+})
+
+test('a rejected caption leaves the paragraph above as it was', () => {
+  const kernel = openDocument(start)
+  const { blocks } = kernel.document
+  run(kernel, { type: 'caption.insert', target: ids(kernel)[0]!, label: 'Figure' }, { intents: [{ tracked: true }] })
+  expect(kernel.document.blocks[0]).toMatchObject({ format: { keepWithNext: true } })
+  run(kernel, { type: 'revision.reject' })
+  expect(kernel.document.blocks).toEqual(blocks)
 })
 
 test("one's own insertion just goes when it is deleted, somebody else's is marked", () => {
