@@ -2,11 +2,16 @@ import type { WordBlock, WordDocument } from '@/word/model'
 import { type LayoutPiece, sourceOf } from '@/word/layout'
 import type { CanvasPage } from './endnotes'
 
-/** Paragraphs that are drawn as one line are cut by their own rules, and stay as they are. */
+/**
+ * Paragraphs that are drawn as one line are cut by their own rules, and stay as they are. Text stands at both sides of
+ * something on pages only.
+ */
 const isPart = (piece: LayoutPiece): boolean =>
   piece.__layoutInlineParagraphRun === undefined &&
   (piece.type === 'table'
-    ? piece.__layoutContinuation === true || piece.rows.length < (sourceOf(piece) as typeof piece).rows.length
+    ? piece.__layoutContinuation === true ||
+      piece.__layoutPageTableFloatSide === 'middle' ||
+      piece.rows.length < (sourceOf(piece) as typeof piece).rows.length
     : piece.__layoutStartOffset !== undefined || piece.__layoutLineParts !== undefined)
 
 /** A row that breaks at the end of the page leaves as many rows as the table has, so the next page tells. */

@@ -69,18 +69,17 @@ test.each([
 })
 
 test('marks make room for one more letter', async () => {
-  // However the machine draws ideographs, and whichever fonts other tests have sent for.
-  await document.fonts.ready
-  const letter = createRunMeasurer([{ text: '一', format: base }], base)!.width(0, 1)
   const ends = (text: string, format: ParagraphFormat, characterSpacingControl = 'doNotCompress') =>
     withLayoutSettings({ characterSpacingControl }, () => {
+      const letter = createRunMeasurer([{ text: '一', format: base }], base)!.width(0, 1)
       const { lines, punctuation } = plan(paragraph([run(text)], format), letter * 10)
       return [lines.map(({ end }) => end), [...(punctuation?.keys() ?? [])]]
     })
   const text = '一二三四五六七八九十。一二三、四五、六七八九十一二'
   // A stop hangs over the end of its line; squeezed marks draw a letter into theirs.
   const alignment = 'justify'
-  expect(ends(text, { alignment })).toEqual([[11, 21, 25], [10]])
+  // However the machine draws ideographs, once it has the fonts that it wants for them.
+  await expect.poll(() => ends(text, { alignment })).toEqual([[11, 21, 25], [10]])
   expect(ends(text, { alignment, __overflowPunctuation: false })).toEqual([[9, 19, 25], []])
   expect(ends(text, {})).toEqual([[9, 19, 25], []])
   expect(ends(text, { alignment }, 'compressPunctuation')).toEqual([
