@@ -59,7 +59,8 @@ export interface DocxSideBySide {
   showBeside(document: WordDocument, name: string): void
   openSideBySide(source: OriginalSource): Promise<void>
   closeSideBySide(): void
-  selectCompareDiff(id: string): void
+  /** Brings it into sight, but for the side where somebody has just pointed at it. */
+  selectCompareDiff(id: string, pointedAt?: 'original' | 'current'): void
   navigateCompare(step: 1 | -1): void
   /** The two documents are a text and its translation. */
   readonly isTranslation: ComputedRef<boolean>
@@ -215,15 +216,16 @@ export function useDocxSideBySide(
   const sourceUnits = translated.highlightsOf('original', () => comparedOriginal.value?.document)
   const targetUnits = translated.highlightsOf('current', () => comparedOriginal.value && editor.analyzedDocument.value)
 
-  function selectCompareDiff(id: string) {
+  function selectCompareDiff(id: string, pointedAt?: 'original' | 'current') {
     const diff = compareDiffs.value.find((one) => one.id === id)
     const { value: found } = documentDiff
     if (!diff || !found) return
     activeCompareDiffId.value = id
     const { originalBlockId, currentBlockId } = diff
-    if (currentBlockId !== undefined) void editor.revealBlock(currentBlockId)
+    if (currentBlockId !== undefined && pointedAt !== 'current') void editor.revealBlock(currentBlockId)
     // The other side follows by itself where the block is missing.
-    wantedOriginalBlock.value = originalBlockId ?? (currentBlockId && found.originalOf.get(currentBlockId))
+    const beside = originalBlockId ?? (currentBlockId && found.originalOf.get(currentBlockId))
+    if (pointedAt !== 'original') wantedOriginalBlock.value = beside
     if (currentBlockId === undefined && originalBlockId !== undefined) {
       const near = nearestCurrent(found, comparedOriginal.value!.document, originalBlockId)
       if (near !== undefined) void editor.revealBlock(near)
