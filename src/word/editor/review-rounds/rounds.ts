@@ -252,7 +252,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         format === 'csv'
           ? [reviewReportCsv(report, editor.reviewerName), 'text/csv;charset=utf-8']
           : [JSON.stringify(report, null, 2), 'application/json']
-      await deliver(new Blob([text], { type }), t('reviewName'), format, 'export')
+      await deliver(new Blob([text], { type }), 'review', format, 'export')
     },
     async exportCleanCopy(retention) {
       const documentName = editor.editorFileName.value
@@ -274,7 +274,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         // It leaves the house, so it is read again first.
         const { document: written } = await copy.loadView(file, { documentName })
         if (hasCopyLoss(written, expected)) refuse('copyLoss')
-        await deliver(file, t('cleanName'), 'docx', 'open')
+        await deliver(file, 'clean', 'docx', 'open')
         const comments = editor.editorI18n.value.number(written.comments.length)
         editor.showClipboardStatus(t('integrityPassed', { comments }))
       } finally {
@@ -294,7 +294,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           const compared = openedFile && (await copy.compareWith(openedFile, by))
           if (!compared?.transaction) return editor.showClipboardStatus(t('nothingChanged'))
         }
-        await deliver(await copy.save(), t('redlineName'), 'docx', 'open')
+        await deliver(await copy.save(), 'redline', 'docx', 'open')
       } finally {
         copy.dispose()
       }

@@ -9,7 +9,6 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.cleanUnresolved': ['Clean copy with open comments', '干净副本（仅保留未解决的批注）'],
   'docx.reviewWorkflow.cleanNone': ['Clean copy without comments', '干净副本（不含批注）'],
   'docx.reviewWorkflow.redline': ['Copy with all changes marked', '标记全部更改的副本'],
-  'docx.reviewWorkflow.redlineName': ['changes', '修订副本'],
   'docx.reviewWorkflow.nothingChanged': ['Nothing has changed since the document was opened', '文档自打开后没有更改'],
   'docx.reviewWorkflow.integrityPassed': [
     'The copy was checked: no tracked changes, comments: {comments}',
@@ -17,8 +16,6 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   ],
   'docx.reviewWorkflow.reportCsv': ['Report as a table (CSV)', '审阅报告（CSV 表格）'],
   'docx.reviewWorkflow.reportJson': ['Report as data (JSON)', '审阅报告（JSON 数据）'],
-  'docx.reviewWorkflow.cleanName': ['clean', '干净副本'],
-  'docx.reviewWorkflow.reviewName': ['review', '审阅报告'],
   'docx.reviewWorkflow.newRound': ['New round', '新建审阅轮次'],
   'docx.reviewWorkflow.roundName': ['Name of the round', '轮次名称'],
   'docx.reviewWorkflow.roundOwner': ['Who approves it', '批准人'],
