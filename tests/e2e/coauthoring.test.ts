@@ -85,14 +85,19 @@ test('two pages write in one Word document', { timeout: 240_000 }, async ({ open
   await bob.getByText('for many years').first().waitFor()
   await bob.getByText('1 other is here').waitFor()
 
-  // What is written without a connection arrives later, from both sides.
+  // What is written without a connection arrives later, from both sides, even where both wrote in one paragraph.
   service.disconnect('Ann')
-  await ann.keyboard.type('.')
+  service.expireLeases()
+  await ann.keyboard.type(', and ships for longer.')
   await bob.keyboard.type(' far')
   await bob.getByText('The ships sail far').first().waitFor()
+  await bob.getByText('The harbour').first().click()
+  await bob.keyboard.press('Home')
+  await bob.keyboard.type('See ')
   service.reconnect('Ann')
   await ann.getByText('The ships sail far').first().waitFor()
-  await bob.getByText('for many years.').first().waitFor()
+  const whole = 'See The harbour town, where people have been living for many years, and ships for longer.'
+  for (const page of [ann, bob]) await page.getByText(whole).first().waitFor()
   if (process.env.PICTURES) await bob.screenshot({ path: `${process.env.PICTURES}/word.png` })
 })
 
