@@ -42,7 +42,6 @@ export {
 } from './edit/operation'
 export {
   drawingmlSmartArtApplicationData,
-  drawingmlSmartArtDataXml,
   drawingmlSmartArtDocumentProperties,
   drawingmlSmartArtLayoutXml,
 } from './edit/package-parts'
@@ -67,11 +66,6 @@ export { changeDrawingTexts } from './edit/stored-drawing'
 export { changedParagraphs, showChanges, shrunkBy } from './edit/stored-shapes'
 export { changedPieces } from './model/changed-pieces'
 export {
-  type DiagramSynchronization,
-  removeDrawingmlDiagramDrawingCacheReference,
-  synchronizeDrawingmlDiagramData,
-} from './model/data-writer'
-export {
   type DrawingmlDiagramApplication,
   type DrawingmlDiagramConnection,
   type DrawingmlDiagramData,
@@ -88,7 +82,6 @@ export {
   drawingmlDiagramSemanticTree,
   drawingmlDiagramVisualNodes,
 } from './model/outline'
-export { updateDrawingmlDiagramNodeText } from './model/point-writer'
 export { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './placement/layout-diagram'
 export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placement/scene'
 export { drawingmlSmartArtShapes, inDrawingOrder as smartArtInDrawingOrder } from './placement/shapes'

@@ -1,5 +1,4 @@
-import { attributeText } from '@/ooxml'
-import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS } from '../model/diagram-xml'
+import { attributeText, declaredPrefixes } from '@/ooxml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS } from './color-catalog'
 
 /** A colour of the theme with its changes, such as "accent1 shade 80000", or several of them. */
@@ -81,7 +80,7 @@ export function drawingmlOfficeSmartArtColorsXml(id: string): string | undefined
   const tinted = (percent: number) => bases.map((color) => `${color} tint ${percent * 1000}`)
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
-    `<dgm:colorsDef xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" uniqueId="${definition.uniqueId}">` +
+    `<dgm:colorsDef${declaredPrefixes('dgm a')} uniqueId="${definition.uniqueId}">` +
     `<dgm:title val="${attributeText(definition.name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${definition.category}" pri="10000"/></dgm:catLst>` +
     labelsXml(NODES, fills, [line], text, method) +

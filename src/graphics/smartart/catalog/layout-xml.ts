@@ -1,5 +1,5 @@
-import { attributeText } from '@/ooxml'
-import { definitionElementXml, definitionNamespaces } from '../definition/definition-element'
+import { attributeText, declaredPrefixes } from '@/ooxml'
+import { definitionElementXml } from '../definition/definition-element'
 import { builtInDefinition } from './definitions'
 import { withSingleNodes } from './definitions/merge'
 import { DRAWINGML_SMARTART_CATALOG, smartArtLayoutEntry } from './layout-catalog'
@@ -22,7 +22,7 @@ export function drawingmlOfficeSmartArtLayoutXml(id: string | undefined): string
   const categories = entry.categories.map(({ category, priority }) => `<dgm:cat type="${category}" pri="${priority}"/>`)
   const text =
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
-    `<dgm:layoutDef ${definitionNamespaces} uniqueId="${entry.uniqueId}">` +
+    `<dgm:layoutDef${declaredPrefixes('dgm a')} uniqueId="${entry.uniqueId}">` +
     `<dgm:title val="${attributeText(entry.name)}"/><dgm:desc val=""/><dgm:catLst>${categories.join('')}</dgm:catLst>` +
     `<dgm:sampData useDef="1">${SAMPLE}</dgm:sampData><dgm:styleData>${SAMPLE}</dgm:styleData><dgm:clrData>${SAMPLE}</dgm:clrData>` +
     `${withSingleNodes(definition).children.map(definitionElementXml).join('')}</dgm:layoutDef>`

@@ -1,5 +1,4 @@
-import { attributeText } from '@/ooxml'
-import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS } from '../model/diagram-xml'
+import { attributeText, declaredPrefixes } from '@/ooxml'
 import { DRAWINGML_SMARTART_QUICK_STYLES } from './color-catalog'
 import { DIAGRAM_STYLE_LABELS } from './color-xml'
 import { BUILT_IN_DIAGRAMS } from './layout-catalog'
@@ -49,7 +48,7 @@ export function drawingmlOfficeSmartArtQuickStyleXml(id: string): string | undef
   const version = id === '3d8' ? '2009/2' : '2005/8'
   return (
     '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>' +
-    `<dgm:styleDef xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" uniqueId="${BUILT_IN_DIAGRAMS}${version}/quickstyle/${id}">` +
+    `<dgm:styleDef${declaredPrefixes('dgm a')} uniqueId="${BUILT_IN_DIAGRAMS}${version}/quickstyle/${id}">` +
     `<dgm:title val="${attributeText(name)}"/><dgm:desc val=""/>` +
     `<dgm:catLst><dgm:cat type="${isDeep ? '3D' : 'simple'}" pri="10000"/></dgm:catLst>${scene}${labels.join('')}</dgm:styleDef>`
   )

@@ -1,4 +1,5 @@
-import { attributeOf, childOf, find, findAll, ownAttributeOf, present } from '../model/diagram-xml'
+import { xmlChild, type XmlElement } from '@/ooxml'
+import { attributeOf, find, findAll, ownAttributeOf, present } from '../model/diagram-xml'
 import { type DiagramLayoutKind, inferDrawingmlDiagramLayoutKind } from './layout-kind'
 
 /** What a layout is called and of what kind it is. Its name decides how it is placed. */
@@ -14,12 +15,12 @@ export interface DrawingmlLayoutDefinition {
 }
 
 /** Reads a `layoutDef`. Nothing in it can make this fail. */
-export function parseDrawingmlDiagramLayout(element: Element): DrawingmlLayoutDefinition {
+export function parseDrawingmlDiagramLayout(element: XmlElement): DrawingmlLayoutDefinition {
   const root = find(element, 'dgm:layoutDef') ?? element
   const words = (attribute: string, child: string) =>
     attributeOf(root, attribute) ||
-    attributeOf(childOf(root, child), 'val') ||
-    childOf(root, child)?.textContent?.trim() ||
+    attributeOf(xmlChild(root, child), 'val') ||
+    xmlChild(root, child)?.text.trim() ||
     undefined
   const uniqueId = attributeOf(root, 'uniqueId') || undefined
   const [title, description] = [words('title', 'dgm:title'), words('desc', 'dgm:desc')]

@@ -1,4 +1,4 @@
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement, type XmlElement } from '@/ooxml'
 import {
   DRAWINGML_SMARTART_COLOR_DEFINITIONS,
   DRAWINGML_SMARTART_DEFAULT_COLORS,
@@ -54,11 +54,11 @@ export function assertDrawingmlSmartArtDefinitionIds(appearance: DrawingmlSmartA
   }
 }
 
-const elements = new Map<string, Element>()
+const elements = new Map<string, XmlElement>()
 
 /** Built-in definitions are parsed once. */
-function element(id: string, text: (id: string) => string | undefined): Element {
-  const known = elements.get(id) ?? parseXmlString(text(id)!).documentElement
+function element(id: string, text: (id: string) => string | undefined): XmlElement {
+  const known = elements.get(id) ?? parseXmlElement(text(id)!)
   elements.set(id, known)
   return known
 }

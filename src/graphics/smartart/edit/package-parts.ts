@@ -1,15 +1,15 @@
-import { attributeText, parseXmlString, serializeXmlString } from '@/ooxml'
+import { attributeText, declaredPrefixes, EditablePart } from '@/ooxml'
 import { BUILT_IN_DIAGRAMS } from '../catalog/layout-catalog'
 import { drawingmlOfficeSmartArtLayoutXml } from '../catalog/layout-xml'
 import { type DiagramSynchronization, synchronizeDrawingmlDiagramData } from '../model/data-writer'
 import type { DrawingmlDiagramApplication } from '../model/diagram-data'
-import { DRAWINGML_DIAGRAM_NS, DRAWINGML_MAIN_NS, present, QUARNEL_DRAWING_NS } from '../model/diagram-xml'
+import { present } from '../model/diagram-xml'
 import { layoutIdOf } from './create'
 import { OWN_LAYOUT } from './editability'
 import type { DrawingmlSmartArt } from './smart-art'
 
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>'
-const NAMESPACES = `xmlns:dgm="${DRAWINGML_DIAGRAM_NS}" xmlns:a="${DRAWINGML_MAIN_NS}" xmlns:quarnel="${QUARNEL_DRAWING_NS}"`
+const NAMESPACES = declaredPrefixes('dgm a quarnel')
 
 /** How a diagram's own point names the definitions in use. */
 export function drawingmlSmartArtDocumentProperties({
@@ -39,20 +39,20 @@ export const drawingmlSmartArtApplicationData = ({
     quickStyleDefinitionId: appearance.quickStyleDefinitionId,
   })
 
-/** The text of a whole data part. */
-export function drawingmlSmartArtDataXml(
+/** A whole data part. */
+export function newDiagramData(
   model: DrawingmlSmartArt,
-  options: Pick<DiagramSynchronization, 'relatePicture'> = {},
-): string {
-  const empty = `<dgm:dataModel ${NAMESPACES}><dgm:ptLst/><dgm:cxnLst/><dgm:bg/><dgm:whole/></dgm:dataModel>`
-  const root = parseXmlString(empty).documentElement
-  synchronizeDrawingmlDiagramData(root, model.data, {
-    ...options,
+  relatePicture: DiagramSynchronization['relatePicture'],
+): EditablePart {
+  const empty = `<dgm:dataModel${NAMESPACES}><dgm:ptLst/><dgm:cxnLst/><dgm:bg/><dgm:whole/></dgm:dataModel>`
+  const part = new EditablePart(DECLARATION + empty)
+  synchronizeDrawingmlDiagramData(part.root, model.data, {
+    relatePicture,
     removeMissing: true,
     documentProperties: drawingmlSmartArtDocumentProperties(model),
     application: drawingmlSmartArtApplicationData(model),
   })
-  return DECLARATION + serializeXmlString(root)
+  return part
 }
 
 const ALGORITHMS: Readonly<Record<string, string>> = {
@@ -70,7 +70,7 @@ export function drawingmlSmartArtLayoutXml({ layout }: Pick<DrawingmlSmartArt, '
   const kind = layout.hint && layout.hint !== 'unknown' ? layout.hint : 'list'
   const preset = ROUND.includes(kind) ? 'ellipse' : kind === 'segmented' ? 'chevron' : 'roundRect'
   return (
-    `${DECLARATION}<dgm:layoutDef ${NAMESPACES} uniqueId="${attributeText(layout.uniqueId ?? OWN_LAYOUT + kind)}" quarnel:editable="1">` +
+    `${DECLARATION}<dgm:layoutDef${NAMESPACES} uniqueId="${attributeText(layout.uniqueId ?? OWN_LAYOUT + kind)}" quarnel:editable="1">` +
     `<dgm:title val="${attributeText(layout.title ?? kind)}"/><dgm:catLst><dgm:cat type="${kind}" pri="1000"/></dgm:catLst>` +
     `<dgm:layoutNode name="diagram"><dgm:alg type="${ALGORITHMS[kind] ?? 'lin'}"/><dgm:forEach axis="ch" ptType="node">` +
     `<dgm:layoutNode name="node"><dgm:alg type="tx"/><dgm:shape type="${preset}"><dgm:adjLst/></dgm:shape>` +

@@ -1,4 +1,4 @@
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS, DRAWINGML_SMARTART_QUICK_STYLES } from '../catalog/color-catalog'
 import { drawingmlDiagramLayoutFamilyId, smartArtLayoutEntry } from '../catalog/layout-catalog'
 import { definitionTextOf } from '../definition/definition-element'
@@ -33,15 +33,15 @@ export interface SmartArtParts {
   readonly quickStyle?: string
 }
 
-const root = (text: string) => parseXmlString(text).documentElement
-
 /** Reads a layout; most are known by their name, which spares reading the rest. */
 export function readSmartArtLayout(text: string | undefined): DrawingmlLayoutDefinition {
   if (!text) return {}
   const uniqueId = /\suniqueId\s*=\s*"([^"]*)"/.exec(text)?.[1]
   const entry = smartArtLayoutEntry(uniqueId)
   const isBuiltIn = entry && drawingmlDiagramLayoutFamilyId(uniqueId) === entry.uniqueId
-  const layout = isBuiltIn ? { ...catalogLayout(entry), uniqueId: uniqueId! } : parseDrawingmlDiagramLayout(root(text))
+  const layout = isBuiltIn
+    ? { ...catalogLayout(entry), uniqueId: uniqueId! }
+    : parseDrawingmlDiagramLayout(parseXmlElement(text))
   return { ...layout, source: definitionTextOf(text) }
 }
 
@@ -54,8 +54,8 @@ export function readSmartArtAppearance(
     textColor: _color,
     transparency: _share,
     ...style
-  } = quickStyle ? parseDrawingmlDiagramQuickStyle(root(quickStyle), options) : {}
-  return { ...builtIn, ...style, ...(colors && parseDrawingmlDiagramColors(root(colors), options)) }
+  } = quickStyle ? parseDrawingmlDiagramQuickStyle(parseXmlElement(quickStyle), options) : {}
+  return { ...builtIn, ...style, ...(colors && parseDrawingmlDiagramColors(parseXmlElement(colors), options)) }
 }
 
 const idIn = (text: string | undefined) => /\suniqueId\s*=\s*"[^"]*?([^/"]*)"/.exec(text ?? '')?.[1]
@@ -87,7 +87,7 @@ export function readSmartArtParts(
   options: DrawingmlColorOptions = {},
   isShown = false,
 ): DrawingmlSmartArt {
-  const data = parseDrawingmlDiagramData(root(parts.data), options)
+  const data = parseDrawingmlDiagramData(parseXmlElement(parts.data), options)
   const layout = readSmartArtLayout(parts.layout)
   const look = (isShown ? nameSmartArtAppearance(parts) : undefined) ?? readSmartArtAppearance(parts, options)
   const { appearance } = drawingmlDiagramApplicationFor(data.application, layout, look)

@@ -1,15 +1,15 @@
-import { declaredPrefixes, type PackageEditor, parseXmlString, RelationshipTypes, serializeXmlString } from '@/ooxml'
+import { type EditableElement, EditablePart, type PackageEditor, RelationshipTypes } from '@/ooxml'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
-import { removeDrawingmlDiagramDrawingCacheReference, synchronizeDrawingmlDiagramData } from '../model/data-writer'
+import { referToDrawing, synchronizeDrawingmlDiagramData } from '../model/data-writer'
 import { type DrawingmlDiagramData, type DrawingmlDiagramNode, parseDrawingmlDiagramData } from '../model/diagram-data'
 import { drawingmlDiagramSemanticTree } from '../model/outline'
 import { NODE_FORMAT_KEYS } from './node-format'
 import {
   drawingmlSmartArtApplicationData,
-  drawingmlSmartArtDataXml,
   drawingmlSmartArtDocumentProperties,
   drawingmlSmartArtLayoutXml,
+  newDiagramData,
 } from './package-parts'
 import type { DrawingmlSmartArt } from './smart-art'
 
@@ -113,17 +113,15 @@ function writeData(
 ): string {
   const source = sourceOf(owner, path, wanted)
   const relatePicture = (picture: string) => owner.relatePicture(path, picture)
-  const document = parseXmlString(source ?? drawingmlSmartArtDataXml(wanted, { relatePicture }))
-  const root = document.documentElement
-  removeDrawingmlDiagramDrawingCacheReference(root)
-  if (source !== undefined) {
+  const part = source ?? newDiagramData(wanted, relatePicture)
+  if (source) {
     const { data } = wanted
-    const was = parseDrawingmlDiagramData(root)
+    const was = parseDrawingmlDiagramData(source.root)
     const byId = new Map((old?.data ?? was).nodes?.map((node) => [node.id, node]))
     const formatted = data.nodes?.filter((node) => !saysTheSame(formatOf(node), formatOf(byId.get(node.id)))) ?? []
     const [now, then] = [wanted, old ?? wanted].map(drawingmlSmartArtDocumentProperties)
     const hasNewLook = old !== undefined && !saysTheSame(wanted.appearance, old.appearance)
-    synchronizeDrawingmlDiagramData(root, data, {
+    synchronizeDrawingmlDiagramData(source.root, data, {
       relatePicture,
       formattedNodeIds: formatted.flatMap(({ id }) => id ?? []),
       resetFormatting: formatted.some((node) =>
@@ -134,25 +132,19 @@ function writeData(
       ...(hasNewLook && { application: drawingmlSmartArtApplicationData(wanted) }),
     })
   }
-  const xml = serializeXmlString(document)
-  const end = xml.lastIndexOf('</')
-  const list = xml.lastIndexOf('</dgm:extLst>')
-  const extension =
-    `<a:ext${declaredPrefixes('a')} uri="http://schemas.microsoft.com/office/drawing/2008/diagram"><dsp:dataModelExt${declaredPrefixes('dsp')} relId="${drawingId}" ` +
-    'minVer="http://schemas.openxmlformats.org/drawingml/2006/diagram"/></a:ext>'
-  return list >= 0
-    ? xml.slice(0, list) + extension + xml.slice(list)
-    : `${xml.slice(0, end)}<dgm:extLst>${extension}</dgm:extLst>${xml.slice(end)}`
+  referToDrawing(part.root, drawingId)
+  return part.write()
 }
 
 /** The data part that a diagram came from. A copy takes over its pictures and links. */
-function sourceOf(owner: SmartArtOwner, path: string, { dataPath, data }: SavedSmartArt): string | undefined {
+function sourceOf(owner: SmartArtOwner, path: string, { dataPath, data }: SavedSmartArt): EditablePart | undefined {
   const { editor } = owner
   const text = dataPath === undefined ? undefined : owner.load ? owner.load(dataPath) : editor.text(dataPath)
   // What was pasted from another document may name a part of this one by chance.
   const isOurs = data.nodes?.some(({ id }) => id && text?.includes(`modelId="${id}"`))
   if (!isOurs || !text || dataPath === undefined) return undefined
-  if (path === dataPath) return text
+  const part = new EditablePart(text)
+  if (path === dataPath) return part
   const ids = new Map(
     editor
       .relationships(dataPath)
@@ -161,7 +153,13 @@ function sourceOf(owner: SmartArtOwner, path: string, { dataPath, data }: SavedS
         editor.relate(path, type, partPath ?? target, isExternal),
       ]),
   )
-  return text.replaceAll(/(\sr:\w+\s*=\s*")([^"]*)"/g, (whole, start: string, id: string) =>
-    ids.has(id) ? `${start}${ids.get(id)}"` : whole,
-  )
+  takeOver(part.root, ids)
+  return part
+}
+
+function takeOver(element: EditableElement, ids: ReadonlyMap<string, string>): void {
+  for (const [name, id] of Object.entries(element.attributes)) {
+    if (name.startsWith('r:') && ids.has(id)) element.set(name, ids.get(id))
+  }
+  for (const child of element.children) takeOver(child, ids)
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { declaredPrefixes } from '@/ooxml'
 import type { DrawingmlDiagramData } from '../model/diagram-data'
 import { changedPieces } from '../model/changed-pieces'
 import { changeDrawingTexts } from './stored-drawing'
@@ -8,9 +9,8 @@ const data = (...texts: string[]): DrawingmlDiagramData => ({
   nodes: texts.map((text, index) => ({ id: `n${index}`, text })),
   connections: texts.map((_, index) => ({ type: 'presOf', sourceId: `n${index}`, targetId: 's', targetOrder: index })),
 })
-const A = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 const drawing = (...paragraphs: string[]) =>
-  `<dsp:drawing xmlns:dsp="d" xmlns:a="${A}"><dsp:sp modelId="s"><dsp:txBody>${paragraphs.join('')}</dsp:txBody></dsp:sp></dsp:drawing>`
+  `<dsp:drawing${declaredPrefixes('dsp a')}><dsp:sp modelId="s"><dsp:txBody>${paragraphs.join('')}</dsp:txBody></dsp:sp></dsp:drawing>`
 const paragraph = (...runs: string[]) =>
   `<a:p>${runs.map((text, size) => `<a:r><a:rPr sz="${size + 1}00"/><a:t>${text}</a:t></a:r>`).join('')}</a:p>`
 

@@ -1,6 +1,6 @@
-import { EMU_PER_PIXEL, parseXmlString, serializeXmlString } from '@/ooxml'
-import { type DrawingmlDiagramData, textOf } from '../model/diagram-data'
-import { append, attributeOf, childOf, childrenOf, find, findAll, numberOf, remove } from '../model/diagram-xml'
+import { type EditableElement, EditablePart, EMU_PER_PIXEL } from '@/ooxml'
+import { type DrawingmlDiagramData, textOfParagraph, textOf } from '../model/diagram-data'
+import { attributeOf, find, findAll, numberOf } from '../model/diagram-xml'
 import { createParagraph } from '../model/point-writer'
 import { changedParagraphs, shrunkBy } from './stored-shapes'
 
@@ -10,40 +10,34 @@ export function changeDrawingTexts(
   before: DrawingmlDiagramData,
   after: DrawingmlDiagramData,
 ): string | undefined {
-  const document = parseXmlString(drawing)
-  for (const shape of findAll(document.documentElement, 'sp')) {
-    const body = childOf(shape, 'txBody')
-    const old = childrenOf(body, 'a:p')
+  const part = new EditablePart(drawing)
+  for (const shape of findAll(part.root, 'dsp:sp')) {
+    const body = shape.child('dsp:txBody')
+    const old = body?.all('a:p') ?? []
     if (!body || old.length === 0) continue
-    const texts = old.map(paragraphText)
+    const texts = old.map(textOfParagraph)
     const next = changedParagraphs(before, after, attributeOf(shape, 'modelId'), texts)
     if (!next) return undefined
     if (next.map(({ text }) => text).join('\n') === texts.join('\n')) continue
     const paragraphs = next.map(({ text, from }) =>
-      text === texts[from] ? (old[from]!.cloneNode(true) as Element) : createParagraph(shape, text, old[from]),
+      text === texts[from] ? old[from]!.copy() : createParagraph(text, old[from]),
     )
-    old.forEach(remove)
-    append(body, ...paragraphs)
+    body.setChildren([...body.children.filter((one) => !old.includes(one)), ...paragraphs])
     shrink(shape, texts.join('\n'), textOf(body))
   }
-  return serializeXmlString(document)
+  return part.write()
 }
 
-const paragraphText = (paragraph: Element) =>
-  findAll(paragraph, 'a:t', 'a:br')
-    .map((part) => (part.localName === 'br' ? '\n' : part.textContent))
-    .join('')
-
-function shrink(shape: Element, old: string, text: string): void {
+function shrink(shape: EditableElement, old: string, text: string): void {
   const runs = findAll(shape, 'a:rPr', 'a:endParaRPr')
   const sizes = runs.flatMap((run) => numberOf(run, 'sz') ?? [])
-  const extent = find(childOf(shape, 'txXfrm') ?? shape, 'a:ext')
+  const extent = find(shape.child('dsp:txXfrm') ?? shape, 'a:ext')
   const [width, height] = ['cx', 'cy'].map((name) => (numberOf(extent, name) ?? 0) / EMU_PER_PIXEL) as [number, number]
   if (sizes.length === 0 || !width || !height) return
   const share = shrunkBy(old, text, { width, height, fontSize: Math.max(...sizes) / 75 })
   if (share === 1) return
   for (const run of runs) {
     const size = numberOf(run, 'sz')
-    if (size !== undefined) run.setAttribute('sz', String(Math.round((size * share) / 100) * 100))
+    if (size !== undefined) run.set('sz', Math.round((size * share) / 100) * 100)
   }
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { parseXmlString, serializeXmlString } from '@/ooxml'
+import { EditablePart } from '@/ooxml'
 import { createDrawingmlSmartArt } from '../edit/create'
 import { applyDrawingmlSmartArtOperation } from '../edit/operation'
-import { drawingmlSmartArtDataXml } from '../edit/package-parts'
-import { removeDrawingmlDiagramDrawingCacheReference, synchronizeDrawingmlDiagramData } from './data-writer'
+import { newDiagramData } from '../edit/package-parts'
+import { referToDrawing, synchronizeDrawingmlDiagramData } from './data-writer'
 import { parseDrawingmlDiagramData } from './diagram-data'
 
 const DATA = `<dgm:dataModel xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"
@@ -15,12 +15,12 @@ const DATA = `<dgm:dataModel xmlns:dgm="http://schemas.openxmlformats.org/drawin
   <dgm:pt modelId="9" type="pres"><dgm:prSet presAssocID="2" presName="node"><dgm:presLayoutVars><dgm:dir val="rev"/></dgm:presLayoutVars></dgm:prSet></dgm:pt>
   </dgm:ptLst><dgm:cxnLst><dgm:cxn modelId="4" srcId="1" destId="2" srcOrd="0"/><dgm:cxn modelId="5" srcId="1" destId="3" srcOrd="1"/>
   <dgm:cxn modelId="6" type="presOf" srcId="2" destId="9"/></dgm:cxnLst><dgm:bg/><dgm:whole/>
-  <dgm:extLst><a:ext uri="u"><x:dataModelExt xmlns:x="urn:x" relId="rId8"/></a:ext></dgm:extLst></dgm:dataModel>`
+  <dgm:extLst><a:ext uri="u"><x:dataModelExt xmlns:x="http://schemas.microsoft.com/office/drawing/2008/diagram" relId="rId8"/></a:ext></dgm:extLst></dgm:dataModel>`
 
-const root = () => parseXmlString(DATA).documentElement
+const relatePicture = (source: string) => source
 
 test('reads texts, formats and connections', () => {
-  const data = parseDrawingmlDiagramData(root())
+  const data = parseDrawingmlDiagramData(new EditablePart(DATA).root)
   expect(data.points).toEqual(['One', 'Two\nlines'])
   expect(data.direction).toBe('rev')
   expect(data.nodes?.[1]).toEqual({ id: '2', text: 'One', fontSize: 16, bold: true, lineColor: 'FF0000', lineWidth: 2 })
@@ -29,14 +29,17 @@ test('reads texts, formats and connections', () => {
 })
 
 test('a new text keeps the look of the old one and everything else', () => {
-  const element = root()
-  const data = parseDrawingmlDiagramData(element)
+  const part = new EditablePart(DATA)
+  const data = parseDrawingmlDiagramData(part.root)
   const nodes = data.nodes!.map((node) =>
     node.id === '2' ? { ...node, text: 'New\nline', fillColor: '#00ff00' } : node,
   )
-  const isChanged = synchronizeDrawingmlDiagramData(element, { ...data, nodes }, { formattedNodeIds: ['2'] })
-  const after = parseDrawingmlDiagramData(element)
-  expect(isChanged).toBe(true)
+  synchronizeDrawingmlDiagramData(part.root, { ...data, nodes }, { relatePicture, formattedNodeIds: ['2'] })
+  const xml = part.write()
+  const again = new EditablePart(xml)
+  const after = parseDrawingmlDiagramData(again.root)
+  synchronizeDrawingmlDiagramData(again.root, after, { relatePicture })
+  expect(again.write()).toBe(xml)
   expect(after.nodes?.[1]).toMatchObject({
     text: 'New\nline',
     fontSize: 16,
@@ -45,17 +48,18 @@ test('a new text keeps the look of the old one and everything else', () => {
     lineWidth: 2,
   })
   expect(after.nodes?.slice(2)).toEqual(data.nodes?.slice(2))
-  const xml = serializeXmlString(element)
   expect(xml.indexOf('<a:solidFill><a:srgbClr val="00FF00"/>')).toBeLessThan(xml.indexOf('<a:ln '))
-  expect(synchronizeDrawingmlDiagramData(element, after)).toBe(false)
+  expect(xml.slice(xml.indexOf('<dgm:pt modelId="3"'))).toBe(DATA.slice(DATA.indexOf('<dgm:pt modelId="3"')))
 })
 
 test('another outline is written anew, without what no longer fits', () => {
-  const element = root()
-  const model = { data: parseDrawingmlDiagramData(element), layout: {}, appearance: {} }
+  const part = new EditablePart(DATA)
+  const model = { data: parseDrawingmlDiagramData(part.root), layout: {}, appearance: {} }
   const { data } = applyDrawingmlSmartArtOperation('x', model, { type: 'node.demote', nodeId: '3' })
-  synchronizeDrawingmlDiagramData(element, data, { removeMissing: true })
-  const after = parseDrawingmlDiagramData(element)
+  synchronizeDrawingmlDiagramData(part.root, data, { relatePicture, removeMissing: true })
+  referToDrawing(part.root, 'rId9')
+  const xml = part.write()
+  const after = parseDrawingmlDiagramData(new EditablePart(xml).root)
   expect(after.nodes?.map(({ type = 'node' }) => type)).toEqual([
     'doc',
     'node',
@@ -66,13 +70,12 @@ test('another outline is written anew, without what no longer fits', () => {
     'sibTrans',
   ])
   expect(after.connections?.map(({ sourceId, targetId }) => `${sourceId}>${targetId}`)).toEqual(['1>2', '2>3'])
-  expect(removeDrawingmlDiagramDrawingCacheReference(element)).toEqual(['rId8'])
-  expect(serializeXmlString(element)).not.toContain('extLst')
+  expect(xml.match(/relId="\w+"/g)).toEqual(['relId="rId9"'])
 })
 
 test('a new diagram reads back as it was made', () => {
   const made = createDrawingmlSmartArt('x', { layout: 'hList1', appearance: { quickStyleDefinitionId: 'simple3' } })
-  const data = parseDrawingmlDiagramData(parseXmlString(drawingmlSmartArtDataXml(made)).documentElement)
+  const data = parseDrawingmlDiagramData(newDiagramData(made, relatePicture).root)
   expect(data.points).toEqual(made.data.points)
   expect(data.application).toMatchObject({ owned: true, layoutId: 'hList1', quickStyleDefinitionId: 'simple3' })
 })

@@ -1,18 +1,7 @@
-import { EMU_PER_PIXEL, xmlShare } from '@/ooxml'
+import { EMU_PER_PIXEL, xmlChild, xmlChildren, type XmlElement, xmlShare } from '@/ooxml'
 import { type DrawingmlColorOptions, resolveDrawingmlColorElement } from '../style/color-element'
 import { type DrawingmlSmartArtAppearance, readSmartArtAppearanceAttributes } from '../style/appearance'
-import {
-  attributeOf,
-  childOf,
-  childrenOf,
-  find,
-  findAll,
-  flagOf,
-  numberOf,
-  present,
-  QUARNEL_DRAWING_NS,
-  relationshipOf,
-} from './diagram-xml'
+import { attributeOf, find, findAll, flagOf, numberOf, ownAttributeOf, present } from './diagram-xml'
 import type { DiagramConnection, DiagramData, DiagramPoint } from './outline'
 
 /** How the children of a member of an organisation chart stand below it. */
@@ -86,7 +75,10 @@ export function nodesOfShape(
 export const APPLICATION_EXTENSION = '{3E6A1F52-7C0D-4B8E-9A47-5D21C8B06E93}'
 
 /** Reads a diagram's content. Nothing in it can make this fail. */
-export function parseDrawingmlDiagramData(element: Element, options: DrawingmlColorOptions = {}): DrawingmlDiagramData {
+export function parseDrawingmlDiagramData(
+  element: XmlElement,
+  options: DrawingmlColorOptions = {},
+): DrawingmlDiagramData {
   const variables = findAll(element, 'dgm:presLayoutVars').find((one) => find(one, 'dgm:dir'))
   const nodes = findAll(element, 'dgm:pt')
     .map((point) => readPoint(point, options))
@@ -97,7 +89,7 @@ export function parseDrawingmlDiagramData(element: Element, options: DrawingmlCo
   const background = find(element, 'dgm:bg')
   const record = findAll(element, 'a:ext')
     .filter((extension) => attributeOf(extension, 'uri') === APPLICATION_EXTENSION)
-    .map((extension) => childOf(extension, 'quarnel:smartArt'))[0]
+    .map((extension) => xmlChild(extension, 'quarnel:smartArt'))[0]
   return present({
     points: nodes.flatMap(({ text }) => text || []),
     nodes: nodes.length > 0 ? nodes : undefined,
@@ -108,16 +100,16 @@ export function parseDrawingmlDiagramData(element: Element, options: DrawingmlCo
   })
 }
 
-function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDiagramNode {
+function readPoint(point: XmlElement, options: DrawingmlColorOptions): DrawingmlDiagramNode {
   const properties = find(point, 'dgm:prSet')
   const run = find(point, 'a:rPr')
-  const shape = childOf(point, 'dgm:spPr')
+  const shape = xmlChild(point, 'dgm:spPr')
   const outline = find(shape, 'a:ln')
   const lineWidth = numberOf(outline, 'w')
   const latin = attributeOf(find(run, 'a:latin'), 'typeface')
   const fontSize = numberOf(run, 'sz')
   // Shapes that people have given several colours show the first of them when they are drawn anew.
-  const fill = childOf(shape, 'a:solidFill') ?? childOf(shape, 'a:gradFill')
+  const fill = xmlChild(shape, 'a:solidFill') ?? xmlChild(shape, 'a:gradFill')
   const crop = find(point, 'a:fillRect')
   const side = (name: string) => xmlShare(attributeOf(crop, name))
   const sides = present({ left: side('l'), top: side('t'), right: side('r'), bottom: side('b') })
@@ -126,11 +118,11 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
   return present({
     id: attributeOf(point, 'modelId') || undefined,
     type: attributeOf(point, 'type') || undefined,
-    text: textOf(childOf(point, 'dgm:t')) || undefined,
+    text: textOf(xmlChild(point, 'dgm:t')) || undefined,
     fontSize: fontSize === undefined ? undefined : fontSize / 75,
     bold: flagOf(run, 'b'),
     fontFamily: latin && !latin.startsWith('+') ? latin : undefined,
-    textColor: resolveDrawingmlColorElement(colorElementOf(childOf(run, 'a:solidFill')), options),
+    textColor: resolveDrawingmlColorElement(colorElementOf(xmlChild(run, 'a:solidFill')), options),
     presentationName: attributeOf(properties, 'presName') || undefined,
     presentationAssociationId: attributeOf(properties, 'presAssocID') || undefined,
     styleLabel: attributeOf(properties, 'styleLbl') ?? attributeOf(properties, 'presStyleLbl'),
@@ -144,31 +136,29 @@ function readPoint(point: Element, options: DrawingmlColorOptions): DrawingmlDia
     hierarchyBranch: /^(?:std|hang|l|r)$/.test(branch ?? '') ? (branch as HierarchyBranch) : undefined,
     fillColor: fill
       ? resolveDrawingmlColorElement(colorElementOf(fill), options)
-      : childOf(shape, 'a:noFill') && 'transparent',
-    lineColor: resolveDrawingmlColorElement(colorElementOf(childOf(outline, 'a:solidFill')), options),
+      : xmlChild(shape, 'a:noFill') && 'transparent',
+    lineColor: resolveDrawingmlColorElement(colorElementOf(xmlChild(outline, 'a:solidFill')), options),
     lineWidth: lineWidth === undefined ? undefined : lineWidth / EMU_PER_PIXEL,
     placeholder: flagOf(properties, 'phldr'),
     preset: attributeOf(find(shape, 'a:prstGeom'), 'prst') || undefined,
-    pictureRelationshipId: relationshipOf(find(point, 'a:blip'), 'embed'),
+    pictureRelationshipId: attributeOf(find(point, 'a:blip'), 'r:embed'),
     pictureFillRect: Object.keys(sides).length > 0 ? sides : undefined,
-    pictureSource: point.getAttributeNS(QUARNEL_DRAWING_NS, 'pictureSource') || undefined,
+    pictureSource: ownAttributeOf(point, 'pictureSource'),
   })
 }
 
+export const textOfParagraph = (paragraph: XmlElement): string =>
+  findAll(paragraph, 'a:t', 'a:br')
+    .map((part) => (part.name === 'a:br' ? '\n' : part.text))
+    .join('')
+
 /** The lines of a text body. */
-export function textOf(body: Element | undefined): string {
-  const lines = childrenOf(body, 'a:p').map((paragraph) =>
-    findAll(paragraph, 'a:t', 'a:br')
-      .map((part) => (part.localName === 'br' ? '\n' : part.textContent))
-      .join(''),
-  )
-  return lines.join('\n')
-}
+export const textOf = (body: XmlElement | undefined): string => xmlChildren(body, 'a:p').map(textOfParagraph).join('\n')
 
 /** The colour of a fill; one that names its digits counts before one of the theme. */
-export const colorElementOf = (fill: Element | undefined) => find(fill, 'a:srgbClr') ?? find(fill, 'a:schemeClr')
+export const colorElementOf = (fill: XmlElement | undefined) => find(fill, 'a:srgbClr') ?? find(fill, 'a:schemeClr')
 
-const readConnection = (element: Element): DrawingmlDiagramConnection =>
+const readConnection = (element: XmlElement): DrawingmlDiagramConnection =>
   present({
     id: attributeOf(element, 'modelId') || undefined,
     type: attributeOf(element, 'type') || undefined,
@@ -178,7 +168,7 @@ const readConnection = (element: Element): DrawingmlDiagramConnection =>
     targetOrder: numberOf(element, 'destOrd'),
   })
 
-const readApplication = (record: Element): DrawingmlDiagramApplication =>
+const readApplication = (record: XmlElement): DrawingmlDiagramApplication =>
   present({
     owned: flagOf(record, 'editable'),
     appearance: readSmartArtAppearanceAttributes(record),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import { DRAWINGML_SMARTART_COLOR_DEFINITIONS, DRAWINGML_SMARTART_QUICK_STYLES } from '../catalog/color-catalog'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { DRAWINGML_SMARTART_CATALOG } from '../catalog/layout-catalog'
@@ -58,7 +58,7 @@ test.each([
 })
 
 test('each colour scheme has colours, and no two styles are alike', () => {
-  const read = (xml: string | undefined) => parseXmlString(xml!).documentElement
+  const read = (xml: string | undefined) => parseXmlElement(xml!)
   for (const { id } of DRAWINGML_SMARTART_COLOR_DEFINITIONS) {
     const found = parseDrawingmlDiagramColors(read(drawingmlOfficeSmartArtColorsXml(id)))
     expect([found.colorDefinitionId, found.colors?.length]).toEqual([id, expect.any(Number)])

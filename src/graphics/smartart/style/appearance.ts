@@ -1,3 +1,4 @@
+import type { XmlElement } from '@/ooxml'
 import { attributeOf, present } from '../model/diagram-xml'
 import { normalizeDiagramColor } from './color-element'
 
@@ -106,7 +107,7 @@ export function writeSmartArtAppearanceAttributes(appearance: DrawingmlSmartArtA
   ]
 }
 
-export function readSmartArtAppearanceAttributes(element: Element): DrawingmlSmartArtAppearance | undefined {
+export function readSmartArtAppearanceAttributes(element: XmlElement): DrawingmlSmartArtAppearance | undefined {
   const read = <Result>(keys: readonly string[], parse: (text: string, key: string) => Result | undefined) =>
     keys.flatMap((key): [string, Result][] => {
       const text = attributeOf(element, key)

@@ -1,4 +1,5 @@
-import { attributeOf, childrenOf, findAll, ownAttributeOf, present } from '../model/diagram-xml'
+import { xmlChildren, type XmlElement } from '@/ooxml'
+import { attributeOf, findAll, ownAttributeOf, present } from '../model/diagram-xml'
 import type { DrawingmlSmartArtAppearance, StyleColors } from './appearance'
 import {
   type DrawingmlColorOptions,
@@ -8,18 +9,18 @@ import {
 } from './color-element'
 
 /** The id at the end of a built-in definition's name. */
-export const definitionIdOf = (root: Element) => attributeOf(root, 'uniqueId')?.split('/').at(-1) || undefined
+export const definitionIdOf = (root: XmlElement) => attributeOf(root, 'uniqueId')?.split('/').at(-1) || undefined
 
 /** Those that name their digits stand before those of the theme. */
-const colorElements = (lists: readonly Element[]) =>
+const colorElements = (lists: readonly XmlElement[]) =>
   lists.flatMap((list) => [...findAll(list, 'a:srgbClr'), ...findAll(list, 'a:schemeClr')])
 
 /** Reads the colours of a `colorsDef`. */
 export function parseDrawingmlDiagramColors(
-  root: Element,
+  root: XmlElement,
   options: DrawingmlColorOptions = {},
 ): DrawingmlSmartArtAppearance {
-  const resolve = (elements: readonly Element[]) =>
+  const resolve = (elements: readonly XmlElement[]) =>
     elements.flatMap((element) => resolveDrawingmlColorElement(element, options) ?? [])
   const labels = findAll(root, 'dgm:styleLbl')
   const main = labels.find((label) => attributeOf(label, 'name') === 'node1') ?? labels[0]
@@ -31,7 +32,7 @@ export function parseDrawingmlDiagramColors(
   const byLabel = (list: string): StyleColors | undefined => {
     const entries = labels.flatMap((label): [string, string[]][] => {
       const name = attributeOf(label, 'name')
-      const found = resolve(colorElements(childrenOf(label, list)))
+      const found = resolve(colorElements(xmlChildren(label, list)))
       return name && found.length > 0 ? [[name, found]] : []
     })
     return entries.length > 0 ? Object.fromEntries(entries) : undefined
@@ -46,9 +47,9 @@ export function parseDrawingmlDiagramColors(
   }
   // A range is what the standard takes for granted where nothing is said.
   const ranges = labels.flatMap((one) => {
-    const list = childrenOf(one, 'dgm:fillClrLst')[0]
+    const list = xmlChildren(one, 'dgm:fillClrLst')[0]
     const name = attributeOf(one, 'name')
-    return list && name && childrenOf(list).length > 1 && (attributeOf(list, 'meth') ?? 'span') === 'span' ? [name] : []
+    return list && name && list.children.length > 1 && (attributeOf(list, 'meth') ?? 'span') === 'span' ? [name] : []
   })
   const chosen = own.length > 0 ? own : colors
   return present({
@@ -60,7 +61,7 @@ export function parseDrawingmlDiagramColors(
     rangeLabels: ranges.length > 0 ? ranges : undefined,
     textColor:
       normalizeDiagramColor(ownAttributeOf(root, 'textColor')) ??
-      resolve(colorElements(childrenOf(main, 'dgm:txFillClrLst').slice(0, 1)))[0],
+      resolve(colorElements(xmlChildren(main, 'dgm:txFillClrLst').slice(0, 1)))[0],
     connectionColor:
       normalizeDiagramColor(ownAttributeOf(root, 'connectionColor')) ??
       resolve(colorElements(findAll(root, 'dgm:linClrLst').slice(0, 1)))[0],

@@ -1,6 +1,6 @@
-import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
-import { xmlShare } from '@/ooxml'
-import { attributeOf, childrenOf } from '../model/diagram-xml'
+import { drawingColorOf, hexOfChannels } from '@/graphics/colour'
+import { xmlChild, type XmlElement, xmlShare } from '@/ooxml'
+import { attributeOf } from '../model/diagram-xml'
 
 /** The theme that a diagram's colours and fonts refer to. */
 export interface DrawingmlColorOptions {
@@ -37,11 +37,11 @@ export function normalizeDiagramColor(value: unknown): string | undefined {
 
 /** What a colour such as `a:schemeClr` looks like, with its changes applied in their order. */
 export function resolveDrawingmlColorElement(
-  element: Element | undefined,
+  element: XmlElement | undefined,
   { schemeColors = {} }: DrawingmlColorOptions = {},
 ): string | undefined {
   if (!element) return undefined
-  const color = drawingColorOf(colorElementOf(element), (name) => {
+  const color = drawingColorOf(element, (name) => {
     const slot = name.toLowerCase()
     const alias = ALIASES[slot] ?? slot
     return normalizeDiagramColor(schemeColors[slot] ?? schemeColors[alias] ?? DEFAULT_COLORS[alias])
@@ -61,10 +61,9 @@ export function mixDiagramColors(color: string, other: string, share: number): s
 }
 
 /** How opaque the first of the colours with an `alpha` makes things, as a share of transparency. */
-export function transparencyOf(elements: readonly Element[]): number | undefined {
+export function transparencyOf(elements: readonly XmlElement[]): number | undefined {
   for (const element of elements) {
-    const alpha = childrenOf(element).find(({ localName }) => localName === 'alpha')
-    const amount = xmlShare(attributeOf(alpha, 'val'))
+    const amount = xmlShare(attributeOf(xmlChild(element, 'a:alpha'), 'val'))
     if (amount !== undefined) return Math.min(1, Math.max(0, 1 - amount))
   }
   return undefined

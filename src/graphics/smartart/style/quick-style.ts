@@ -1,5 +1,5 @@
-import { EMU_PER_PIXEL, xmlShare } from '@/ooxml'
-import { attributeOf, childOf, childrenOf, find, findAll, ownAttributeOf, present } from '../model/diagram-xml'
+import { EMU_PER_PIXEL, xmlChild, type XmlElement, xmlShare } from '@/ooxml'
+import { attributeOf, find, findAll, ownAttributeOf, present } from '../model/diagram-xml'
 import type { DrawingmlSmartArtAppearance } from './appearance'
 import { definitionIdOf } from './color-definition'
 import { type DrawingmlColorOptions, resolveDrawingmlColorElement, transparencyOf } from './color-element'
@@ -8,7 +8,7 @@ const DEFAULT_LINE_WIDTHS = [1, 8 / 3, 4]
 
 /** Reads a `styleDef`: how strongly shapes are filled, outlined and raised. */
 export function parseDrawingmlDiagramQuickStyle(
-  root: Element,
+  root: XmlElement,
   options: DrawingmlColorOptions = {},
 ): DrawingmlSmartArtAppearance {
   const labels = findAll(root, 'dgm:styleLbl')
@@ -23,7 +23,7 @@ export function parseDrawingmlDiagramQuickStyle(
   const font = find(main, 'a:fontRef')
   const outline = find(main, 'a:ln')
   const widths = options.lineStyleWidths ?? DEFAULT_LINE_WIDTHS
-  const scene = childOf(root, 'dgm:scene3d') ?? find(main, 'dgm:scene3d')
+  const scene = xmlChild(root, 'dgm:scene3d') ?? find(main, 'dgm:scene3d')
   const shape = find(main, 'dgm:sp3d')
   const slot = attributeOf(font, 'idx')?.toLowerCase()
   return present({
@@ -51,13 +51,13 @@ export function parseDrawingmlDiagramQuickStyle(
   })
 }
 
-const pixelsOf = (element: Element | undefined, name: string) => {
+const pixelsOf = (element: XmlElement | undefined, name: string) => {
   const text = attributeOf(element, name)
   return text === undefined ? undefined : Number(text) / EMU_PER_PIXEL || 0
 }
 
-function readBevel(shape: Element) {
-  const bevel = childOf(shape, 'a:bevelT')
+function readBevel(shape: XmlElement) {
+  const bevel = xmlChild(shape, 'a:bevelT')
   if (!bevel) return undefined
   // The standard's own sizes where nothing is said.
   return {
@@ -67,20 +67,20 @@ function readBevel(shape: Element) {
   }
 }
 
-const readShape3d = (shape: Element, options: DrawingmlColorOptions) =>
+const readShape3d = (shape: XmlElement, options: DrawingmlColorOptions) =>
   present({
     material: attributeOf(shape, 'prstMaterial'),
     extrusionPx: pixelsOf(shape, 'extrusionH'),
     contourPx: pixelsOf(shape, 'contourW'),
-    contourColor: resolveDrawingmlColorElement(childrenOf(find(shape, 'a:contourClr'))[0], options),
+    contourColor: resolveDrawingmlColorElement(find(shape, 'a:contourClr')?.children[0], options),
   })
 
-function readScene3d(scene: Element) {
+function readScene3d(scene: XmlElement) {
   const camera = find(scene, 'a:camera')
   if (!camera) return undefined
   const light = find(scene, 'a:lightRig')
-  const turn = childOf(camera, 'a:rot')
-  const degrees = (element: Element | undefined, name: string) => (Number(attributeOf(element, name)) || 0) / 60_000
+  const turn = xmlChild(camera, 'a:rot')
+  const degrees = (element: XmlElement | undefined, name: string) => (Number(attributeOf(element, name)) || 0) / 60_000
   return present({
     camera: attributeOf(camera, 'prst') ?? 'orthographicFront',
     zoom: xmlShare(attributeOf(camera, 'zoom')),
