@@ -6,7 +6,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { type CompareDiff, diffDocuments } from './index'
+import { type CompareDiff, describeDifferences, diffDocuments } from './index'
 
 let count = 0
 const id = (kind: string) => `${kind}${++count}`
@@ -79,4 +79,24 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
   ['a whole table', documentOf('Before'), documentOf('Before', table(['a', 'b'])), ['table insert: [] [a|b]']],
 ])('tells what became of a document: %s', (_, original, current, expected) => {
   expect(show(original, current)).toEqual(expected)
+})
+
+test('hosts read what differs, in the order of the text', () => {
+  const original = documentOf('Harbour news', 'Ships sail far', 'The old quay is closed', 'The end')
+  const current = documentOf('Harbour news', 'Ships *sail* far', 'The end of it all', table(['One', '1']))
+  const all = describeDifferences(diffDocuments(original, current), original, current)
+  expect(all.map(({ summary, order }) => [order, summary])).toEqual([
+    [11, 'Formatting changed: Ships sail far'],
+    [15, 'Deleted paragraph: The old quay is closed'],
+    [20, 'Edited text: The end of it all'],
+    [30, 'Inserted table: One 1'],
+  ])
+  const [, gone, edited] = all
+  expect(gone).toMatchObject({ beforeText: 'The old quay is closed', chapterKey: 'document', chapterTitle: 'Document' })
+  expect(gone).not.toHaveProperty('afterText')
+  expect(edited).toMatchObject({
+    beforeText: 'The end',
+    afterText: 'The end of it all',
+    summaryParts: { key: 'textEdited', text: 'The end of it all' },
+  })
 })

@@ -12,7 +12,7 @@ import {
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { StatusBarItem } from '@/ui/shell'
 import type { WordAiHostOptions } from '@/word/ai'
-import type { CompareDiff } from '@/word/compare'
+import type { DescribedDiff } from '@/word/compare'
 import type { ReviewPolicy, WordComment, WordSelection } from '@/word/model'
 import type { CellPaintProvider } from '@/word/render'
 import type {
@@ -258,7 +258,7 @@ export const docxDefaults = {
 
 export interface DocxEditorEvents extends DocumentEvents, PanelEvents {
   /** A version stands beside the document. */
-  versionCompared: [differences: readonly CompareDiff[], version: DocumentVersion]
+  versionCompared: [differences: readonly DescribedDiff[], version: DocumentVersion]
   loaded: [snapshot: WordEditorSnapshot]
   change: [transaction: WordTransaction]
   transaction: [transaction: WordTransaction]

@@ -130,7 +130,7 @@ export function viewMembers(editor: DocxEditorController) {
     toggleSideBySide: () =>
       editor.comparedOriginal.value ? editor.closeSideBySide() : editor.openSideBySide({ kind: 'opened' }),
     isComparing: () => editor.comparedOriginal.value !== undefined,
-    getCompareDiffs: () => editor.compareDiffs.value,
+    getCompareDiffs: editor.describeCompareDiffs,
     navigateCompare: editor.navigateCompare,
     selectCompareDiff: editor.selectCompareDiff,
     scrollToLocator: editor.scrollToLocator,

@@ -12,7 +12,14 @@ import {
 import { readSourceBytes, resolveDocumentSource } from '@/core/host'
 import type { NewerVersion } from '@/ui/versions'
 import type { TextHighlight } from '@/word/canvas'
-import { type CompareDiff, diffDocuments, type DocumentDiff, type TextStretch } from '@/word/compare'
+import {
+  type CompareDiff,
+  type DescribedDiff,
+  describeDifferences,
+  diffDocuments,
+  type DocumentDiff,
+  type TextStretch,
+} from '@/word/compare'
 import { findBlock, paragraphsOf, paragraphText, type WordDocument } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
@@ -59,6 +66,8 @@ export interface DocxSideBySide {
   showBeside(document: WordDocument, name: string): void
   openSideBySide(source: OriginalSource): Promise<void>
   closeSideBySide(): void
+  /** Those that are shown, as hosts read them. */
+  describeCompareDiffs(): readonly DescribedDiff[]
   /** Brings it into sight, but for the side where somebody has just pointed at it. */
   selectCompareDiff(id: string, pointedAt?: 'original' | 'current'): void
   navigateCompare(step: 1 | -1): void
@@ -216,6 +225,11 @@ export function useDocxSideBySide(
   const sourceUnits = translated.highlightsOf('original', () => comparedOriginal.value?.document)
   const targetUnits = translated.highlightsOf('current', () => comparedOriginal.value && editor.analyzedDocument.value)
 
+  function describeAll(): readonly DescribedDiff[] {
+    const [{ value: found }, { value: original }] = [documentDiff, comparedOriginal]
+    return found && original ? describeDifferences(found, original.document, editor.analyzedDocument.value) : []
+  }
+
   function selectCompareDiff(id: string, pointedAt?: 'original' | 'current') {
     const diff = compareDiffs.value.find((one) => one.id === id)
     const { value: found } = documentDiff
@@ -239,7 +253,7 @@ export function useDocxSideBySide(
       if (!original) return
       show(original)
       const version = source.kind === 'version' && editor.persistence.versions.value.find(({ id }) => id === source.id)
-      if (version) ports.emit('versionCompared', documentDiff.value?.differences ?? [], version)
+      if (version) ports.emit('versionCompared', describeAll(), version)
     } catch (error) {
       editor.reportFailure(error)
     }
@@ -287,6 +301,10 @@ export function useDocxSideBySide(
         else if (here !== undefined) void editor.revealBlock(here)
       }
       if (unit) ports.emit('translationUnitFocus', { unit, source })
+    },
+    describeCompareDiffs() {
+      const shown = new Set(compareDiffs.value.map(({ id }) => id))
+      return describeAll().filter(({ id }) => shown.has(id))
     },
     selectCompareDiff,
     navigateCompare(step) {
