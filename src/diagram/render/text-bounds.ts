@@ -24,15 +24,16 @@ export function vsdxTextBounds(element: VsdxElement): TextBounds | undefined {
   const place = isLabel
     ? labelBox(element)
     : { x: element.x, y: element.y, width: element.width, height: element.height }
+  const isBoxed = !isLabel || element.textBox?.height !== undefined
   const inner = {
     x: place.x + margins.left,
-    y: place.y + margins.top,
+    // Labels without a height of their own grow from their middle.
+    y: place.y + (isBoxed ? margins.top : (margins.top - margins.bottom) / 2),
     width: Math.max(1, place.width - margins.left - margins.right),
     height: Math.max(0, place.height - margins.top - margins.bottom),
   }
   const layOut = element.textDirection === 'vertical' ? layOutVerticalText : layOutText
   const { box: content, pieces } = layOut(element, inner, availableMeasurer(), isLabel ? 12 : 13)
-  const isBoxed = !isLabel || element.textBox?.height !== undefined
   return {
     box: place,
     content,

@@ -1,4 +1,6 @@
 import { attributeText, XmlParser } from '@/ooxml'
+import type { DrawingGeometry } from './drawing-element'
+import { parsePathData, parseSvgTransform, transformPath } from './path-data'
 
 /** Points are whole numbers in the geometry's own coordinates. */
 export type CustomGeometryCommand =
@@ -42,6 +44,30 @@ export interface DrawingmlCustomGeometry {
   readonly commands: readonly CustomGeometryCommand[]
   /** All paths, when there are several or one has settings. */
   readonly paths?: readonly CustomGeometryPath[]
+}
+
+/** Finer than any screen: files keep whole numbers. */
+const UNITS = 100
+
+/** The outline of a canvas element, as files have it; nothing when it has none. */
+export function customGeometryOf(
+  geometry: DrawingGeometry | undefined,
+): (DrawingmlCustomGeometry & Required<Pick<DrawingmlCustomGeometry, 'paths'>>) | undefined {
+  if (!geometry?.paths.length) return undefined
+  const { minX = 0, minY = 0 } = geometry
+  const at = (value: number, least: number) => Math.round((value - least) * UNITS)
+  const paths = geometry.paths.map(({ d, transform, noFill, noLine }) => {
+    const segments = transform ? transformPath(parsePathData(d), parseSvgTransform(transform)) : parsePathData(d)
+    const commands = segments.map(({ type, points }): CustomGeometryCommand => {
+      const [a = 0, b = 0, c = 0, e = 0, f = 0, g = 0] = points.map((value, i) => at(value, i % 2 ? minY : minX))
+      if (type === 'Z') return { type: 'close' }
+      if (type === 'C') return { type: 'cubic', x1: a, y1: b, x2: c, y2: e, x: f, y: g }
+      return { type: type === 'M' ? 'move' : 'line', x: a, y: b }
+    })
+    return { commands, ...(noFill && { fill: 'none' }), ...(noLine && { stroke: false }) }
+  })
+  const size = { width: Math.round(geometry.width * UNITS), height: Math.round(geometry.height * UNITS) }
+  return { ...size, commands: paths[0]!.commands, paths }
 }
 
 const MOST_PATHS = 64

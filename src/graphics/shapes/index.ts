@@ -23,6 +23,7 @@ export {
   snapElbowSegment,
 } from './connectors'
 export {
+  customGeometryOf,
   type CustomGeometryCommand,
   type CustomGeometryPath,
   type DrawingmlCustomGeometry,

@@ -1,6 +1,7 @@
 import type { DrawingElement } from '@/graphics/shapes'
 import { OFFICE_DRAWING_VERSION, type OfficeDiagram, type OfficeDrawingPayload } from '@/graphics/payloads'
 import { connectorRoutePoints, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
+import { vsdxTextBounds } from '../../render'
 
 /** Elements of a page as every editor of the suite takes them. */
 export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage): OfficeDrawingPayload {
@@ -13,6 +14,39 @@ export function officeDrawingOf(elements: readonly VsdxElement[], page: VsdxPage
     elements: elements.flatMap((element) => portable(element, elements)),
   }
 }
+
+/** Lines of other programs have no text: a label stands in a box of its own, as high and wide as its lines. */
+function labelOf(connector: VsdxConnector): DrawingElement[] {
+  const bounds = vsdxTextBounds(connector)
+  if (!bounds) return []
+  const { zIndex, text, textRuns, textFormat, textAlignment, textBox } = connector
+  const { textBackground, textBackgroundOpacity } = connector
+  const { x, y, width, height } = bounds.content
+  // Other programs measure letters otherwise.
+  const room = 4 + width * 0.05
+  return [
+    {
+      id: `${connector.id}-label`,
+      kind: 'shape',
+      shapeType: 'textBox',
+      zIndex,
+      x: x - room,
+      y,
+      width: width + 2 * room,
+      height,
+      rotation: textBox?.rotation,
+      text,
+      textRuns,
+      textFormat: { fontSizePt: LABEL_SIZE, ...textFormat },
+      textAlignment: textAlignment ?? 'center',
+      textMargins: { left: 0, right: 0, top: 0, bottom: 0 },
+      fill: textBackground ?? textBox?.background ?? '#ffffff',
+      fillOpacity: textBackgroundOpacity ?? textBox?.backgroundOpacity,
+      stroke: 'none',
+    },
+  ]
+}
+const LABEL_SIZE = 9
 
 /** Groups come apart: their members are what other editors can draw. */
 function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingElement[] {
@@ -27,7 +61,7 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
     const idOf = (shapeId: number | undefined) => gluedShape(among, shapeId)?.id
     const { fromShapeId, toShapeId, startArrow, endArrow, dashPattern } = element
     const arrow = (end: typeof endArrow) => (end === undefined ? undefined : (ARROW_NAMES[String(end)] ?? String(end)))
-    const { path: _path, ...line } = plain as Record<string, unknown>
+    const { path: _path, text: _text, textRuns: _runs, textBox: _box, ...line } = plain as Record<string, unknown>
     return [
       {
         ...line,
@@ -38,6 +72,7 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
         endArrow: arrow(endArrow),
         dashPattern: dashPattern === 'dashDot' ? 'dash' : dashPattern,
       } as unknown as DrawingElement,
+      ...labelOf(element),
     ]
   }
   const { children, fillGradient, shapeType } = element

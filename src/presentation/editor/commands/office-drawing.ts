@@ -4,16 +4,7 @@ import {
   type OfficeDiagram,
   type OfficeDrawingPayload,
 } from '@/graphics/payloads'
-import {
-  type CustomGeometryCommand,
-  type DrawingElement,
-  type DrawingGeometry,
-  type DrawingGradient,
-  parsePathData,
-  parseSvgTransform,
-  scaleWithText,
-  transformPath,
-} from '@/graphics/shapes'
+import { customGeometryOf, type DrawingElement, type DrawingGradient, scaleWithText } from '@/graphics/shapes'
 import {
   type EditorAction,
   gluedEnd,
@@ -21,7 +12,6 @@ import {
   nearestSite,
   paragraphText,
   type PptxConnectorEnd,
-  type PptxCustomGeometry,
   type PptxDiagramElement,
   type PptxElement,
   type PptxGradient,
@@ -215,27 +205,6 @@ export function officeDrawingOf(
   }
 }
 
-/** Finer than any screen: files keep whole numbers. */
-const UNITS = 100
-
-function customGeometry(geometry: DrawingGeometry | undefined): PptxCustomGeometry | undefined {
-  if (!geometry?.paths.length) return undefined
-  const { minX = 0, minY = 0 } = geometry
-  const at = (value: number, least: number) => Math.round((value - least) * UNITS)
-  const paths = geometry.paths.map(({ d, transform, noFill, noLine }) => {
-    const segments = transform ? transformPath(parsePathData(d), parseSvgTransform(transform)) : parsePathData(d)
-    const commands = segments.map(({ type, points }): CustomGeometryCommand => {
-      const [a = 0, b = 0, c = 0, e = 0, f = 0, g = 0] = points.map((value, i) => at(value, i % 2 ? minY : minX))
-      if (type === 'Z') return { type: 'close' }
-      if (type === 'C') return { type: 'cubic', x1: a, y1: b, x2: c, y2: e, x: f, y: g }
-      return { type: type === 'M' ? 'move' : 'line', x: a, y: b }
-    })
-    return { commands, ...(noFill && { fill: 'none' }), ...(noLine && { stroke: false }) }
-  })
-  const size = { width: Math.round(geometry.width * UNITS), height: Math.round(geometry.height * UNITS) }
-  return { ...size, commands: paths[0]!.commands, paths }
-}
-
 const lineEnd = (name: string | undefined): PptxLineEnd | undefined => {
   if (!name || name === 'none') return undefined
   const known = ['triangle', 'stealth', 'diamond', 'oval', 'arrow'] as const
@@ -328,7 +297,7 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
     return defined({ ...common, type: 'image', rotation, src, description, sourceMode: 'embed' } as const)
   }
   if (kind === 'connector') return connectorOf(drawn, common, shapes)
-  const geometry = customGeometry(drawn.geometry)
+  const geometry = customGeometryOf(drawn.geometry)
   const isTextBox = shapeType === 'textBox'
   const shape = defined({
     ...common,

@@ -103,6 +103,23 @@ describe('drawings', () => {
     expect(pasted.blocks[0]).toMatchObject({ children: [{ widthPx: 600, heightPx: 30, elements: drawn }] })
   })
 
+  it('say what stands unsaid on other canvases', () => {
+    const geometry = { width: 40, height: 20, paths: [{ d: 'M0 20L20 0L40 20Z' }] }
+    const shape = { id: 'e', kind: 'shape', x: 0, y: 0, width: 80, height: 40, geometry, text: 'One\nTwo' } as const
+    const { blocks } = officeDrawingToFragment({ kind: 'office-drawing', version: 1, elements: [shape] })
+    const commands = [['move', 0, 2000], ['line', 2000, 0], ['line', 4000, 2000], ['close']]
+    const centred = { format: { alignment: 'center', spaceAfterPt: 0 } }
+    const drawn = {
+      customGeometry: { width: 4000, height: 2000, paths: [{ commands }] },
+      verticalAlignment: 'middle',
+      textBlocks: [
+        { ...centred, children: [{ text: 'One' }] },
+        { ...centred, children: [{ text: 'Two' }] },
+      ],
+    }
+    expect(blocks[0]).toMatchObject({ children: [{ elements: [drawn] }] })
+  })
+
   it('carry diagrams there and back', () => {
     const payload: PortableDrawing = {
       kind: 'office-drawing',

@@ -8,6 +8,7 @@ import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
 import { blockPlainText } from '../text/text'
 import type { ClipboardFragment } from './fragment'
+import { pastedElement } from './pasted-element'
 
 /*
  * The portable records in which editors of the suite hand tables, pictures and drawings to each other. Each travels as
@@ -282,12 +283,14 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
 export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
   const { elements, diagrams = [] } = payload
+  const drawn = drawnPart(payload)
   const drawing: DrawingNode = {
     id: `${stamp}-drawing`,
     type: 'inlineDrawing',
     name: 'Pasted drawing',
     wrap: 'inline',
-    ...drawnPart(payload),
+    ...drawn,
+    elements: drawn.elements.map(pastedElement),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
     id: `${stamp}-diagram-${i + 1}`,

@@ -1,0 +1,76 @@
+import {
+  type CustomGeometryCommand,
+  customGeometryOf,
+  type DrawingElement,
+  type DrawingTextFormat,
+  type DrawingTextRun,
+} from '@/graphics/shapes'
+import type { ParagraphBlock } from '../records/block'
+import type { CustomGeometry, PathCommand, WordDrawingElement } from '../records/drawing'
+import type { ParagraphFormat, TextFormat } from '../records/format'
+import type { TextNode } from '../records/inline'
+
+/** Lines stand as close as where they come from, whatever the document's own paragraphs do. */
+const CLOSE: ParagraphFormat = { spaceBeforePt: 0, spaceAfterPt: 0, lineSpacing: 1 }
+
+const isDrawn = (line: DrawingTextFormat['underline']) => line !== undefined && line !== false && line !== 'none'
+
+function textFormatOf(given: DrawingTextFormat): TextFormat {
+  const { underline, strikethrough, overline: _line, opacity: _opacity, ...format } = given
+  return {
+    ...format,
+    ...(isDrawn(underline) && { underline: underline === 'double' ? 'double' : 'single' }),
+    ...(isDrawn(strikethrough) && { strikethrough: true }),
+  }
+}
+
+/** The text of a canvas element, with the formats of its parts. */
+function textBlocksOf(element: Partial<DrawingElement> & { readonly id: string }): ParagraphBlock[] {
+  const { id, text = '', textRuns = [], textFormat = {}, textAlignment = 'center' } = element
+  const lines: { alignment: string; parts: TextNode[] }[] = [{ alignment: textAlignment, parts: [] }]
+  for (const run of textRuns.length ? textRuns : [{ text }]) {
+    const { format, textAlignment: alignment = textAlignment }: Partial<DrawingTextRun> = run
+    for (const [index, part] of run.text.split('\n').entries()) {
+      if (index > 0) lines.push({ alignment, parts: [] })
+      const line = lines.at(-1)!
+      line.alignment = alignment
+      const node = `${id}-text-${lines.length}-${line.parts.length + 1}`
+      if (!part) continue
+      line.parts.push({ id: node, type: 'text', text: part, format: textFormatOf({ ...textFormat, ...format }) })
+    }
+  }
+  return lines.map(({ alignment, parts }, index) => ({
+    id: `${id}-text-${index + 1}`,
+    type: 'paragraph',
+    format: { ...CLOSE, alignment },
+    children: parts,
+  }))
+}
+
+function commandOf(command: CustomGeometryCommand): PathCommand {
+  if (command.type === 'close') return ['close']
+  if (command.type !== 'cubic') return [command.type === 'move' ? 'move' : 'line', command.x, command.y]
+  const { x1, y1, x2, y2, x, y } = command
+  return ['cubic', x1, y1, x2, y2, x, y]
+}
+
+function outlineOf({ geometry }: WordDrawingElement): CustomGeometry | undefined {
+  const outline = customGeometryOf(geometry)
+  const paths = outline?.paths.map((path) => ({ ...path, commands: path.commands.map(commandOf) }))
+  return outline && paths && { width: outline.width, height: outline.height, paths }
+}
+
+/** What another editor's canvas draws, as documents have it: what stands there unsaid is said. */
+export function pastedElement(element: WordDrawingElement): WordDrawingElement {
+  const { dashPattern } = element as Pick<DrawingElement, 'dashPattern'>
+  const dash = dashPattern && dashPattern !== 'solid' && { strokeDash: dashPattern }
+  if (element.kind !== 'shape') return { ...element, ...dash }
+  const { textBlocks, customGeometry = outlineOf(element), verticalAlignment = 'middle' } = element
+  const hasText = element.text || element.textRuns?.length
+  return {
+    ...element,
+    ...dash,
+    ...(customGeometry && { customGeometry }),
+    ...(!textBlocks && hasText && { textBlocks: textBlocksOf(element as DrawingElement), verticalAlignment }),
+  }
+}
