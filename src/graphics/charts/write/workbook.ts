@@ -1,12 +1,16 @@
 import {
   attributeText,
   createOfficePackage,
+  type EditableElement,
+  EditablePart,
   escapeXml10Text,
+  newEditableElement,
   officeNamespace,
   OpenXmlPackage,
   PackageEditor,
-  parseXmlString,
-  serializeXmlString,
+  parseXmlElement,
+  xmlChild,
+  xmlChildren,
 } from '@/ooxml'
 
 type CellValue = string | number | null
@@ -62,42 +66,29 @@ export interface CellChange {
 const MAIN = officeNamespace('x')
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 
-const childrenOf = (parent: Element, name: string): Element[] =>
-  Array.from(parent.childNodes).filter((node): node is Element => (node as Element).localName === name)
-
 /** A child found by its number; a missing one is made at its place. */
-function numbered(parent: Element, name: string, reference: string, numberOf: (reference: string) => number): Element {
+function numbered(
+  parent: EditableElement,
+  name: string,
+  reference: string,
+  numberOf: (reference: string) => number,
+): EditableElement {
   const wanted = numberOf(reference)
-  let next: Element | null = null
-  for (const child of childrenOf(parent, name)) {
-    const number = numberOf(child.getAttribute('r') ?? '')
-    if (number === wanted) return child
-    if (number > wanted) {
-      next = child
-      break
-    }
-  }
-  const made = parent.ownerDocument.createElementNS(
-    parent.namespaceURI,
-    parent.prefix ? `${parent.prefix}:${name}` : name,
-  )
-  made.setAttribute('r', reference)
-  return parent.insertBefore(made, next)
+  const { children } = parent
+  const next = children.findIndex((child) => child.name === name && numberOf(child.attributes.r ?? '') >= wanted)
+  const found = children[next]
+  if (found && numberOf(found.attributes.r ?? '') === wanted) return found
+  const made = newEditableElement(name, { r: reference })
+  parent.setChildren(children.toSpliced(next < 0 ? children.length : next, 0, made))
+  return made
 }
 
-function writeCell(cell: Element, value: CellValue): void {
-  while (cell.firstChild) cell.removeChild(cell.firstChild)
-  cell.removeAttribute('t')
-  if (value === null) return
-  const add = (parent: Element, name: string) =>
-    parent.appendChild(
-      cell.ownerDocument.createElementNS(cell.namespaceURI, cell.prefix ? `${cell.prefix}:${name}` : name),
-    )
-  if (typeof value === 'number') add(cell, 'v').textContent = String(value)
-  else {
-    cell.setAttribute('t', 'inlineStr')
-    add(add(cell, 'is'), 't').textContent = value
-  }
+function writeCell(cell: EditableElement, value: CellValue): void {
+  const isText = typeof value === 'string'
+  const text = isText ? newEditableElement('t', {}, [], value) : undefined
+  const content = text ? [newEditableElement('is', {}, [text])] : []
+  if (typeof value === 'number') content.push(newEditableElement('v', {}, [], String(value)))
+  cell.set('t', isText ? 'inlineStr' : undefined).setChildren(content)
 }
 
 /** The workbook with other values in some cells; nothing when it lacks one of the sheets. */
@@ -108,9 +99,9 @@ export function changeWorkbook(bytes: Uint8Array, changes: readonly CellChange[]
   const source = book === undefined ? undefined : file.load(book)
   if (book === undefined || source === undefined) return undefined
   const sheets = new Map(
-    Array.from(parseXmlString(source).getElementsByTagNameNS('*', 'sheet')).map((sheet) => [
-      sheet.getAttribute('name'),
-      Array.from(sheet.attributes).find(({ localName, prefix }) => localName === 'id' && prefix)?.value,
+    xmlChildren(xmlChild(parseXmlElement(source), 'sheets'), 'sheet').map(({ attributes }) => [
+      attributes.name,
+      attributes['r:id'],
     ]),
   )
   for (const name of new Set(changes.map(({ range }) => range.sheet))) {
@@ -119,8 +110,8 @@ export function changeWorkbook(bytes: Uint8Array, changes: readonly CellChange[]
     const path = file.loadRelationships(book).find((one) => one.id === id)?.partPath
     const text = path === undefined ? undefined : file.load(path)
     if (path === undefined || text === undefined) return undefined
-    const sheet = parseXmlString(text)
-    const data = sheet.getElementsByTagNameNS('*', 'sheetData')[0]
+    const sheet = new EditablePart(text)
+    const data = sheet.root.child('sheetData')
     if (!data) return undefined
     const headers = new Map<string, string>()
     for (const { range, values } of list) {
@@ -135,7 +126,7 @@ export function changeWorkbook(bytes: Uint8Array, changes: readonly CellChange[]
         if (value !== null) headers.set(reference, String(value))
       }
     }
-    editor.write(path, serializeXmlString(sheet))
+    editor.write(path, sheet.write())
     renameColumns(file, editor, path, headers)
   }
   // It lists cells with formulas, of which some are gone now. Every program makes it anew.
@@ -154,14 +145,15 @@ function renameColumns(
   headers: ReadonlyMap<string, string>,
 ): void {
   for (const [, path] of editor.relationshipsOf(sheet, 'table')) {
-    const table = parseXmlString(file.load(path) ?? '<table/>')
-    const corner = /^([A-Z]+)(\d+)/.exec(table.documentElement.getAttribute('ref') ?? '')
-    if (!corner || table.documentElement.getAttribute('headerRowCount') === '0') continue
-    for (const [index, column] of Array.from(table.getElementsByTagNameNS('*', 'tableColumn')).entries()) {
+    const table = new EditablePart(file.load(path) ?? '<table/>')
+    const { ref = '', headerRowCount } = table.root.attributes
+    const corner = /^([A-Z]+)(\d+)/.exec(ref)
+    if (!corner || headerRowCount === '0') continue
+    for (const [index, column] of (table.root.child('tableColumns')?.all('tableColumn') ?? []).entries()) {
       const name = headers.get(`${columnName(columnNumber(corner[1]!) + index)}${corner[2]}`)
-      if (name !== undefined) column.setAttribute('name', name)
+      if (name !== undefined) column.set('name', name)
     }
-    editor.write(path, serializeXmlString(table))
+    editor.write(path, table.write())
   }
 }
 
