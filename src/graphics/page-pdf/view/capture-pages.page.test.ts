@@ -144,3 +144,20 @@ it('keeps gradients and pictures of drawings, in a file for archives too', async
   expect(objects.some((text) => text.includes('/GTS_PDFA1'))).toBe(true)
   await expect(renderPagesToPdf(plan, { conformance: 'pdfa' as 'pdf' })).rejects.toThrow('Unsupported PDF conformance')
 })
+
+it('draws lines of text as they are, and nothing that is cut off', async () => {
+  const styles = ['solid', 'double', 'dotted', 'dashed', 'wavy']
+  const { pages } = await capturePages([
+    page(
+      `${styles.map((style) => `<u style="color:blue;text-decoration:underline ${style} red">${style}</u><br>`).join('')}
+      <div style="position:absolute;top:0;left:200px;height:20px;clip-path:inset(-50px -50px 0)">shown<br>hidden</div>`,
+    ),
+  ])
+  const { items } = pages[0]!
+  const lines = items.filter(({ kind }) => kind !== 'text' && kind !== 'group')
+  expect(lines.map(({ kind }) => kind)).toEqual(['rectangle', 'rectangle', 'rectangle', 'line', 'line', 'path'])
+  for (const line of lines) expect(Object.values(line)).toContain('#ff0000')
+  const cut = items.filter(({ kind }) => kind === 'group')
+  expect(cut.every((item) => item.kind === 'group' && item.clip!.top + item.clip!.height === 15)).toBe(true)
+  expect(cut).toHaveLength(2)
+})

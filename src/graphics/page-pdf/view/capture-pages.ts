@@ -17,7 +17,8 @@ import { PageSpace } from './page-space'
 import { createPictureReader, type PictureReader } from './pictures'
 import { captureSvgShape, isDrawn } from './svg'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
-import { captureText, captureTextAbove, captureTextBehind, captureTextLines, type TurnedText } from './text'
+import { captureText, captureTextAbove, captureTextBehind, type TurnedText } from './text'
+import { captureTextLines } from './text-lines'
 
 export interface CaptureOptions {
   readonly title?: string

@@ -10,8 +10,9 @@ export interface ElementFacts {
   /** On the screen. Nothing outside of it is seen. */
   readonly clip?: Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
   readonly layer: Layer
-  readonly isUnderlined: boolean
-  readonly isStruck: boolean
+  /** The style of the element that draws a line under the text, or through it. */
+  readonly underlinedBy?: CSSStyleDeclaration
+  readonly struckBy?: CSSStyleDeclaration
 }
 
 function turnOf({ transform, rotate, scale }: CSSStyleDeclaration): DOMMatrix | undefined {
@@ -33,10 +34,14 @@ export function factsOf(element: Element, around: ElementFacts | undefined, orde
   const turn = turnOf(style)
   const isLayer = style.position !== 'static' || turn !== undefined || opacity < 1
   const clips = around !== undefined && style.overflowX !== 'visible' && style.display !== 'inline'
-  const clip = clips ? intersection(element.getBoundingClientRect(), around.clip) : around?.clip
+  const hidden = around && insetClip(element, style)
+  const edge = clips ? element.getBoundingClientRect() : hidden
+  const clip = edge ? intersection(edge, around?.clip) : around?.clip
   const lines = style.textDecorationLine
   // Lines are drawn through everything in a line, but not into a box of its own.
   const inherits = around !== undefined && !style.display.startsWith('inline-') && style.position !== 'absolute'
+  const underlinedBy = lines.includes('underline') ? style : inherits ? around.underlinedBy : undefined
+  const struckBy = lines.includes('line-through') ? style : inherits ? around.struckBy : undefined
   const wholeTurn = turn && around?.turn ? around.turn.multiply(turn) : (turn ?? around?.turn)
   return {
     style,
@@ -44,12 +49,32 @@ export function factsOf(element: Element, around: ElementFacts | undefined, orde
     ...(wholeTurn && { turn: wholeTurn }),
     ...(clip && { clip }),
     layer: isLayer ? [...(around?.layer ?? []), [Number(style.zIndex) || 0, order]] : (around?.layer ?? []),
-    isUnderlined: lines.includes('underline') || (inherits && around.isUnderlined),
-    isStruck: lines.includes('line-through') || (inherits && around.isStruck),
+    ...(underlinedBy && { underlinedBy }),
+    ...(struckBy && { struckBy }),
   }
 }
 
-function intersection(one: DOMRect, other: ElementFacts['clip']): NonNullable<ElementFacts['clip']> {
+/** What an element shows of itself that has "clip-path: inset(…)". */
+function insetClip(element: Element, { clipPath }: CSSStyleDeclaration): ElementFacts['clip'] {
+  const [, lengths] = /^inset\(([^()]*?)(?: round .*)?\)$/.exec(clipPath) ?? []
+  if (!lengths) return undefined
+  const { left, top, right, bottom, width, height } = element.getBoundingClientRect()
+  const given = lengths.split(' ')
+  const [up, after = up, down = up, before = after] = given
+  const inset = (length: string | undefined, room: number) =>
+    length?.endsWith('%') ? (parseFloat(length) / 100) * room : parseFloat(length ?? '') || 0
+  return {
+    left: left + inset(before, width),
+    top: top + inset(up, height),
+    right: right - inset(after, width),
+    bottom: bottom - inset(down, height),
+  }
+}
+
+function intersection(
+  one: NonNullable<ElementFacts['clip']>,
+  other: ElementFacts['clip'],
+): NonNullable<ElementFacts['clip']> {
   if (!other) return one
   return {
     left: Math.max(one.left, other.left),

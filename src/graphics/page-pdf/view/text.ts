@@ -1,4 +1,4 @@
-import type { RectangleItem, TextItem } from '../plan'
+import type { TextItem } from '../plan'
 import { middleColor } from './background-layers'
 import { readColor } from './color'
 import { directionParts, drawnBracket } from './directions'
@@ -16,7 +16,7 @@ interface Piece {
   readonly length?: number
 }
 
-interface Face {
+export interface Face {
   readonly family: string
   readonly families: string
   readonly size: number
@@ -66,7 +66,7 @@ function usedFamily(list: string): string {
 
 const faces = new WeakMap<CSSStyleDeclaration, Face>()
 
-function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
+export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   const known = faces.get(style)
   if (known) return known
   context ??= meter()
@@ -196,7 +196,7 @@ const IDEOGRAPH_MIDDLE = 0.38
 
 function placed(
   piece: Piece,
-  { style, turn, opacity, isUnderlined, isStruck }: ElementFacts,
+  { style, turn, opacity, underlinedBy, struckBy }: ElementFacts,
   face: Face,
   space: PageSpace,
   svg: DOMMatrix | undefined,
@@ -245,35 +245,10 @@ function placed(
     opacity: opacity * face.alpha,
     ...(face.letterSpacing && { letterSpacing: face.letterSpacing * stretch * scale }),
     // Of straight text the lines are drawn by themselves, spaces included.
-    ...(isTurned && isUnderlined && { underline: width * scale }),
-    ...(isTurned && isStruck && { strikethrough: width * scale }),
+    ...(isTurned && underlinedBy && { underline: width * scale }),
+    ...(isTurned && struckBy && { strikethrough: width * scale }),
   }
   return isTurned ? { item, turn: [all.a, all.b, all.c, all.d] } : { item }
-}
-
-/** Lines under and through a text, one for each line that it stands on. */
-export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpace): RectangleItem[] {
-  const { style, opacity, turn, isUnderlined, isStruck } = facts
-  if (turn || !(isUnderlined || isStruck) || style.writingMode.startsWith('vertical')) return []
-  const face = faceOf(style, false)
-  if (!face.alpha) return []
-  const range = document.createRange()
-  range.selectNodeContents(node)
-  const { scale } = space
-  const size = face.size * scale
-  const thickness = Math.max(0.45, size / 18)
-  const offsets = [...(isUnderlined ? [0.12] : []), ...(isStruck ? [-0.28] : [])]
-  return [...range.getClientRects()].flatMap(({ left, top, width, height }) =>
-    offsets.map((offset) => ({
-      kind: 'rectangle' as const,
-      x: space.x(left),
-      top: space.y(top + height * face.ascent) + size * offset - thickness / 2,
-      width: width * scale,
-      height: thickness,
-      fill: face.color,
-      opacity: opacity * face.alpha,
-    })),
-  )
 }
 
 /** Small text that a style sheet centres above an element's own. */
