@@ -76,6 +76,11 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.marks': ['Marks and notes', '标注'],
   'pdf.noteText': ['Text of the note', '批注文字'],
   'pdf.highlight': ['Highlight', '高亮'],
+  'pdf.highlightWithoutText': [
+    'Select text on the page first, then highlight it.',
+    '请先选中页面上的文字，再添加高亮。',
+  ],
+  'pdf.noteWithoutText': ['Write a text first.', '请输入批注或填写文字。'],
   'pdf.writeText': ['Write on page', '写在页面上'],
   'pdf.note': ['Note', '便签'],
   'pdf.color': ['Colour', '颜色'],
@@ -106,6 +111,11 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
     'Enter pages from 1 to {count}, for example 2-5,8.',
     '请输入 1 到 {count} 之间的页码，例如 2-5,8。',
   ],
+  'pdf.failure.EditingEnded': [
+    'Editing has ended. Go back to editing, and try again.',
+    '已退出编辑，请重新进入编辑后重试。',
+  ],
+  'pdf.failure.FontUnavailable': ['The font for this text did not load. Try again.', '文档字体读取失败，请重试。'],
   'pdf.failure.PermissionDenied': ['This PDF does not allow that change.', '此 PDF 不允许进行该更改。'],
   'pdf.failure.MissingGlyphs': [
     'No available font shows all characters of this text.',

@@ -5,7 +5,7 @@ let loading: Promise<Uint8Array> | undefined
 
 async function load(): Promise<Uint8Array> {
   const response = await fetch(`${pdfDataUrl}fonts/NotoSansHans-Regular.otf`)
-  if (!response.ok) throw new Error('文档字体读取失败，请重试。')
+  if (!response.ok) throw Object.assign(new Error('文档字体读取失败，请重试。'), { code: 'FontUnavailable' })
   return new Uint8Array(await response.arrayBuffer())
 }
 
