@@ -755,6 +755,15 @@ test('bus lines reach the shapes that hold their control points, wherever these 
   drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-1'], dx: 0, dy: 48 })
   expect(end(drawing)).toEqual([192, -173])
   expect(end(drawing.reopened())).toEqual([192, -173])
+  // The bus reaches further to the left, and is a little turned: the line ends where it did.
+  const { x, width } = drawing.page.elements[0]!
+  const changes = { x: x - 96, width: width + 96 }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+  expect(end(drawing)).toEqual([288, -173])
+  expect(end(drawing.reopened())).toEqual([288, -173])
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { rotation: 180 } })
+  expect(end(drawing)).toEqual([384, 192])
+  expect(end(drawing.reopened())).toEqual([384, 192])
   expect(pageText(drawing)).toContain('F="Controls.Row_1.Y"')
 })
 

@@ -1,7 +1,7 @@
 import { inverse, type Point, transformPoint, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
 import type { Connect } from '../sheet/sheet'
 import type { ShapeCells } from '../sheet/shape-cells'
-import { placeShape } from './frame'
+import { type Box, type Frame, placeShape } from './frame'
 import { pointOn, positionOn, type ReadPage, topLevelOwners } from './page'
 import { layoutOf } from './shape'
 
@@ -27,35 +27,60 @@ function controlRow(cells: ShapeCells, cell: string): string | undefined {
 const numbered = (elements: readonly VsdxElement[], number: number | undefined) =>
   elements.find(({ sourceShapeId }) => sourceShapeId === number)
 
-/**
- * The cells of a bus whose control points are where its shapes stand now; nothing while all are where the file has them,
- * or when the bus itself was resized or turned.
- */
+/** The cells of a bus in the size that it has now. */
+function cellsInSize({ page, cells, frame }: ReadPage, bus: VsdxElement): ShapeCells {
+  const own = cells.get(bus.sourceShapeId)!
+  const old = page.elements.find(({ id }) => id === bus.id)
+  if (old?.width === bus.width && old.height === bus.height) return own
+  const scale = Math.abs(frame.scaleX)
+  return own.resized(bus.width / scale, bus.height / scale)
+}
+
+const middleOf = ({ x, y, width, height }: Omit<Box, 'rotation'>): Point => ({ x: x + width / 2, y: y + height / 2 })
+
+/** From the page to the own inches of a shape that was moved or turned since it was read. */
+function toOwnInches(cells: ShapeCells, frame: Frame, now: VsdxElement): ((point: Point) => Point) | undefined {
+  const { box, toPage } = placeShape(cells, frame)
+  const toShape = inverse(toPage)
+  const [from, to] = [middleOf(now), middleOf(box)]
+  const turn = ((box.rotation - (now.rotation ?? 0)) * Math.PI) / 180
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  return (
+    toShape &&
+    (({ x, y }) => {
+      const [dx, dy] = [x - from.x, y - from.y]
+      const [ownX, ownY] = transformPoint(toShape, to.x + dx * cos - dy * sin, to.y + dx * sin + dy * cos)
+      return { x: ownX, y: ownY }
+    })
+  )
+}
+
+/** The cells of a bus whose control points are where its shapes stand now; nothing while all are where they were. */
 export function cellsWithControls(
   page: ReadPage,
   bus: VsdxElement,
   elements: readonly VsdxElement[],
 ): ShapeCells | undefined {
   const connects = heldControls(page).get(bus.sourceShapeId)
-  const old = page.page.elements.find(({ id }) => id === bus.id)
   const cells = page.cells.get(bus.sourceShapeId)
-  if (!connects || !old || !cells) return undefined
-  if (old.width !== bus.width || old.height !== bus.height || old.rotation !== bus.rotation) return undefined
+  if (!connects || !cells || !page.page.elements.some(({ id }) => id === bus.id)) return undefined
+  const sized = cellsInSize(page, bus)
   const { toPage } = placeShape(cells, page.frame)
-  const toShape = inverse(toPage)
+  const toOwn = toOwnInches(sized, page.frame, bus)
   const owners = topLevelOwners(page.sheets)
   const points = new Map<string, Point>()
   for (const { fromCell, toSheet } of connects) {
     const row = controlRow(cells, fromCell)
     const [then, now] = [page.page.elements, elements].map((list) => numbered(list, owners.get(toSheet)))
-    if (row === undefined || !then || !now || !toShape) continue
-    const [x, y] = [cells.rowNumber('Control', row, 'X') ?? 0, cells.rowNumber('Control', row, 'Y') ?? 0]
-    const [atX, atY] = transformPoint(toPage, x, y)
-    const held = pointOn(now, positionOn(then, { x: atX, y: atY }))
-    const [nextX, nextY] = transformPoint(toShape, held.x - (bus.x - old.x), held.y - (bus.y - old.y))
-    if (Math.hypot(nextX - x, nextY - y) > 0.0005) points.set(row, { x: nextX, y: nextY })
+    if (row === undefined || !then || !now || !toOwn) continue
+    const place = (own: ShapeCells) =>
+      [own.rowNumber('Control', row, 'X') ?? 0, own.rowNumber('Control', row, 'Y') ?? 0] as const
+    const [atX, atY] = transformPoint(toPage, ...place(cells))
+    const next = toOwn(pointOn(now, positionOn(then, { x: atX, y: atY })))
+    const [x, y] = place(sized)
+    if (Math.hypot(next.x - x, next.y - y) > 0.0005) points.set(row, next)
   }
-  return points.size ? cells.withControls(points) : undefined
+  return points.size ? sized.withControls(points) : undefined
 }
 
 /** The buses whose lines have to reach further after a change, or less far. */
@@ -65,13 +90,16 @@ export function followedBuses(
   after: readonly VsdxElement[],
 ): VsdxShape[] {
   const outlineOf = (bus: VsdxElement, elements: readonly VsdxElement[]) =>
-    layoutOf(cellsWithControls(page, bus, elements) ?? page.cells.get(bus.sourceShapeId)!, page.frame).geometry
+    layoutOf(cellsWithControls(page, bus, elements) ?? cellsInSize(page, bus), page.frame).geometry
   return [...heldControls(page).keys()].flatMap((number) => {
     const [was, bus] = [numbered(before, number), numbered(after, number)]
-    if (was?.kind !== 'shape' || bus?.kind !== 'shape' || was.geometry !== bus.geometry) return []
-    const geometry = outlineOf(bus, after)
+    if (was?.kind !== 'shape' || bus?.kind !== 'shape') return []
     // An outline that somebody drew anew stays.
-    const isOwn = !vsdxLooksEqual(outlineOf(was, before), was.geometry, 0.5)
-    return !geometry || isOwn || vsdxLooksEqual(geometry, bus.geometry, 0.01) ? [] : [{ ...bus, geometry }]
+    const isDrawnNow =
+      was.geometry !== bus.geometry &&
+      !vsdxLooksEqual(layoutOf(cellsInSize(page, bus), page.frame).geometry, bus.geometry, 0.5)
+    if (isDrawnNow || !vsdxLooksEqual(outlineOf(was, before), was.geometry, 0.5)) return []
+    const geometry = outlineOf(bus, after)
+    return !geometry || vsdxLooksEqual(geometry, bus.geometry, 0.01) ? [] : [{ ...bus, geometry }]
   })
 }

@@ -313,8 +313,8 @@ function writeShape(
     origin !== undefined &&
     (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
   const resized = isResized ? (origin.expected ?? origin.cells.resized(...size)) : undefined
-  const controlled = before && !isResized ? context.controlsOf(shape) : undefined
-  const known = resized ?? controlled
+  const controlled = before && context.controlsOf(shape)
+  const known = controlled ?? resized
   const layout = known && layoutOf(known, frame)
   const isOutlineKnown = layout?.geometry !== undefined && vsdxLooksEqual(layout.geometry, shape.geometry)
   const hasOutline =
@@ -324,7 +324,7 @@ function writeShape(
   if (!before || !isPlaced || differ(before, shape, BOX)) {
     writeBox(editor, shape, frame, origin, follows)
     if (origin) {
-      if (resized) resizeCells(editor, origin.cells, resized, hasOutline)
+      if (resized && !controlled) resizeCells(editor, origin.cells, resized, hasOutline)
       if (origin.cells.numberAt('', '', 'BeginX') !== undefined) {
         writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
       }
