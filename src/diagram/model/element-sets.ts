@@ -13,6 +13,19 @@ function byNumber(elements: readonly VsdxElement[]): ReadonlyMap<number, VsdxEle
   return index
 }
 
+const flattened = new WeakMap<readonly VsdxElement[], readonly VsdxElement[]>()
+
+/** The elements, each followed by its members at every depth. */
+export function withMembers(elements: readonly VsdxElement[]): readonly VsdxElement[] {
+  let all = flattened.get(elements)
+  if (!all) {
+    const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefined : element.children)
+    all = elements.flatMap((element) => [element, ...(membersOf(element) ? withMembers(membersOf(element)!) : [])])
+    flattened.set(elements, all)
+  }
+  return all
+}
+
 /** The shape that an end is glued to. A shape without a number in the file is found by the one it will get, too. */
 export function gluedShape(elements: readonly VsdxElement[], shapeId: number | undefined): VsdxElement | undefined {
   if (shapeId === undefined) return undefined
@@ -43,13 +56,9 @@ export function vsdxAssetOf(src: string): { readonly id: string; readonly mediaT
 /** Media types of the pictures that the host holds for these pages, by asset id. */
 export function referencedVsdxAssets(pages: readonly VsdxPage[]): Map<string, string> {
   const assets = new Map<string, string>()
-  const visit = (elements: readonly VsdxElement[]) => {
-    for (const element of elements) {
-      const asset = element.kind === 'image' ? vsdxAssetOf(element.src) : undefined
-      if (asset) assets.set(asset.id, asset.mediaType)
-      if (element.kind === 'shape' && element.children) visit(element.children)
-    }
+  for (const element of pages.flatMap(({ elements }) => withMembers(elements))) {
+    const asset = element.kind === 'image' ? vsdxAssetOf(element.src) : undefined
+    if (asset) assets.set(asset.id, asset.mediaType)
   }
-  for (const page of pages) visit(page.elements)
   return assets
 }

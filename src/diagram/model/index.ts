@@ -23,7 +23,7 @@ export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageCh
 export { connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
 export { boxOf, isContainer, isInside, standingOn } from './containers'
 export type * from './drawing-file'
-export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf } from './element-sets'
+export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'
 export { vsdxDeepEqual, vsdxLooksEqual } from './equality'
 export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invariants'

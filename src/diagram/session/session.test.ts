@@ -100,6 +100,15 @@ test('reads tell what stands where, and which texts don’t fit', async () => {
   expect(tree).toMatchObject({ nodes: [{ text: 'Start here', parentId: null }, {}] })
 })
 
+test('connections within groups are told, too', async () => {
+  const line = { id: 'line', sourceShapeId: 3, kind: 'connector', connectorType: 'straight', path: 'M 0 0 L 1 1' }
+  const ends = { x: 0, y: 0, width: 1, height: 1, zIndex: 0, fromShapeId: 1, toShapeId: 9 }
+  const group = shape(5, { children: [shape(1), { ...line, ...ends } as VsdxElement] })
+  const { result } = await call({}, [group, shape(9)], { type: 'connections.get', pageId: 0 } as never)
+  const connection = { elementId: 'line', fromElementId: 'shape-1', toElementId: 'shape-9' }
+  expect(result.values).toMatchObject([{ total: 1, connections: [connection] }])
+})
+
 test('copies hold on to copies', () => {
   const place = { x: 0, y: 0, width: 1, height: 1, zIndex: 3, path: 'M 0 0 L 1 1' }
   const ends = { fromShapeId: 1, toShapeId: 2 }

@@ -18,7 +18,7 @@ import {
 } from '@/core/ai'
 import { sharedAssets } from '@/core/collaboration'
 import { parseDataUrl } from '@/ooxml'
-import type { VsdxElement, VsdxPage } from '../../model'
+import { type VsdxElement, type VsdxPage, withMembers } from '../../model'
 import {
   exportVsdxPageImage,
   type PageRectangle,
@@ -211,12 +211,12 @@ export function vsdxReadCommands(session: VsdxKernelEditorSession, options: Vsdx
     }),
     read('connections.get', {
       title: 'List connections',
-      description: 'List which shapes the connectors of a page join.',
+      description: 'List which shapes the connectors of a page join, in groups too.',
       required: { pageId },
       optional: paging,
       run(command, call) {
         const target = page(command, call)
-        const list = target.elements.flatMap((element) => {
+        const list = withMembers(target.elements).flatMap((element) => {
           if (element.kind !== 'connector' || element.edgeKind === 'line') return []
           const { from, to } = gluedElements(target, element)
           return [

@@ -1,4 +1,4 @@
-import type { Point, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
+import { gluedShape, type Point, type VsdxConnector, type VsdxElement, type VsdxPage, withMembers } from '../../model'
 import { vsdxTextBounds } from '../../render'
 
 /** What answers say of pages and elements. Lengths are page pixels with at most two decimals. */
@@ -44,8 +44,10 @@ export const kindOf = (element: VsdxElement): string =>
   element.kind === 'connector' && element.edgeKind === 'line' ? 'line' : element.kind
 
 export function gluedElements(page: VsdxPage, { fromShapeId, toShapeId }: VsdxConnector) {
-  const find = (id: number | undefined) =>
-    id === undefined ? undefined : page.elements.find((one) => one.kind === 'shape' && one.sourceShapeId === id)
+  const find = (id: number | undefined) => {
+    const found = gluedShape(withMembers(page.elements), id)
+    return found?.kind === 'shape' ? found : undefined
+  }
   return { from: find(fromShapeId), to: find(toShapeId) }
 }
 
