@@ -73,9 +73,12 @@ export function useDocxStyles(
   /** Typing doesn't change it, so the galleries aren't made anew for every letter. */
   const styles = computed(() => editor.snapshot.value.document.styles)
   const orderedStyleDefinitions = computed(() => orderStyles(styles.value))
-  const quickStyleDefinitions = computed(() =>
-    orderedStyleDefinitions.value.filter(({ quickStyle }) => quickStyle !== false),
-  )
+  /** Files of some programs recommend no style at all: then none is better than another. */
+  const quickStyleDefinitions = computed(() => {
+    const { value: all } = orderedStyleDefinitions
+    const quick = all.filter(({ quickStyle }) => quickStyle !== false)
+    return quick.length > 0 ? quick : all
+  })
   const selectedStyleId = computed(() => editor.selectionFormat.value.styleId ?? 'Normal')
   const usedStyleIds = computed(() => {
     const { value: document } = editor.analyzedDocument
@@ -132,9 +135,9 @@ export function useDocxStyles(
     filteredStyles: computed(() => {
       const query = state.styleSearchQuery.value.trim().toLocaleLowerCase()
       const filter = state.styleFilter.value
-      return orderedStyleDefinitions.value.filter(
-        ({ id, name, quickStyle }) =>
-          (filter !== 'recommended' || quickStyle !== false) &&
+      const { value: styles } = filter === 'recommended' ? quickStyleDefinitions : orderedStyleDefinitions
+      return styles.filter(
+        ({ id, name }) =>
           (filter !== 'in-use' || usedStyleIds.value.has(id)) &&
           (!query || name.toLocaleLowerCase().includes(query) || id.toLocaleLowerCase().includes(query)),
       )
