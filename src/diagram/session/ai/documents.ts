@@ -33,7 +33,13 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
   const pair = [elementId, second]
   return [
     at('shape.insert', {
-      ...{ x: 10, y: 300, width: 96, height: 48, shapeType: 'ellipse', name: 'Disc', altText: 'A disc' },
+      x: 10,
+      y: 300,
+      width: 96,
+      height: 48,
+      shapeType: 'ellipse',
+      name: 'Disc',
+      altText: 'A disc',
       style: { fill: '#FF0000', stroke: '#00FF00', strokeWidth: 3, dashPattern: 'dash', textAlignment: 'left' },
     }),
     at('text-box.insert', { x: 10, y: 300, width: 96, height: 48, text: 'Words', style: { fill: 'none' } }),
