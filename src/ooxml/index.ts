@@ -41,7 +41,7 @@ export {
   isValidXml10String,
   withoutForbiddenCharacters,
 } from './xml/characters'
-export { parseXmlString, serializeXmlString, XmlParser } from './xml/dom'
+export { parseXmlString } from './xml/dom'
 export { decodeXmlBytes } from './xml/encoding'
 export {
   chosenXmlBranch,

@@ -1,4 +1,11 @@
-import { OpenXmlPackage, parseXmlString, serializeXmlString } from '@/ooxml'
+import {
+  type EditableElement,
+  EditablePart,
+  OpenXmlPackage,
+  parseXmlElement,
+  parseXmlString,
+  type XmlElement,
+} from '@/ooxml'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { childrenOf, descendantsOf, plotsOf, chartParts } from './model/chart-xml'
 import { isStackedChart, parseDrawingmlChart, readRenderChart, type RenderChart } from './model'
@@ -8,9 +15,9 @@ import { changeDescribed } from './write'
 
 const CHART = /charts\/chart(?:Ex)?\d*\.xml$/
 
-function eachChart(file: OpenXmlPackage, work: (chart: Document, name: string) => void): void {
+function eachChart(file: OpenXmlPackage, work: (markup: string, name: string) => void): void {
   for (const name of file.entries.keys()) {
-    if (CHART.test(name)) work(parseXmlString(file.load(name)!), name)
+    if (CHART.test(name)) work(file.load(name)!, name)
   }
 }
 
@@ -98,12 +105,11 @@ export const documents: readonly DocumentKind[] = [
     checks: {
       'charts are drawn in proportion'(file: OpenXmlPackage) {
         const context = { document: parseXmlString('<page/>') }
-        eachChart(file, (xml, name) => {
-          const chart = readRenderChart(xml)
+        eachChart(file, (markup, name) => {
+          const chart = readRenderChart(parseXmlElement(markup))
           const node = renderChartNode(context, { chart, width: 400, height: 240 })
-          const shapes = Array.from(node.getElementsByTagName('*')).filter((one) =>
-            (one.getAttribute('class') ?? '').includes('-chart-series'),
-          )
+          const all = [node, ...Array.from(node.getElementsByTagName('*'))]
+          const shapes = all.filter((one) => (one.getAttribute('class') ?? '').includes('-chart-series'))
           const hasValues = chart.series.some(({ values }) => values.some((value) => value !== null && value !== 0))
           if (hasValues && shapes.length === 0) throw new Error(`${name} (${chart.type}) draws nothing`)
           const isStacked = isStackedChart(chart)
@@ -112,28 +118,31 @@ export const documents: readonly DocumentKind[] = [
           if (/^(?:line|scatter|bubble)/.test(chart.type ?? '') && !chart.chartTypes && !isStacked)
             checkPoints(name, chart, shapes)
           if (chartFamily(chart.type) === 'pie' && !is3DChart(chart.type) && hasValues) checkSlices(name, chart, shapes)
-          if (/NaN|undefined/.test(serializeXmlString(node))) throw new Error(`${name} has places that are no numbers`)
+          const facts = all.flatMap((one) => Array.from(one.attributes, ({ value }) => value))
+          if (/NaN|undefined/.test([node.textContent, ...facts].join('\n')))
+            throw new Error(`${name} has places that are no numbers`)
         })
       },
       'an edit of a chart changes its own elements only'(file: OpenXmlPackage) {
-        eachChart(file, (xml, name) => {
-          const before = parseDrawingmlChart(xml)
+        eachChart(file, (markup, name) => {
+          const root = parseXmlElement(markup)
+          const before = parseDrawingmlChart(root)
           if (
             !before.editable ||
             !before.valueAxis ||
             before.series.length === 0 ||
-            plotsOf(chartParts(xml).plotArea)[1]
+            plotsOf(chartParts(root).plotArea)[1]
           )
             return
-          const rest = restOf(xml)
+          const rest = restOf(markup)
           const patch = {
             title: 'Changed',
             valueAxis: { max: 12_345 },
             series: before.series.map(({ values }) => ({ values: values.map((value) => value && value + 1) })),
           }
-          const changed = parseXmlString(changeDescribed(serializeXmlString(xml), before, patch))
+          const changed = changeDescribed(markup, before, patch)
           if (restOf(changed) !== rest) throw new Error(`${name}: other elements changed too`)
-          const after = parseDrawingmlChart(changed)
+          const after = parseDrawingmlChart(parseXmlElement(changed))
           if (after.title !== 'Changed' || after.valueAxis?.max !== 12_345) throw new Error(`${name}: the edit is lost`)
         })
       },
@@ -142,17 +151,21 @@ export const documents: readonly DocumentKind[] = [
 ]
 
 /** The part without what the edit is about. */
-function restOf(xml: Document): string {
-  const copy = parseXmlString(serializeXmlString(xml))
-  const { chart, plotArea } = chartParts(copy)
-  const touched = [
+function restOf(markup: string): string {
+  const part = new EditablePart(markup)
+  const { chart, plotArea } = chartParts(part.root)
+  const touched = new Set<XmlElement>([
     ...childrenOf(chart, 'title'),
     ...childrenOf(chart, 'autoTitleDeleted'),
     ...descendantsOf(plotArea, 'scaling'),
     ...plotsOf(plotArea).flatMap((plot) =>
       [...descendantsOf(plot, 'val'), ...descendantsOf(plot, 'yVal')].flatMap((values) => descendantsOf(values, 'pt')),
     ),
-  ]
-  for (const element of touched) element.parentNode?.removeChild(element)
-  return serializeXmlString(copy)
+  ])
+  const drop = (element: EditableElement) => {
+    element.setChildren(element.children.filter((child) => !touched.has(child)))
+    element.children.forEach(drop)
+  }
+  drop(part.root)
+  return part.write()
 }

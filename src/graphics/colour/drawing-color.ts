@@ -9,19 +9,6 @@ export interface Channels {
 /** A colour such as `a:schemeClr` with its changes; prefixes don't matter. */
 export type ColorElement = Pick<XmlElement, 'name' | 'attributes'> & { readonly children: readonly ColorElement[] }
 
-const ATTRIBUTES = ['val', 'lastClr', 'r', 'g', 'b', 'hue', 'sat', 'lum']
-
-/** A colour of a part that is read as a tree of nodes. */
-export const colorElementOf = (node: Element): ColorElement => ({
-  name: node.localName,
-  attributes: Object.fromEntries(
-    ATTRIBUTES.flatMap((name) => (node.hasAttribute(name) ? [[name, node.getAttribute(name)!]] : [])),
-  ),
-  children: Array.from(node.childNodes).flatMap((child) =>
-    child.nodeType === 1 ? [colorElementOf(child as Element)] : [],
-  ),
-})
-
 const hexChannels = (hex: string): [number, number, number] | undefined => {
   const digits = hex.replace(/^#/, '')
   if (!/^[\da-f]{6}$/i.test(digits)) return undefined

@@ -4,7 +4,6 @@ export {
   COLOR_NAMES,
   type ColorElement,
   colorChangeAmount,
-  colorElementOf,
   cssOfChannels,
   drawingColorOf,
   hexOfChannels,

@@ -1,4 +1,4 @@
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import { expect, test } from 'vitest'
 import {
   drawingmlCustomGeometrySvgPath,
@@ -10,7 +10,7 @@ const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 
 function read(paths: string) {
   const text = `<a:custGeom xmlns:a="${MAIN}"><a:avLst/><a:pathLst>${paths}</a:pathLst></a:custGeom>`
-  return parseDrawingmlCustomGeometry(parseXmlString(text).documentElement)
+  return parseDrawingmlCustomGeometry(parseXmlElement(text))
 }
 
 const MOVE = '<a:moveTo><a:pt x="0" y="0.5"/></a:moveTo>'
@@ -24,7 +24,7 @@ test('geometries survive being written and read', () => {
   expect(two.paths).toMatchObject([{ fill: 'none' }, { stroke: false }])
   for (const geometry of [plain, two]) {
     const written = drawingmlCustomGeometryXml(geometry)!.replace('<a:custGeom>', `<a:custGeom xmlns:a="${MAIN}">`)
-    expect(parseDrawingmlCustomGeometry(parseXmlString(written).documentElement)).toEqual(geometry)
+    expect(parseDrawingmlCustomGeometry(parseXmlElement(written))).toEqual(geometry)
   }
 })
 

@@ -1,4 +1,4 @@
-import { attributeText, XmlParser } from '@/ooxml'
+import { attributeText, xmlChild, xmlChildren, type XmlElement } from '@/ooxml'
 import type { DrawingGeometry } from './drawing-element'
 import { parsePathData, parseSvgTransform, transformPath } from './path-data'
 
@@ -74,25 +74,23 @@ const MOST_PATHS = 64
 const MOST_COMMANDS = 4096
 const LARGEST = 2 ** 31 - 1
 
-const xml = new XmlParser()
-
 /** Reads an `a:custGeom` element. Nothing when it holds arcs or points that are calculated. */
-export function parseDrawingmlCustomGeometry(element: Element): DrawingmlCustomGeometry | undefined {
-  if (element.localName !== 'custGeom') return undefined
-  const elements = children(xml.element(element, 'pathLst'), 'path').slice(0, MOST_PATHS)
-  const width = coordinate(elements[0]?.getAttribute('w'))
-  const height = coordinate(elements[0]?.getAttribute('h'))
+export function parseDrawingmlCustomGeometry(element: XmlElement): DrawingmlCustomGeometry | undefined {
+  if (element.name !== 'a:custGeom') return undefined
+  const elements = xmlChildren(xmlChild(element, 'a:pathLst'), 'a:path').slice(0, MOST_PATHS)
+  const width = coordinate(elements[0]?.attributes.w)
+  const height = coordinate(elements[0]?.attributes.h)
   if (!width || !height) return undefined
   const paths: CustomGeometryPath[] = []
   for (const path of elements) {
     const commands = readCommands(path)
-    const fits = coordinate(path.getAttribute('w')) === width && coordinate(path.getAttribute('h')) === height
+    const { w, h, fill, stroke, extrusionOk } = path.attributes
+    const fits = coordinate(w) === width && coordinate(h) === height
     if (!fits || !commands) return undefined
-    const fill = path.getAttribute('fill')
     paths.push({
-      ...(fill === null ? {} : { fill }),
-      ...(path.getAttribute('stroke') === '0' ? { stroke: false } : {}),
-      ...(path.getAttribute('extrusionOk') === '0' ? { extrusionOk: false } : {}),
+      ...(fill === undefined ? {} : { fill }),
+      ...(stroke === '0' ? { stroke: false } : {}),
+      ...(extrusionOk === '0' ? { extrusionOk: false } : {}),
       commands,
     })
   }
@@ -147,13 +145,9 @@ export function drawingmlCustomGeometrySvgPath(commands: readonly CustomGeometry
     .join(' ')
 }
 
-function children(parent: Element | undefined, name: string): Element[] {
-  return xml.elements(parent).filter((child) => child.localName === name)
-}
-
-function readCommands(path: Element): CustomGeometryCommand[] | undefined {
+function readCommands(path: XmlElement): CustomGeometryCommand[] | undefined {
   const commands: CustomGeometryCommand[] = []
-  for (const element of xml.elements(path)) {
+  for (const element of path.children) {
     if (commands.length === MOST_COMMANDS) return undefined
     const command = readCommand(element)
     if (!command) return undefined
@@ -162,26 +156,26 @@ function readCommands(path: Element): CustomGeometryCommand[] | undefined {
   return commands[0]?.type === 'move' ? commands : undefined
 }
 
-function readCommand(element: Element): CustomGeometryCommand | undefined {
+function readCommand(element: XmlElement): CustomGeometryCommand | undefined {
   const numbers: number[] = []
-  for (const point of children(element, 'pt')) {
-    const x = coordinate(point.getAttribute('x'))
-    const y = coordinate(point.getAttribute('y'))
+  for (const point of xmlChildren(element, 'a:pt')) {
+    const x = coordinate(point.attributes.x)
+    const y = coordinate(point.attributes.y)
     if (x === undefined || y === undefined) return undefined
     numbers.push(x, y)
   }
   const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = numbers
-  switch (`${element.localName} ${numbers.length / 2}`) {
-    case 'moveTo 1':
+  switch (`${element.name} ${numbers.length / 2}`) {
+    case 'a:moveTo 1':
       return { type: 'move', x: a, y: b }
-    case 'lnTo 1':
+    case 'a:lnTo 1':
       return { type: 'line', x: a, y: b }
-    case 'quadBezTo 2':
+    case 'a:quadBezTo 2':
       return { type: 'quad', x1: a, y1: b, x: c, y: d }
-    case 'cubicBezTo 3':
+    case 'a:cubicBezTo 3':
       return { type: 'cubic', x1: a, y1: b, x2: c, y2: d, x: e, y: f }
     default:
-      return element.localName === 'close' ? { type: 'close' } : undefined
+      return element.name === 'a:close' ? { type: 'close' } : undefined
   }
 }
 
@@ -210,7 +204,7 @@ function pointsXml(name: string, ...numbers: number[]): string | undefined {
   return `<a:${name}>${points}</a:${name}>`
 }
 
-function coordinate(value: string | number | null | undefined): number | undefined {
+function coordinate(value: string | number | undefined): number | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   if (typeof number !== 'number' || !Number.isFinite(number)) return undefined
   return Math.min(Math.max(Math.round(number), -LARGEST - 1), LARGEST)

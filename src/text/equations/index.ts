@@ -68,4 +68,4 @@ export {
 } from './math-ml'
 export { OFFICE_MATH_NS } from './omml'
 export { exportMathAstOmml } from './omml-export'
-export { findOmmlMathElement, type ImportedMath, importOmmlMathAst } from './omml-import'
+export { type ImportedMath, importOmmlMathAst } from './omml-import'

@@ -1,4 +1,4 @@
-import { parseXmlElement, serializeXmlString, type XmlElement } from '@/ooxml'
+import { parseXmlElement, type XmlElement } from '@/ooxml'
 import { inMathAlphabet } from './alphabets'
 import { type MathCompatibility, mathCompatibility, normalizeMathAst } from './formula'
 import { createMathNode, type MathAst, type MathNode, type MathNodeKind, mathSlot } from './math-ast'
@@ -22,22 +22,11 @@ const alphabetCommands: Readonly<Record<string, string>> = {
   monospace: 'mathtt',
 }
 
-/**
- * Reads an `m:oMathPara` or `m:oMath` element, given as a DOM element or as its source text. What we don't know stays in
- * the tree as it was written.
- */
-export function importOmmlMathAst(element: Element | string, rootId = 'math-root-imported'): ImportedMath {
-  const source = typeof element === 'string' ? element : serializeXmlString(element)
+/** Reads the text of an `m:oMathPara` or `m:oMath` element. What we don't know stays in the tree as it was written. */
+export function importOmmlMathAst(source: string, rootId = 'math-root-imported'): ImportedMath {
   const reader = new OmmlReader(source)
   const root = normalizeMathAst(reader.read(rootId))
   return { root, compatibility: mathCompatibility(root) }
-}
-
-/** The first equation of a document, with the paragraph that it has of its own. */
-export function findOmmlMathElement(document: Document | Element): Element | undefined {
-  return Array.from(document.getElementsByTagName('*')).find(
-    (element) => element.localName === 'oMathPara' || element.localName === 'oMath',
-  )
 }
 
 /** Equations come with any prefix, or with none that is declared. */

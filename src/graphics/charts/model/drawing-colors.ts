@@ -1,4 +1,5 @@
-import { colorElementOf, drawingColorOf, hexOfChannels } from '@/graphics/colour'
+import { drawingColorOf, hexOfChannels } from '@/graphics/colour'
+import type { XmlElement } from '@/ooxml'
 import { attributeOf, childOf, childrenOf, toNumber } from './chart-xml'
 import type { RenderGradient } from './render-chart'
 
@@ -14,14 +15,14 @@ export const accentsOf =
   }
 
 /** The colour of a fill or line, such as "#4472C4"; gradients give their first, patterns their mean. */
-export function drawingColor(owner: Element | undefined, schemeColors: SchemeColors): string | undefined {
+export function drawingColor(owner: XmlElement | undefined, schemeColors: SchemeColors): string | undefined {
   const fill = childOf(owner, 'a:solidFill') ?? childOf(childOf(childOf(owner, 'a:gradFill'), 'a:gsLst'), 'a:gs')
   const pattern = childOf(owner, 'a:pattFill')
   return fill || !pattern ? colorIn(fill, schemeColors) : patternColor(pattern, schemeColors)
 }
 
 /** A pattern seen from afar. */
-function patternColor(pattern: Element, schemeColors: SchemeColors): string | undefined {
+function patternColor(pattern: XmlElement, schemeColors: SchemeColors): string | undefined {
   const front = colorIn(childOf(pattern, 'a:fgClr'), schemeColors)
   const back = colorIn(childOf(pattern, 'a:bgClr'), schemeColors)
   if (!front || !back) return front ?? back
@@ -40,7 +41,7 @@ function patternColor(pattern: Element, schemeColors: SchemeColors): string | un
 /** How much of a pattern its lines take, by the beginning of its name: light, dark, wide and so on. */
 const SHARES: Readonly<Record<string, number>> = { lt: 0.25, dk: 0.6, wd: 0.5, na: 0.5, sm: 0.3, lg: 0.5, di: 0.2 }
 
-export function drawingGradient(owner: Element | undefined, schemeColors: SchemeColors): RenderGradient | undefined {
+export function drawingGradient(owner: XmlElement | undefined, schemeColors: SchemeColors): RenderGradient | undefined {
   const gradient = childOf(owner, 'a:gradFill')
   const stops = childrenOf(childOf(gradient, 'a:gsLst'), 'a:gs').flatMap((stop) => {
     const color = colorIn(stop, schemeColors)
@@ -50,8 +51,8 @@ export function drawingGradient(owner: Element | undefined, schemeColors: Scheme
   return stops.length > 1 ? { angle, stops } : undefined
 }
 
-function colorIn(fill: Element | undefined, schemeColors: SchemeColors): string | undefined {
+function colorIn(fill: XmlElement | undefined, schemeColors: SchemeColors): string | undefined {
   const color = childrenOf(fill)[0]
-  const channels = color && drawingColorOf(colorElementOf(color), schemeColors)
+  const channels = color && drawingColorOf(color, schemeColors)
   return channels && `#${hexOfChannels(channels)}`
 }

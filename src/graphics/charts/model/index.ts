@@ -1,7 +1,4 @@
 export {
-  DRAWINGML_CHART_MAIN_NS,
-  DRAWINGML_CHART_NS,
-  DRAWINGML_CHART_REL_NS,
   drawingmlChartLegendPositionFromOoxml,
   drawingmlChartLegendPositionToOoxml,
   type LegendPosition,

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseXmlString } from '@/ooxml'
-import { DRAWINGML_CHART_MAIN_NS, DRAWINGML_CHART_NS } from '.'
+import { declaredPrefixes, parseXmlElement } from '@/ooxml'
 import { parseDrawingmlChart } from './parse-drawingml-chart'
 
 const points = (...values: (string | number | null)[]) =>
@@ -16,8 +15,8 @@ const axes =
 const title = (runs: string) =>
   `<c:title><c:tx><c:rich><a:bodyPr/><a:p>${runs}</a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`
 const space = (plot: string, before = '') =>
-  parseXmlString(
-    `<c:chartSpace xmlns:c="${DRAWINGML_CHART_NS}" xmlns:a="${DRAWINGML_CHART_MAIN_NS}"><c:chart>${before}<c:plotArea>${plot}</c:plotArea><c:plotVisOnly val="1"/></c:chart></c:chartSpace>`,
+  parseXmlElement(
+    `<c:chartSpace${declaredPrefixes('c a')}><c:chart>${before}<c:plotArea>${plot}</c:plotArea><c:plotVisOnly val="1"/></c:chart></c:chartSpace>`,
   )
 
 test('a chart part is read in the form in which people edit it', () => {

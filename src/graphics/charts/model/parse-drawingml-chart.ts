@@ -1,3 +1,4 @@
+import type { XmlElement } from '@/ooxml'
 import { chartFamily, chartKind } from '../kinds'
 import { cachedNumbers, cachedTexts, chartText, present } from './cached-values'
 import {
@@ -6,9 +7,9 @@ import {
   chartParts,
   childOf,
   childrenOf,
-  DRAWINGML_CHART_REL_NS,
   drawingmlChartLegendPositionFromOoxml,
   findIn,
+  localName,
   numberIn,
   plotsOf,
   toFlag,
@@ -26,7 +27,10 @@ import type {
 } from './drawingml-chart'
 
 /** Reads a chart part. What can't be read is absent. */
-export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () => undefined): DrawingmlChartModel {
+export function parseDrawingmlChart(
+  root: XmlElement,
+  schemeColors: SchemeColors = () => undefined,
+): DrawingmlChartModel {
   const { space, chart, plotArea } = chartParts(root)
   // Combined charts are edited by their first plot.
   const [plot] = plotsOf(plotArea)
@@ -35,11 +39,9 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
   const axes = chartAxes(plotArea, plot)
   const legend = findIn(chart, 'legend')
   const workbook = findIn(space, 'externalData')
-  const relationshipId =
-    workbook?.getAttributeNS(DRAWINGML_CHART_REL_NS, 'id') || (attributeOf(workbook, 'r:id') ?? undefined)
   return present({
     kind,
-    rawType: plot?.localName,
+    rawType: localName(plot),
     title: drawing.title,
     style: toNumber(attributeOf(findIn(space, 'style'), 'val')),
     series: childrenOf(plot, 'ser').map((node, index) => readSeries(node, index, plot!, schemeColors)),
@@ -56,17 +58,17 @@ export function parseDrawingmlChart(root: Node, schemeColors: SchemeColors = () 
     categoryAxis: axes.category && readAxis(axes.category),
     valueAxis: axes.value && readAxis(axes.value),
     dataLabels: readDataLabels(childOf(plot, 'dLbls')),
-    embeddedWorkbookRelationshipId: relationshipId || undefined,
+    embeddedWorkbookRelationshipId: attributeOf(workbook, 'r:id') || undefined,
     editable: kind !== 'unsupported',
     drawing: drawing.type === undefined ? undefined : drawing,
   })
 }
 
-function kindOf(plot: Element | undefined): DrawingmlChartModel['kind'] {
-  const family = chartFamily(plot?.localName)
+function kindOf(plot: XmlElement | undefined): DrawingmlChartModel['kind'] {
+  const family = chartFamily(localName(plot))
   if (family === 'bar') return valueIn(plot, 'barDir') === 'bar' ? 'bar' : 'column'
-  if (plot?.localName === 'scatterChart') return 'scatter'
-  return family === 'pie' || (family === 'line' && plot?.localName !== 'stockChart') ? family : 'unsupported'
+  if (localName(plot) === 'scatterChart') return 'scatter'
+  return family === 'pie' || (family === 'line' && localName(plot) !== 'stockChart') ? family : 'unsupported'
 }
 
 interface ChartAnalysis {
@@ -117,10 +119,10 @@ const ERROR_BARS: Readonly<Record<string, string>> = {
 }
 
 /** Colours have no "#" here. */
-const fillColor = (owner: Element | undefined, schemeColors: SchemeColors): string | undefined =>
+const fillColor = (owner: XmlElement | undefined, schemeColors: SchemeColors): string | undefined =>
   drawingColor(owner, schemeColors)?.slice(1)
 
-function readAxis(axis: Element): DrawingmlChartAxis {
+function readAxis(axis: XmlElement): DrawingmlChartAxis {
   const isDeleted = toFlag(childOf(axis, 'delete')) === true
   const scaling = childOf(axis, 'scaling')
   return present({
@@ -135,7 +137,7 @@ function readAxis(axis: Element): DrawingmlChartAxis {
   })
 }
 
-function readDataLabels(labels: Element | undefined): DrawingmlChartDataLabels | undefined {
+function readDataLabels(labels: XmlElement | undefined): DrawingmlChartDataLabels | undefined {
   if (!labels) return undefined
   const flag = (name: string) => toFlag(childOf(labels, name))
   return present({
@@ -148,8 +150,13 @@ function readDataLabels(labels: Element | undefined): DrawingmlChartDataLabels |
   })
 }
 
-function readSeries(node: Element, position: number, plot: Element, schemeColors: SchemeColors): DrawingmlChartSeries {
-  const isPoints = chartKind(plot.localName)?.axes === 'values'
+function readSeries(
+  node: XmlElement,
+  position: number,
+  plot: XmlElement,
+  schemeColors: SchemeColors,
+): DrawingmlChartSeries {
+  const isPoints = chartKind(localName(plot))?.axes === 'values'
   const numbers = (name: string) => cachedNumbers(childOf(node, name))
   const index = toNumber(attributeOf(childOf(node, 'idx'), 'val'))
   const order = toNumber(attributeOf(childOf(node, 'order'), 'val'))

@@ -1,37 +1,26 @@
-import { officeNamespace, XmlParser } from '@/ooxml'
+import { xmlChild, xmlChildren, type XmlElement } from '@/ooxml'
 import { CHART_KINDS } from '../kinds'
-import { toNumber } from './chart-xml'
+import { attributeOf, descendantsOf, findIn, toNumber } from './chart-xml'
 import { accentsOf, drawingColor, type SchemeColors } from './drawing-colors'
 import type { RenderChart, RenderSeries } from './render-chart'
-
-const NAMESPACE = officeNamespace('cx')
 
 const LABELS = { textStyle: { fontSize: 9 } }
 const SHARES = { id: 'shares', position: 'r', min: 0, max: 1, majorUnit: 0.2, numberFormat: '0%', ...LABELS }
 
-const xml = new XmlParser()
-
-function find(parent: Node | undefined, name: string): Element | undefined {
-  for (const child of xml.elements(parent as Element | undefined)) {
-    const found = child.localName === name ? child : find(child, name)
-    if (found) return found
-  }
-  return undefined
-}
-const findAll = (parent: Node | undefined, name: string): Element[] =>
-  xml
-    .elements(parent as Element | undefined)
-    .flatMap((child) => [...(child.localName === name ? [child] : []), ...findAll(child, name)])
+/** Their own elements, and those of drawings in general that stand in them. */
+const nameOf = (name: string): string => (name.includes(':') ? name : `cx:${name}`)
+const childOf = (parent: XmlElement | undefined, name: string) => xmlChild(parent, nameOf(name))
+const find = (parent: XmlElement | undefined, name: string) => findIn(parent, nameOf(name))
+const findAll = (parent: XmlElement | undefined, name: string) => descendantsOf(parent, nameOf(name))
 
 /** Charts of the newer kinds have a part of another form; nothing for the classic one. */
-export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors): RenderChart | undefined {
-  const space = root.nodeType === 9 ? (root as Document).documentElement : (root as Element)
-  if (space?.namespaceURI !== NAMESPACE) return undefined
-  const chart = find(space, 'chart')
-  const data = findAll(find(space, 'chartData'), 'data')
-  const shown = findAll(find(chart, 'plotAreaRegion'), 'series').filter((node) => xml.attr(node, 'hidden') !== '1')
-  const nodes = shown.filter((node) => xml.attr(node, 'layoutId') !== 'paretoLine')
-  const layout = xml.attr(nodes[0], 'layoutId') ?? ''
+export function readExtendedRenderChart(root: XmlElement, schemeColors: SchemeColors): RenderChart | undefined {
+  if (root.name !== 'cx:chartSpace') return undefined
+  const chart = find(root, 'chart')
+  const data = findAll(find(root, 'chartData'), 'data')
+  const shown = findAll(find(chart, 'plotAreaRegion'), 'series').filter((node) => attributeOf(node, 'hidden') !== '1')
+  const nodes = shown.filter((node) => attributeOf(node, 'layoutId') !== 'paretoLine')
+  const layout = attributeOf(nodes[0], 'layoutId') ?? ''
   // Columns that count by name instead of by range are plain columns.
   const isByName = layout === 'clusteredColumn' && find(nodes[0], 'aggregation') !== undefined
   const hasShares = isByName && nodes.length === 1 && shown.length > 1
@@ -39,25 +28,25 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
   const type = isByName
     ? 'barChart'
     : (CHART_KINDS.find(({ layoutId }) => layoutId === layout)?.element ?? `${layout}Chart`)
-  const textOf = (owner: Element | undefined) =>
-    findAll(owner, 't')
-      .map(({ textContent }) => textContent)
+  const textOf = (owner: XmlElement | undefined) =>
+    findAll(owner, 'a:t')
+      .map(({ text }) => text)
       .join('') ||
-    find(owner, 'v')?.textContent ||
+    find(owner, 'v')?.text ||
     undefined
   const series = nodes.flatMap((node, index): RenderSeries[] => {
-    const id = xml.elementAttr(node, 'dataId', 'val')
-    const source = data.find((one) => xml.attr(one, 'id') === id) ?? data[0]
+    const id = attributeOf(childOf(node, 'dataId'), 'val')
+    const source = data.find((one) => attributeOf(one, 'id') === id) ?? data[0]
     const levels = findAll(find(source, 'strDim'), 'lvl').map(pointsOf)
     const values = pointsOf(find(find(source, 'numDim'), 'lvl')).map((text) => toNumber(text) ?? null)
     const name = textOf(find(node, 'tx'))
-    const own = drawingColor(xml.element(node, 'spPr'), schemeColors)
+    const own = drawingColor(childOf(node, 'spPr'), schemeColors)
     // In these, each point has a colour of its own.
     const variesByPoint = ['treemap', 'sunburst'].includes(layout) && !own
     const color = own ?? (variesByPoint ? undefined : accentOf(index))
-    const ownPoints = xml.elements(node).flatMap((point) => {
-      const fill = point.localName === 'dataPt' ? drawingColor(xml.element(point, 'spPr'), schemeColors) : undefined
-      return fill ? [{ index: toNumber(xml.attr(point, 'idx')) ?? -1, color: fill }] : []
+    const ownPoints = xmlChildren(node, 'cx:dataPt').flatMap((point) => {
+      const fill = drawingColor(childOf(point, 'spPr'), schemeColors)
+      return fill ? [{ index: toNumber(attributeOf(point, 'idx')) ?? -1, color: fill }] : []
     })
     const dataPoints = variesByPoint
       ? values.flatMap((_, index) => {
@@ -65,15 +54,15 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
           return fill ? [{ index, color: fill }] : []
         })
       : ownPoints
-    const labels = xml.element(node, 'dataLabels')
-    const shows = xml.element(labels, 'visibility')
+    const labels = childOf(node, 'dataLabels')
+    const shows = childOf(labels, 'visibility')
     const dataLabels = labels && {
-      showValue: xml.attr(shows, 'value') === '1',
+      showValue: attributeOf(shows, 'value') === '1',
       // A funnel has no other place for its names.
-      showCategoryName: xml.attr(shows, 'categoryName') === '1' || layout === 'funnel',
-      showSeriesName: xml.attr(shows, 'seriesName') === '1',
+      showCategoryName: attributeOf(shows, 'categoryName') === '1' || layout === 'funnel',
+      showSeriesName: attributeOf(shows, 'seriesName') === '1',
     }
-    const subtotals = findAll(find(node, 'subtotals'), 'idx').flatMap((one) => toNumber(xml.attr(one, 'val')) ?? [])
+    const subtotals = findAll(find(node, 'subtotals'), 'idx').flatMap((one) => toNumber(attributeOf(one, 'val')) ?? [])
     const plain = {
       ...(name && { name }),
       ...(color && { color }),
@@ -87,8 +76,8 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     if (levels.length > 1) return bySharedLevels(plain, levels, type, (branch) => own ?? accentOf(branch))
     return [plain]
   })
-  const title = xml.element(chart, 'title')
-  const legend = xml.element(chart, 'legend')
+  const title = childOf(chart, 'title')
+  const legend = childOf(chart, 'legend')
   return {
     type,
     style: 2,
@@ -97,7 +86,7 @@ export function readExtendedRenderChart(root: Node, schemeColors: SchemeColors):
     ...(title && { title: textOf(title) ?? '' }),
     axes: { value: LABELS, category: LABELS, ...(hasShares && { secondaryValue: SHARES }) },
     // The rings of a sunburst have no names of their own.
-    ...(legend && type !== 'sunburstChart' && { legend: { position: xml.attr(legend, 'pos') ?? 'r' } }),
+    ...(legend && type !== 'sunburstChart' && { legend: { position: attributeOf(legend, 'pos') ?? 'r' } }),
   }
 }
 
@@ -113,12 +102,12 @@ function sumsByName(series: RenderSeries): RenderSeries {
 }
 
 /** Texts at their places; a place without one is empty. */
-function pointsOf(level: Element | undefined): (string | undefined)[] {
-  const points = xml.elements(level).filter(({ localName }) => localName === 'pt')
+function pointsOf(level: XmlElement | undefined): (string | undefined)[] {
+  const points = xmlChildren(level, 'cx:pt')
   const texts: (string | undefined)[] = []
   for (const point of points) {
-    const index = toNumber(xml.attr(point, 'idx')) ?? -1
-    if (Number.isInteger(index) && index >= 0 && index < 100_000) texts[index] = point.textContent ?? ''
+    const index = toNumber(attributeOf(point, 'idx')) ?? -1
+    if (Number.isInteger(index) && index >= 0 && index < 100_000) texts[index] = point.text ?? ''
   }
   return Array.from(texts)
 }

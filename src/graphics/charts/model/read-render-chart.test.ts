@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import { readRenderChart, type RenderChart } from '.'
 
 const CLASSIC = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
@@ -12,14 +12,14 @@ const series = (index: number, values: readonly number[], more = '') =>
     .map((value, place) => `<c:pt idx="${place}"><c:v>${value}</c:v></c:pt>`)
     .join('')}</c:numCache></c:numRef></c:val></c:ser>`
 const classic = (plots: string, more = '', title = '') =>
-  parseXmlString(
+  parseXmlElement(
     `<c:chartSpace xmlns:c="${CLASSIC}" xmlns:a="${MAIN}"><c:chart>${title}<c:plotArea>${plots}</c:plotArea></c:chart>${more}</c:chartSpace>`,
   )
 
 const level = (texts: readonly (string | number)[]) =>
   `<cx:lvl ptCount="${texts.length}">${texts.map((text, index) => (text === '' ? '' : `<cx:pt idx="${index}">${text}</cx:pt>`)).join('')}</cx:lvl>`
 const extended = (layout: string, values: readonly number[], names: readonly (readonly string[])[], more = '') =>
-  parseXmlString(
+  parseXmlElement(
     `<cx:chartSpace xmlns:cx="${EXTENDED}" xmlns:a="${MAIN}"><cx:chartData><cx:data id="0"><cx:strDim type="cat">${names.map(level).join('')}</cx:strDim><cx:numDim type="val">${level(values)}</cx:numDim></cx:data></cx:chartData><cx:chart><cx:plotArea><cx:plotAreaRegion><cx:series layoutId="${layout}"><cx:dataId val="0"/><cx:layoutPr>${more}</cx:layoutPr></cx:series><cx:series layoutId="paretoLine"/></cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>`,
   )
 const valuesOf = ({ series: all }: RenderChart) => all.map(({ values }) => values)

@@ -1,4 +1,4 @@
-import { EMU_PER_POINT } from '@/ooxml'
+import { EMU_PER_POINT, type XmlElement } from '@/ooxml'
 import {
   attributeOf,
   chartParts,
@@ -6,6 +6,7 @@ import {
   childrenOf,
   descendantsOf,
   findIn,
+  localName,
   plotsOf,
   toFlag,
   toNumber,
@@ -30,12 +31,12 @@ import type {
   RenderTextStyle,
 } from './render-chart'
 
-const valueOf = (parent: Element | undefined, name: string) => attributeOf(childOf(parent, name), 'val')
-const numberOf = (parent: Element | undefined, name: string) => toNumber(valueOf(parent, name))
-const flagOf = (parent: Element | undefined, name: string) => toFlag(childOf(parent, name))
+const valueOf = (parent: XmlElement | undefined, name: string) => attributeOf(childOf(parent, name), 'val')
+const numberOf = (parent: XmlElement | undefined, name: string) => toNumber(valueOf(parent, name))
+const flagOf = (parent: XmlElement | undefined, name: string) => toFlag(childOf(parent, name))
 
 /** Reads a chart part, also of the newer kinds, in the form in which slides draw it. */
-export function readRenderChart(root: Node, schemeColors: SchemeColors = () => undefined): RenderChart {
+export function readRenderChart(root: XmlElement, schemeColors: SchemeColors = () => undefined): RenderChart {
   const extended = readExtendedRenderChart(root, schemeColors)
   if (extended) return extended
   const { space, chart, plotArea } = chartParts(root)
@@ -43,11 +44,11 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
   const [first] = plots
   const isCombination = plots.length > 1
   // Combined charts take the settings of their bars.
-  const main = plots.find(({ localName }) => localName.startsWith('bar')) ?? first
+  const main = plots.find((one) => localName(one).startsWith('bar')) ?? first
   const type = main && kindOf(main)
   const read = reader(schemeColors, childOf(space, 'txPr'))
-  const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.textContent ?? undefined)
-  const valueAxisOf = (plot: Element) => {
+  const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.text)
+  const valueAxisOf = (plot: XmlElement) => {
     const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
     return childrenOf(plotArea, 'valAx')
       .map((axis) => valueOf(axis, 'axId'))
@@ -99,7 +100,7 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
     barShape: barShapeOf(main),
     varyColors: flagOf(main, 'varyColors') && series.length === 1,
     displayBlanksAs: valueOf(chart, 'dispBlanksAs'),
-    date1904: flagOf(space as Element, 'date1904'),
+    date1904: flagOf(space, 'date1904'),
     // The format's own default. Charts of a style have square corners.
     style: toNumber(attributeOf(findIn(space, 'style'), 'val')) ?? 2,
     dataLabels: read.dataLabels(childOf(main, 'dLbls')),
@@ -170,38 +171,38 @@ export function readRenderChart(root: Node, schemeColors: SchemeColors = () => u
   })
 }
 
-function kindOf(plot: Element): string {
-  const isWireframe = plot.localName.startsWith('surface') && toFlag(childOf(plot, 'wireframe')) === true
-  return isWireframe ? `wireframeS${plot.localName.slice(1)}` : plot.localName
+function kindOf(plot: XmlElement): string {
+  const isWireframe = localName(plot).startsWith('surface') && toFlag(childOf(plot, 'wireframe')) === true
+  return isWireframe ? `wireframeS${localName(plot).slice(1)}` : localName(plot)
 }
 
 type Reader = ReturnType<typeof reader>
 
 /** Looks of shapes, lines and texts. */
-function reader(schemeColors: SchemeColors, common: Element | undefined) {
-  const color = (shape: Element | undefined) => drawingColor(shape, schemeColors)
-  const line = (shape: Element | undefined): RenderLine | undefined => {
+function reader(schemeColors: SchemeColors, common: XmlElement | undefined) {
+  const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
+  const line = (shape: XmlElement | undefined): RenderLine | undefined => {
     const node = childOf(shape, 'a:ln')
     if (!node) return undefined
     const width = toNumber(attributeOf(node, 'w'))
-    const join = childrenOf(node).find(({ localName }) => ['round', 'bevel', 'miter'].includes(localName))
+    const join = childrenOf(node).find((one) => ['round', 'bevel', 'miter'].includes(localName(one)))
     return present({
       color: childOf(node, 'a:noFill') ? 'none' : color(node),
       // Four units make a point.
       width: width === undefined ? undefined : width / EMU_PER_POINT / 4,
       dash: attributeOf(childOf(node, 'a:prstDash'), 'val'),
       cap: attributeOf(node, 'cap'),
-      join: join?.localName,
+      join: localName(join),
     })
   }
   /** Of axes and gridlines: between the colour of texts and white, unless the shape says more. */
-  const axisLine = (shape: Element | undefined, lightness: number): RenderLine => {
+  const axisLine = (shape: XmlElement | undefined, lightness: number): RenderLine => {
     const text = parseInt(schemeColors('tx1') ?? '0', 16) || 0
     const rgb = [text >> 16, (text >> 8) & 255, text & 255].map((one) => one + (255 - one) * lightness)
     const color = `#${hexOfChannels({ rgb: rgb as [number, number, number], alpha: 1 })}`
     return { color, width: 0.75 / 4, ...line(shape) }
   }
-  const ownTextStyle = (text: Element | undefined): RenderTextStyle => {
+  const ownTextStyle = (text: XmlElement | undefined): RenderTextStyle => {
     const properties = findIn(text, 'a:defRPr') ?? findIn(text, 'a:rPr')
     if (!properties) return {}
     const size = toNumber(attributeOf(properties, 'sz'))
@@ -221,13 +222,13 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
   }
   // Texts that say nothing of their own look as the chart says, or have 10 points.
   const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
-  const textStyle = (text: Element | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
+  const textStyle = (text: XmlElement | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.
-  const titleStyle = (title: Element | undefined): RenderTextStyle => {
+  const titleStyle = (title: XmlElement | undefined): RenderTextStyle => {
     const { fontSize, ...others } = ownTextStyle(common)
     return { bold: true, ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
   }
-  const marker = (node: Element | undefined): RenderMarker | undefined => {
+  const marker = (node: XmlElement | undefined): RenderMarker | undefined => {
     const shape = childOf(node, 'spPr')
     const size = numberOf(node, 'size')
     return (
@@ -240,7 +241,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       })
     )
   }
-  const labelSettings = (node: Element): RenderLabelSettings => {
+  const labelSettings = (node: XmlElement): RenderLabelSettings => {
     const format = childOf(node, 'numFmt')
     const shape = childOf(node, 'spPr')
     const border = line(shape)
@@ -252,7 +253,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       showLegendKey: flagOf(node, 'showLegendKey'),
       showBubbleSize: flagOf(node, 'showBubbleSize'),
       position: valueOf(node, 'dLblPos'),
-      separator: childOf(node, 'separator')?.textContent ?? undefined,
+      separator: childOf(node, 'separator')?.text,
       numberFormat: attributeOf(format, 'formatCode'),
       numberFormatSourceLinked: toNumber(attributeOf(format, 'sourceLinked')) === 1 || undefined,
       fill: color(shape),
@@ -262,7 +263,7 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       text: chartText(childOf(node, 'tx') && node),
     })
   }
-  const dataLabels = (node: Element | undefined): RenderDataLabels | undefined => {
+  const dataLabels = (node: XmlElement | undefined): RenderDataLabels | undefined => {
     if (!node) return undefined
     const overrides = childrenOf(node, 'dLbl').map((label) => ({
       index: numberOf(label, 'idx') ?? -1,
@@ -276,17 +277,17 @@ function reader(schemeColors: SchemeColors, common: Element | undefined) {
       overrides: overrides.length > 0 ? overrides : undefined,
     })
   }
-  const gradient = (shape: Element | undefined) => drawingGradient(shape, schemeColors)
+  const gradient = (shape: XmlElement | undefined) => drawingGradient(shape, schemeColors)
   return { color, gradient, line, axisLine, textStyle, titleStyle, marker, dataLabels }
 }
 
 const BAR_SHAPES: readonly RenderBarShape[] = ['box', 'cylinder', 'cone', 'coneToMax', 'pyramid', 'pyramidToMax']
-const barShapeOf = (node: Element | undefined): RenderBarShape | undefined =>
+const barShapeOf = (node: XmlElement | undefined): RenderBarShape | undefined =>
   BAR_SHAPES.find((shape) => shape === valueOf(node, 'shape'))
 
-function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
+function readSeries(node: XmlElement, plot: XmlElement, read: Reader): RenderSeries {
   const shape = childOf(node, 'spPr')
-  const isByValue = plot.localName === 'scatterChart' || plot.localName === 'bubbleChart'
+  const isByValue = localName(plot) === 'scatterChart' || localName(plot) === 'bubbleChart'
   const categories = cachedTexts(childOf(node, 'cat'))
   const line = read.line(shape)
   const dataPoints = childrenOf(node, 'dPt').map((point) => {
@@ -300,7 +301,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     })
   })
   // Lines, and markers that say nothing of their own, have the colour of the stroke; points without a line have their own.
-  const isStroked = /^(?:line|scatter|radar|stock)/.test(plot.localName)
+  const isStroked = /^(?:line|scatter|radar|stock)/.test(localName(plot))
   const marker = read.marker(childOf(node, 'marker'))
   const stroke = line && line.color !== 'none' ? line.color : marker?.color === 'none' ? undefined : marker?.color
   return present({
@@ -312,7 +313,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     color: read.color(shape) ?? (isStroked ? stroke : undefined),
     fillGradient: read.gradient(shape),
     line,
-    marker: marker ?? (/^(?:stock|radar)/.test(plot.localName) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),
+    marker: marker ?? (/^(?:stock|radar)/.test(localName(plot)) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),
     dataPoints: dataPoints.length > 0 ? dataPoints : undefined,
     invertIfNegative: flagOf(node, 'invertIfNegative'),
     smooth: flagOf(node, 'smooth'),
@@ -321,7 +322,7 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
     trendlines: childrenOf(node, 'trendline').map((trend) =>
       present({
         type: TRENDLINES[valueOf(trend, 'trendlineType') ?? 'linear'] ?? 'linear',
-        name: childOf(trend, 'name')?.textContent ?? undefined,
+        name: childOf(trend, 'name')?.text,
         line: read.line(childOf(trend, 'spPr')),
         order: numberOf(trend, 'order'),
         period: numberOf(trend, 'period'),
@@ -347,13 +348,13 @@ function readSeries(node: Element, plot: Element, read: Reader): RenderSeries {
 /** What office programs give to a series that says nothing: a colour of the theme, thin lines, small markers. */
 function withUsualLooks(
   series: RenderSeries,
-  plot: Element,
+  plot: XmlElement,
   index: number,
   schemeColors: SchemeColors,
   variesByPoint: boolean,
 ): RenderSeries {
   const accent = accentsOf(schemeColors)
-  const kind = plot.localName
+  const kind = localName(plot)
   const isPie = chartFamily(kind) === 'pie'
   const color = series.color ?? (variesByPoint && isPie ? undefined : accent(index))
   const own = new Map(series.dataPoints?.map((point) => [point.index, point]))
@@ -377,14 +378,14 @@ function withUsualLooks(
 }
 
 /** Slices have colours of their own unless the file says otherwise, bars only if it says so and no others stand beside them. */
-function variesByPoint(plot: Element, isAlone: boolean): boolean {
+function variesByPoint(plot: XmlElement, isAlone: boolean): boolean {
   const varies = toFlag(childOf(plot, 'varyColors'))
-  const family = chartFamily(plot.localName)
+  const family = chartFamily(localName(plot))
   return family === 'pie' ? varies !== false : isAlone && varies === true && family === 'bar'
 }
 
-const hidesMarkers = (plot: Element): boolean =>
-  is3DChart(plot.localName) || (plot.localName === 'lineChart' && toFlag(childOf(plot, 'marker')) !== true)
+const hidesMarkers = (plot: XmlElement): boolean =>
+  is3DChart(localName(plot)) || (localName(plot) === 'lineChart' && toFlag(childOf(plot, 'marker')) !== true)
 
 const TRENDLINES: Readonly<Record<string, string>> = {
   exp: 'exponential',
@@ -396,22 +397,22 @@ const TRENDLINES: Readonly<Record<string, string>> = {
 }
 
 function readAxes(
-  plotArea: Element | undefined,
-  plot: Element | undefined,
+  plotArea: XmlElement | undefined,
+  plot: XmlElement | undefined,
   read: Reader,
   /** Of the cells that the categories come from. */
   sourceFormat: string | undefined,
 ): RenderChart['axes'] {
   const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
-  const isPrimary = (axis: Element) => ids.includes(valueOf(axis, 'axId'))
-  const one = (name: string, wanted: (axis: Element) => boolean = isPrimary) => {
+  const isPrimary = (axis: XmlElement) => ids.includes(valueOf(axis, 'axId'))
+  const one = (name: string, wanted: (axis: XmlElement) => boolean = isPrimary) => {
     const axis = childrenOf(plotArea, name).find(wanted)
     const record = axis && readAxis(axis, read)
     return record?.numberFormatSourceLinked && sourceFormat ? { ...record, numberFormat: sourceFormat } : record
   }
   const values = childrenOf(plotArea, 'valAx')
-  const isUpright = (axis: Element) => /^[lr]$/.test(valueOf(axis, 'axPos') ?? '')
-  const isByValue = plot?.localName === 'scatterChart' || plot?.localName === 'bubbleChart'
+  const isUpright = (axis: XmlElement) => /^[lr]$/.test(valueOf(axis, 'axPos') ?? '')
+  const isByValue = localName(plot) === 'scatterChart' || localName(plot) === 'bubbleChart'
   const value = isByValue
     ? (values.find((axis) => isPrimary(axis) && isUpright(axis)) ?? values[1])
     : values.find(isPrimary)
@@ -438,7 +439,7 @@ function crossedAxes(axes: Axes): Axes {
   return Object.fromEntries(crossed) as Axes
 }
 
-function readAxis(node: Element, read: Reader): RenderAxis {
+function readAxis(node: XmlElement, read: Reader): RenderAxis {
   const scaling = childOf(node, 'scaling')
   const format = childOf(node, 'numFmt')
   const units = childOf(node, 'dispUnits')
@@ -488,11 +489,11 @@ function readAxis(node: Element, read: Reader): RenderAxis {
   })
 }
 
-function readPrint(settings: Element | undefined): RenderPrint | undefined {
+function readPrint(settings: XmlElement | undefined): RenderPrint | undefined {
   if (!settings) return undefined
   const [texts, margins, page] = ['headerFooter', 'pageMargins', 'pageSetup'].map((name) => childOf(settings, name))
-  const number = (owner: Element | undefined, name: string) => toNumber(attributeOf(owner, name))
-  const flag = (owner: Element | undefined, name: string) => {
+  const number = (owner: XmlElement | undefined, name: string) => toNumber(attributeOf(owner, name))
+  const flag = (owner: XmlElement | undefined, name: string) => {
     const value = attributeOf(owner, name)
     return value === undefined ? undefined : value === '1' || value === 'true'
   }
@@ -519,8 +520,8 @@ function readPrint(settings: Element | undefined): RenderPrint | undefined {
     headerFooter:
       texts &&
       present({
-        oddHeader: childOf(texts, 'oddHeader')?.textContent ?? undefined,
-        oddFooter: childOf(texts, 'oddFooter')?.textContent ?? undefined,
+        oddHeader: childOf(texts, 'oddHeader')?.text,
+        oddFooter: childOf(texts, 'oddFooter')?.text,
         alignWithMargins: flag(texts, 'alignWithMargins'),
         differentOddEven: flag(texts, 'differentOddEven'),
         differentFirst: flag(texts, 'differentFirst'),
@@ -528,7 +529,7 @@ function readPrint(settings: Element | undefined): RenderPrint | undefined {
   })
 }
 
-function readLayout(owner: Element | undefined): RenderLayout | undefined {
+function readLayout(owner: XmlElement | undefined): RenderLayout | undefined {
   const layout = childOf(childOf(owner, 'layout'), 'manualLayout')
   if (!layout || descendantsOf(layout, 'x').length + descendantsOf(layout, 'w').length === 0) return undefined
   return present({
@@ -545,16 +546,16 @@ function readLayout(owner: Element | undefined): RenderLayout | undefined {
 }
 
 /** The runs of a title in which some stand higher or lower; other titles are written as a whole. */
-function raisedRuns(title: Element): RenderChart['titleRuns'] {
+function raisedRuns(title: XmlElement): RenderChart['titleRuns'] {
   const runs = descendantsOf(childOf(title, 'tx'), 'a:r').map((run) => ({
-    text: childOf(run, 'a:t')?.textContent ?? '',
+    text: childOf(run, 'a:t')?.text ?? '',
     baseline: toNumber(attributeOf(childOf(run, 'a:rPr'), 'baseline')) ?? 0,
   }))
   return runs.some(({ baseline }) => baseline !== 0) ? runs : undefined
 }
 
 /** Where points stand across; names are no places, so that their points are counted. */
-function placesOf(owner: Element | undefined): (number | null)[] {
+function placesOf(owner: XmlElement | undefined): (number | null)[] {
   const places = cachedNumbers(owner)
   return places.every((place) => place === null) ? places.map((_, index) => index + 1) : places
 }

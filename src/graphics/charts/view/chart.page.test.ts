@@ -1,6 +1,6 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import { MADE_CHART_KINDS } from '../kinds'
 import { readRenderChart } from '../model'
 import { newChartMarkup } from '../write'
@@ -13,7 +13,7 @@ const show = (type: string, categories: readonly string[], values: readonly numb
   const series = values.map((one, index) => ({ name: `Series ${index + 1} of this year`, values: one, categories }))
   const axes = { category: { title: 'Region' }, value: { title: 'Tins' } }
   const markup = newChartMarkup({ type, title: 'Sales', legend: { position: 'b' }, axes, series })
-  const chart = readRenderChart(parseXmlString(markup))
+  const chart = readRenderChart(parseXmlElement(markup))
   return mount(UiChart, { props: { width, height: 0.6 * width, chart }, attachTo: document.body })
 }
 

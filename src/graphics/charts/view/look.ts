@@ -1,4 +1,4 @@
-import { OpenXmlPackage, parseXmlElement, parseXmlString, xmlChild } from '@/ooxml'
+import { OpenXmlPackage, parseXmlElement, xmlChild } from '@/ooxml'
 import type { Drawings } from '../../../../tools/look/drawing'
 import { readRenderChart, type SchemeColors } from '../model'
 import { renderChartNode } from '../slides'
@@ -27,7 +27,7 @@ const drawAll: Drawings[string] = (bytes) => {
   const list = document.body.appendChild(document.createElement('div'))
   list.style.cssText = 'display: flex; flex-wrap: wrap; gap: 16px; width: 1230px; font: 11px sans-serif'
   for (const name of names) {
-    const xml = parseXmlString(file.load(name)!)
+    const xml = parseXmlElement(file.load(name)!)
     const item = list.appendChild(document.createElement('div'))
     item.append(name.split('/').at(-1)!)
     const box = item.appendChild(document.createElement('div'))

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement, type XmlElement } from '@/ooxml'
 import { MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
-import { childrenOf, chartParts, plotsOf } from '../model/chart-xml'
+import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/chart-xml'
 import { changeDescribed } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
@@ -13,7 +13,7 @@ const made = (name: string) => {
   const { categories, series } = sampleChart(name, words)
   return newChartMarkup({ type: name, title: 'Made', series: series.map((one) => ({ ...one, categories })) })
 }
-const read = (markup: string) => readRenderChart(parseXmlString(markup))
+const read = (markup: string) => readRenderChart(parseXmlElement(markup))
 const valuesOf = (markup: string) => read(markup).series.map(({ values }) => values)
 
 /** What the schema allows in a plot, and in its series; other programs refuse a chart with anything else. */
@@ -43,11 +43,13 @@ const PARTS: Readonly<Record<string, readonly [plot: string, series: string]>> =
 }
 
 function foreignParts(markup: string): string[] {
-  const plot = plotsOf(chartParts(parseXmlString(markup)).plotArea)[0]!
-  const [inPlot, own] = PARTS[plot.localName]!
+  const plot = plotsOf(chartParts(parseXmlElement(markup)).plotArea)[0]!
+  const [inPlot, own] = PARTS[localName(plot)]!
   const inSeries = `idx order tx spPr cat val ${own.replace('+', 'dPt dLbls')}`
-  const foreign = (element: Element, known: string) =>
-    childrenOf(element).flatMap(({ localName }) => (known.split(' ').includes(localName) ? [] : [localName]))
+  const foreign = (element: XmlElement, known: string) =>
+    childrenOf(element)
+      .map((child) => localName(child))
+      .filter((name) => !known.split(' ').includes(name))
   return [...foreign(plot, inPlot), ...childrenOf(plot, 'ser').flatMap((one) => foreign(one, inSeries))]
 }
 
@@ -89,12 +91,9 @@ test('a chart of another kind keeps what that kind has too', () => {
 })
 
 const order = (markup: string, parent: string) =>
-  Array.from(
-    parseXmlString(markup).getElementsByTagName(parent)[0]!.childNodes,
-    (child) => (child as Element).localName,
-  )
+  childrenOf(findIn(parseXmlElement(markup), parent)).map((child) => localName(child))
 const change = (markup: string, patch: DrawingmlChartPatch) =>
-  changeDescribed(markup, parseDrawingmlChart(parseXmlString(markup)), patch)
+  changeDescribed(markup, parseDrawingmlChart(parseXmlElement(markup)), patch)
 
 test('an edit in the words of documents is written at its place, and read back', () => {
   const changed = change(made('column'), {
@@ -104,7 +103,7 @@ test('an edit in the words of documents is written at its place, and read back',
     valueAxis: { title: 'Tins', min: 0, max: 10, majorUnit: 2, numberFormat: '0.0%' },
     dataLabels: { showValue: true, position: 'outEnd' },
   })
-  expect(parseDrawingmlChart(parseXmlString(changed))).toMatchObject({
+  expect(parseDrawingmlChart(parseXmlElement(changed))).toMatchObject({
     title: 'Revenue',
     series: [1, 2, 3].map((factor) => ({ name: `S${factor}`, categories: ['A', 'B'], values: [factor, null] })),
     legend: { visible: true, position: 'bottom' },
@@ -126,7 +125,7 @@ test('stock prices become columns with other series, and columns with another se
   const series = (count: number) => Array.from({ length: count }, () => ({ values: [1, 2] }))
   const into = (from: string, kind: string, count: number) => {
     const markup = made(from)
-    const before = parseDrawingmlChart(parseXmlString(markup))
+    const before = parseDrawingmlChart(parseXmlElement(markup))
     return read(changeDescribed(markup, before, { kind, series: series(count) }))
   }
   expect(into('stock', 'column', 2)).toMatchObject({ type: 'barChart', series: series(2) })

@@ -10,7 +10,7 @@ import {
   parseDrawingmlChart,
 } from '@/graphics/charts'
 import { KernelFailure } from '@/kernels/frame'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import type { AdvancedObject, DrawingChartSpec, DrawingNode, WordDocument } from '@/word/model'
 import { documentColor } from '../read/theme'
 
@@ -35,7 +35,7 @@ type Theme = Pick<WordDocument, 'themeColors'>
 /** The record of a chart always says what its markup says. */
 const withMarkup = <Chart extends object>(chart: Chart, markup: string, theme: Theme) => ({
   ...chart,
-  data: parseDrawingmlChart(parseXmlString(markup), (name) => documentColor(theme, name)),
+  data: parseDrawingmlChart(parseXmlElement(markup), (name) => documentColor(theme, name)),
   markup,
 })
 
@@ -82,7 +82,7 @@ export function chartMarkup({ markup, data, partPath }: ChartObject, readPart?: 
   const stored = markup ?? (partPath === undefined ? undefined : readPart?.(partPath))
   if (markup !== undefined || stored === undefined) return markup ?? newChartMarkup(newChartOf(data))
   // What was pasted from another document may name a part of this one by chance.
-  const { rawType, series } = parseDrawingmlChart(parseXmlString(stored))
+  const { rawType, series } = parseDrawingmlChart(parseXmlElement(stored))
   const isOurs = rawType === data.rawType && series.length === data.series.length
   return isOurs ? stored : newChartMarkup(newChartOf(data))
 }

@@ -1,5 +1,5 @@
 import { parseDrawingmlChart } from '@/graphics/charts'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import type { AdvancedObject } from '@/word/model'
 import { parseElement, type XmlElement } from '../xml/element'
 import { openPart, type ReadContext, type SourcePart } from './context'
@@ -21,7 +21,7 @@ function readChartPart(context: ReadContext, path: string) {
   const override = ownTheme === undefined ? undefined : context.file.load(ownTheme)
   const own = override ? readTheme(wrapped(parseElement(override)), undefined) : undefined
   const theme = own && Object.keys(own.colors).length > 0 ? own : context.theme
-  const data = parseDrawingmlChart(parseXmlString(chart.source), (name) => themeColor(theme, name))
+  const data = parseDrawingmlChart(parseXmlElement(chart.source), (name) => themeColor(theme, name))
   return defined({
     data,
     partPath: path,

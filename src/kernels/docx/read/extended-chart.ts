@@ -1,7 +1,6 @@
 import { readRenderChart } from '@/graphics/charts'
-import { parseXmlString } from '@/ooxml'
 import type { ExtendedChart } from '@/word/model'
-import { childOf, childrenNamed, descendants, findIn, numberOf, parseElement } from '../xml/element'
+import { childOf, childrenNamed, descendants, findIn, numberOf, parseElement, type XmlElement } from '../xml/element'
 import type { ReadContext, SourcePart } from './context'
 import { themeColor } from './theme'
 
@@ -18,15 +17,15 @@ export function readExtendedChart(
   if (!source) return undefined
   return context.readOptional(path, () => {
     // The record that all editors draw such charts by.
-    const plot = readRenderChart(parseXmlString(source), (name) => themeColor(context.theme, name))
+    const root = parseElement(source)
+    const plot = readRenderChart(root, (name) => themeColor(context.theme, name))
     const fontFamily = context.theme.minor.latin
     const style = Object.fromEntries(TEXTS.map((kind) => [kind, { ...(fontFamily && { fontFamily }) }]))
-    return { ...readPart(source), plot, style }
+    return { ...readPart(root), plot, style }
   })
 }
 
-function readPart(source: string): ExtendedChart {
-  const root = parseElement(source)
+function readPart(root: XmlElement): ExtendedChart {
   const chart = childOf(root, 'cx:chart')
   const region = findIn(chart, 'cx:plotArea', 'cx:plotAreaRegion')
   const seriesList = childrenNamed(region, 'cx:series')

@@ -1,5 +1,5 @@
 import { readRenderChart, type RenderChart } from '@/graphics/charts'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import type { PptxElement } from '@/presentation/model'
 import { themeColorDigits } from '@/presentation/model'
 import { defined, type XmlElement } from '../xml/element'
@@ -40,5 +40,5 @@ function loadChart(path: string, scope: Scope): { chart: RenderChart } | { chart
 
 /** The record of a chart part's markup, in the colours of a slide. */
 export function readChartMarkup(source: string, { inheritance: { palette } }: Scope): RenderChart {
-  return readRenderChart(parseXmlString(source), (name) => themeColorDigits(palette.theme, palette.slotOf(name)))
+  return readRenderChart(parseXmlElement(source), (name) => themeColorDigits(palette.theme, palette.slotOf(name)))
 }

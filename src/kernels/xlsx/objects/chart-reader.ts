@@ -8,7 +8,6 @@ import {
   seriesAnalysis,
   withThemeFonts,
 } from '@/graphics/charts'
-import { parseXmlString } from '@/ooxml'
 import {
   sheetChart,
   type ChartData,
@@ -35,10 +34,9 @@ type ChartFrame = Pick<ChartRecord, 'id' | 'name' | 'anchor'>
 /** Reads a chart part. What the record can't say is in its look, and stays in the file as it is. */
 export function readChart(source: string, frame: ChartFrame, theme: WorkbookTheme): ChartRecord {
   const root = parseXmlTree(source)
-  const document = parseXmlString(source)
   const schemeColors = (name: string) => schemeColorOf(theme, name)
   const fonts = { major: theme.majorFont, minor: theme.minorFont }
-  const read = parseDrawingmlChart(document, schemeColors)
+  const read = parseDrawingmlChart(root, schemeColors)
   const look = read.drawing && withThemeFonts(read.drawing, fonts)
   const area = childOf(childOf(root, 'c:chart'), 'c:plotArea')
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))
@@ -160,7 +158,7 @@ function analysisOf(series: RenderSeries): Pick<ChartSeries, 'trendline' | 'erro
 
 /** The values that a chart's part keeps of its sources, which may lie in another workbook. */
 export function readCachedData(source: string, chart: ChartRecord): ChartData {
-  const { series } = readRenderChart(parseXmlString(source))
+  const { series } = readRenderChart(parseXmlTree(source))
   return {
     chart,
     series: series.map(({ name, categories = [], values, xValues, bubbleSizes }, index) => {

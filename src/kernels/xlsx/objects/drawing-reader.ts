@@ -1,4 +1,4 @@
-import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, parseXmlString, toDataUrl, officeNamespace } from '@/ooxml'
+import { EMU_PER_PIXEL, EMU_PER_POINT, type OpenXmlPackage, toDataUrl } from '@/ooxml'
 import { parseDrawingmlCustomGeometry } from '@/graphics/shapes'
 import type { ChartRecord, DrawingRecord, DrawingStyle, ObjectAnchor, WorkbookTheme } from '@/spreadsheet/session/model'
 import { attempt } from '../package/damaged-part'
@@ -47,7 +47,6 @@ interface Frame {
 interface Context {
   readonly file: OpenXmlPackage
   readonly part: string
-  readonly source: string
   readonly theme: WorkbookTheme
   readonly geometry: SheetGeometry
   /** Parts with the pictures of controls, by the numbers of their drawings. */
@@ -72,7 +71,6 @@ export function readDrawing(
   const context: Context = {
     file,
     part,
-    source,
     theme,
     geometry,
     controlPictures,
@@ -216,8 +214,7 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
     readDrawingColor(childOf(run, 'a:solidFill'), context.theme)?.color ??
     readDrawingColor(childOf(usual, 'a:fontRef'), context.theme)?.color
   const size = numberOf(run?.attributes.sz)
-  const customGeometry =
-    custom && attempt(() => parseDrawingmlCustomGeometry(elementOf(context.source.slice(custom.start, custom.end))))
+  const customGeometry = custom && parseDrawingmlCustomGeometry(custom)
   return {
     ...common,
     type: 'shape',
@@ -232,13 +229,6 @@ function readShape(context: Context, node: XmlNode, common: CommonFields): Drawi
       ...(run?.attributes.b === '1' ? { bold: true } : {}),
     },
   }
-}
-
-/** The element as a document of its own, with the prefix that drawings use. */
-function elementOf(source: string): Element {
-  const prefix = /^<([\w.-]+):/.exec(source)?.[1] ?? 'a'
-  const declaration = ` xmlns:${prefix}="${officeNamespace('a')}"`
-  return parseXmlString(source.replace(/^<[\w.:-]+/, (name) => name + declaration)).documentElement
 }
 
 function readText(body: XmlNode | undefined): string {

@@ -8,7 +8,7 @@ import {
   type RenderChart,
   type RenderSeries,
 } from '@/graphics/charts'
-import { parseXmlString } from '@/ooxml'
+import { parseXmlElement } from '@/ooxml'
 import {
   type ChartData,
   type ChartRecord,
@@ -43,7 +43,7 @@ export function sheetChartDrawing(
 
 /** A chart that was made here is drawn as it will be read from its file. */
 const newDrawing = (chart: ChartRecord, data: ChartData['series'], accents: readonly string[]): RenderChart =>
-  readRenderChart(parseXmlString(newChartMarkup(sheetChart(chart, data))), (name) =>
+  readRenderChart(parseXmlElement(newChartMarkup(sheetChart(chart, data))), (name) =>
     accents[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1),
   )
 
