@@ -100,6 +100,8 @@ export interface DiagramEditor {
   editText(elementId: string): void
   /** A short note over the stage. */
   notify(text: string): void
+  /** Tells the person and the host of a failure. */
+  fail(error: unknown): void
   /** Who writes comments. */
   readonly author: ComputedRef<DocumentAuthor>
   /** What the workspace brings along. */

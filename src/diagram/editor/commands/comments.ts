@@ -8,6 +8,7 @@ import { perEditor } from './per-editor'
 /** Where the comments of an element are marked on the page. */
 export interface ElementCommentMarker {
   readonly elementId: string
+  readonly name: string | undefined
   /** The first one that is still open, else the first one. */
   readonly comment: VsdxComment
   readonly count: number
@@ -115,12 +116,13 @@ export const drawingComments = perEditor((editor): DrawingComments => {
     commentEditorItems,
     count: computed(() => all.value.length),
     markers: computed(() =>
-      (editor.page.value?.elements ?? []).flatMap(({ id, kind, hidden, comments: own = [], ...box }) => {
+      (editor.page.value?.elements ?? []).flatMap(({ id, name, kind, hidden, comments: own = [], ...box }) => {
         if (hidden || !own.length) return []
         const isLine = kind === 'connector'
         return [
           {
             elementId: id,
+            name,
             comment: own.find(({ resolved }) => !resolved) ?? own[0]!,
             count: own.length,
             allResolved: own.every(({ resolved }) => resolved),

@@ -1,5 +1,4 @@
 import { createEditorTaskScope, withEditorTaskAbort } from '@/core/artifacts'
-import { failureText } from '@/ui/base'
 import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxShape } from '../../model'
 import { createVsdxDataBindingActions, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
@@ -112,12 +111,14 @@ async function loadTable(editor: DiagramEditor, load: () => DataTable | Promise<
     const table = await withEditorTaskAbort(Promise.resolve(load()), signal)
     if (isCurrent()) applyExternalData(editor, table)
   } catch (error) {
-    if (isCurrent()) editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
+    if (isCurrent()) editor.fail(error)
   }
 }
 
 export const importDataFile = (editor: DiagramEditor, file: File): Promise<void> =>
   loadTable(editor, async () => parseVsdxCsv(await file.text()))
 
-export const refreshExternalData = (editor: DiagramEditor, provider: DataProvider): Promise<void> =>
-  loadTable(editor, () => provider.refresh())
+export function refreshExternalData(editor: DiagramEditor, provider: DataProvider): Promise<void> {
+  editor.notify(drawingText(editor, 'data.refreshing', { name: provider.label }))
+  return loadTable(editor, () => provider.refresh())
+}

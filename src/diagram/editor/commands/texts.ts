@@ -67,6 +67,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.data.panel': ['Shape data', '形状数据'],
   'drawing.data.property': ['Property {number}', '属性 {number}'],
   'drawing.data.refresh': ['Refresh', '刷新'],
+  'drawing.data.refreshing': ['Refreshing {name}', '正在刷新 {name}'],
   'drawing.data.remove': ['Remove {name}', '删除 {name}'],
   'drawing.data.true': ['Yes', '是'],
   'drawing.data.type.boolean': ['Yes or no', '是/否'],
@@ -307,7 +308,8 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.stencil.unsaved': ['Has changes that no file holds', '有尚未保存到文件的更改'],
   'drawing.stencil.up': ['Earlier stencils', '前面的模具'],
   'drawing.stencil.update': ['Update from selection', '从所选内容更新'],
-  'drawing.stencil.updated': ['Updated {shape}.', '已更新 {shape}。'],
+  'drawing.stencil.updated': ['Updated master {shape}.', '已更新主控形状 {shape}。'],
+  'drawing.stencil.updatedFromSelection': ['Updated {shape} from the selected shape.', '已根据所选形状更新 {shape}。'],
   'drawing.subprocess.create': ['Create subprocess', '创建子流程'],
   'drawing.subprocess.createHint': [
     'Create an empty subprocess page and linked process shape',

@@ -10,7 +10,7 @@ const MOST_PIXELS = 40_000_000
 /** New pictures are made no larger. */
 const ROOM = { width: 320, height: 240 }
 
-export type PictureProblem = 'empty' | 'tooLarge' | 'tooManyPixels' | 'unsupported' | 'damaged'
+export type PictureProblem = 'invalidSvg' | 'empty' | 'tooLarge' | 'tooManyPixels' | 'unsupported' | 'damaged'
 
 export class PictureError extends Error {
   constructor(readonly problem: PictureProblem) {
@@ -66,7 +66,7 @@ export async function loadPicture(file: Blob): Promise<LoadedPicture> {
   let size: { readonly width: number; readonly height: number }
   if (type === 'image/svg+xml') {
     const root = cleanSvg(new TextDecoder().decode(bytes))
-    if (!root) throw new PictureError('damaged')
+    if (!root) throw new PictureError('invalidSvg')
     size = root.size
     bytes = new TextEncoder().encode(root.text)
   } else size = await measure(file)

@@ -1,6 +1,5 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import { failureText } from '@/ui/base'
 import type { ShapePreset, VsdxShape, VsdxStencil } from '../../../model'
 import { createVssx, loadVssx } from '../../../session'
 import { askForText, confirmRemoval } from '../../commands/dialogs'
@@ -179,7 +178,7 @@ export function createCustomStencilCatalog(
       if (!stencil || !shape) return
       const next = { id, label, ...masterFields(shape) }
       replaceCustomStencil({ ...stencil, shapes: stencil.shapes.map((one) => (one.id === id ? next : one)) })
-      markStencilDirty(stencil.id, say('updated', { shape: label }))
+      markStencilDirty(stencil.id, say('updatedFromSelection', { shape: label }))
     },
     startEditMaster(shape) {
       const stencilId = open()?.id
@@ -218,7 +217,7 @@ export function createCustomStencilCatalog(
           add({ ...read, id: uniqueStencilCatalogId(read.id), label })
           stencilStatusMessage.value = say('imported', { name: label, count: read.shapes.length })
         } catch (error) {
-          editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
+          editor.fail(error)
         }
       }
     },
@@ -235,7 +234,7 @@ export function createCustomStencilCatalog(
         stencilStatusMessage.value = say('saved', { name: stencil.label })
       } catch (error) {
         if (!(error instanceof Error && error.name === 'AbortError')) {
-          editor.notify(failureText(editor.i18n.value, error, 'vsdx'))
+          editor.fail(error)
         }
       }
     },
