@@ -1,7 +1,13 @@
 import { workInSlices } from '@/core/artifacts'
-import { collectFontRequirements, type FontRequirement, readableSymbol } from '@/text/fonts'
+import {
+  collectFontRequirements,
+  fontLineHeightRatios,
+  type FontRequirement,
+  normalizeFontFamilyKey,
+  readableSymbol,
+} from '@/text/fonts'
 import { splitGraphemes } from '@/text/scripts'
-import { fontRuns, withLayoutSettings } from '@/word/layout'
+import { fontRuns, namedFontRuns, withLayoutSettings } from '@/word/layout'
 import {
   type HeaderFooter,
   type InlineNode,
@@ -29,35 +35,52 @@ interface FaceUse {
 const isGeneric = (family: string) =>
   /^(?:serif|sans-serif|monospace|cursive|fantasy|system-ui)$/i.test(family) || family.startsWith('var(')
 
+const IDEOGRAPH = /\p{Unified_Ideograph}/u
+
 /** Characters are those that a reader sees as one; white space needs no font. */
 class FaceUses {
   readonly faces = new Map<string, FaceUse>()
+  /** Ideographs by the faces that the document names for them, which needn't have them. */
+  readonly ideographs = new Map<string, FaceUse>()
 
   add(family: string | undefined, { bold, italic, language }: TextFormat, text: string): void {
     const name = family?.trim()
     if (!name || isGeneric(name)) return
     const [weight, style] = [bold ? 700 : 400, italic ? 'italic' : 'normal'] as const
-    const face = this.face(name, weight, style)
+    const face = faceIn(this.faces, name, weight, style)
     if (language) face.languages.add(language)
     for (const character of splitGraphemes(text)) if (character.trim()) face.characters.add(character)
   }
 
-  merge(other: FaceUses): void {
-    for (const { family, weight, style, languages, characters } of other.faces.values()) {
-      const face = this.face(family, weight, style)
-      for (const language of languages) face.languages.add(language)
-      for (const character of characters) face.characters.add(character)
-    }
+  addIdeographs(family: string, { bold, italic, language }: TextFormat, text: string): void {
+    const face = faceIn(this.ideographs, family, bold ? 700 : 400, italic ? 'italic' : 'normal')
+    if (language) face.languages.add(language)
+    for (const character of text) if (IDEOGRAPH.test(character)) face.characters.add(character)
   }
 
-  private face(family: string, weight: FaceUse['weight'], style: FaceUse['style']): FaceUse {
-    const key = `${family.toLowerCase()}\0${weight}\0${style}`
-    let face = this.faces.get(key)
-    if (!face) {
-      face = { family, weight, style, languages: new Set(), characters: new Set() }
-      this.faces.set(key, face)
-    }
-    return face
+  merge(other: FaceUses): void {
+    mergeFaces(this.faces, other.faces)
+    mergeFaces(this.ideographs, other.ideographs)
+  }
+}
+
+type Faces = Map<string, FaceUse>
+
+function faceIn(faces: Faces, family: string, weight: FaceUse['weight'], style: FaceUse['style']): FaceUse {
+  const key = `${family.toLowerCase()}\0${weight}\0${style}`
+  let face = faces.get(key)
+  if (!face) {
+    face = { family, weight, style, languages: new Set(), characters: new Set() }
+    faces.set(key, face)
+  }
+  return face
+}
+
+function mergeFaces(faces: Faces, others: Faces): void {
+  for (const { family, weight, style, languages, characters } of others.values()) {
+    const face = faceIn(faces, family, weight, style)
+    for (const language of languages) face.languages.add(language)
+    for (const character of characters) face.characters.add(character)
   }
 }
 
@@ -91,6 +114,16 @@ function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: Paragr
 
 function addText(uses: FaceUses, format: TextFormat, text: string): void {
   for (const run of fontRuns(text, format, {})) uses.add(run.family, format, run.text)
+  if (!IDEOGRAPH.test(text)) return
+  for (const run of namedFontRuns(text, format, {})) {
+    if (IDEOGRAPH.test(run.text) && hasKnownLines(run.family)) uses.addIdeographs(run.family, format, run.text)
+  }
+}
+
+/** Whether lines of a family have a height of their own, whatever font is drawn. */
+export function hasKnownLines(family: string): boolean {
+  const key = normalizeFontFamilyKey(family)
+  return fontLineHeightRatios.primary.has(key) || fontLineHeightRatios.secondary.has(key)
 }
 
 /** Charts and shapes name their fonts in records of many kinds. */
@@ -197,6 +230,13 @@ export class WordFontUsage {
     const usage = Array.from(uses.faces.values(), requirementOf).sort((a, b) => a.family.localeCompare(b.family))
     this.characters = usage.map((one) => one.characters ?? '').join('')
     return usage
+  }
+
+  /**
+   * The faces that ideographs are set in, as collected last: a host's fonts say which other face has those that they lack.
+   */
+  get ideographs(): FontRequirement[] {
+    return Array.from(this.uses.ideographs.values(), (use) => ({ ...requirementOf(use), purpose: 'measure' }))
   }
 
   /** Whether a typed text has characters that no font was asked for yet. */

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type ParagraphBlock, type TextFormat } from '@/word/model'
+import type { FontResolution } from '@/text/fonts'
+import { fontRuns, withFontLineMetrics } from '@/word/layout'
+import { alternateLookup, findAlternates } from './alternate-faces'
 import { createWordEmbeddedFontResolver } from './embedded-fonts'
 import { WordFontUsage } from './font-usage'
 
@@ -42,4 +45,35 @@ test.each([
   const request = { format: 'docx', weight, style } as const
   expect(await resolver.resolve({ ...request, family: 'own' })).toMatchObject({ fingerprint: `word-embedded:${id}:` })
   expect(await resolver.resolve({ ...request, family: 'Other' })).toMatchObject({ missing: true })
+})
+
+const faceWith = (resolvedFamily: string, characters: string, more?: Partial<FontResolution>): FontResolution => ({
+  requestedFamily: 'MS Gothic',
+  resolvedFamily,
+  source: new Uint8Array(4),
+  fingerprint: resolvedFamily,
+  substituted: false,
+  coverage: 'known',
+  reason: 'GLYPH_FALLBACK',
+  hasGlyph: (codePoint) => characters.includes(String.fromCodePoint(codePoint)),
+  ...more,
+})
+
+test.each<[name: string, others: readonly FontResolution[], families: readonly string[]]>([
+  ['of the one face that has them', [faceWith('SimSun', '门'), faceWith('Batang', '國')], ['MS Gothic', 'SimSun']],
+  ['of none when two have them', [faceWith('SimSun', '门'), faceWith('KaiTi', '门')], ['MS Gothic']],
+  ['of none when it is only like another', [faceWith('SimSun', '门', { substituted: true })], ['MS Gothic']],
+  ['of none outside its range', [faceWith('SimSun', '门', { unicodeRange: 'U+20-7F' })], ['MS Gothic']],
+])('ideographs that a face lacks take the font %s', async (_, fallbackFonts, families) => {
+  const asked: unknown[] = []
+  const face = { family: 'MS Gothic', weight: 400, style: 'normal', purpose: 'measure', characters: '日门' } as const
+  const resolve = async (request: { readonly purpose?: string }) => {
+    asked.push(request.purpose)
+    return faceWith('MS Gothic', '日', { reason: 'EXACT', fallbackFonts })
+  }
+  const alternate = alternateLookup(await findAlternates({ resolve }, face))
+  const metrics = Object.assign(() => undefined, alternate && { alternate })
+  const runs = withFontLineMetrics(metrics, () => fontRuns('日门', { fontFamily: 'MS Gothic', language: 'ja' }, {}))
+  expect(runs.map(({ family }) => family)).toEqual(families)
+  expect([runs.map(({ text }) => text).join(''), asked]).toEqual(['日门', ['measure']])
 })

@@ -5,11 +5,13 @@ import {
   type FontDiagnostic,
   type FontResolver,
   normalizeFontFamilyKey,
+  OfficeFontResolver,
   readFontLineHeight,
 } from '@/text/fonts'
 import { BrowserFontRegistration, createOfficeFontResolver, measureFontLineHeight } from '@/text/fonts/view'
 import type { FontLineMetrics } from '@/word/layout'
 import type { WordDocument } from '@/word/model'
+import { alternateFaces, alternateLookup, findAlternates } from './alternate-faces'
 import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
 import { WordFontUsage } from './font-usage'
 
@@ -95,11 +97,19 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
       documentFontFamilies.value = [...new Map(usage.map(({ family }) => [family.toLowerCase(), family])).values()]
       const key = JSON.stringify(usage)
       if (key === loaded) return
-      const diagnostics = await current.resolve(usage, { signal: abort.signal })
+      const { signal } = abort
+      const diagnostics = await current.resolve(usage, { signal })
+      const measuring = new OfficeFontResolver({ provider: found })
+      const request = { ...(id && { documentId: id }), signal }
+      const asked = usages.ideographs.map((face) => findAlternates(measuring, face, request))
+      const alternates = (await Promise.all(asked)).flat()
+      const others = await current.resolve(alternateFaces(alternates), { signal })
       await fontsAtRest()
       if (current !== session) return
       loaded = key
-      fontLineMetrics.value = lineMetricsOf(diagnostics)
+      const alternate = alternateLookup(alternates)
+      const heights = lineMetricsOf([...others, ...diagnostics])
+      fontLineMetrics.value = alternate ? Object.assign(heights, { alternate }) : heights
     } catch (error) {
       const isOver = current !== session || (error instanceof Error && error.name === 'AbortError')
       if (!isOver) onError(error instanceof Error ? error : new Error(String(error)))

@@ -77,8 +77,8 @@ const faceOf = ({ family, weight, style, unicodeRange, url }: OpenFontSlice, nam
 const FONTS_KEPT = 8
 
 /**
- * Answers from the open fonts. For drawing, the answer comes once the characters can be drawn and measured under the
- * family's own name; for other purposes it brings a font with the characters asked for.
+ * Answers from the open fonts. For drawing and measuring, the answer comes once the characters can be drawn under the
+ * family's own name; for export it brings a font with the characters asked for.
  */
 export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): FontResolver {
   const fonts = new Map<string, Promise<Uint8Array>>()
@@ -101,7 +101,7 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
       embeddingAllowed: true,
     }
     const characters = request.characters || ' '
-    if (!standIn && (request.purpose ?? 'render') === 'render') {
+    if (!standIn && request.purpose !== 'export') {
       const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
       await installFiles(fontSet, files)
       await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)

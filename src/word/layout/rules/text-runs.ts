@@ -2,6 +2,7 @@ import { eastAsianFontFamily, symbolFontFamily } from '@/text/fonts'
 import { isEastAsianScript, type ScriptRun, splitScriptRuns } from '@/text/scripts'
 import { type FontSlots, type TextFormat } from '@/word/model'
 import { layoutSettings } from '../settings'
+import { currentFontLineMetrics } from './line-metrics'
 
 const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 
@@ -24,10 +25,10 @@ function eastAsianLanguage(text: string, run: TextFormat, paragraph: TextFormat,
 }
 
 /**
- * A text by the fonts that draw it. `documentLanguage` is the document's East Asian language; the settings of the layout
- * step tell it unless given.
+ * A text by the fonts that its formats name for it. `documentLanguage` is the document's East Asian language; the settings
+ * of the layout step tell it unless given.
  */
-export function fontRuns(
+export function namedFontRuns(
   text: string,
   run: TextFormat,
   paragraph: TextFormat,
@@ -35,7 +36,22 @@ export function fontRuns(
 ): ScriptRun[] {
   const slots = resolveFontSlots(run, paragraph)
   const language = eastAsianLanguage(text, run, paragraph, documentLanguage)
-  const runs = splitScriptRuns(text, slots, language, slots.ascii, undefined, run.fontHint ?? paragraph.fontHint)
+  return splitScriptRuns(text, slots, language, slots.ascii, undefined, run.fontHint ?? paragraph.fontHint)
+}
+
+/** A text by the fonts that draw it: others than those named where these lack its characters. */
+export function fontRuns(text: string, run: TextFormat, paragraph: TextFormat, documentLanguage?: string): ScriptRun[] {
+  const named = namedFontRuns(text, run, paragraph, documentLanguage)
+  const alternate = currentFontLineMetrics()?.alternate
+  const weight = (run.bold ?? paragraph.bold) ? 700 : 400
+  const isItalic = run.italic ?? paragraph.italic ?? false
+  const runs = alternate
+    ? named.flatMap((one) =>
+        isEastAsianScript(one.script)
+          ? splitRun(one, (character) => alternate(one.family, weight, isItalic, character) ?? one.family)
+          : one,
+      )
+    : named
   const familyOf = ({ family, script, text: own }: ScriptRun): string => {
     if (isEastAsianScript(script)) return eastAsianFontFamily(family, script)
     return script === 'symbol' ? symbolFontFamily(family, own) : family
@@ -43,4 +59,19 @@ export function fontRuns(
   return runs.some(({ script }) => script === 'symbol' || isEastAsianScript(script))
     ? runs.map((one) => ({ ...one, family: familyOf(one) }))
     : runs
+}
+
+/** The pieces of a run whose characters have the same family. */
+function splitRun(run: ScriptRun, familyOf: (character: string) => string): ScriptRun[] {
+  const pieces: ScriptRun[] = []
+  let end = run.start
+  for (const character of run.text) {
+    const family = familyOf(character)
+    const last = pieces.at(-1)
+    const start = end
+    end += character.length
+    if (last?.family === family) pieces[pieces.length - 1] = { ...last, text: last.text + character, end }
+    else pieces.push({ ...run, text: character, family, start, end })
+  }
+  return pieces
 }

@@ -9,7 +9,7 @@ import {
   type TextNode,
   type WordStyle,
 } from '@/word/model'
-import { fontRuns, resolveFontSlots, scriptScaleFactor, splitSymbolRuns } from '../../layout'
+import { fontRuns, resolveFontSlots, scriptScaleFactor, splitSymbolRuns, withFontLineMetrics } from '../../layout'
 import { cssText, type Declarations, pt, px, PX_PER_PT } from '../declarations'
 import { wordAttributes as marks } from '../marks'
 import type { InlineContext } from '../paragraph/inline-context'
@@ -117,7 +117,10 @@ function drawPiece(
 ): VNode {
   const { textFormat, length = text.length } = context
   const slots = resolveFontSlots(format, textFormat)
-  const pieces = fontRuns(text, format, textFormat, context.rendering.settings.eastAsianLanguage ?? '')
+  const { settings, fontLineMetrics } = context.rendering
+  const pieces = withFontLineMetrics(fontLineMetrics, () =>
+    fontRuns(text, format, textFormat, settings.eastAsianLanguage ?? ''),
+  )
   const props = place(key, offset, length)
   const whole = `${css}${shiftCss(format, text, slots.ascii, context)}`
   // Room before a letter stands behind the piece before it, where the end of a line swallows it.
