@@ -41,6 +41,18 @@ export function usePageView(
   const frameOf = (page: number) =>
     viewport.value?.querySelector<HTMLElement>(`${selector}[data-page-number="${page}"]`)
 
+  // Pages are centred: a wider one elsewhere would push the one in view aside.
+  watch(sizes, async () => {
+    const middle = () => {
+      const box = frameOf(activePage.value)?.getBoundingClientRect()
+      return box && box.left + box.width / 2
+    }
+    const before = middle()
+    await nextTick()
+    const after = middle()
+    if (before !== undefined && after !== undefined && viewport.value) viewport.value.scrollLeft += after - before
+  })
+
   function scrolled() {
     if (!frame) frame = requestAnimationFrame(findActivePage)
   }
@@ -85,7 +97,13 @@ export function usePageView(
     activePage.value = target
     chosen = { page: target, until: performance.now() + chosenPageTime }
     const top = element.offsetTop + offset * element.offsetHeight
-    viewport.value.scrollTo({ top: Math.max(0, top - (offset && !isAtTop ? viewport.value.clientHeight / 3 : 12)) })
+    const { clientWidth, clientHeight, scrollLeft } = viewport.value
+    const { offsetLeft, offsetWidth } = element
+    const isAside = offsetLeft < scrollLeft || offsetLeft + offsetWidth > scrollLeft + clientWidth
+    viewport.value.scrollTo({
+      top: Math.max(0, top - (offset && !isAtTop ? clientHeight / 3 : 12)),
+      ...(isAside && offsetWidth <= clientWidth && { left: offsetLeft - (clientWidth - offsetWidth) / 2 }),
+    })
   }
 
   /** The point of the view stays where it is. */
