@@ -17,7 +17,13 @@ import {
   type Submission,
   type SubmissionReply,
 } from '@/core/collaboration'
-import { ParaIdSegmentAllocator, type ParaIdSegmentOptions, WordEditorError, type WordSelection } from '@/word/model'
+import {
+  ParaIdSegmentAllocator,
+  type ParaIdSegmentOptions,
+  WordEditorError,
+  type WordPosition,
+  type WordSelection,
+} from '@/word/model'
 import {
   createEditLeaseGate,
   docxReplayProtocols,
@@ -39,17 +45,22 @@ import {
   withWrittenMedia,
 } from './media-uploads'
 import { SubmissionTransport } from './submission-transport'
-import { joinedStretches, type TypedStretch, typedStretch } from './typed-stretch'
+import { joinedStretches, PARAGRAPH_MARK, type TypedStretch, typedStretch } from './typed-stretch'
 
 export interface DocxCollaborationOptions {
   readonly paraIds?: Omit<ParaIdSegmentOptions, 'segments' | 'requestSegment' | 'fallbackSeed'>
-  readonly leases?: Omit<EditLeaseOptions, 'adapter' | 'replayProtocol' | 'onTransactionReady' | 'onCommitted'>
+  readonly leases?: Omit<
+    EditLeaseOptions,
+    'adapter' | 'replayProtocol' | 'onTransactionReady' | 'onCommitted' | 'onRefused'
+  >
   /** What one inserted document may take while it is sent. */
   readonly resourceMemoryBudgetBytes?: number
   readonly onError?: (error: unknown, message?: unknown) => void
   readonly onAssetUploadError?: (error: unknown, transactionId: string) => void
   /** Typed text was taken out of the document again, because others were at work there. */
   readonly onTypingKeptOut?: (typed: readonly TypedStretch[]) => void
+  /** Somebody typed where others are at work. */
+  readonly onTypingRefused?: (at: WordPosition, text: string) => void
   /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
   readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
@@ -216,6 +227,7 @@ export class DocxCollaboration {
           release: (leaseId) => adapter.leases.release(leaseId),
         },
         onCommitted: (transaction, impact) => this.committed(transaction, impact),
+        onRefused: (transaction) => this.refused(transaction),
         onTransactionReady: (ready) => this.ready(ready),
         onRollback: (rollback) => this.rolledBack(rollback),
       },
@@ -329,6 +341,16 @@ export class DocxCollaboration {
       hasMedia: false,
       isRetried: false,
     })
+  }
+
+  private refused({ source, commands }: WordTransaction): void {
+    const typed = commands.filter(({ type }) => type !== 'selection.set')
+    const letters = typed.flatMap((command) => {
+      if (command.type === 'text.insert') return [[command.at, command.text] as const]
+      return command.type === 'paragraph.split' ? [[command.at, PARAGRAPH_MARK] as const] : []
+    })
+    if (source !== 'user' || letters.length < typed.length) return
+    for (const [at, text] of letters) this.options.onTypingRefused?.(at, text)
   }
 
   private changeOf(transactionId: string): Change | undefined {

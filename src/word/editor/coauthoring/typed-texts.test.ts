@@ -28,6 +28,7 @@ async function join(service: TestService, name: string, isAtStart: boolean): Pro
   const client: DocxCollaboration = new DocxCollaboration(controller, service.join(name, { baseRevision: 0 }), {
     leases: { idleReleaseMs: 400 },
     onTypingKeptOut: (stretches) => typed.keep(stretches),
+    onTypingRefused: (at, text) => typed.keepLetters(at, text),
   })
   cleanups.push(() => {
     void client.leave()
@@ -36,10 +37,8 @@ async function join(service: TestService, name: string, isAtStart: boolean): Pro
   const attempt = (run: () => unknown) => {
     try {
       run()
-      return true
     } catch (error) {
       if (!(error instanceof WordEditorError) || error.code !== 'PermissionDenied') throw error
-      return false
     }
   }
   const place = () => {
@@ -52,9 +51,8 @@ async function join(service: TestService, name: string, isAtStart: boolean): Pro
     text: () => paragraphsOf(controller.getDocument()).map(paragraphText).join(''),
     isBusy: () => typed.isWaiting.value || client.pending > 0,
     type(letter) {
-      const isIn = attempt(() => controller.execute({ type: 'text.insert', at: place(), text: letter }))
-      if (isIn && letter === 'e') attempt(() => controller.execute({ type: 'paragraph.split', at: place() }))
-      return isIn
+      attempt(() => controller.execute({ type: 'text.insert', at: place(), text: letter }))
+      if (letter === 'e') attempt(() => controller.execute({ type: 'paragraph.split', at: place() }))
     },
   }
 }

@@ -1,4 +1,4 @@
-import { changesBetween, placeAfter } from '@/text/differences'
+import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import { PARAGRAPH_MARK, stretchText, type TypedStretch } from '../../collaboration/typed-stretch'
 import {
@@ -48,13 +48,24 @@ export function typingCommands(document: WordDocument, place: Place, text: strin
     })
 }
 
+/** Behind what was put in at the same place, because that was typed before. */
+function placeBehind(offset: number, changes: readonly TextChange[]): number {
+  const here = changes.find(({ start, end }) => start === offset && end === offset)
+  return placeAfter(offset, changes) + (here?.text.length ?? 0)
+}
+
+export interface DocxTypedTexts extends Pick<TypedTexts<Place>, 'keep' | 'isWaiting'> {
+  /** Letters that didn't get into the document come after those that wait at the same place. */
+  keepLetters(at: WordPosition, letters: string): void
+}
+
 /** What was typed into a shared document, and has to wait until others pause. */
 export function useDocxTypedTexts(
   controller: WordEditorController,
   client: () => { readonly ended: boolean; canEdit(id: string): boolean } | undefined,
-): Pick<TypedTexts<Place>, 'keep' | 'isWaiting'> {
+): DocxTypedTexts {
   const sharing = () => (client()?.ended === false ? client() : undefined)
-  return useTypedTexts<Place>({
+  const typed = useTypedTexts<Place>({
     sharing: () => sharing() && { isPreparing: false, tellRollbacks() {} },
     isTaken({ blockIds }) {
       const document = controller.getDocument()
@@ -71,8 +82,7 @@ export function useDocxTypedTexts(
       /** Whoever has typed on somewhere else stays there. */
       const kept = (position: WordPosition): WordPosition => {
         if (position.blockId !== paragraph?.blockId) return position
-        const offset = placeAfter(position.offset, changesBetween(before, text))
-        return { ...position, offset }
+        return { ...position, offset: placeBehind(position.offset, changesBetween(before, text)) }
       }
       try {
         controller.transact(commands)
@@ -91,6 +101,18 @@ export function useDocxTypedTexts(
       return ''
     },
   })
+  return {
+    keep: typed.keep,
+    isWaiting: typed.isWaiting,
+    keepLetters({ blockId, offset }, letters) {
+      const place = { blockIds: [blockId] }
+      const from = typed.isWriting ? undefined : stretchText(controller.getDocument(), place.blockIds)
+      if (from === undefined) return
+      const waiting = typed.reclaim(place)
+      const at = placeBehind(offset, changesBetween(from, waiting))
+      typed.keep([{ place, from, to: waiting.slice(0, at) + letters + waiting.slice(at) }])
+    },
+  }
 }
 
 function fits(document: WordDocument, blockId: string, offset: number): boolean {

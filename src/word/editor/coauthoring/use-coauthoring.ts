@@ -94,9 +94,11 @@ export function useDocxCoauthoring(
         },
         onTypingKeptOut(stretches) {
           typed.keep(stretches)
-          // The change comes back.
-          if (refusal.value) refusal.value = { ...refusal.value, label: tr('docx.collab.status.typingWaits') }
           options.onTypingKeptOut?.(stretches)
+        },
+        onTypingRefused(at, text) {
+          typed.keepLetters(at, text)
+          options.onTypingRefused?.(at, text)
         },
         onParticipants(participants) {
           presence.setParticipants(participants)
@@ -120,7 +122,11 @@ export function useDocxCoauthoring(
   return {
     connectCollaboration,
     people: computed(() => presence.peers.value),
-    statusItems: computed(() => [status.value, refusal.value].filter((item) => item !== undefined)),
+    statusItems: computed(() => {
+      const label = tr('docx.collab.status.typingWaits')
+      const waits: StatusBarItem = { id: 'collab-typing-waits', label, tone: 'warning' }
+      return [status.value, typed.isWaiting.value ? waits : refusal.value].filter((item) => item !== undefined)
+    }),
     placeOf(participantId) {
       const peer = presence.peers.value.find((one) => one.participantId === participantId)
       const caret = presence.carets.value.find((one) => one.peer === peer)

@@ -172,7 +172,7 @@ export class WordCollaboration {
     const { document: before, selection } = state
     const held = ports.holdEvents(change)
     if (state.document === before) return
-    state.selection = survivingSelection(selection, before, state.document)
+    state.selection = survivingSelection(selection, before, state.document, { followsText: true })
     const [first, ...more] = held
     // Nothing else has moved: a plain change of somebody else.
     if (first?.type === 'transaction' && more.length === 0 && first.transaction?.baseRevision === before.revision) {

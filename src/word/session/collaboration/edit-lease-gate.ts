@@ -70,6 +70,8 @@ export interface EditLeaseOptions {
   readonly onChange?: () => void
   /** Told of every local change at once, before it has its leases. */
   readonly onCommitted?: (transaction: WordTransaction, impact: TransactionImpact) => void
+  /** Told of every local change that isn't made, because others hold its paragraphs. */
+  readonly onRefused?: (transaction: WordTransaction) => void
   /** Called in the order in which changes were made. */
   readonly onTransactionReady: (ready: ReadyTransaction) => void
   readonly onRollback?: (rollback: LeaseRollback) => void
@@ -170,7 +172,14 @@ export class EditLeaseGate {
     this.idleReleaseMs = options.idleReleaseMs ?? 5000
     const { replayProtocol } = options
     editor.collaboration.setWriteGuard({
-      check: (_, impact, { history } = {}) => this.check(impact, history),
+      check: (transaction, impact, { history } = {}) => {
+        try {
+          this.check(impact, history)
+        } catch (error) {
+          if (!history) options.onRefused?.(transaction)
+          throw error
+        }
+      },
       committed: (transaction, impact) => this.committed(transaction, impact),
       observe: (type) => {
         if (type === 'selection' || type === 'transaction' || type === 'history') this.sweep(false)

@@ -1,8 +1,10 @@
+import { changesBetween, placeAfter } from '@/text/differences'
 import {
   findBlock,
   findParagraph,
   inlineLength,
   paragraphsOf,
+  paragraphText,
   type SelectionSnapshot,
   selectionSnapshot,
   type WordDocument,
@@ -10,18 +12,24 @@ import {
   type WordSelection,
 } from '@/word/model'
 
-/** A selection in a later version of its document. An end whose paragraph is gone goes to the nearest one that is left. */
+/**
+ * A selection in a later version of its document. An end whose paragraph is gone goes to the nearest one that is left. With
+ * `followsText`, ends stay at their letters when somebody else has changed the text before them.
+ */
 export function survivingSelection(
   selection: WordSelection | null,
   before: WordDocument,
   after: WordDocument,
+  { followsText = false }: { readonly followsText?: boolean } = {},
 ): SelectionSnapshot | null {
   if (!selection) return null
   const move = (position: WordPosition): WordPosition | undefined => {
     const paragraph = findParagraph(after, position.blockId)
     if (!paragraph) return findBlock(after, position.blockId) ? position : nearestPosition(position, before, after)
-    const length = inlineLength(paragraph.children)
-    return position.offset <= length ? position : { ...position, offset: length }
+    const old = followsText ? findParagraph(before, position.blockId) : undefined
+    const changes = old && old !== paragraph ? changesBetween(paragraphText(old), paragraphText(paragraph)) : []
+    const offset = Math.min(placeAfter(position.offset, changes), inlineLength(paragraph.children))
+    return offset === position.offset ? position : { ...position, offset }
   }
   const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
   return anchor && focus ? selectionSnapshot(after, { ...selection, anchor, focus }) : null
