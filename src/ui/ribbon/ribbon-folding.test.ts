@@ -13,6 +13,14 @@ test.each([
   expect(foldGroups(groups, 100, available).join(' ')).toBe(expected)
 })
 
+test('in a narrow ribbon, commands that one misses least fold right after the last group', () => {
+  const groups = [{ open: 300, button: 80, foldsEarly: true }, ...[200, 200, 200].map((open) => ({ open, button: 80 }))]
+  expect(foldGroups(groups, 0, 800).join(' ')).toBe('open open open button')
+  expect(foldGroups(groups, 0, 690).join(' ')).toBe('button open open open')
+  expect(foldGroups(groups, 0, 570).join(' ')).toBe('button open open button')
+  expect(foldGroups(groups, 600, 1290).join(' ')).toBe('open open button button')
+})
+
 test.each([
   [300, 3],
   [299, 2],

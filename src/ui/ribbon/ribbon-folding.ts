@@ -7,19 +7,29 @@ export type Folding = 'open' | 'button' | 'icon'
 export interface GroupWidths {
   readonly open: number
   readonly button: number
+  /** In a narrow ribbon it folds as soon as the last group has, in others after all of them. */
+  readonly foldsEarly?: boolean
 }
+
+/** Below this the commands of the document itself need the room, in pixels. */
+const NARROW = 1200
 
 /** Of a group that stands as its icon, in pixels. */
 const ICON = 38
 
 /**
- * Which groups of a ribbon fold so that all fit: the last ones first. Widths of what can't fold are part of `others`.
+ * Which groups of a ribbon fold so that all fit: the last ones first, but for those that fold early. Widths of what
+ * can't fold are part of `others`.
  */
 export function foldGroups(groups: readonly GroupWidths[], others: number, available: number): readonly Folding[] {
   const folded = groups.map((): Folding => 'open')
+  const early = available < NARROW ? 1 : 3
+  const rank = (index: number) => (index === groups.length - 1 ? 0 : groups[index]!.foldsEarly ? early : 2)
+  const order = [...groups.keys()].toSorted((a, b) => rank(a) - rank(b) || b - a)
   let total = groups.reduce((sum, { open }) => sum + open, others)
   const fold = (to: Folding, widthOf: (group: GroupWidths) => number, nextWidthOf: (group: GroupWidths) => number) => {
-    for (let index = groups.length - 1; index >= 0 && total > available; index--) {
+    for (const index of order) {
+      if (total <= available) return
       const saved = widthOf(groups[index]!) - nextWidthOf(groups[index]!)
       if (saved <= 0) continue
       folded[index] = to
@@ -30,12 +40,13 @@ export function foldGroups(groups: readonly GroupWidths[], others: number, avail
   fold('button', ({ open }) => open, buttonOf)
   fold('icon', buttonOf, () => ICON)
   // A wide group that folds last may leave room for narrower ones.
-  groups.forEach((group, index) => {
+  for (const index of order.toReversed()) {
+    const group = groups[index]!
     const needed = group.open - buttonOf(group)
-    if (folded[index] !== 'button' || total + needed > available) return
+    if (folded[index] !== 'button' || total + needed > available) continue
     folded[index] = 'open'
     total += needed
-  })
+  }
   return folded
 }
 
@@ -49,6 +60,7 @@ export function fittingGroups(widths: readonly number[], available: number, menu
 interface FoldingGroup {
   readonly element: HTMLElement
   readonly folding: Ref<Folding>
+  readonly foldsEarly: boolean
   /** As measured last. */
   open: number
   button: number
@@ -119,7 +131,7 @@ const panels = new WeakMap<Element, RibbonFolding>()
 const PANELS = '.qrn-kit-ui-ribbon-surface__commands, .qrn-kit-ui-ribbon-surface__file'
 
 /** How a ribbon group stands. Outside of a ribbon it is always open. */
-export function useRibbonFolding(element: () => HTMLElement | undefined): Readonly<Ref<Folding>> {
+export function useRibbonFolding(element: () => HTMLElement | undefined, foldsEarly: boolean): Readonly<Ref<Folding>> {
   const folding = ref<Folding>('open')
   let leave: (() => void) | undefined
   onMounted(() => {
@@ -128,7 +140,7 @@ export function useRibbonFolding(element: () => HTMLElement | undefined): Readon
     if (!own || !panel?.matches(PANELS)) return
     let ribbon = panels.get(panel)
     if (!ribbon) panels.set(panel, (ribbon = new RibbonFolding(panel)))
-    leave = ribbon.add({ element: own, folding, open: 0, button: USUAL_BUTTON })
+    leave = ribbon.add({ element: own, folding, foldsEarly, open: 0, button: USUAL_BUTTON })
   })
   onBeforeUnmount(() => leave?.())
   return folding
