@@ -8,7 +8,7 @@ import {
 } from '@/core/artifacts'
 import { compileLegacyKernel } from './compile'
 import { OfficeKernelInstance } from './instance'
-import { convertLegacyFile } from './legacy-file'
+import { convertLegacyFile, type LegacyFilePart } from './legacy-file'
 import type { KernelModule } from './module'
 import { runOffPage } from './off-page'
 
@@ -47,6 +47,18 @@ async function withKernel<Answer>(
   }
 }
 
+/** Which part of the file is asked for, when not the whole. */
+function partOf(
+  { options: { tableSource, unitIndex, sourceLayout, captionLayout } = {} }: LegacyConversionOptions,
+  format: string,
+): LegacyFilePart | undefined {
+  if (tableSource !== undefined) return { tableSource: String(tableSource) }
+  if (unitIndex === undefined || format !== 'rtf') return undefined
+  // Rich text doesn't tell captions from other text.
+  if (captionLayout) throw new TypeError('The Quarnel kernel did not preserve the selected RTF unit layout.')
+  return { rtfUnitIndex: Number(unitIndex), rtfSourceLayout: sourceLayout === true }
+}
+
 /** Turns an older file into one of the manifest's target format. */
 export async function convertLegacyImport(
   input: ConversionInput,
@@ -54,14 +66,8 @@ export async function convertLegacyImport(
   { id, source, target }: ConverterManifest,
 ): Promise<Blob> {
   if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw ${source.format} bytes.`)
-  const { signal, kernelModule, kernelUrl, onLoss, options: { tableSource, unitIndex } = {} } = options
-  // The kernel converts whole files only; a caller that wants one part of them must not get the others.
-  if (tableSource !== undefined) {
-    throw new TypeError('The Quarnel kernel did not render the selected spreadsheet range.')
-  }
-  if (unitIndex !== undefined && source.format === 'rtf') {
-    throw new TypeError('The Quarnel kernel did not preserve the selected RTF unit layout.')
-  }
+  const { signal, kernelModule, kernelUrl, onLoss } = options
+  const part = partOf(options, source.format)
   throwIfEditorTaskAborted(signal)
   const location = kernelUrl === undefined ? {} : { moduleUrl: kernelUrl }
   const module = kernelModule ?? (await withEditorTaskAbort(compileLegacyKernel(location), signal))
@@ -74,6 +80,7 @@ export async function convertLegacyImport(
       fileName: input.fileName ?? `import.${source.extensions[0]}`,
       format: source.format,
       targetFormat: target.format,
+      ...(part && { part }),
     },
     signal,
   )
@@ -115,7 +122,8 @@ export function createLegacyImportConverter(
     manifest,
     async convert(input, options) {
       // Many programs give newer documents the older ending.
-      const isNewer = input.kind === 'bytes' && (await startOf(input.blob)) === PACKAGE
+      const isWhole = !partOf(options, source.format)
+      const isNewer = isWhole && input.kind === 'bytes' && (await startOf(input.blob)) === PACKAGE
       if (isNewer) return new Blob([input.blob], { type: target.mimeTypes[0] ?? '' })
       return convertLegacyImport(input, options, manifest)
     },

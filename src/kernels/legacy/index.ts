@@ -3,6 +3,7 @@ import { packageOfWorkbook } from '@/kernels/xlsx'
 import { defineKernel, KernelFailure } from '@/kernels/frame'
 import { convertDoc } from './doc/reader'
 import { readJmp } from './jmp/table'
+import { rangeTable } from './range-table'
 import { type LegacyKind, recognise } from './recognise'
 import { convertRtf } from './rtf/reader'
 import { readSummary, withSummary } from './summary'
@@ -13,9 +14,12 @@ interface Configuration {
   readonly fileName: string
   /** Only asks whether the bytes are what the name's extension says. */
   readonly sniff?: boolean
-  /** Other kinds of conversion, which aren't done here. */
-  readonly tableSource?: unknown
-  readonly rtfUnitIndex?: unknown
+  /** Gives only this range of a workbook. */
+  readonly tableSource?: string
+  /** Gives only this section of rich text, counted from 0. */
+  readonly rtfUnitIndex?: number
+  /** With the section's own pages, headers and footers. */
+  readonly rtfSourceLayout?: boolean
 }
 
 interface SpreadsheetImport {
@@ -60,20 +64,27 @@ export const createKernel = defineKernel(() => {
           return { model, warnings: warnings.list() }
         }
         if (!configuration) throw new KernelFailure('InvalidState', 'The conversion is not configured.')
-        const { fileName, sniff, tableSource, rtfUnitIndex } = configuration
+        const { fileName, sniff, tableSource, rtfUnitIndex, rtfSourceLayout = false } = configuration
         const kind = recognise(bytes)
         if (sniff) {
           const extension = /[^.]*$/.exec(fileName)![0].toLowerCase()
           return { matches: kind !== undefined && EXTENSIONS[kind].includes(extension) }
         }
-        if (!kind || tableSource !== undefined || rtfUnitIndex !== undefined) return null
+        if (!kind) return null
         if (kind === 'rtf' || kind === 'doc') {
+          const unit = rtfUnitIndex === undefined ? undefined : { index: rtfUnitIndex, keepsLayout: rtfSourceLayout }
           const document =
-            kind === 'rtf' ? convertRtf(bytes, warnings) : convertDoc(CompoundFileReader.open(bytes), warnings)
+            kind === 'rtf' ? convertRtf(bytes, warnings, unit) : convertDoc(CompoundFileReader.open(bytes), warnings)
           converted = () => document
-          return { targetFormat: 'docx', sourceFormat: kind, warnings: warnings.list() }
+          const sourceLayout = kind === 'rtf' && unit?.keepsLayout === true
+          return { targetFormat: 'docx', sourceFormat: kind, sourceLayout, warnings: warnings.list() }
         }
         const workbook = read(bytes, kind, withoutExtension(fileName), warnings)
+        const table = tableSource === undefined ? undefined : rangeTable(workbook, tableSource)
+        if (table) {
+          converted = () => packageOfWorkbook(table)
+          return { targetFormat: 'xlsx', sourceFormat: 'spreadsheet-table', warnings: warnings.list() }
+        }
         const summary = kind === 'xls' ? readSummary(CompoundFileReader.open(bytes)) : new Map<string, string>()
         converted = () => withSummary(packageOfWorkbook(workbook), summary)
         return { targetFormat: 'xlsx', sourceFormat: kind, warnings: warnings.list() }

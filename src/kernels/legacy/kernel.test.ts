@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
-import { writeCompoundFile } from '@/ooxml'
+import { OpenXmlPackage, writeCompoundFile } from '@/ooxml'
 import { plainCellValue, type WorkbookState } from '@/spreadsheet/session/model'
 import { createKernel } from './index'
 
@@ -61,6 +61,22 @@ test('formulas of older workbooks take the value of their own row', () => {
   const doubled = [0x45, ...u16(0, 2, 0, 0), 0x1e, ...u16(2), 0x05]
   const { worksheets } = read(workbookOf(formula(0, 5, f64(2), ...doubled), formula(1, 5, f64(4), ...doubled)))
   expect(worksheets[0]!.cells.F1).toMatchObject({ formula: '=$A$1:$A$3*2', dynamicArray: false })
+})
+
+test('a range becomes a workbook of its own, with what its formulas give', () => {
+  const kernel = OfficeKernelInstance.from(createKernel)
+  kernel.request({ op: 'configure', fileName: 'Old.xls', tableSource: 'main!B2:C3' })
+  const two = ((2 << 2) | 2) >>> 0
+  const answer = kernel.open(
+    workbookOf(
+      record(0x027e, ...u16(0, 0, 0), ...u32(two)),
+      record(0x027e, ...u16(1, 1, 0), ...u32(two)),
+      formula(2, 2, f64(4), 0x44, ...u16(1, 0xc001), 0x1e, ...u16(2), 0x05),
+    ),
+  )
+  expect(answer).toMatchObject({ sourceFormat: 'spreadsheet-table', targetFormat: 'xlsx' })
+  const sheet = new OpenXmlPackage(kernel.save()).load('xl/worksheets/sheet1.xml')!
+  expect(sheet.match(/<c r="\w+"|<f>|<v>\w+/g)).toEqual(['<c r="A1"', '<v>2', '<c r="B2"', '<v>4'])
 })
 
 test.each([

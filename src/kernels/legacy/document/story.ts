@@ -22,6 +22,8 @@ export class Story {
   private runs: string[] = []
   private open: { look: string; change: string; text: string } | undefined
   private changes = 0
+  /** How many blocks there were when each section ended. */
+  private readonly sectionEnds: number[] = []
 
   constructor(
     private readonly styles: StyleSheet,
@@ -73,6 +75,7 @@ export class Story {
       `<w:p>${facts ? `<w:pPr>${facts}</w:pPr>` : ''}${this.runs.join('')}</w:p>`,
     )
     this.runs = []
+    if (section) this.sectionEnds.push(this.levels[0]!.blocks.length)
   }
 
   endCell(format: ParagraphFormat, mark: TextFormat, depth: number): void {
@@ -110,6 +113,14 @@ export class Story {
     const { blocks } = this.levelOf(0)
     if (!blocks.at(-1)?.endsWith('</w:p>')) blocks.push('<w:p/>')
     return blocks.join('')
+  }
+
+  /** The same by sections. The properties of each but the last stand in its last paragraph. */
+  finishSections(format: ParagraphFormat, mark: TextFormat): readonly string[] {
+    this.finish(format, mark)
+    const { blocks } = this.levelOf(0)
+    const ends = [...this.sectionEnds, blocks.length]
+    return ends.map((end, index) => blocks.slice(ends[index - 1] ?? 0, end).join(''))
   }
 }
 

@@ -1,4 +1,5 @@
 import { ConvertError } from '@/ooxml'
+import { KernelFailure } from '@/kernels/frame'
 import { attribute, content, DocxPackage, MAIN, type Picture, type StoryPart } from '../document/docx-package'
 import { floatingDrawing, inlineDrawing, pictureElement, shapeElement } from '../document/drawings'
 import { ListSheet } from '../document/lists'
@@ -21,11 +22,19 @@ import { readStyles } from './style-table'
 import { findGroup, groupsOf, parseRtf, purposeOf, type RtfGroup, type RtfNode, wordValue } from './syntax'
 import { asWritten, changeText, fontOf, type RtfTextFormat } from './text-words'
 
-/** Turns a document into the package of a Word document. */
-export function convertRtf(bytes: Uint8Array, warnings: Warnings): Uint8Array {
+/** One section of a document. */
+export interface RtfUnit {
+  /** From 0. */
+  readonly index: number
+  /** Whether it has its own pages, headers and footers, or the usual pages of the document. */
+  readonly keepsLayout: boolean
+}
+
+/** Turns a document, or one unit of it, into the package of a Word document. */
+export function convertRtf(bytes: Uint8Array, warnings: Warnings, unit?: RtfUnit): Uint8Array {
   const root = parseRtf(bytes)
   if (purposeOf(root).word !== 'rtf') throw ConvertError.malformed('its beginning is missing')
-  return new RtfReader(root, warnings).read()
+  return new RtfReader(root, warnings).read(unit)
 }
 
 interface State {
@@ -139,6 +148,9 @@ const ELEMENTS: Readonly<Record<string, string>> = {
 }
 const FIELDS: Readonly<Record<string, string>> = { chpgn: 'PAGE', chdate: 'DATE', chtime: 'TIME', sectnum: 'SECTION' }
 
+const SECTION_PROPERTIES = /<w:sectPr>.*?<\/w:sectPr>/s
+const HEADER_REFERENCES = /<w:(?:header|footer)Reference [^>]*>/g
+
 class RtfReader {
   private readonly fonts: RtfFonts
   private readonly colors = new RtfColors()
@@ -194,13 +206,15 @@ class RtfReader {
     return { text: plainText(this.fonts.first), paragraph: plainParagraph(), skipped: 1, isInstruction: false }
   }
 
-  read(): Uint8Array {
+  read(unit?: RtfUnit): Uint8Array {
     for (const node of this.root.nodes) {
       if (node.kind === 'word') changeSection(this.document, node.word, node.value, true)
     }
     this.section = { ...this.document }
     const { paragraph, text } = this.visit(this.root.nodes)
-    const body = this.story.finish(paragraph, text) + sectionElement(this.section, this.references)
+    const sections = this.story.finishSections(paragraph, text)
+    const last = sectionElement(this.section, this.references)
+    const body = unit ? this.unitBody(unit, sections.with(-1, sections.at(-1)! + last)) : sections.join('') + last
     const { footnotes, endnotes, comments } = this.notes
     const separators = [
       '<w:footnote w:type="separator" w:id="-1"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>',
@@ -224,6 +238,25 @@ class RtfReader {
         `<w:defaultTabStop w:val="${Math.max(1, wordValue(this.root, 'deftab') ?? 720)}"/>`,
       properties: this.properties(),
     })
+  }
+
+  private unitBody({ index, keepsLayout }: RtfUnit, sections: readonly string[]): string {
+    const section = sections[index]
+    if (section === undefined) throw new KernelFailure('NotFound', `The document has no section ${index + 1}.`)
+    const [properties] = section.match(SECTION_PROPERTIES)!
+    const text = section.replace(SECTION_PROPERTIES, '')
+    if (!keepsLayout) return text + sectionElement(this.document, '')
+    // A section without a header has that of the one before it.
+    const references = new Map(
+      sections
+        .slice(0, index + 1)
+        .flatMap((one) => one.match(SECTION_PROPERTIES)![0].match(HEADER_REFERENCES) ?? [])
+        .map((reference) => [reference.replace(/ r:id="[^"]*"/, ''), reference]),
+    )
+    return (
+      text +
+      properties.replace(HEADER_REFERENCES, '').replace('<w:sectPr>', (tag) => tag + [...references.values()].join(''))
+    )
   }
 
   private properties(): ReadonlyMap<string, string> {
