@@ -356,7 +356,8 @@ export class WordEditorController {
 
   /** A Custom XML part's text. */
   readCustomXmlPart(selector: CustomXmlSelector): string | undefined {
-    const text = this.state.document.documentProperties?.[customXmlPartKey(selector)]
+    const key = customXmlPartKey(selector)
+    const text = this.state.document.documentProperties?.[key]
     return typeof text === 'string' ? text : undefined
   }
 

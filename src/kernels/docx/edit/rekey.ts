@@ -1,32 +1,14 @@
 import { KernelFailure } from '@/kernels/frame'
-import { blockIdOfParaId, normalizeParaId, type WordDocument, type WordPosition } from '@/word/model'
+import {
+  blockIdOfParaId,
+  idRenamer,
+  isIdMember,
+  normalizeParaId,
+  type WordDocument,
+  type WordPosition,
+} from '@/word/model'
 import { type BlockChunk, BlockList, Snapshot } from './block-list'
 import type { DocumentEdit } from './document-edit'
-
-/** Members that name records by their ids. */
-const NAMES = new Set([
-  'id',
-  'blockId',
-  'blockIds',
-  'rootBlockIds',
-  'rowIds',
-  'cellId',
-  'rowId',
-  'tableId',
-  'inlineNodeId',
-  'contentControlId',
-  'parentId',
-  'commentId',
-  'revisionId',
-  'footnoteId',
-  'endnoteId',
-  'noteId',
-  'sectionId',
-  'generatedList',
-  'generatedListEnd',
-  'firstBlockId',
-  'secondBlockId',
-])
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -56,7 +38,7 @@ function adopt(value: unknown, like: unknown, path: string, names: Map<string, s
   let next: Record<string, unknown> | undefined
   for (const key in value) {
     const inner = value[key]
-    const adopted = NAMES.has(key)
+    const adopted = isIdMember(key)
       ? (like[key] ?? inner)
       : isRecord(inner) && isRecord(like[key])
         ? adopt(inner, like[key], `${path}/${key}`, names)
@@ -83,30 +65,7 @@ export function adoptIds(document: WordDocument, model: WordDocument): { documen
 
 /** Gives states of a document other ids. What they share stays shared. */
 export function renamer(names: Names): (snapshot: Snapshot) => Snapshot {
-  const done = new WeakMap<object, unknown>()
-  const nameOf = (value: unknown): unknown => {
-    if (typeof value === 'string') return names.get(value) ?? value
-    return Array.isArray(value) ? value.map(nameOf) : value
-  }
-  const rename = <Value>(value: Value): Value => {
-    if (!isRecord(value)) return value
-    if (done.has(value)) return done.get(value) as Value
-    let next: unknown = value
-    if (Array.isArray(value)) {
-      const items = value.map(rename)
-      if (items.some((item, index) => item !== value[index])) next = items
-    } else {
-      for (const key in value) {
-        const inner = value[key]
-        const renamed = NAMES.has(key) ? nameOf(inner) : rename(inner)
-        if (renamed === inner) continue
-        if (next === value) next = { ...value }
-        ;(next as Record<string, unknown>)[key] = renamed
-      }
-    }
-    done.set(value, next)
-    return next as Value
-  }
+  const rename = idRenamer(names)
   const chunks = new Map<BlockChunk, BlockChunk>()
   return ({ units, blocks }) => {
     for (const chunk of blocks.chunks) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DocxCommand, WordDocument } from '@/word/model'
+import { type DocxCommand, resolveWriteCapabilities, type WordDocument } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '../index'
 import { at, caret, insert, openTexts, textsOf } from '../session.fixture'
 import { EditLeaseGate, type EditLeaseOptions, type LeaseRollback, type ReadyTransaction } from './edit-lease-gate'
@@ -55,6 +55,23 @@ test('participants end with the same document, whatever is undone', async () => 
     expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) }),
   )
   expect(textsOf(ann)).toEqual(['!Number One', 'Two'])
+})
+
+test('paragraphs take the identifiers of all participants without a trace in the history', async () => {
+  const { ann } = await openShared(['One', 'Two'])
+  const assign = { type: 'paragraph.assignParaIds', previousBlockIds: ['p1'], paraIds: ['0000ABCD'] } as const
+  expect(() => ann.execute(assign)).toThrow('Paragraph identity assignment is remote-only.')
+  ann.execute(insert('p1', 3, '!'))
+  ann.collaboration.noteStored()
+  const { revision } = ann.getSnapshot()
+  const events: string[] = []
+  ann.subscribeView(({ type }) => events.push(type))
+  ann.collaboration.applyRemoteTransaction({ id: 'ids', intents: [resolveWriteCapabilities(assign)] })
+  const named = 'word-paragraph-0000ABCD'
+  expect(ann.getSelection()?.anchor).toEqual(at(named, 4))
+  expect([ann.getSnapshot().dirty, ann.getRevision(), events]).toEqual([false, revision, ['system']])
+  ann.undo()
+  expect([textsOf(ann), ann.getDocument().blocks[0]!.id]).toEqual([['One', 'Two'], named])
 })
 
 interface Service extends Omit<EditLeaseOptions, 'adapter' | 'onTransactionReady'> {

@@ -24,6 +24,7 @@ import type {
 } from '../model'
 import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
+import { assignParagraphIds, assignsParagraphIds } from './assign-paragraph-ids'
 import { buildTransaction, ranIntents, type TransactionPlan } from './build-transaction'
 import { survivingSelection } from './surviving-selection'
 import { checkIntents, executionIntents, revisionGroups } from './transaction-intents'
@@ -62,6 +63,11 @@ export class SemanticTransactions {
     checkIntents(intents)
     const commands = intents.map((intent) => intent.command)
     const isRemote = this.remote !== undefined
+    if (commands.some(assignsParagraphIds)) {
+      const transaction = assignParagraphIds(state, intents, options, isRemote)
+      if (!options.dryRun) ports.emit('system', transaction)
+      return transaction
+    }
     checkAccess(state, commands, options, isRemote)
     const [first] = commands
     if (commands.length === 1 && first!.type === 'history.undo') return ports.undo()
