@@ -102,9 +102,9 @@ export const masters: MasterTexts = {
 `,
   cyclediag_u: `
 2 | Circular Arrow | | aa(15,350,44,30)
+5 | 4-Phase Circular Motion | | cy(4,44,28,9)
 3 | 2-Phase Circular Motion | | cy(2,44,28,12)
 4 | 3-Phase Circular Motion | | cy(3,44,28,10)
-5 | 4-Phase Circular Motion | | cy(4,44,28,9)
 6 | 5-Phase Circular Motion | | cy(5,44,28,8)
 7 | 6-Phase Circular Motion | | cy(6,44,28,7)
 8 | 3-Segment Ring | | sg(3,50,28,3)
