@@ -24,8 +24,10 @@ export const notebookFormatOf = (fileName = ''): string => {
 }
 
 export interface NotesArtifactSession extends OpenArtifact {
+  /** A copy, which the caller may change without any effect here. */
   getNotebook(): NotebookDocument
-  update(change: (notebook: NotebookDocument) => NotebookDocument): boolean
+  /** The function changes the copy that it gets, or gives another notebook. Tells whether anything is different. */
+  update(change: (notebook: NotebookDocument) => NotebookDocument | void): boolean
 }
 
 /** A notebook that is open without a page to look at. */
@@ -47,8 +49,12 @@ export function createNotesArtifactSession(
     capabilities: { ...NOTES_FORMAT_MANIFEST.capabilities, edit: !isReadonly, 'pdf-export': false },
     getState,
     subscribe: (listener) => session.subscribe(() => listener(getState())),
-    getNotebook: () => live().document,
-    update: (change) => live().commit(change),
+    getNotebook: () => structuredClone(live().document),
+    update: (change) =>
+      live().commit((notebook) => {
+        const copy = structuredClone(notebook)
+        return change(copy) ?? copy
+      }),
     undo: () => live().undo(),
     redo: () => live().redo(),
     async export({ format = notebookFormatOf(fileName), signal } = {}) {
