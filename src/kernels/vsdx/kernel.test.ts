@@ -596,7 +596,12 @@ test('a new fill of a group leaves members alone that are only texts', () => {
   const group = tag(
     'Shape',
     { ID: 1, Type: 'Group' },
-    cells(BOX) + tag('Shapes', {}, member(2, RECTANGLE) + member(3, '')),
+    cells(BOX) +
+      tag(
+        'Shapes',
+        {},
+        member(2, RECTANGLE) + member(3, '') + member(4, cells('FillPattern=0 LinePattern=0') + RECTANGLE),
+      ),
   )
   const drawing = open(group)
   drawing.apply({
@@ -607,6 +612,7 @@ test('a new fill of a group leaves members alone that are only texts', () => {
   })
   const looks = [
     { fill: '#00ff00', stroke: '#ff0000' },
+    { fill: 'none', stroke: 'none' },
     { fill: 'none', stroke: 'none' },
   ]
   expect(drawing.page.elements[0]).toMatchObject({ children: looks })

@@ -43,12 +43,11 @@ const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
 const isShade = ({ fill = '', fillOpacity = 1 }: ShapeGeometryPath): boolean =>
   fillOpacity < 0.5 && /^#(?:0{6}|f{6})$/i.test(fill)
 
-/** There is nothing of it to paint. */
+/** Nothing of it is painted but its text, though there may be an outline around that. */
 const isOnlyText = (element: VsdxElement): boolean =>
   element.kind === 'shape' &&
   !element.children?.length &&
-  !element.geometry &&
-  !element.path &&
+  (Boolean(element.text) || !(element.geometry || element.path)) &&
   element.fill === 'none' &&
   element.stroke === 'none'
 
