@@ -154,11 +154,14 @@ export class BlockReader {
     const id = context.paragraphId(path, element)
     const inlines = new InlineReader(context, part, id)
     const marks = this.marks.length > 0 ? this.takeMarks(inlines) : []
-    const own = inlines.read(element, path)
-    const nodes = marks.length > 0 ? inlines.pair([...marks, ...own]) : own
-    const children = anchorComments(context, nodes)
     const properties = childOf(element, 'w:pPr')
     const section = childOf(properties, 'w:sectPr')
+    const { endingSection } = context
+    context.endingSection = section ?? endingSection
+    const own = inlines.read(element, path)
+    context.endingSection = endingSection
+    const nodes = marks.length > 0 ? inlines.pair([...marks, ...own]) : own
+    const children = anchorComments(context, nodes)
     this.blocks.push({
       id,
       type: 'paragraph',

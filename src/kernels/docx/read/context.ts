@@ -137,6 +137,8 @@ export class ReadContext {
   readonly separatorNumbers: { readonly footnote: string[]; readonly endnote: string[] } = { footnote: [], endnote: [] }
   /** The numbers of the controls around what is being read. */
   readonly openControls: string[] = []
+  /** The properties of the section that ends with the paragraph that is being read. */
+  endingSection: XmlElement | undefined
   /** Attributes of paragraphs whose values become source anchors. */
   anchorAttributes: readonly string[] = []
   /** Names of the moves whose ranges are open, by the element that holds their text: "moveFrom" and "moveTo". */

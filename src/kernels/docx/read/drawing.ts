@@ -6,6 +6,7 @@ import { readChart } from './chart'
 import { readDiagram } from './diagram'
 import { readPlacement } from './placement'
 import { readExtendedChart } from './extended-chart'
+import { sizeByPage } from './page-share'
 import { ShapeReader, turnOf, WHOLE, wholeBox } from './shape'
 
 /** Reads a `w:drawing`: a picture, a chart, a diagram, or shapes. */
@@ -28,6 +29,7 @@ export function readDrawing(
       widthPx: pixelsOfEmu(size?.cx),
       heightPx: pixelsOfEmu(size?.cy),
     }),
+    ...(frame && sizeByPage(part, frame, context.endingSection)),
     sourceType: 'drawing' as const,
     sourcePath: path,
   }

@@ -17,6 +17,26 @@ test('a place in shares of the page is taken from the branch that has it worked 
   expect(drawing.horizontalPosition).toEqual({ relativeTo: 'page', offsetPx: 100 })
 })
 
+test.each([
+  ['the pages after it', '', '</w:p><w:p>'],
+  ['the pages that end with it', '<w:pPr>SECTION</w:pPr>', '</w:p><w:p>'],
+])('a size in shares of the page follows %s', (_, properties, next) => {
+  const section = '<w:sectPr><w:pgSz w:w="15000" w:h="12000"/><w:pgMar w:top="1500" w:bottom="1500"/></w:sectPr>'
+  const share = (way: string, of: string, name: string, value: number) =>
+    `<wp14:sizeRel${way} relativeFrom="${of}"><wp14:${name}>${value}</wp14:${name}></wp14:sizeRel${way}>`
+  const { document } = openDocument(
+    `<w:p>${properties.replace('SECTION', section)}<w:r><w:drawing><wp:anchor xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing">` +
+      '<wp:extent cx="900000" cy="900000"/><wp:wrapNone/><wp:docPr id="1" name="Box"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
+      '<wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>' +
+      `${share('H', 'page', 'pctWidth', 50_000)}${share('V', 'margin', 'pctHeight', 100_000)}</wp:anchor></w:drawing></w:r>` +
+      `${next}${properties ? '' : `<w:pPr>${section}</w:pPr>`}</w:p>`,
+  )
+  const [drawing] = (document.blocks[0] as ParagraphBlock).children as [DrawingNode]
+  expect(drawing).toMatchObject({ widthPx: 500, heightPx: 600 })
+  expect(drawing.elements[0]).toMatchObject({ width: 500, height: 600 })
+})
+
 test('a line that states a colour only is as thin as a pixel', () => {
   const line = '<a:ln><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:ln>'
   const { document } = openDocument(

@@ -1,0 +1,65 @@
+import { childOf, descendants, numberOf, type XmlElement } from '../xml/element'
+import type { SourcePart } from './context'
+
+/** Twentieths of a point to a pixel. */
+const UNITS_PER_PIXEL = 15
+
+type Areas = Readonly<Record<string, number | undefined>>
+
+/** What widths and heights can be stated in shares of, for the pages that a piece of the main text lies on. */
+function areasOf(section: string): { readonly width: Areas; readonly height: Areas } | undefined {
+  const attribute = (tag: string, name: string): number => {
+    const [element = ''] = new RegExp(`<(?:\\w+:)?${tag}\\b[^>]*>`).exec(section) ?? []
+    return Number(new RegExp(`\\b${name}\\s*=\\s*["'](-?\\d+)`).exec(element)?.[1] ?? 0)
+  }
+  const [width, height] = [attribute('pgSz', 'w'), attribute('pgSz', 'h')]
+  if (!width || !height) return undefined
+  const margin = (side: string) => Math.abs(attribute('pgMar', side))
+  const [left, right, top, bottom] = [margin('left'), margin('right'), margin('top'), margin('bottom')]
+  return {
+    width: {
+      page: width,
+      margin: width - left - right,
+      leftMargin: left,
+      rightMargin: right,
+      insideMargin: left,
+      outsideMargin: right,
+    },
+    height: {
+      page: height,
+      margin: height - top - bottom,
+      topMargin: top,
+      bottomMargin: bottom,
+      insideMargin: top,
+      outsideMargin: bottom,
+    },
+  }
+}
+
+/**
+ * The size of a drawing that is to follow its page: the stored one holds for the page that it was last laid out on. A
+ * section's properties stand behind its text, or in `ownSection` when the very paragraph ends it.
+ */
+export function sizeByPage(
+  { source }: SourcePart,
+  frame: XmlElement,
+  ownSection: XmlElement | undefined,
+): { readonly widthPx?: number; readonly heightPx?: number } {
+  const shareOf = (name: string, value: string) => {
+    const element = childOf(frame, name)
+    const share = (numberOf(childOf(element, value)?.text) ?? 0) / 100_000
+    return share > 0 ? { share, of: element!.attributes.relativeFrom ?? 'page' } : undefined
+  }
+  const wide = shareOf('wp14:sizeRelH', 'wp14:pctWidth')
+  // A box that is as high as its text has no other height.
+  const high = descendants(frame, 'a:spAutoFit').length > 0 ? undefined : shareOf('wp14:sizeRelV', 'wp14:pctHeight')
+  if (!wide && !high) return {}
+  const start = ownSection?.start ?? source.slice(frame.end).search(/<(?:\w+:)?sectPr\b/) + frame.end
+  const areas = start < frame.end && !ownSection ? undefined : areasOf(source.slice(start, start + 4000))
+  const lengthOf = (share: typeof wide, lengths: Areas | undefined) => {
+    const whole = share && lengths?.[share.of]
+    return whole ? Math.round((whole * share.share * 1000) / UNITS_PER_PIXEL) / 1000 : undefined
+  }
+  const [widthPx, heightPx] = [lengthOf(wide, areas?.width), lengthOf(high, areas?.height)]
+  return { ...(widthPx && { widthPx }), ...(heightPx && { heightPx }) }
+}
