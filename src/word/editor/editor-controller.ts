@@ -381,7 +381,7 @@ export function createDocxEditorController(
     ...useDocxTextEffects(editor),
     ...useDocxLists(textTarget),
     ...useDocxSections(editor),
-    ...useDocxInsertText(editor),
+    ...useDocxInsertText(editor, textTarget),
     ...useDocxCheckBoxes(editor),
     ...useDocxClipboard(editor),
     ...useDocxEmbeddedObjects(editor),

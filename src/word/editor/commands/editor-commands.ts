@@ -19,7 +19,11 @@ export function useDocxCommands(
     const can = editable()
     return can === true ? !!editor.snapshot.value.selection || because('noSelection') : can
   }
-  const withReferences = () => (props.references === false ? because('references') : selected())
+  const withReferences = () => {
+    if (props.references === false) return because('references')
+    const can = editable()
+    return can === true ? editor.isInBody.value || because('noSelection') : can
+  }
   const always = () => true
   const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
   const rows: readonly CommandRow[] = [

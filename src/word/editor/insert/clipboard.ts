@@ -26,9 +26,10 @@ export function useDocxClipboard(
 ): DocxClipboard {
   const { tr } = editor
 
-  /** The pages take it as they take Ctrl+V. */
+  /** The text with the keyboard takes it as it takes Ctrl+V: the pages, or a note or text box on them. */
   function pasteIntoPages(data: DataTransfer) {
-    const surface = editor.editorRoot.value?.querySelector('.qrn-kit-docx-word-canvas__document')
+    const SURFACE = '.qrn-kit-docx-word-canvas__document'
+    const surface = document.activeElement?.closest(SURFACE) ?? editor.editorRoot.value?.querySelector(SURFACE)
     const event = new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true })
     surface?.dispatchEvent(event)
   }

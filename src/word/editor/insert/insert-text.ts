@@ -22,13 +22,14 @@ export interface InsertText {
 }
 
 export function useDocxInsertText(
-  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'applyChanges' | 'revealBlock'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'revealBlock'>,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): InsertText {
   return {
     insertTextAtSelection(text) {
-      const { document, selection } = editor.snapshot.value
+      const { document, selection } = target.snapshot.value
       if (!selection || selection.kind === 'table' || selection.kind === 'object') return
-      editor.applyChanges(replaceSelectionCommands(document, selection, text), { source: 'user' })
+      target.applyChanges(replaceSelectionCommands(document, selection, text), { source: 'user' })
     },
     insertHorizontalLine() {
       const { selection } = editor.snapshot.value

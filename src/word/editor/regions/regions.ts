@@ -1,4 +1,4 @@
-import { shallowRef, type ShallowRef, watch } from 'vue'
+import { computed, type ComputedRef, shallowRef, type ShallowRef, watch } from 'vue'
 import type { HeaderFooterRegion } from '@/word/canvas'
 import type { TextRegion } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
@@ -14,6 +14,8 @@ export interface DocxRegions {
   readonly openNote: ShallowRef<OpenNote | undefined>
   /** The note or text box that is typed in now; formats go to it. */
   readonly textRegion: ShallowRef<TextRegion | undefined>
+  /** Whether the caret stands in the document's own text. Notes and text boxes take words, but no breaks, objects or notes. */
+  readonly isInBody: ComputedRef<boolean>
   /** What is typed in a note, text box or bound control right now belongs into files, pages and kept work too. */
   handOverText(): void
   /** Of the section with the selection. */
@@ -21,7 +23,10 @@ export interface DocxRegions {
 }
 
 export function useDocxRegions(
-  editor: Pick<DocxEditorController, 'activeSection' | 'alignBoundControls' | 'canvasDocumentKey' | 'readonlySurface'>,
+  editor: Pick<
+    DocxEditorController,
+    'activeSection' | 'alignBoundControls' | 'canvasDocumentKey' | 'readonlySurface' | 'snapshot'
+  >,
 ): DocxRegions {
   const openRegion: DocxRegions['openRegion'] = shallowRef()
   const openNote = shallowRef<OpenNote>()
@@ -35,6 +40,7 @@ export function useDocxRegions(
     openRegion,
     openNote,
     textRegion,
+    isInBody: computed(() => !!editor.snapshot.value.selection && !textRegion.value),
     handOverText() {
       textRegion.value?.handOver()
       editor.alignBoundControls()

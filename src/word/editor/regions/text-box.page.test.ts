@@ -1,0 +1,38 @@
+import { mount } from '@vue/test-utils'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openDocument } from '@/kernels/docx/document.fixture'
+import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import DocxEditor from '../DocxEditor.vue'
+
+const box =
+  '<w:p><w:r><w:t>Body</w:t></w:r><w:r><w:drawing><wp:inline><wp:extent cx="2000000" cy="900000"/><wp:docPr id="1" name="Box"/>' +
+  '<a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/>' +
+  '<wps:spPr/><wps:txbx><w:txbxContent><w:p><w:r><w:t>Inside</w:t></w:r></w:p></w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp>' +
+  '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
+
+test('while a text box is typed in, symbols go to it, and what only the pages can hold is off', async () => {
+  await page.viewport(1900, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(box).save() } })
+  onTestFinished(() => {
+    editor.unmount()
+    host.remove()
+  })
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const texts = () => {
+    const { children } = editor.vm.getDocument().blocks[0] as ParagraphBlock
+    return [children.length, (children.at(-1) as DrawingNode).elements[0]!.text]
+  }
+  expect(texts()).toEqual([2, 'Inside'])
+  await page.getByText('Inside').first().dblClick({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  await userEvent.keyboard('{End}')
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await expect.element(page.getByRole('button', { name: 'Page break' })).toBeDisabled()
+  await expect.element(page.getByRole('button', { name: 'Footnote' })).toBeDisabled()
+  await page.getByRole('button', { name: 'Symbol' }).click()
+  await page.getByText('Ω', { exact: true }).click()
+  await expect.poll(texts).toEqual([2, 'InsideΩ'])
+})
