@@ -7,11 +7,11 @@ interface FieldRow {
   readonly isLook: boolean
 }
 
-const look = (written: Group): FieldRow => ({ written, isLook: true })
-const content = (written: Group): FieldRow => ({ written, isLook: false })
+const look = <const Written extends Group>(written: Written) => ({ written, isLook: true })
+const content = <const Written extends Group>(written: Written) => ({ written, isLook: false })
 
 /** Every field of elements. One without a place here doesn't compile, so that none is lost on saving. */
-const FIELDS: Readonly<Record<VsdxElementField, FieldRow>> = {
+const FIELDS = {
   x: look('box'),
   y: look('box'),
   width: look('box'),
@@ -99,7 +99,12 @@ const FIELDS: Readonly<Record<VsdxElementField, FieldRow>> = {
   relationshipId: content('identity'),
   // The drawn line has the bends in it.
   routePoints: look('identity'),
-}
+} satisfies Readonly<Record<VsdxElementField, FieldRow>>
+
+/** Fields that drawings have no cells for. Each has a row of our own, named in `read/shape.ts`. */
+export type NotedField = {
+  [Field in VsdxElementField]: (typeof FIELDS)[Field]['written'] extends 'note' ? Field : never
+}[VsdxElementField]
 
 /** "alone" has code of its own. */
 type Group =

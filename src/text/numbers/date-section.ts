@@ -5,7 +5,7 @@ import { type Language, languageOf, languageTagOfCode } from './language'
 import type { DateSystem } from './locale'
 import { fixedText } from './number-section'
 import { numeralDigits, numeralOfDate } from './numerals'
-import type { NumberFormatSection, NumberFormatToken } from './sections'
+import type { DateLetter, NumberFormatSection, NumberFormatToken } from './sections'
 
 /** Gives the text of a serial number, or nothing when no calendar day has it. */
 export type DateRenderer = (serial: number) => string | undefined
@@ -44,7 +44,7 @@ export function compileDateSection(section: NumberFormatSection, language: Langu
       return ({ fraction }) =>
         language.decimal + fraction.slice(0, token.code.length - 1).padEnd(token.code.length - 1, '0')
     if (minutes.has(token)) return padded(token.code.length, ({ seconds }) => Math.floor(seconds / 60) % 60)
-    return token.code[0] === 'h' ? hourPart(token.code.length, twelveHours) : datePart(token.code, names)
+    return LETTERS[token.code[0] as DateLetter](token.code.length, names, twelveHours)
   }
   const { numerals } = section
   const parts = tokens.map((token): Part => {
@@ -115,28 +115,27 @@ function hourPart(length: number, twelveHours: boolean): Part {
   })
 }
 
-function datePart(code: string, names: Language): Part {
-  const { length } = code
-  switch (code[0]) {
-    case 'y':
-      return length > 2 ? ({ year }) => String(year) : ({ year }) => twoDigits(year % 100)
-    case 'm':
-      if (length < 3) return padded(length, ({ month }) => month)
-      if (length === 3) return ({ month }) => names.shortMonths[month - 1]!
-      if (length === 5) return ({ month }) => names.months[month - 1]!.charAt(0)
-      return ({ month }) => names.months[month - 1]!
-    case 'd':
-      if (length < 3) return padded(length, ({ day }) => day)
-      return length === 3 ? ({ weekday }) => names.shortWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
-    case 'a':
-      return length === 3 ? ({ weekday }) => names.bareWeekdays[weekday]! : ({ weekday }) => names.weekdays[weekday]!
-    case 's':
-      return padded(length, ({ seconds }) => seconds % 60)
-    case 'b':
-      return length > 2 ? ({ year }) => String(year + 543) : ({ year }) => twoDigits((year + 543) % 100)
-    case 'g':
-      return (moment) => eraOf(moment, names.tag).names[Math.min(length, 3) - 1]!
-    default:
-      return padded(length, (moment) => eraOf(moment, names.tag).year)
-  }
+/** What a run of each letter shows. */
+const LETTERS: Readonly<Record<DateLetter, (length: number, names: Language, twelveHours: boolean) => Part>> = {
+  y: (length) => (length > 2 ? ({ year }) => String(year) : ({ year }) => twoDigits(year % 100)),
+  m(length, { months, shortMonths }) {
+    if (length < 3) return padded(length, ({ month }) => month)
+    if (length === 3) return ({ month }) => shortMonths[month - 1]!
+    if (length === 5) return ({ month }) => months[month - 1]!.charAt(0)
+    return ({ month }) => months[month - 1]!
+  },
+  d(length, { weekdays, shortWeekdays }) {
+    if (length < 3) return padded(length, ({ day }) => day)
+    return length === 3 ? ({ weekday }) => shortWeekdays[weekday]! : ({ weekday }) => weekdays[weekday]!
+  },
+  a: (length, { weekdays, bareWeekdays }) =>
+    length === 3 ? ({ weekday }) => bareWeekdays[weekday]! : ({ weekday }) => weekdays[weekday]!,
+  h: (length, _, twelveHours) => hourPart(length, twelveHours),
+  s: (length) => padded(length, ({ seconds }) => seconds % 60),
+  b: (length) => (length > 2 ? ({ year }) => String(year + 543) : ({ year }) => twoDigits((year + 543) % 100)),
+  g:
+    (length, { tag }) =>
+    (moment) =>
+      eraOf(moment, tag).names[Math.min(length, 3) - 1]!,
+  e: (length, { tag }) => padded(length, (moment) => eraOf(moment, tag).year),
 }

@@ -142,10 +142,23 @@ export function tokenizeNumberFormatSection(text: string): NumberFormatSection {
 const WORD = /general|am\/pm|a\/p|上午\/下午/iy
 
 /**
- * A run of one date letter. Letters that are rare as codes and common in plain words count only where they can be
- * nothing else: "bb" (Buddhist year), "aaa" (weekday) and "g" before "e" (era).
+ * The letters of dates, and which runs of them count. Those that are rare as codes and common in plain words count only
+ * where they can be nothing else: "bb" (Buddhist year), "aaa" (weekday) and "g" before "e" (era).
  */
-const DATE_RUN = /y+|m+|d+|h+|s+|e+|b{2,}|a{3,}|g+(?=e(?![+-]))/iy
+const DATE_RUNS = {
+  y: 'y+',
+  m: 'm+',
+  d: 'd+',
+  h: 'h+',
+  s: 's+',
+  e: 'e+',
+  b: 'b{2,}',
+  a: 'a{3,}',
+  g: 'g+(?=e(?![+-]))',
+} as const
+export type DateLetter = keyof typeof DATE_RUNS
+
+const DATE_RUN = new RegExp(Object.values(DATE_RUNS).join('|'), 'iy')
 
 function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
   pattern.lastIndex = at

@@ -21,6 +21,7 @@ import {
   type VsdxTextMargins,
   shiftElement,
 } from '@/diagram/model'
+import type { NotedField } from '../element-fields'
 import { cellColor } from '../sheet/palette'
 import type { Connect } from '../sheet/sheet'
 import { isSet, numberOf, type ShapeCells } from '../sheet/shape-cells'
@@ -78,7 +79,7 @@ export const OWN_ROWS = {
   dataGraphic: 'QrnDataGraphic',
   lineJoin: 'QrnLineJoin',
   routeMode: 'QrnRoute',
-} as const
+} as const satisfies Readonly<Record<NotedField, string>> & Readonly<Record<string, string>>
 
 /** Shapes that others belong to. Our own lanes are known by their type. */
 const containerRole = (shape: ShapeCells): string | undefined =>

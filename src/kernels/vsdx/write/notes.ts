@@ -2,11 +2,11 @@ import { type EditableElement, newEditableElement, tag } from '@/ooxml'
 import { roundLength, type ShapeDataField, type VsdxElement, type VsdxPage, type VsdxShape } from '@/diagram/model'
 import { OWN_ROWS } from '../read/shape'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
-import { fieldsWrittenWith } from '../element-fields'
+import { fieldsWrittenWith, type NotedField } from '../element-fields'
 
 type Fields = Readonly<Record<string, unknown>>
 
-const NOTED = fieldsWrittenWith('note') as readonly (keyof typeof OWN_ROWS)[]
+const NOTED = fieldsWrittenWith('note') as readonly NotedField[]
 
 /** Fields that files have no cells for stand in rows of the shape's own. */
 export function writeNotes(editor: SheetEditor, element: VsdxElement, before: VsdxElement | undefined): void {
