@@ -9,10 +9,10 @@ import DocxEditor from '../DocxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('two people write in one document, and see each other', { timeout: 120_000 }, async () => {
+/** Editors of one document with these paragraphs. */
+async function share(service: TestService, ...texts: string[]) {
   await page.viewport(1280, 1200)
-  const source = openDocument(body('The harbour', 'The ships')).save()
-  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body(...texts)).save()
   const join = async (name: string) => {
     const host = document.body.appendChild(document.createElement('div'))
     host.style.height = '600px'
@@ -33,8 +33,12 @@ test('two people write in one document, and see each other', { timeout: 120_000 
     const texts = () => paragraphsOf(editor.vm.getDocument()).map(paragraphText)
     return { editor, host, texts, place: page.elementLocator(host) }
   }
-  const ann = await join('Ann')
-  const bob = await join('Bob')
+  return { ann: await join('Ann'), bob: await join('Bob') }
+}
+
+test('two people write in one document, and see each other', { timeout: 120_000 }, async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { ann, bob } = await share(service, 'The harbour', 'The ships')
 
   await ann.place.getByText('The harbour').first().click()
   await userEvent.keyboard('{End} town')
@@ -66,4 +70,31 @@ test('two people write in one document, and see each other', { timeout: 120_000 
   // Whom the service shuts out learns that nobody gets the changes any more.
   service.tell('Bob', { type: 'terminated' })
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
+})
+
+test('what is typed where somebody else is at work comes in as it was typed', { timeout: 120_000 }, async () => {
+  // Everything is on its way until the test lets it go on, Ann's first.
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+  const { ann, bob } = await share(service, 'Quays')
+  const goOn = async (turns: number) => {
+    for (let turn = 0; turn < turns; turn++) {
+      service.step()
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+  }
+  await goOn(20)
+  await bob.place.getByText('Quays').first().click()
+  await userEvent.keyboard('{Home}')
+  const [first] = paragraphsOf(ann.editor.vm.getDocument())
+  ann.editor.vm.dispatch({ type: 'text.insert', at: { blockId: first!.id, offset: 5 }, text: ' town' })
+  await userEvent.keyboard('See')
+  expect([ann.texts(), bob.texts()]).toEqual([['Quays town'], ['SeeQuays']])
+  for (const key of [' ', 't', 'h', 'e', ' ']) {
+    await goOn(6)
+    await userEvent.keyboard(key)
+  }
+  const clock = setInterval(() => service.step(), 20)
+  cleanups.push(() => clearInterval(clock))
+  await expect.poll(() => ann.texts(), { timeout: 30_000 }).toEqual(['See the Quays town'])
+  await expect.poll(() => bob.texts()).toEqual(['See the Quays town'])
 })
