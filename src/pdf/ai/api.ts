@@ -1,7 +1,9 @@
 import {
+  AI_DEFAULT_MAX_RESPONSE_BYTES,
   type AiCommand,
   type AiCommandInput,
   AiCommandService,
+  type AiCommandServiceTexts,
   type AiContentTransferStore,
   type AiExecuteOptions,
   aiReadCommand,
@@ -17,14 +19,25 @@ import type { PdfSelection } from '../comments/use-pdf-comments'
 import type { PdfViewerDocument } from '../document/open-document'
 import { loadPdfKernel, PdfKernelDocument } from '../kernel/kernel-document'
 import { createPdfEditingCommands, type PdfEditingHost } from './editing-commands'
-import { canCapture, capturePage, type CaptureRequest, highestDpi, lowestDpi } from './capture'
-import { pdfAiError, PdfCursors } from './paging'
+import { canCapture, capturePage, type CaptureRequest, highestDpi, lowestDpi, mostCapturePixels } from './capture'
+import { largestPage, pdfAiError, PdfCursors } from './paging'
 import { type PdfReadHooks, pdfReadCommands } from './read-commands'
 import { pointRegion } from './regions'
 import { RenderScheduler } from './render-scheduler'
 
 const readingStrategy =
   "Start with context.get for page count. outline.list reads bookmarks; if empty, use text.find or pages.text. page.get returns positioned text; continue paged reads with nextCursor. No PDF-to-DOCX conversion is built in: inspect text/graphics and page.capture, then author a separate DOCX using its write commands. Keep page/region coverage of tables, figures, callouts and unresolved marks. Read page.get include:['graphics'] separately for paint/path evidence; this does not classify printed revisions. textSource none can mean unavailable text; inspect the image. DOCX pdfConversion.get reads metadata only."
+
+const mostCommands = 20
+
+const texts: Partial<AiCommandServiceTexts> = {
+  empty: 'PDF AI command batch cannot be empty.',
+  tooMany: (limit, received) =>
+    `PDF AI command batch contains ${received} commands; maximum is ${limit}. Split the commands into batches of at most ${limit}.`,
+  untyped: () => 'PDF command must be an object with a string type.',
+  unknown: (type) => `Unsupported PDF AI command: ${type}.`,
+  refusedWrite: (type) => `PDF command is unavailable in a read-only session: ${type}`,
+}
 
 export interface PdfAiOptions extends PdfReadHooks {
   readonly documentName?: string
@@ -256,7 +269,17 @@ export function createPdfAiApi(pdf: PdfViewerDocument, options: PdfAiOptions = {
     editorKind: 'pdf',
     readingStrategy,
     commands,
-    limits: { maxCommands: 20, maxRequestBytes: 2 ** 20 },
+    limits: { maxCommands: mostCommands, maxRequestBytes: 2 ** 20 },
+    statedLimits: {
+      maxBatchSize: mostCommands,
+      maxPageSize: largestPage,
+      maxDpi: highestDpi,
+      maxPixels: mostCapturePixels,
+      maxResponseBytes: resourceOptions?.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES,
+    },
+    readOnlyNotice: 'Read-only; no PDF-to-DOCX conversion or automatic printed-revision interpretation.',
+    texts,
+    unknownCode: 'NotSupported',
     error: pdfAiError,
     isReadOnly,
     getRevision,

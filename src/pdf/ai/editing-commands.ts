@@ -127,7 +127,7 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
     aiReadCommand(type, {
       title,
       group,
-      description: `${title}, a page at a time.`,
+      description: 'List current document objects with bounded pagination.',
       optional: listFields,
       run: (command: ListCommand) => {
         checkPage(command.pageNumber)
@@ -161,7 +161,7 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
     }),
     aiReadCommand('pages.extract', {
       title: 'Extract pages',
-      description: 'Some pages as a new PDF, in the order given. The open document stays as it is.',
+      description: 'Extract selected pages to a temporary PDF resource without changing the open document.',
       group: 'pages',
       batchable: false,
       required: {
@@ -177,35 +177,41 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
       optional: { delivery: { enum: ['handle', 'hostPath'], description: 'How the new PDF is handed over.' } },
       run: extract,
     }),
-    write('form.fill', 'forms', 'Fill in form fields', 'All of the given fields, or none when one of them fails.', {
-      fields: {
-        type: 'array',
-        minItems: 1,
-        maxItems: 200,
-        description: 'Fields as form.fields.list names them, with their new values.',
-        items: {
-          type: 'object',
-          properties: {
-            name: name('The field.'),
-            value: {
-              anyOf: [
-                text('New text, or the chosen option.'),
-                { type: 'boolean' },
-                { type: 'array', items: text('Chosen option.'), maxItems: 200, uniqueItems: true },
-              ],
-              description: 'Its new value.',
+    write(
+      'form.fill',
+      'forms',
+      'Fill in form fields',
+      'Fill existing fields atomically; current baseRevision is required.',
+      {
+        fields: {
+          type: 'array',
+          minItems: 1,
+          maxItems: 200,
+          description: 'Fields as form.fields.list names them, with their new values.',
+          items: {
+            type: 'object',
+            properties: {
+              name: name('The field.'),
+              value: {
+                anyOf: [
+                  text('New text, or the chosen option.'),
+                  { type: 'boolean' },
+                  { type: 'array', items: text('Chosen option.'), maxItems: 200, uniqueItems: true },
+                ],
+                description: 'Its new value.',
+              },
             },
+            required: ['name', 'value'],
+            additionalProperties: false,
           },
-          required: ['name', 'value'],
-          additionalProperties: false,
         },
       },
-    }),
+    ),
     write(
       'annotations.add',
       'annotations',
       'Add an annotation',
-      'A note, free text, mark or shape on a page.',
+      'Add a supported annotation in normalized displayed-page coordinates.',
       {
         pageNumber: page,
         annotationType: { enum: annotationKinds, description: 'What kind it is.' },
@@ -218,18 +224,24 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
       'annotations.update',
       'annotations',
       'Change an annotation',
-      'Only the given fields change.',
+      'Update selected properties of an annotation identified by annotations.list.',
       { id: name('The annotation, as annotations.list names it.') },
       annotationFields,
     ),
-    write('annotations.remove', 'annotations', 'Remove an annotation', 'With the pop-up that belongs to it.', {
-      id: name('The annotation, as annotations.list names it.'),
-    }),
+    write(
+      'annotations.remove',
+      'annotations',
+      'Remove an annotation',
+      'Remove an annotation and its dependent popup.',
+      {
+        id: name('The annotation, as annotations.list names it.'),
+      },
+    ),
     write(
       'redactions.create',
       'redactions',
       'Propose a redaction',
-      'It waits for approval; nothing in the file changes yet.',
+      'Create an AI redaction candidate with pending approval; creating it never applies redaction.',
       { pageNumber: page, rects: regions },
       { text: text('What stands there.') },
     ),
@@ -237,20 +249,38 @@ export function createPdfEditingCommands<Context>(document: PdfViewerDocument, h
       'redactions.update',
       'redactions',
       'Change a redaction candidate',
-      'It has to be approved again.',
+      'Update a candidate; every update resets approval to pending.',
       { id: name('The candidate.') },
       { rects: regions, text: text('What stands there.') },
     ),
-    write('redactions.remove', 'redactions', 'Drop a redaction candidate', 'The file stays as it is.', {
-      id: name('The candidate.'),
-    }),
-    write('redactions.approve', 'redactions', 'Approve redaction candidates', 'Exactly the listed ones.', { ids }),
-    write('redactions.reject', 'redactions', 'Reject redaction candidates', 'Exactly the listed ones.', { ids }),
+    write(
+      'redactions.remove',
+      'redactions',
+      'Drop a redaction candidate',
+      'Remove an existing candidate without editing PDF bytes.',
+      {
+        id: name('The candidate.'),
+      },
+    ),
+    write(
+      'redactions.approve',
+      'redactions',
+      'Approve redaction candidates',
+      'Mark explicitly listed candidates approved.',
+      { ids },
+    ),
+    write(
+      'redactions.reject',
+      'redactions',
+      'Reject redaction candidates',
+      'Mark explicitly listed candidates rejected.',
+      { ids },
+    ),
     write(
       'redactions.apply',
       'redactions',
       'Make regions unreadable for good',
-      'Takes the content out of the file. All listed candidates must be approved.',
+      'Apply only the explicitly listed approved candidates and atomically remove them from the draft.',
       { ids },
     ),
   ] as readonly AiCommand<Context>[]
