@@ -44,7 +44,9 @@ const PARTS: Readonly<Record<string, readonly [plot: string, series: string]>> =
 
 function foreignParts(markup: string): string[] {
   const plot = plotsOf(chartParts(parseXmlElement(markup)).plotArea)[0]!
-  const [inPlot, own] = PARTS[localName(plot)]!
+  const parts = PARTS[localName(plot)]
+  if (!parts) throw new Error(`PARTS lacks what the schema allows in ${localName(plot)}.`)
+  const [inPlot, own] = parts
   const inSeries = `idx order tx spPr cat val ${own.replace('+', 'dPt dLbls')}`
   const foreign = (element: XmlElement, known: string) =>
     childrenOf(element)
