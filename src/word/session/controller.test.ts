@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DocxCommand } from '@/word/model'
+import { createBlankDocument, createParagraph, type DocxCommand, type ParagraphBlock } from '@/word/model'
 import type { WordEditorEvent } from './index'
 import { createWordEditorController } from './index'
 import { at, caret, insert, openTexts, textsOf } from './session.fixture'
@@ -166,4 +166,21 @@ test('intents that declare something else than their commands set are refused', 
   expect(textsOf(editor)).toEqual(['One'])
   editor.dispatchSemanticIntent(intent('text.insert:text'))
   expect(textsOf(editor)).toEqual(['xOne'])
+})
+
+test('a document that is opened again knows its nodes by the ids that they had', async () => {
+  const text = (id: string, content = id) => ({ id, type: 'text', text: content, format: {} }) as const
+  const document = createBlankDocument('Test')
+  // What is empty isn't in the file.
+  const children = [text('a'), text('none', ''), { id: 'stop', type: 'tab' } as const, text('c')]
+  const sections = document.sections.map((section) => ({ ...section, id: 'chapter' }))
+  const blocks = [{ ...createParagraph('p1'), children }]
+  const first = createWordEditorController({ document: { ...document, sections, blocks } })
+  await first.ready()
+  const again = createWordEditorController()
+  await again.loadView(await first.preview())
+  again.restoreSessionIdentity(JSON.parse(JSON.stringify(first.serializeIdentity())))
+  const { blocks: opened, sections: pages } = again.getDocument()
+  const ids = (opened as readonly ParagraphBlock[]).flatMap((block) => block.children.map(({ id }) => id))
+  expect([opened[0]!.id, ids, pages.map(({ id }) => id)]).toEqual(['p1', ['a', 'stop', 'c'], ['chapter']])
 })

@@ -4,6 +4,8 @@ import {
   authorNameAt,
   blockText,
   findAuthorIdentity,
+  type InlineNode,
+  inlineText,
   isSameAuthorIdentity,
   mergeAuthorIdentities,
   paraIdOfBlockId,
@@ -70,9 +72,11 @@ interface IdentityOutline {
   readonly rows?: readonly IdentityOutline[]
   readonly cells?: readonly IdentityOutline[]
   readonly blocks?: readonly IdentityOutline[]
+  /** Of a document: the ids of its sections. */
+  readonly sections?: readonly string[]
 }
 
-const PARTS = ['children', 'rows', 'cells'] as const
+const PARTS = ['rows', 'cells'] as const
 
 function outlineOf(value: Fields): IdentityOutline {
   const { id, type } = value as IdentityOutline
@@ -81,16 +85,27 @@ function outlineOf(value: Fields): IdentityOutline {
     const list = value[key]
     if (Array.isArray(list)) outline[key] = list.map(outlineOf)
   }
+  if (Array.isArray(value.children)) outline.children = (value.children as InlineNode[]).map(inlineOutline)
   if (Array.isArray(value.blocks)) outline.blocks = (value.blocks as WordBlock[]).map(blockOutline)
   return outline
 }
+
+const inlineOutline = (node: InlineNode): IdentityOutline => ({
+  ...outlineOf(node as unknown as Fields),
+  text: inlineText([node]),
+})
+
+const documentOutline = ({ blocks, sections }: WordDocument): IdentityOutline => ({
+  blocks: blocks.map(blockOutline),
+  sections: sections.map(({ id }) => id),
+})
 
 const blockOutline = (block: WordBlock): IdentityOutline => ({
   ...outlineOf(block as unknown as Fields),
   text: blockText(block),
 })
 
-/** Gives the blocks of a document the ids that their counterparts in an earlier one have. */
+/** Gives the nodes of a document the ids that their counterparts in an earlier one have. */
 function restoreIdentity(model: WordDocument, previous: IdentityOutline): WordDocument {
   const names = new Map<string, string>()
   const taken = new Set<string>()
@@ -104,9 +119,17 @@ function restoreIdentity(model: WordDocument, previous: IdentityOutline): WordDo
       const [list, old] = [one[key], other[key]]
       if (Array.isArray(list) && Array.isArray(old)) list.forEach((item, index) => pair(item, old[index]))
     }
-    if (Array.isArray(one.blocks) && Array.isArray(other.blocks)) matchBlocks(one.blocks, other.blocks)
+    if (Array.isArray(one.children) && Array.isArray(other.children)) {
+      match(one.children as InlineNode[], other.children, (node) => inlineText([node]))
+    }
+    if (Array.isArray(one.blocks) && Array.isArray(other.blocks)) match(one.blocks, other.blocks, blockText)
   }
-  const matchBlocks = (blocks: readonly WordBlock[], old: readonly IdentityOutline[]) => {
+  /** Counterparts are of one type, have the same text and stand in the same order. */
+  const match = <Node extends WordBlock | InlineNode>(
+    nodes: readonly Node[],
+    old: readonly IdentityOutline[],
+    textOf: (node: Node) => string,
+  ) => {
     const places = new Map<string, number[]>()
     for (const [index, { type, text }] of old.entries()) {
       const key = `${type} ${text}`
@@ -115,14 +138,19 @@ function restoreIdentity(model: WordDocument, previous: IdentityOutline): WordDo
       else places.set(key, [index])
     }
     let next = 0
-    for (const block of blocks) {
-      const index = places.get(`${block.type} ${blockText(block)}`)?.find((place) => place >= next)
+    for (const node of nodes) {
+      const index = places.get(`${node.type} ${textOf(node)}`)?.find((place) => place >= next)
       if (index === undefined) continue
-      pair(block, old[index])
+      pair(node, old[index])
       next = index + 1
     }
   }
-  matchBlocks(model.blocks, previous.blocks ?? [])
+  match(model.blocks, previous.blocks ?? [], blockText)
+  previous.sections?.forEach((id, index) => {
+    const section = model.sections[index]
+    if (section) names.set(section.id, id)
+    taken.add(id)
+  })
   let unmatched = 0
   const rename = (value: unknown): unknown => {
     if (typeof value === 'string') return names.get(value) ?? value
@@ -140,7 +168,7 @@ function restoreIdentity(model: WordDocument, previous: IdentityOutline): WordDo
     return next
   }
   const renamed = { ...model, blocks: rename(model.blocks) } as Record<string, unknown>
-  for (const key of ['contentControls', 'comments', 'revisions', 'zones'])
+  for (const key of ['sections', 'contentControls', 'comments', 'revisions', 'zones'])
     if (key in renamed) renamed[key] = rename(renamed[key])
   return renamed as unknown as WordDocument
 }
@@ -248,10 +276,10 @@ function foldNames({ base, records }: Of<'foldNames'>): DetachedReplayAnswers['f
 export function detachedReplay(request: Request): DetachedReplayAnswers[Request['action']] {
   switch (request.action) {
     case 'captureIdentity':
-      return { blocks: request.model.blocks.map(blockOutline) }
+      return documentOutline(request.model)
     case 'restoreIdentity': {
       const { previous } = request
-      const outline = previous ? { blocks: previous.blocks.map(blockOutline) } : request.identity
+      const outline = previous ? documentOutline(previous) : request.identity
       return outline ? restoreIdentity(request.model, outline as IdentityOutline) : request.model
     }
     case 'plan': {
