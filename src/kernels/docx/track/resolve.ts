@@ -120,13 +120,14 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
     }
     open = undefined
   }
-  for (const block of blocks) {
+  for (const [index, block] of blocks.entries()) {
     if (block.type === 'table') {
       const table = decideTable(block, decision)
       if (table !== block) isChanged = true
-      if (!table) continue
-      close()
-      out.push(table)
+      const before = blocks[index - 1]
+      // A table that stood amid a paragraph leaves it whole. An empty paragraph above it says that the text had ended.
+      if (table || (before?.type === 'paragraph' && isEmptyInlines(before.children))) close()
+      if (table) out.push(table)
       continue
     }
     if (block.type !== 'paragraph') {
