@@ -13,6 +13,7 @@ import { autosaveNow, flushDrafts } from './kept/draft-keeping'
 import { bindEditorSurface } from './editor-binding'
 import { completeFileName, faultOfFileName } from './formats/file-name'
 import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-work'
+import { recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
 import { deleteDocumentRecord, renameDocument } from './kept/recent-actions'
@@ -413,6 +414,8 @@ test('what a crash left stands on the start page, unless the recent list has the
   const shown = () => workspace.state.keptWork.map(({ fileName }) => fileName)
   await refreshKeptWork(workspace)
   expect(shown()).toEqual(['left.txt'])
+  const entry = recentEntries(workspace.state, workspace.appFormats)[0]
+  expect(entry).toMatchObject({ fileName: 'listed.txt', hasKeptWork: true })
   await restoreKeptWork(workspace, workspace.state.keptWork[0]!)
   expect(activeTab(workspace)?.fileName).toBe('left.txt')
   await discardKeptWork(workspace, workspace.state.keptWork[0]!)

@@ -80,6 +80,8 @@ export interface WorkspaceState {
   records: readonly DraftRecord[]
   /** Unsaved work that a crash left behind and that isn't in the recent list. */
   keptWork: readonly RecoveryRecord[]
+  /** Ids of records whose documents have such work: it is offered when they are opened. */
+  recordsWithKeptWork: readonly string[]
   /** A document is being opened: what is done at the moment, in words. */
   opening: boolean
   progress: AppText | undefined
@@ -145,6 +147,7 @@ export function createWorkspace(options: WorkspaceOptions = {}): Workspace {
       activeId: HOME,
       records: [],
       keptWork: [],
+      recordsWithKeptWork: [],
       opening: false,
       progress: undefined,
       operation: undefined,

@@ -1,4 +1,5 @@
 import { chooseKeptWork, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
+import type { DraftRecord } from '../../host/draft-record'
 import type { AppFormat } from '../formats/format-table'
 import { openDocument, whileOpening } from '../opening'
 import { reportError, textOf, type Workspace } from '../workspace'
@@ -8,19 +9,21 @@ const store = new RecoveryStore()
 export const nameOfKeptWork = ({ fileName, documentId }: RecoveryRecord): string => fileName ?? documentId
 
 /**
- * Looks for unsaved work that a crash left in this browser. What stands in the recent list is offered when it is opened
- * from there.
+ * Looks for unsaved work that a crash left in this browser. What stands in the recent list is marked there, and offered
+ * when it is opened.
  */
 export async function refreshKeptWork(workspace: Workspace): Promise<void> {
   const { state, appFormats } = workspace
   try {
     const left = await store.listLeftBehind()
-    state.keptWork = left.filter((work) => {
-      const isListed = state.records.some(
-        ({ format, fileName }) => format === work.format && fileName === nameOfKeptWork(work),
-      )
-      return !isListed && appFormats.some(({ format }) => format === work.format)
-    })
+    const isOf = (work: RecoveryRecord) => (record: DraftRecord) =>
+      record.format === work.format && record.fileName === nameOfKeptWork(work)
+    state.keptWork = left.filter(
+      (work) => !state.records.some(isOf(work)) && appFormats.some(({ format }) => format === work.format),
+    )
+    state.recordsWithKeptWork = state.records
+      .filter((record) => left.some((work) => isOf(work)(record)))
+      .map(({ id }) => id)
   } catch (error) {
     reportError(workspace, error)
   }

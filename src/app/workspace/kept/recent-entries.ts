@@ -17,6 +17,8 @@ export interface RecentEntry {
   readonly savedAt: number
   readonly size?: number
   readonly isDraft: boolean
+  /** A crash left unsaved changes of it. */
+  readonly hasKeptWork: boolean
   readonly deliveryStatus?: string
 }
 
@@ -25,7 +27,7 @@ export type RecentAction = 'favorite' | 'rename' | 'share' | 'export' | 'delete'
 
 /** Drafts and open documents, the newest first. What is open now knows its name and picture best. */
 export function recentEntries(
-  { records, tabs }: Pick<WorkspaceState, 'records' | 'tabs'>,
+  { records, tabs, recordsWithKeptWork }: Pick<WorkspaceState, 'records' | 'tabs' | 'recordsWithKeptWork'>,
   formats: readonly AppFormatEntry[],
 ): readonly RecentEntry[] {
   const open = new Map<string, DocumentTab>(tabs.map((tab) => [tab.autosaveId, tab]))
@@ -43,6 +45,7 @@ export function recentEntries(
         savedAt: record.savedAt,
         size: record.blob.size,
         isDraft: tab?.isDraft ?? record.isDraft,
+        hasKeptWork: recordsWithKeptWork.includes(record.id),
         deliveryStatus: record.deliveryStatus,
       }
     })
@@ -89,6 +92,7 @@ export function relativeTime(i18n: EditorI18n, time: number, now = Date.now()): 
 
 /** Where the document's latest words are: only here, or also in a file. */
 export function storageText(i18n: EditorI18n, entry: RecentEntry): string {
+  if (entry.hasKeptWork) return i18n.t('kept.title')
   if (entry.isDraft) return i18n.t(entry.deliveryStatus ? 'recent.draft' : 'recent.draftNotExported')
   return i18n.t('recent.saved')
 }
