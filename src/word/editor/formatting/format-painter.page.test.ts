@@ -1,23 +1,14 @@
-import { mount } from '@vue/test-utils'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { body, openDocument } from '@/kernels/docx/document.fixture'
-import { type ParagraphBlock, type TextNode } from '@/word/model'
-import DocxEditor from '../DocxEditor.vue'
+import { body } from '@/kernels/docx/document.fixture'
+import type { ParagraphBlock, TextNode } from '@/word/model'
+import { openEditor } from '../editor.fixture'
 
 test('the format painter takes away what the copied text lacks', async () => {
-  await page.viewport(1440, 900)
-  const host = document.body.appendChild(document.createElement('div'))
-  host.style.height = '860px'
   const strong = '<w:p><w:r><w:rPr><w:b/><w:u w:val="single"/></w:rPr><w:t>Strong</w:t></w:r></w:p>'
-  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(body('Plain', strong)).save() } })
-  onTestFinished(() => {
-    editor.unmount()
-    host.remove()
-  })
-  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const editor = await openEditor(body('Plain', strong))
   const formatOf = (at: number) =>
-    ((editor.vm.getDocument().blocks[at] as ParagraphBlock).children[0] as TextNode).format ?? {}
+    ((editor.getDocument().blocks[at] as ParagraphBlock).children[0] as TextNode).format ?? {}
   expect(formatOf(1)).toMatchObject({ bold: true })
   await page.getByText('Plain').first().dblClick()
   await page.getByRole('button', { name: 'Format painter' }).click()

@@ -1,9 +1,7 @@
-import { mount } from '@vue/test-utils'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { openDocument } from '@/kernels/docx/document.fixture'
 import type { DrawingNode, ParagraphBlock } from '@/word/model'
-import DocxEditor from '../DocxEditor.vue'
+import { openEditor } from '../editor.fixture'
 
 const box =
   '<w:p><w:r><w:t>Body</w:t></w:r><w:r><w:drawing><wp:inline><wp:extent cx="2000000" cy="900000"/><wp:docPr id="1" name="Box"/>' +
@@ -12,17 +10,9 @@ const box =
   '</a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>'
 
 test('while a text box is typed in, symbols go to it, and what only the pages can hold is off', async () => {
-  await page.viewport(1900, 900)
-  const host = document.body.appendChild(document.createElement('div'))
-  host.style.height = '860px'
-  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(box).save() } })
-  onTestFinished(() => {
-    editor.unmount()
-    host.remove()
-  })
-  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const editor = await openEditor(box)
   const texts = () => {
-    const { children } = editor.vm.getDocument().blocks[0] as ParagraphBlock
+    const { children } = editor.getDocument().blocks[0] as ParagraphBlock
     return [children.length, (children.at(-1) as DrawingNode).elements[0]!.text]
   }
   expect(texts()).toEqual([2, 'Inside'])

@@ -1,0 +1,19 @@
+import { mount } from '@vue/test-utils'
+import { expect, onTestFinished, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { openDocument } from '@/kernels/docx/document.fixture'
+import DocxEditor from './DocxEditor.vue'
+
+/** An editor with a document of these paragraphs, ready to be typed in, until the test is over. */
+export async function openEditor(body: string) {
+  await page.viewport(1900, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(body).save() } })
+  onTestFinished(() => {
+    editor.unmount()
+    host.remove()
+  })
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  return editor.vm
+}
