@@ -77,8 +77,8 @@ const faceOf = ({ family, weight, style, unicodeRange, url }: OpenFontSlice, nam
 const FONTS_KEPT = 8
 
 /**
- * Answers from the open fonts. For drawing and measuring, the answer comes once the characters can be drawn under the
- * family's own name; for export it brings a font with the characters asked for.
+ * Answers from the open fonts. For drawing, the answer comes once the characters can be drawn and measured under the
+ * family's own name; for export it brings a font with the characters asked for; for measuring it only tells which it has.
  */
 export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): FontResolver {
   const fonts = new Map<string, Promise<Uint8Array>>()
@@ -100,13 +100,16 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
       style: first.style,
       embeddingAllowed: true,
     }
+    const substitute = standIn && { substituted: true }
+    const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
+    const coverage = { coverage: 'known', hasGlyph: (codePoint: number) => isInRanges(codePoint, ranges) } as const
+    if (request.purpose === 'measure') return { ...found, ...substitute, ...coverage }
     const characters = request.characters || ' '
     if (!standIn && request.purpose !== 'export') {
-      const ranges = slices.flatMap(({ unicodeRange }) => parseUnicodeRange(unicodeRange))
       await installFiles(fontSet, files)
       await fontSet.load(`${first.style} ${first.weight} 16px ${JSON.stringify(first.family)}`, characters)
       throwIfFontResolutionAborted(request)
-      return { ...found, coverage: 'known', hasGlyph: (codePoint) => isInRanges(codePoint, ranges) }
+      return { ...found, ...coverage }
     }
     const needed = slicesWith(slices, characters)
     const key = [standIn && normalizeFontFamilyKey(request.family), ...needed.map(({ url }) => url)].join('\n')
@@ -121,7 +124,6 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
     }
     const source = await font
     throwIfFontResolutionAborted(request)
-    const substitute = standIn && { substituted: true }
     return { ...found, ...substitute, source, format: 'ttf', fingerprint: `open-font:${key}` }
   }
 
