@@ -98,12 +98,19 @@ function readFill(theme: WordTheme, properties: XmlElement | undefined, style: X
     return color ? { fill: `#${color.hex}`, ...(color.opacity !== undefined && { fillOpacity: color.opacity }) } : {}
   }
   const gradient = childOf(properties, 'a:gradFill')
-  if (gradient) return { fillGradient: readGradient(theme, gradient, styleColor?.hex) }
+  // A gradient without a direction has that of the theme's fill: those of all themes run down.
+  const usualAngle = /^(?:100)?[23]$/.test(reference?.attributes.idx ?? '') ? 5_400_000 : undefined
+  if (gradient) return { fillGradient: readGradient(theme, gradient, styleColor?.hex, usualAngle) }
   return styleColor ? { fill: `#${styleColor.hex}` } : { fill: 'none' }
 }
 
-function readGradient(theme: WordTheme, gradient: XmlElement, placeholder: string | undefined): DrawingGradient {
-  const angle = numberOf(childOf(gradient, 'a:lin')?.attributes.ang)
+function readGradient(
+  theme: WordTheme,
+  gradient: XmlElement,
+  placeholder: string | undefined,
+  usualAngle: number | undefined,
+): DrawingGradient {
+  const angle = numberOf(childOf(gradient, 'a:lin')?.attributes.ang) ?? usualAngle
   return {
     type: childOf(gradient, 'a:path') ? 'radial' : 'linear',
     ...(angle !== undefined && { angle: angle / 60_000 }),
