@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { VsdxShape } from '../model'
+import type { VsdxElement, VsdxShape } from '../model'
 import { createVsdx, exportVsdxSession, openVsdxEditing } from '../session'
-import { textChanges, withLetterFormat } from './element-text'
+import { changesWithin, memberOf, textChanges, withLetterFormat } from './element-text'
 
 test('some letters of a text look different, also after more typing and in the saved file', async () => {
   const { session } = await openVsdxEditing(await createVsdx())
@@ -36,4 +36,18 @@ test('some letters of a text look different, also after more typing and in the s
   const again = await openVsdxEditing((await exportVsdxSession(session)).data)
   expect(shown(again.session).text).toBe('One twos\nthree')
   expect(looks(shown(again.session))).toEqual(expected)
+})
+
+test('a member’s text changes within its group, wherever that is turned to', () => {
+  const box = { x: 0, y: 0, width: 100, height: 50, zIndex: 0, kind: 'shape', shapeType: 'rect' } as const
+  const shape = (number: number, more = {}) => ({ ...box, id: `shape-${number}`, sourceShapeId: number, ...more })
+  const other = shape(4)
+  const inner = shape(2, { children: [shape(3, { text: 'Old' })] })
+  const group = shape(1, { rotation: 180, children: [inner, other] }) as VsdxElement
+  const { member, around } = memberOf(group, 'shape-3')!
+  expect(member).toMatchObject({ text: 'Old' })
+  expect(around.map(Math.round).map(Math.abs)).toEqual([1, 0, 0, 1, 100, 50])
+  const { children } = changesWithin(group, 'shape-3', { text: 'New' }) as { children: VsdxElement[] }
+  expect(children).toMatchObject([{ id: 'shape-2', children: [{ text: 'New' }] }, {}])
+  expect(children[1]).toBe(other)
 })

@@ -1,5 +1,14 @@
 import { replaceRunsText } from '@/ui/canvas'
-import type { VsdxElement, VsdxElementChanges, VsdxTextContent, VsdxTextFormat, VsdxTextRun } from '../model'
+import {
+  type Matrix,
+  multiply,
+  rotationAbout,
+  type VsdxElement,
+  type VsdxElementChanges,
+  type VsdxTextContent,
+  type VsdxTextFormat,
+  type VsdxTextRun,
+} from '../model'
 
 /** The text that people can type over; pictures have none. */
 export const textOf = (element: VsdxElement): string => (element.kind === 'image' ? '' : (element.text ?? ''))
@@ -42,4 +51,44 @@ export function withLetterFormat(
     return { ...run, format: Object.fromEntries(fields.filter(([, value]) => value !== undefined)) }
   })
   return [...sliced(runs, 0, from), ...changed, ...sliced(runs, to)]
+}
+
+const membersOf = (element: VsdxElement): readonly VsdxElement[] =>
+  element.kind === 'image' ? [] : (element.children ?? [])
+
+/**
+ * A member of a group, at any depth, and how the groups around it turn it on the page. Without an id it is the element
+ * itself.
+ */
+export function memberOf(
+  element: VsdxElement,
+  memberId: string | undefined,
+  around: Matrix = [1, 0, 0, 1, 0, 0],
+): { readonly member: VsdxElement; readonly around: Matrix } | undefined {
+  if (memberId === undefined || element.id === memberId) return { member: element, around }
+  const { x, y, width, height } = element
+  const turned = multiply(
+    around,
+    rotationAbout((element.kind !== 'connector' && element.rotation) || 0, x + width / 2, y + height / 2),
+  )
+  for (const child of membersOf(element)) {
+    const found = memberOf(child, memberId, turned)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** What changes an element so that its member has the changes. */
+export function changesWithin(
+  element: VsdxElement,
+  memberId: string | undefined,
+  changes: VsdxElementChanges,
+): VsdxElementChanges {
+  if (memberId === undefined) return changes
+  const changed = (member: VsdxElement): VsdxElement => {
+    if (member.id === memberId) return { ...member, ...changes } as VsdxElement
+    const members = membersOf(member)
+    return members.length ? ({ ...member, children: members.map(changed) } as VsdxElement) : member
+  }
+  return { children: membersOf(element).map(changed) }
 }

@@ -2,12 +2,13 @@ import { type CoauthoringClient, scopeId } from '@/core/collaboration'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import type { VsdxElement, VsdxElementChanges } from '../model'
 import type { DrawingBinding } from './drawing-binding'
-import { textChanges, textOf } from './element-text'
+import { changesWithin, memberOf, textChanges, textOf } from './element-text'
 
-/** A text that is being typed: of an element, or of one of the fields of its outline. */
+/** A text that is being typed: of an element, of a member of it, or of one of the fields of its outline. */
 export interface TypingPlace {
   readonly pageId: number
   readonly elementId: string
+  readonly memberId?: string
   readonly slotId?: string
 }
 
@@ -42,12 +43,14 @@ export function useDrawingTexts(drawing: DrawingBinding, session: () => Sharing 
     isTaken: ({ pageId }) => sharing()?.holderOf([scopeId(['page', pageId])]) !== undefined,
     textAt(place) {
       const element = elementAt(place)
-      return element && textAt(element, place.slotId)
+      const found = element && memberOf(element, place.memberId)
+      return found && textAt(found.member, place.slotId)
     },
     put(place, text) {
-      const { pageId, elementId, slotId } = place
+      const { pageId, elementId, memberId, slotId } = place
       const before = sharing()?.latestEdit
-      const changes = changesTo(elementAt(place)!, text, slotId)
+      const element = elementAt(place)!
+      const changes = changesWithin(element, memberId, changesTo(memberOf(element, memberId)!.member, text, slotId))
       if (!drawing.run([{ type: 'element.update', pageId, elementId, changes }])) return undefined
       const latest = sharing()?.latestEdit
       return latest === before ? '' : latest

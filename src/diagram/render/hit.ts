@@ -54,8 +54,14 @@ export function vsdxElementAt(elements: readonly VsdxElement[], point: Point, re
 
 const areaOf = ({ width, height }: VsdxElement) => Math.abs(width * height)
 
+/** The point as the element sees it, whose own box isn't turned. */
+function turnedBack(element: VsdxElement, point: Point): Point {
+  const { kind, x, y, width, height, rotation } = element
+  if (kind === 'connector' || !rotation) return point
+  return moved(rotationAbout(-rotation, x + width / 2, y + height / 2), point)
+}
+
 function hitOf(element: VsdxElement, point: Point, reach: number): Hit {
-  const { x, y, width, height, rotation } = element
   if (element.kind === 'connector') {
     const context = measure()
     context.lineWidth = Math.max(element.strokeWidth ?? 1, 1) + 2 * reach
@@ -63,7 +69,7 @@ function hitOf(element: VsdxElement, point: Point, reach: number): Hit {
     if (element.children?.some((child) => hitOf(child, point, reach) === 'paint')) return 'paint'
     return isOnText(element, point) ? 'paint' : undefined
   }
-  const own = rotation ? moved(rotationAbout(-rotation, x + width / 2, y + height / 2), point) : point
+  const own = turnedBack(element, point)
   if (element.kind === 'image') return isIn(own, element) ? 'paint' : undefined
   const hit = shapeHit(element, own, reach)
   if (hit === 'paint' || isOnText(element, own)) return 'paint'
@@ -93,6 +99,27 @@ function shapeHit(shape: VsdxShape, point: Point, reach: number): Hit {
     isInside ||= isWithin
   }
   return isInside && !isBareGroup(shape) ? 'inside' : undefined
+}
+
+/**
+ * The member of a group whose text people mean at a point of the page: the one whose letters are there, else the topmost
+ * that has a text. Nothing where the group's own text stands.
+ */
+export function vsdxMemberWithText(group: VsdxElement, point: Point): VsdxElement | undefined {
+  const hits = membersAt(group, point)
+  const lettersHit = hits.find(({ element, at }) => isOnText(element, at))
+  return lettersHit?.element ?? (isOnText(group, turnedBack(group, point)) ? undefined : hits[0]?.element)
+}
+
+/** Members with a text, the topmost first, and where the point is for them. */
+function membersAt(group: VsdxElement, point: Point): { readonly element: VsdxElement; readonly at: Point }[] {
+  if (group.kind === 'image') return []
+  const inGroup = turnedBack(group, point)
+  return (group.children ?? []).toReversed().flatMap((child) => {
+    if (child.hidden || !hitOf(child, inGroup, 0)) return []
+    const hasText = child.kind !== 'image' && Boolean(child.text)
+    return [...membersAt(child, inGroup), ...(hasText ? [{ element: child, at: turnedBack(child, inGroup) }] : [])]
+  })
 }
 
 /**

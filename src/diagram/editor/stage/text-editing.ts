@@ -1,21 +1,26 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { changesBetween, placeAfter } from '@/text/differences'
 import { openTypedField, type TypedField } from '@/ui/document'
-import type { VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
+import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
-import { letterFormat, textOf, withLetterFormat } from '../element-text'
+import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
 
 export interface TextEditing {
   readonly place: Readonly<ShallowRef<TypingPlace | undefined>>
-  /** The element that is typed into, as the drawing has it. */
+  /** The element, or member of one, that is typed into, as the drawing has it. */
   readonly element: ComputedRef<VsdxElement | undefined>
+  /** How the groups around it turn it on the page. */
+  readonly around: ComputedRef<Matrix | undefined>
   /** The field in which the letters are; its component sets it. */
   readonly field: ShallowRef<HTMLElement | undefined>
   /** `letters` take the place of the text. */
-  begin(elementId: string, options?: { readonly slotId?: string; readonly letters?: string }): boolean
+  begin(
+    elementId: string,
+    options?: { readonly memberId?: string; readonly slotId?: string; readonly letters?: string },
+  ): boolean
   /** Writes what was typed into the drawing, and goes on. */
   flush(): void
   /** Writes it and leaves the text. */
@@ -32,10 +37,12 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   const field = shallowRef<HTMLElement>()
   let typed: TypedField | undefined
 
-  const element = computed(() => {
+  const whole = computed(() => {
     const { value: at } = place
     return at && page.value?.id === at.pageId ? page.value.elements.find(({ id }) => id === at.elementId) : undefined
   })
+  const found = computed(() => whole.value && memberOf(whole.value, place.value?.memberId))
+  const element = computed(() => found.value?.member)
 
   const flush = () => typed?.write()
 
@@ -92,8 +99,9 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
     const [{ value: at }, { value: target }, { value: chosen }] = [place, element, range]
     if (!at || !chosen || !target || target.kind === 'image') return
     const textRuns = withLetterFormat(target, chosen.from, chosen.to, changes)
-    const { pageId, elementId } = at
-    editor.run([{ type: 'element.update', pageId, elementId, changes: { textRuns } }])
+    const { pageId, elementId, memberId } = at
+    const changed = changesWithin(whole.value!, memberId, { textRuns })
+    editor.run([{ type: 'element.update', pageId, elementId, changes: changed }])
     void nextTick(() => {
       field.value?.focus({ preventScroll: true })
       if (field.value) selectRange(field.value, chosen)
@@ -114,13 +122,19 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
   return {
     place,
     element,
+    around: computed(() => found.value?.around),
     field,
-    begin(elementId, { slotId, letters } = {}) {
+    begin(elementId, { memberId, slotId, letters } = {}) {
       const target = page.value?.elements.find(({ id }) => id === elementId)
       if (!target || target.kind === 'image' || target.locked || editor.isReadOnly.value) return false
       leave()
       selection.select([elementId], { single: true })
-      place.value = { pageId: page.value!.id, elementId, ...(slotId !== undefined && { slotId }) }
+      place.value = {
+        pageId: page.value!.id,
+        elementId,
+        ...(memberId !== undefined && { memberId }),
+        ...(slotId !== undefined && { slotId }),
+      }
       void nextTick(() => {
         const { value: node } = field
         if (!node) return
@@ -138,18 +152,18 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const isEmpty = !field.value || typedText(field.value) === ''
       leave()
       const { value: left } = element
-      const pageId = place.value.pageId
+      const { pageId, memberId } = place.value
       close()
       // Nobody would find an empty box for text again.
       const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
-      if (isInvisible && isEmpty && !textOf(left) && !left.geometry) {
+      if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
         editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
       }
     },
   }
 }
 
-const bare = new WeakMap<VsdxElement, { readonly slotId?: string; readonly shown: VsdxElement }>()
+const bare = new WeakMap<VsdxElement, { readonly place: TypingPlace; readonly shown: VsdxElement }>()
 
 /** The page without the letters that stand in the field over it. */
 export function pageWithoutText(page: VsdxPage, place: TypingPlace | undefined): VsdxPage {
@@ -159,9 +173,13 @@ export function pageWithoutText(page: VsdxPage, place: TypingPlace | undefined):
     elements: page.elements.map((element) => {
       if (element.id !== place.elementId) return element
       const known = bare.get(element)
-      if (known && known.slotId === place.slotId) return known.shown
-      const shown = withoutText(element, place.slotId)
-      bare.set(element, { ...(place.slotId !== undefined && { slotId: place.slotId }), shown })
+      if (known?.place === place) return known.shown
+      const { memberId, slotId } = place
+      const typed = memberOf(element, memberId)?.member
+      const shown = typed
+        ? ({ ...element, ...changesWithin(element, memberId, withoutText(typed, slotId)) } as VsdxElement)
+        : element
+      bare.set(element, { place, shown })
       return shown
     }),
   }
