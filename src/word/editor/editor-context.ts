@@ -101,6 +101,8 @@ export interface DocxEditorCore {
   readonly documentFontFamilies: DocxFonts['documentFontFamilies']
   /** Under whom changes and comments are recorded. */
   readonly reviewUser: ComputedRef<Required<DocxUser>>
+  /** Something typed waits for others to pause: it isn't in the document yet. */
+  readonly isTypingKeptOut: ShallowRef<boolean>
   /** An edit met a locked content control. */
   reportLockedEdit(contentControlId: string): void
   isDisposed(): boolean

@@ -106,6 +106,7 @@ export function createDocxEditorController(
   const urlOf = (): WordEditorController['pictureUrl'] => (picture, partPath) =>
     controller.pictureUrl(picture, partPath)
   const pictureUrl = shallowRef(urlOf())
+  const isTypingKeptOut = shallowRef(false)
   const state = useDocxDocumentState({
     controller,
     keepsCanvas: () => editor.retainingView.value,
@@ -278,6 +279,7 @@ export function createDocxEditorController(
     resolveFonts: fonts.resolveFonts,
     reportLockedEdit,
     reviewUser,
+    isTypingKeptOut,
     isDisposed: () => isDisposed,
     focusDocument() {
       if (editor.textRegion.value) return editor.textRegion.value.focus()
@@ -311,7 +313,7 @@ export function createDocxEditorController(
   })
   const output = useDocxOutput({
     controller,
-    isDirty: () => snapshot.value.dirty,
+    isDirty: () => snapshot.value.dirty || isTypingKeptOut.value,
     fileName: () => editorFileName.value,
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,

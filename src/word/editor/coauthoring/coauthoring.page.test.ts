@@ -60,6 +60,8 @@ test('two people write in one document, and see each other', { timeout: 120_000 
   await userEvent.keyboard('{End}!')
   await expect.element(bob.place.getByText('Ann is editing this part.')).toBeVisible()
   expect([ann.texts()[0], bob.texts()[0]]).toEqual(['In The harbour town', 'In The harbour town'])
+  // What he has typed waits until she pauses.
+  await expect.poll(() => ann.texts()[0], { timeout: 20_000 }).toBe('In The harbour town!')
 
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())

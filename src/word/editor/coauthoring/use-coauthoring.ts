@@ -31,13 +31,14 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props'>,
+  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const { session, share } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const typed = useDocxTypedTexts(controller, () => session.value)
+  watch(typed.isWaiting, (isWaiting) => (editor.isTypingKeptOut.value = isWaiting), { flush: 'sync' })
   const presence = createDocxPresenceStore(() => selfId.value)
   const status = useDocxPresenceStatus({
     snapshot,
