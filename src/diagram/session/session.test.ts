@@ -71,6 +71,7 @@ test('one call inserts shapes and joins them by names of its own', async () => {
 test.each([
   ['ReadOnly', { access: 'read' }, { type: 'page.delete', pageId: 0 }],
   ['InvalidArgument', {}, { type: 'shape.inser', ...at }],
+  ['InvalidArgument', {}, { type: 'manifest.get', types: ['shape.inser'] }],
   ['InvalidArgument', {}, { type: 'shape.insert', ...at, width: 'wide' }],
   ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
   ['InvalidArgument', {}, { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { opacity: 0.5 } }],
@@ -98,6 +99,14 @@ test('reads tell what stands where, and which texts don’t fit', async () => {
   expect(found).toMatchObject({ total: 1, matches: [{ elementId: 'shape-1', textDigest: 'Start here' }] })
   expect(checked.diagnostics).toContainEqual(expect.objectContaining({ elementId: 'shape-2', code: 'text-overflow' }))
   expect(tree).toMatchObject({ nodes: [{ text: 'Start here', parentId: null }, {}] })
+})
+
+test('commands are found by their names and by groups at once', async () => {
+  const asked = { type: 'manifest.get', types: ['shape.insert'], groups: ['read'] }
+  const { result } = await call({}, [], asked as never)
+  const [{ commands }] = result.values as [{ commands: { type: string; schema?: object }[] }]
+  expect(commands.map(({ type }) => type)).toEqual(expect.arrayContaining(['shape.insert', 'pages.get']))
+  expect(commands.every(({ schema }) => schema)).toBe(true)
 })
 
 test('connections within groups are told, too', async () => {

@@ -125,6 +125,7 @@ export function createPresentationAi(deck: AiDeck, options: PresentationAiOption
     readOnlyNotice: READ_ONLY_NOTICE,
     dialect: EDITOR_ACTION_DIALECT,
     refuseAsked,
+    joinsAsked: true,
     refuseFields,
     isReadOnly,
     getRevision: deck.getRevision,

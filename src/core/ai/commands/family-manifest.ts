@@ -23,6 +23,8 @@ export interface AiFamilyDescription {
   readonly readOnlyNotice?: string
   /** Commands in short name their fields. */
   readonly namesFields?: boolean
+  /** Who asks for types and groups gets both; else only what is of these types and in these groups. */
+  readonly joinsAsked?: boolean
 }
 
 /** The shared definitions that these commands speak of, by themselves or by others. */
@@ -62,6 +64,7 @@ export function buildAiManifest(
     statedLimits,
     facts,
     namesFields = false,
+    joinsAsked = false,
     readOnlyNotice,
   }: AiFamilyDescription,
   /** Every command of the family, and whether this session offers it. */
@@ -90,9 +93,11 @@ export function buildAiManifest(
     groups.filter((group) => knownGroups.has(group) && !offeredGroups.has(group)),
   )
   const isWhole = types.length + groups.length === 0
-  const selected = available.filter(
-    ({ type, group }) => (!types.length || types.includes(type)) && (!groups.length || groups.includes(group)),
-  )
+  const selected = available.filter(({ type, group }) => {
+    const [isNamed, isInGroup] = [types.includes(type), groups.includes(group)]
+    if (joinsAsked && !isWhole) return isNamed || isInGroup
+    return (!types.length || isNamed) && (!groups.length || isInGroup)
+  })
   const describe = (descriptor: AiCommandDescriptor): AiManifestCommand => {
     if (types.length && format === 'json-schema') return descriptor
     const { schema, resultSchema: _, ...compact } = descriptor

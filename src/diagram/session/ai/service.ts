@@ -2,9 +2,11 @@ import {
   AI_DEFAULT_MAX_RESPONSE_BYTES,
   type AiCommandInput,
   AiCommandService,
+  aiCommandTypeHint,
   type AiExecuteOptions,
   aiWriteCommand,
   type AiWriteReceipt,
+  suggestAiCommandTypes,
 } from '@/core/ai'
 import { BUILT_IN_STENCILS } from '../../stencils'
 import type { VsdxKernelEditorSession } from '../session'
@@ -58,6 +60,13 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     | undefined
   const unlessResolver = () =>
     resolveResource ? undefined : 'image.insertFromPath is not enabled: the host did not provide a resource resolver.'
+  const commands = [
+    ...vsdxReadCommands(session, options),
+    ...Object.entries(VSDX_WRITE_COMMANDS).map(([type, row]) => ({
+      ...aiWriteCommand(type, row),
+      ...(type === 'image.insertFromPath' && { unavailable: unlessResolver }),
+    })),
+  ]
   return new AiCommandService<VsdxAiContext>({
     version: VERSION,
     label: 'VSDX',
@@ -65,14 +74,19 @@ export function createVsdxAiApi(session: VsdxKernelEditorSession, options: VsdxA
     readingStrategy: READING_STRATEGY,
     defs: VSDX_AI_DEFINITIONS,
     fieldTexts: { family: 'VSDX', texts: VSDX_FIELD_TEXTS },
-    commands: [
-      ...vsdxReadCommands(session, options),
-      ...Object.entries(VSDX_WRITE_COMMANDS).map(([type, row]) => ({
-        ...aiWriteCommand(type, row),
-        ...(type === 'image.insertFromPath' && { unavailable: unlessResolver }),
-      })),
-    ],
+    commands,
+    refuseAsked([type = ''], code) {
+      const place = { commandIndex: 0, path: 'commands[0].types.type' }
+      if (code) return vsdxAiError(code, `${type} is not available in this session.`, { ...place, details: { type } })
+      const suggestions = suggestAiCommandTypes(
+        type,
+        commands.map((one) => one.type),
+      )
+      const message = `Unknown VSDX command type: ${type}.${aiCommandTypeHint(suggestions)}`
+      return vsdxAiError('InvalidArgument', message, { ...place, details: { type, suggestions } })
+    },
     facts: { coordinates: COORDINATES },
+    joinsAsked: true,
     limits: LIMITS,
     texts: {
       empty: 'A command batch must contain at least one command',
