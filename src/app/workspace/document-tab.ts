@@ -1,4 +1,4 @@
-import type { EditorAdapter } from '@/core/artifacts'
+import type { EditorAdapter, SavedOperation } from '@/core/artifacts'
 import type { DocumentSourceRef } from '@/core/host'
 import type { AppFormat } from './formats/format-table'
 
@@ -59,4 +59,29 @@ export interface DocumentTab {
   /** Put the caret in as soon as the editor is there. */
   mobileAutofocusPending: boolean
   mobilePptxView?: 'all' | 'single'
+}
+
+type SeededFields =
+  | 'sourceRef'
+  | 'originalBlob'
+  | 'originalName'
+  | 'favorite'
+  | 'isDraft'
+  | 'sourceSavedRevision'
+  | 'deliveryStatus'
+  | 'deliveryRevision'
+  | 'exportedAt'
+  | 'autosavedAt'
+  | 'mobileMode'
+
+/** How a document is opened, and what is known of it already. */
+export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
+  /** The draft that it comes from. */
+  readonly autosaveId?: string
+  /** What connected applications did in it before. */
+  readonly operations?: readonly SavedOperation[]
+  /** False opens the document behind the active one. */
+  readonly activate?: boolean
+  /** Opens it on this page, also where documents get windows of their own. */
+  readonly nativeLocal?: boolean
 }

@@ -4,7 +4,7 @@ import { putDraft } from '../host/draft-store'
 import { saveNativeNotes } from '../host/native-notes'
 import { sourceRefOf } from '../host/opened-document'
 import { loadFormatContributions } from './formats/format-loaders'
-import type { OpenOptions } from './opening'
+import type { OpenOptions } from './document-tab'
 import { keepRecord } from './kept/recent-list'
 import { HOME, type Workspace } from './workspace'
 

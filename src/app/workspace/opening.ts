@@ -1,11 +1,10 @@
 import { nextTick, shallowReactive } from 'vue'
-import type { SavedOperation } from '@/core/artifacts'
 import { AppFailure } from '../failure'
 import { openNativeDocumentWindow } from '../host/document-window'
 import type { DraftRecord } from '../host/draft-record'
 import { sourceRefOf } from '../host/opened-document'
 import { describeLosses } from './conversion-losses'
-import type { DocumentTab } from './document-tab'
+import type { DocumentTab, OpenOptions } from './document-tab'
 import { holdDraft } from './kept/draft-lock'
 import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from './formats/file-kinds'
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
@@ -13,30 +12,6 @@ import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
 import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
-
-type SeededFields =
-  | 'sourceRef'
-  | 'originalBlob'
-  | 'originalName'
-  | 'favorite'
-  | 'isDraft'
-  | 'sourceSavedRevision'
-  | 'deliveryStatus'
-  | 'deliveryRevision'
-  | 'exportedAt'
-  | 'autosavedAt'
-  | 'mobileMode'
-
-export interface OpenOptions extends Partial<Pick<DocumentTab, SeededFields>> {
-  /** The draft that it comes from. */
-  readonly autosaveId?: string
-  /** What connected applications did in it before. */
-  readonly operations?: readonly SavedOperation[]
-  /** False opens the document behind the active one. */
-  readonly activate?: boolean
-  /** Opens it on this page, also where documents get windows of their own. */
-  readonly nativeLocal?: boolean
-}
 
 const current = new WeakMap<Workspace, Promise<void>>()
 

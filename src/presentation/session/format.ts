@@ -14,7 +14,8 @@ import { normalizeDeckSelection, type PptxDeckSelection, type PptxFileMutation, 
 import { type KernelChoice, openPptxKernel } from './kernel'
 import { createPptx, openPptxEditing } from './opening'
 import { applyEditorActions, type PptxKernelSession } from './session'
-import { type EditorSessionSnapshot, validateEditorSessionSnapshot } from './snapshot'
+import { validateEditorSessionSnapshot } from './snapshot'
+import type { EditorSessionSnapshot } from './saved-session'
 import { measureText } from './text-layout'
 
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument.presentationml'

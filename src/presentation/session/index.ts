@@ -20,6 +20,8 @@ export {
   type SaveDiagnostic,
 } from './session'
 export { documentText } from './document-text'
-export { type EditorSessionSnapshot, validateEditorSessionSnapshot } from './snapshot'
-export { EditorSyncLink, type EditorSyncPort, type EditorSyncPresence } from './sync'
+export { validateEditorSessionSnapshot } from './snapshot'
+export type { EditorSessionSnapshot } from './saved-session'
+export { EditorSyncLink, type EditorSyncPort } from './sync'
+export type { EditorSyncPresence } from './saved-session'
 export { findText, type SearchOptions, type TextHit } from './text-search'

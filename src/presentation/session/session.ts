@@ -22,7 +22,7 @@ import {
   type PptxTransaction,
 } from '../model'
 import { measureActions, type TextMeasurer } from './measuring'
-import type { EditorSessionSnapshot } from './snapshot'
+import type { EditorSessionSnapshot } from './saved-session'
 
 export interface PptxSessionChange {
   readonly document: PptxDocument

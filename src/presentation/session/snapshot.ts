@@ -1,15 +1,6 @@
-import type { PptxDocument, PptxTransactionLog, SemanticIntentLog } from '../model'
-import { checkPresence, type EditorSyncPresence } from './sync'
-
-/** An editing session as plain data: the deck as it was opened, as it is now, and the steps between. */
-export interface EditorSessionSnapshot {
-  readonly baseDocument: PptxDocument
-  readonly document: PptxDocument
-  readonly log: PptxTransactionLog
-  readonly semanticLog?: SemanticIntentLog
-  readonly persistenceDomain?: 'generated-document' | 'imported-source'
-  readonly presence?: readonly EditorSyncPresence[]
-}
+import type { PptxDocument } from '../model'
+import type { EditorSessionSnapshot } from './saved-session'
+import { checkPresence } from './sync'
 
 type Unknown = Readonly<Record<string, unknown>>
 const isRecord = (value: unknown): value is Unknown =>

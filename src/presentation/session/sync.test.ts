@@ -3,7 +3,8 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from './session'
-import { EditorSyncLink, type EditorSyncPresence } from './sync'
+import { EditorSyncLink } from './sync'
+import type { EditorSyncPresence } from './saved-session'
 
 const bytes = Deck.create().kernel.save()
 

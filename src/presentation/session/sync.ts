@@ -1,15 +1,6 @@
-import type { PptxDeckSelection, PptxTransaction } from '../model'
+import type { PptxTransaction } from '../model'
+import type { EditorSyncPresence } from './saved-session'
 import type { PptxKernelSession } from './session'
-
-/** Where an editor is at work. */
-export interface EditorSyncPresence {
-  readonly actorId: string
-  readonly name?: string
-  readonly color?: string
-  readonly selection: PptxDeckSelection
-  /** Milliseconds since 1970. */
-  readonly updatedAt: number
-}
 
 interface Envelope {
   readonly documentId: string

@@ -7,16 +7,8 @@ export {
   SpreadsheetAiError,
   SpreadsheetRevisionConflictError,
 } from './errors'
-export {
-  type ApplyOptions,
-  type DelimitedOptions,
-  type SpreadsheetTransaction,
-  type TransactionEffect,
-  type TransactionResult,
-  type WorkbookChange,
-  type WorkbookSnapshot,
-  XlsxKernelSession,
-} from './session'
+export { type DelimitedOptions, type WorkbookChange, type WorkbookSnapshot, XlsxKernelSession } from './session'
+export type { ApplyOptions, SpreadsheetTransaction, TransactionEffect, TransactionResult } from './transaction'
 export type { CollaborationBatch, CollaborationHook } from './collaboration'
 export {
   type CellEditability,

@@ -25,6 +25,7 @@ import {
   type WorkbookState,
   type WorksheetState,
 } from './model'
+import type { SpreadsheetTransaction, ApplyOptions, TransactionResult } from './transaction'
 import { WorkbookModel } from './workbook-model'
 
 /** The workbook at one revision. All of it is shared and never changes. */
@@ -42,44 +43,11 @@ export interface WorkbookChange {
   readonly snapshot: WorkbookSnapshot
 }
 
-export interface SpreadsheetTransaction {
-  /** Carried out together or not at all; one undo step. */
-  readonly actions: readonly SpreadsheetAction[]
-  readonly summary?: string
-  readonly actor?: { readonly id: string; readonly name?: string }
-}
-
-export interface ApplyOptions {
-  /** The revision that the actions were planned against; another one refuses them. */
-  readonly baseRevision?: number
-  /** Whether the protection of sheets and workbook holds; true by default. */
-  readonly protection?: boolean
-}
-
 /** How a long change can be watched and stopped. */
 export interface ProgressOptions {
   readonly signal?: AbortSignal
   /** Gets the share of the work that is done, from 0 to 1. */
   onProgress?(progress: number): void
-}
-
-export interface TransactionEffect {
-  readonly commandIndex: number
-  readonly type: string
-  /** Cells, rows or objects touched. */
-  readonly count: number
-  readonly result?: Readonly<Record<string, unknown>>
-}
-
-export interface TransactionResult {
-  readonly revision: number
-  readonly transactionId: string
-  /** Nothing changed. */
-  readonly noop: boolean
-  readonly createdIds: readonly string[]
-  readonly affectedIds: readonly string[]
-  readonly deletedIds: readonly string[]
-  readonly effects: readonly TransactionEffect[]
 }
 
 export interface DelimitedOptions {

@@ -1,4 +1,5 @@
-export { createWordAi, DocxAiAdapter, type DocxAiAdapterOptions, type DocxAiState, type WordAiContext } from './service'
+export { createWordAi, DocxAiAdapter, type DocxAiAdapterOptions, type DocxAiState } from './service'
+export type { WordAiContext } from './context'
 export type { RevealAnswer, RevealRequest } from './read-commands'
 export type { WordAiHostOptions } from './host/host-options'
 export type { ResolveResource } from './host/resolved-resource'

@@ -58,7 +58,7 @@ import {
 import { bindingFields, bindingParents } from './commands/tables'
 import { flag, listOf, name, names, number, oneOf, range, record, scanDraft, section, text, whole } from './schemas'
 import { listSections, type SectionSelector, sectionSummary } from './sections'
-import type { WordAiContext } from './service'
+import type { WordAiContext } from './context'
 import type { TableTarget } from './tables/binding'
 import { captureTableSource, type CaptureTableCommand } from './tables/source-transfer'
 import { inspectTable, readTableRows, readTableView } from './tables/table-reads'

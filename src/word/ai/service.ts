@@ -15,6 +15,7 @@ import type { FontLineMetrics } from '../layout'
 import type { WordEditorController, WordTransaction } from '../session'
 import { withAllowedValues } from './allowed-values'
 import { objectDefinitions, unsupportedCommands, wordWriteCommands } from './commands'
+import type { WordAiContext } from './context'
 import { invalid, placeError, wordAiError } from './errors'
 import { documentNodeIndex } from './handles/document-ids'
 import { type IdCodec, IdHandleCodec, type IdHandleState } from './handles/id-handles'
@@ -71,21 +72,6 @@ export interface DocxAiAdapterOptions {
   readonly zones?: () => ZoneStore | undefined
   /** Draws a figure as the page shows it. */
   readonly renderFigurePng?: RenderFigurePng
-}
-
-/** What every answer to `context.get` begins with. */
-export interface WordAiContext {
-  readonly version: 3
-  readonly format: 'docx'
-  readonly editorKind: 'docx'
-  readonly revision: number
-  readonly mode: 'edit' | 'readonly'
-  readonly access: 'read' | 'readWrite'
-  readonly dirty: boolean
-  /** A table of contents no longer shows what the document says. */
-  readonly tocStale?: true
-  readonly repairsAppliedCount?: number
-  readonly documentName?: string
 }
 
 /** What hosts hear of commands that they run themselves. */

@@ -1,22 +1,9 @@
 import { type Box, fitted } from '../placement/scene'
-import { type FontRules, lengthOf, scaleItem, solveConstraints } from './constraints'
+import { lengthOf, scaleItem, solveConstraints } from './constraints'
 import { fittingExtent, measureHierarchy } from './hierarchy'
 import type { Item } from './items'
+import type { PlacingContext, Size } from './placing'
 import { paragraphHeights, paragraphsOf, textArea } from './text-area'
-
-export interface PlacingContext {
-  readonly letters: number
-  readonly fonts: FontRules
-  /** Set when a line of items is longer than its place although they can't get smaller. */
-  overflows: boolean
-  /** Heights follow the letters, so that shapes grow with their texts. */
-  readonly isLetterDriven: boolean
-}
-
-export interface Size {
-  width: number
-  height: number
-}
 
 const isConnector = ({ algorithm }: Item) => algorithm.type === 'conn'
 const isSpace = ({ algorithm, shape }: Item) => algorithm.type === 'sp' && (!shape?.type || shape.isHidden)

@@ -1,5 +1,5 @@
 import type { Box } from '../placement/scene'
-import type { PlacingContext, Size } from './algorithms'
+import type { PlacingContext, Size } from './placing'
 import { solveConstraints } from './constraints'
 import type { Item } from './items'
 

@@ -20,7 +20,8 @@ import {
   shareOf,
   type XmlElement,
 } from '../xml/element'
-import type { Scope, SourcePart } from '../read/scope'
+import type { Scope } from '../read/scope'
+import type { SourcePart } from '../read/source-part'
 import { cssOfChannels } from '@/graphics/colour'
 
 const FILLS: ReadonlySet<string> = new Set([

@@ -24,9 +24,9 @@ import {
   openPart,
   relatedByKind,
   type Scope,
-  type SourcePart,
   type Template,
 } from './scope'
+import type { SourcePart } from './source-part'
 import { projected, readLayoutPart, readMasterPart, readNotesPart, readSlidePart, showsMasterShapes } from './slide'
 
 export interface ReadOptions {

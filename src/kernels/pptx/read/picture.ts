@@ -5,7 +5,7 @@ import type { ElementContext } from './element-context'
 import { nonVisualOf } from './facts'
 import { readShapeLook } from './look'
 import { readOutline } from './shape'
-import type { SourcePart } from './scope'
+import type { SourcePart } from './source-part'
 
 const MEDIA: Readonly<Record<string, PptxMediaElement['kind']>> = {
   'a:videoFile': 'video',

@@ -22,7 +22,7 @@ import {
   pixelsOf,
   type XmlElement,
 } from '../xml/element'
-import type { SourcePart } from './scope'
+import type { SourcePart } from './source-part'
 import { customXmlOf, tagPartsOf } from './tags'
 
 const localName = ({ name }: XmlElement) => name.slice(name.indexOf(':') + 1)

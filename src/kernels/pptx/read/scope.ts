@@ -3,15 +3,7 @@ import type { ColorMap, Theme } from '../theme/theme'
 import { mappedTheme, USUAL_COLOR_MAP } from '../theme/theme'
 import type { Palette } from '../theme/color'
 import { parseElement, type XmlElement } from '../xml/element'
-
-/** One part with what it refers to. */
-export interface SourcePart {
-  readonly path: string
-  /** What its elements were read from; undefined while the part is being written. */
-  readonly source: string | undefined
-  readonly root: XmlElement
-  readonly relationships: ReadonlyMap<string, PackageRelationship>
-}
+import type { SourcePart } from './source-part'
 
 export function openPart(file: OpenXmlPackage, path: string): SourcePart | undefined {
   const source = file.load(path)

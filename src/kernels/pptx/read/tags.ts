@@ -1,7 +1,7 @@
 import type { OpenXmlPackage } from '@/ooxml'
 import type { PptxCustomXmlPart, PptxTagPart } from '@/presentation/model'
 import { childrenNamed, defined, parseElement, type XmlElement } from '../xml/element'
-import type { SourcePart } from './scope'
+import type { SourcePart } from './source-part'
 
 /** The parts with names and values that other programs hang on slides. */
 export function tagPartsOf(

@@ -1,6 +1,6 @@
 import type { PptxTimingNode, PptxTransition } from '@/presentation/model'
 import { childOf, chosenBranch, defined, flagOf, isOn, numberOf, type XmlElement } from '../xml/element'
-import type { SourcePart } from './scope'
+import type { SourcePart } from './source-part'
 
 /** An element of the timing markup as it is, with our names. */
 export function timingNode({ name, attributes, children, text }: XmlElement): PptxTimingNode {

@@ -1,6 +1,6 @@
 import type { PptxTheme, PptxThemeFont } from '@/presentation/model'
 import { themeColorDigits } from '@/presentation/model'
-import type { SourcePart } from '../read/scope'
+import type { SourcePart } from '../read/source-part'
 import { childOf, findIn, type XmlElement } from '../xml/element'
 
 /** A theme as shapes refer to it. */

@@ -1,5 +1,5 @@
 import { findAll, findFirst, readMarkup, resolveEntry, type MarkupElement } from './markup'
-import type { BookFiles, BookItem, SpineItem } from './package-document'
+import type { BookFiles, BookItem, SpineItem } from './book-files'
 
 export interface ContentsEntry {
   readonly id: string

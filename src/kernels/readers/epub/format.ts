@@ -3,7 +3,8 @@ import { decodeText } from '@/text/encodings'
 import { KernelFailure } from '../../frame'
 import type { FormatDocument } from '../format'
 import { readHiding, revealFont, type Hiding } from './encryption'
-import { readBook, type BookFiles, type BookRecord } from './package-document'
+import { readBook, type BookRecord } from './package-document'
+import type { BookFiles } from './book-files'
 
 export interface BookConfiguration {
   readonly maxSourceBytes?: number

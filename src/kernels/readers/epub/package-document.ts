@@ -1,25 +1,7 @@
 import { KernelFailure } from '../../frame'
+import type { BookFiles, BookItem, SpineItem } from './book-files'
 import { readContents, type ContentsEntry } from './contents'
 import { findAll, findFirst, readMarkup, resolveEntry, type MarkupElement } from './markup'
-
-export interface BookItem {
-  readonly id: string
-  /** Path of the entry. */
-  readonly href: string
-  readonly mediaType: string
-  readonly properties: readonly string[]
-}
-
-export interface SpineItem {
-  readonly index: number
-  readonly href: string
-  readonly mediaType: string
-  readonly linear: boolean
-  /** Its weight in the progress through the book. */
-  readonly size: number
-  readonly idref: string
-  readonly properties: readonly string[]
-}
 
 /** All that a reader needs to know of a book before its first page. */
 export interface BookRecord {
@@ -32,14 +14,6 @@ export interface BookRecord {
   readonly coverHref?: string
   readonly layout: 'pre-paginated' | 'reflowable'
   readonly direction?: 'rtl' | 'ltr'
-}
-
-/** The files of the book: text by path, and the real name and size of a path. */
-export interface BookFiles {
-  readonly names: readonly string[]
-  text(path: string): string | undefined
-  resolve(path: string): string | undefined
-  size(name: string): number
 }
 
 const words = (text = ''): string[] => text.split(/\s+/).filter(Boolean)

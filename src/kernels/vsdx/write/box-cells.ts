@@ -1,7 +1,7 @@
 import { type Matrix, rotationAbout, transformPoint, type VsdxElement } from '@/diagram/model'
 import type { Frame } from '../read/frame'
 import type { ShapeCells } from '../sheet/shape-cells'
-import type { Origin } from './element-writer'
+import type { Origin } from './origin'
 import type { SheetEditor } from './sheet-editor'
 
 /** Where a group's members stand when the group is written by itself: their sizes follow the group's. */

@@ -22,6 +22,7 @@ import {
 } from '@/diagram/model'
 import { type Frame, placeShape } from '../read/frame'
 import { layoutOf } from '../read/shape'
+import type { Origin } from './origin'
 
 import { formulaOf, type ShapeCells } from '../sheet/shape-cells'
 import { type Follows, isSameScale, UNSEEN, writeBox, writeEnds } from './box-cells'
@@ -34,18 +35,6 @@ import { SheetEditor, shapesIn } from './sheet-editor'
 import { writeText, writeTextFormat } from './text-cells'
 import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
-
-/** How an element stands in the file, when it comes from there. */
-export interface Origin {
-  readonly element: VsdxElement
-  readonly cells: ShapeCells
-  readonly frame: Frame
-  readonly piece: EditableElement
-  /** What stands beside a line is placed by formulas, in other programs too. */
-  readonly keepsFormulas?: boolean
-  /** In a group that was resized: what the formulas make of this member there. */
-  readonly expected?: ShapeCells
-}
 
 /** The styles on which new shapes rest, with nothing to inherit. */
 export interface PlainStyle {

@@ -21,7 +21,8 @@ import type { ReadPage } from '../read/page'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
 import { linkContainers } from './container-links'
-import { type ElementContext, type Origin, type PlainStyle, writeElement } from './element-writer'
+import { type ElementContext, type PlainStyle, writeElement } from './element-writer'
+import type { Origin } from './origin'
 
 /** What the page's shapes need of the package around them. */
 export interface PagePorts {

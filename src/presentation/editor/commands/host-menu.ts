@@ -1,7 +1,7 @@
 import type { MenuItem } from '@/ui/menu'
 import { type MenuItemSource, resolveMenuItems } from '@/ui/menu'
 import type { PptxDeckSelection, PptxElement } from '../../model'
-import type { MenuCommand } from './menus'
+import type { MenuCommand } from './menu-command'
 
 /** What the menu of the slide is about when a host is asked for its entries, and again when one is chosen. */
 export interface SlideMenuContext {

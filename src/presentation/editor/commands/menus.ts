@@ -4,11 +4,7 @@ import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
 import type { EditorFiles } from '../editor-files'
 import { hostMenuCommands, type HostMenuSource } from './host-menu'
-
-export interface MenuCommand extends MenuItem {
-  readonly run?: () => unknown
-  readonly children?: readonly MenuCommand[]
-}
+import type { MenuCommand } from './menu-command'
 
 function find(commands: readonly MenuCommand[], id: string): MenuCommand | undefined {
   for (const command of commands) {

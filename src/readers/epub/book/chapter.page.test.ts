@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { decodePoint, encodePoint } from '../renderer/points'
-import { parseEpubMarkup, sanitizeChapterDocument } from './chapter'
+import { sanitizeChapterDocument } from './chapter'
+import { parseEpubMarkup } from './markup'
 import type { EpubBook } from './book'
 import { resolveBookPath } from './paths'
 import { EpubResourceUrls } from './resources'

@@ -1,18 +1,9 @@
+import { xhtmlNamespace, parseEpubMarkup } from './markup'
 import type { BookSpineItem } from './archive'
 import type { EpubBook } from './book'
 import type { EpubResourceUrls } from './resources'
 
-export const xhtmlNamespace = 'http://www.w3.org/1999/xhtml'
 const emptyPage = `<html xmlns="${xhtmlNamespace}"><head></head><body></body></html>`
-
-/** Chapters with faults in their markup are read as a web page would be. */
-export function parseEpubMarkup(text: string, type: DOMParserSupportedType = 'application/xml'): Document {
-  const source = text.replace(/^\uFEFF/, '')
-  const document = new DOMParser().parseFromString(source, type)
-  if (type === 'text/html' || !document.querySelector('parsererror')) return document
-  if (type === 'application/xhtml+xml') return new DOMParser().parseFromString(source, 'text/html')
-  throw new Error('The EPUB package document is not well-formed XML.')
-}
 
 /** A chapter that runs no code; with `resources` its pictures, styles and fonts come from the book. */
 export function loadChapterDocument(book: EpubBook, item: BookSpineItem, resources?: EpubResourceUrls): Document {

@@ -1,5 +1,5 @@
 import type { EpubBook } from './book'
-import { xhtmlNamespace } from './chapter'
+import { xhtmlNamespace } from './markup'
 import { isExternalReference, resolveBookPath } from './paths'
 
 const xlinkNamespace = 'http://www.w3.org/1999/xlink'

@@ -1,4 +1,5 @@
-import type { MentionProvider, MentionRange } from './mentions'
+import type { MentionProvider } from './mentions'
+import type { MentionRange } from './rich-text'
 
 /** A comment that somebody has just written here, for a host that tells others of it. */
 export interface SubmittedComment<Format extends string> {

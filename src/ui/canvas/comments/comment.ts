@@ -1,4 +1,4 @@
-import type { MentionRange } from './mentions'
+import type { MentionRange } from './rich-text'
 import type { CommentParagraph } from './rich-text'
 
 /** A comment, or an answer to one. A thread is its first comment followed by the answers. */

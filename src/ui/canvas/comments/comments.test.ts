@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { detectMentionsInRuns, findMentionQuery, normalizeMentionRanges, shiftMentionRanges } from './mentions'
-import type { MentionProvider, MentionRange } from './mentions'
+import type { MentionProvider } from './mentions'
+import type { MentionRange } from './rich-text'
 import { richRunsToHtml } from './rich-text'
 import type { CommentRun } from './rich-text'
 import { createCommentThreadOperations } from './thread-operations'

@@ -1,14 +1,4 @@
-import type { CommentRun } from './rich-text'
-
-/** Who or what is mentioned in a text, and where. Offsets are UTF-16 units. */
-export interface MentionRange {
-  readonly kind: string
-  readonly id: string
-  /** The text that stands there. */
-  readonly label: string
-  readonly start: number
-  readonly end: number
-}
+import type { CommentRun, MentionRange, ResolvedMention } from './rich-text'
 
 export interface MentionCandidate {
   readonly kind: string
@@ -16,12 +6,6 @@ export interface MentionCandidate {
   readonly label: string
   readonly avatarUrl?: string
   readonly description?: string
-}
-
-/** A mention as it is shown. */
-export interface ResolvedMention {
-  readonly label: string
-  readonly avatarUrl?: string
 }
 
 /** The people, groups and so on that a host lets its users mention. */

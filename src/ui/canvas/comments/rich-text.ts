@@ -1,6 +1,21 @@
 import { safeCssColor } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
-import type { MentionRange, ResolvedMention } from './mentions'
+
+/** Who or what is mentioned in a text, and where. Offsets are UTF-16 units. */
+export interface MentionRange {
+  readonly kind: string
+  readonly id: string
+  /** The text that stands there. */
+  readonly label: string
+  readonly start: number
+  readonly end: number
+}
+
+/** A mention as it is shown. */
+export interface ResolvedMention {
+  readonly label: string
+  readonly avatarUrl?: string
+}
 
 export interface CommentFormat {
   readonly bold?: boolean

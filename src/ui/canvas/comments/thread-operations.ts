@@ -1,7 +1,7 @@
 import { threadRootOf } from './comment'
 import type { CommentItem } from './comment'
 import { normalizeCommentText } from './mentions'
-import type { MentionRange } from './mentions'
+import type { MentionRange } from './rich-text'
 import type { CommentParagraph } from './rich-text'
 
 type Body = readonly CommentParagraph[]

@@ -2,7 +2,7 @@ import { type AiCommand, aiReadCommand } from '@/core/ai'
 import { headerFooterZoneId } from '@/word/model'
 import { write } from '../commands/row'
 import { flag, listOf, name, names, oneOf, record, whole } from '../schemas'
-import type { WordAiContext } from '../service'
+import type { WordAiContext } from '../context'
 import { type ZoneCommandService, type ZonePorts } from './zone-service'
 import { zoneAccesses } from './zone-targets'
 

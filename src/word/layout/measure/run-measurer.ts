@@ -6,7 +6,8 @@ import { compressesPunctuation } from '../rules/punctuation'
 import { type MeasurementState, measurementState, remember } from './measurement-state'
 import { fontReach, joinedReach, type LineReach } from './line-reach'
 import { type RunSpan, runSpans } from './run-spans'
-import { cachedTextWidth, inlineKerningCorrection, measuringContext } from './text-width'
+import { measuringContext } from './text-width'
+import { cachedTextWidth, inlineKerningCorrection } from './known-widths'
 import { FontWidths, WordWidths } from './word-widths'
 
 /** Room that is added between two characters of a paragraph. */

@@ -1,6 +1,4 @@
-import type { MeasurementState } from './measurement-state'
-
-type Kerning = 'normal' | 'none'
+export type Kerning = 'normal' | 'none'
 
 let shared: CanvasRenderingContext2D | null | undefined
 
@@ -20,7 +18,7 @@ export function probe<Result>(element: HTMLElement, read: (element: HTMLElement)
   }
 }
 
-function hiddenSpan(font: string, kerning: Kerning, spacing = 0): HTMLSpanElement {
+export function hiddenSpan(font: string, kerning: Kerning, spacing = 0): HTMLSpanElement {
   const span = document.createElement('span')
   span.style.cssText = 'position: fixed; visibility: hidden; white-space: pre'
   span.style.font = font
@@ -45,61 +43,4 @@ export function measureTextWithSpacing(context: CanvasRenderingContext2D, text: 
   } finally {
     context.letterSpacing = previous
   }
-}
-
-const MOST_WIDTHS = 2048
-const MOST_CHARACTERS = 262_144
-const LONGEST_KEY = 8192
-
-export function cachedTextWidth(
-  context: CanvasRenderingContext2D,
-  font: string,
-  kerning: Kerning,
-  text: string,
-  state: MeasurementState,
-  spacing = 0,
-): number {
-  const key = [font, kerning, spacing, text].join('\0')
-  const known = state.widths.get(key)
-  if (known !== undefined) return known
-  context.font = font
-  context.fontKerning = kerning
-  const width = measureTextWithSpacing(context, text, spacing)
-  if (key.length > LONGEST_KEY) return width
-  for (const oldest of state.widths.keys()) {
-    if (state.widths.size < MOST_WIDTHS && state.widthCharacters + key.length <= MOST_CHARACTERS) break
-    state.widths.delete(oldest)
-    state.widthCharacters -= oldest.length
-  }
-  state.widths.set(key, width)
-  state.widthCharacters += key.length
-  return width
-}
-
-/** What the page kerns beyond the canvas, in one element or across neighbouring ones. */
-export function inlineKerningCorrection(
-  context: CanvasRenderingContext2D,
-  font: string,
-  texts: readonly string[],
-  state: MeasurementState,
-): number {
-  if (typeof document === 'undefined' || !document.body) return 0
-  const key = JSON.stringify([font, ...texts])
-  const known = state.inlineKerning.get(key)
-  if (known !== undefined) return known
-  const span = hiddenSpan(font, 'normal')
-  if (texts.length === 1) span.textContent = texts[0]!
-  else {
-    for (const text of texts) span.appendChild(document.createElement('span')).textContent = text
-  }
-  const onPage = probe(span, (element) => {
-    const kerned = element.getBoundingClientRect().width
-    element.style.fontKerning = 'none'
-    return kerned - element.getBoundingClientRect().width
-  })
-  const width = (kerning: Kerning, text: string) => cachedTextWidth(context, font, kerning, text, state)
-  const correction = texts.reduce((rest, text) => rest - (width('normal', text) - width('none', text)), onPage)
-  if (state.inlineKerning.size >= 256) state.inlineKerning.clear()
-  state.inlineKerning.set(key, correction)
-  return correction
 }

@@ -1,0 +1,10 @@
+export const xhtmlNamespace = 'http://www.w3.org/1999/xhtml'
+
+/** Chapters with faults in their markup are read as a web page would be. */
+export function parseEpubMarkup(text: string, type: DOMParserSupportedType = 'application/xml'): Document {
+  const source = text.replace(/^\uFEFF/, '')
+  const document = new DOMParser().parseFromString(source, type)
+  if (type === 'text/html' || !document.querySelector('parsererror')) return document
+  if (type === 'application/xhtml+xml') return new DOMParser().parseFromString(source, 'text/html')
+  throw new Error('The EPUB package document is not well-formed XML.')
+}

@@ -1,0 +1,34 @@
+import type { SpreadsheetAction } from './model'
+
+export interface SpreadsheetTransaction {
+  /** Carried out together or not at all; one undo step. */
+  readonly actions: readonly SpreadsheetAction[]
+  readonly summary?: string
+  readonly actor?: { readonly id: string; readonly name?: string }
+}
+
+export interface ApplyOptions {
+  /** The revision that the actions were planned against; another one refuses them. */
+  readonly baseRevision?: number
+  /** Whether the protection of sheets and workbook holds; true by default. */
+  readonly protection?: boolean
+}
+
+export interface TransactionEffect {
+  readonly commandIndex: number
+  readonly type: string
+  /** Cells, rows or objects touched. */
+  readonly count: number
+  readonly result?: Readonly<Record<string, unknown>>
+}
+
+export interface TransactionResult {
+  readonly revision: number
+  readonly transactionId: string
+  /** Nothing changed. */
+  readonly noop: boolean
+  readonly createdIds: readonly string[]
+  readonly affectedIds: readonly string[]
+  readonly deletedIds: readonly string[]
+  readonly effects: readonly TransactionEffect[]
+}
