@@ -44,13 +44,13 @@ import { createPackage } from './package/new-package'
 import { hasPictures, withoutAnchors } from './projection'
 import { ParagraphIds } from './read/context'
 import {
-  BodyChildren,
   type OpenOptions,
   readDocument,
   type ReadDocument,
   readDocumentInSteps,
   readEmbeddedDocument,
 } from './read/document'
+import { BodyChildren } from './read/body-source'
 import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'

@@ -14,18 +14,11 @@ import { childOf } from '../xml/element'
 import { writeControl } from './control'
 import { InlineWriter } from './inline-writer'
 import { withParagraphIds } from './paragraph-ids'
-import type { PartWriter } from './part-writer'
+import type { PartWriter, SectionEnd } from './part-writer'
 import { type PropertySource, tag, writeAttributes, writeProperties } from './property-table'
 import { saysTheSame, type SourceElement } from './source'
 import { writeTable } from './table'
 import { textRules } from './text-format'
-
-/** The properties of the section that ends with a paragraph. */
-export interface SectionEnd {
-  readonly xml: string
-  /** Whether the paragraph's own markup says the same. */
-  readonly isUnchanged: boolean
-}
 
 /** Writes lists of blocks. What is as it was read is copied. */
 export class BlockWriter {

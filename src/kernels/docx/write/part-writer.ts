@@ -4,7 +4,7 @@ import type { ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { ParagraphProperties } from './paragraph-format'
 import { type PropertyRules, tag } from './property-table'
-import type { SectionEnd } from './block-writer'
+
 import type { SourceElement, SourceIndex } from './source'
 
 /** Numbers of comments, notes and changes: those that were read keep theirs, others take the next free ones. */
@@ -174,4 +174,11 @@ export class PartWriter {
     if (id === undefined) this.related.set(partPath, (id = this.save.editor.relate(this.path, kind, partPath)))
     return id
   }
+}
+
+/** The properties of the section that ends with a paragraph. */
+export interface SectionEnd {
+  readonly xml: string
+  /** Whether the paragraph's own markup says the same. */
+  readonly isUnchanged: boolean
 }

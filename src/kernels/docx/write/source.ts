@@ -1,7 +1,7 @@
 import { type InlineNode, type TextFormat, type WordBlock, walkBlocks } from '@/word/model'
 import { BlockReader } from '../read/blocks'
+import type { BodySource } from '../read/body-source'
 import { openPart, type Origin, type ReadContext, type SourcePart } from '../read/context'
-import type { BodySource } from '../read/document'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
 
 /** A node as it was read, with its markup. */
