@@ -70,6 +70,19 @@ export function customGeometryOf(
   return { ...size, commands: paths[0]!.commands, paths }
 }
 
+/** The other way round: what canvases draw of an outline in a file. */
+export function canvasGeometryOf({ width, height, commands, paths }: DrawingmlCustomGeometry): DrawingGeometry {
+  return {
+    width,
+    height,
+    paths: (paths ?? [{ commands }]).map((path: CustomGeometryPath) => ({
+      d: drawingmlCustomGeometrySvgPath(path.commands),
+      ...(path.fill === 'none' && { noFill: true }),
+      ...(path.stroke === false && { noLine: true }),
+    })),
+  }
+}
+
 const MOST_PATHS = 64
 const MOST_COMMANDS = 4096
 const LARGEST = 2 ** 31 - 1

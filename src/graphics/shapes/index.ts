@@ -23,6 +23,7 @@ export {
   snapElbowSegment,
 } from './connectors'
 export {
+  canvasGeometryOf,
   customGeometryOf,
   type CustomGeometryCommand,
   type CustomGeometryPath,

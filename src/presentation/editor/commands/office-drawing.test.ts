@@ -43,7 +43,7 @@ test('shapes and the line between them come from other editors, and go back', ()
   const back = officeDrawingOf([text!, custom!, connector!], size)
   expect(back!.elements).toMatchObject([
     { kind: 'shape', shapeType: 'ellipse', text: 'One\nTwo' },
-    { kind: 'shape' },
+    { kind: 'shape', geometry: { paths: [{ d: expect.stringContaining('C') }] } },
     { kind: 'connector', endArrow: 'triangle', fromElementId: custom!.id, toElementId: text!.id },
   ])
 })

@@ -4,7 +4,13 @@ import {
   type OfficeDiagram,
   type OfficeDrawingPayload,
 } from '@/graphics/payloads'
-import { customGeometryOf, type DrawingElement, type DrawingGradient, scaleWithText } from '@/graphics/shapes'
+import {
+  canvasGeometryOf,
+  customGeometryOf,
+  type DrawingElement,
+  type DrawingGradient,
+  scaleWithText,
+} from '@/graphics/shapes'
 import {
   type EditorAction,
   gluedEnd,
@@ -92,10 +98,13 @@ function drawingElement(element: PptxElement): DrawingElement | undefined {
     ...common,
     kind: 'shape' as const,
     shapeType: element.shapeType ?? (isBox ? 'textBox' : 'rect'),
+    geometry: element.customGeometry && canvasGeometryOf(element.customGeometry),
     fill: element.fillGradient?.stops[0]?.color ?? element.fill ?? 'none',
     fillGradient: element.fillGradient && sharedGradient(element.fillGradient),
     ...stroke,
-    ...(element.type === 'text' && textOf(element)),
+    // Other canvases would draw a line of their own.
+    stroke: stroke.stroke ?? 'none',
+    ...(element.type === 'text' && { textMargins: element.padding, ...textOf(element) }),
   })
 }
 

@@ -4,6 +4,7 @@ import type { CellBorder, TableBlock, TableCell } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
 import { childrenOf, type DrawingNode, type InlineNode, type PictureNode } from '../records/inline'
+import { canvasOutline } from '../canvas-outline'
 import { cssColor } from '../render/html'
 import { tableCellGrid } from '../structure'
 import { blockPlainText } from '../text/text'
@@ -182,10 +183,14 @@ export function fragmentAsOfficeImages(fragment: ClipboardFragment): PortableIma
   return { kind: 'office-images', version: 1, source: 'docx', images }
 }
 
+/** Other editors know the outline of a shape by another name. */
+const withOutline = (element: WordDrawingElement): WordDrawingElement =>
+  element.customGeometry ? { ...element, geometry: canvasOutline(element.customGeometry) } : element
+
 /** The drawings of a fragment that holds nothing else. */
 export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
   const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
-  const elements = drawings?.flatMap((drawing) => drawing.elements) ?? []
+  const elements = drawings?.flatMap((drawing) => drawing.elements.map(withOutline)) ?? []
   const diagrams = drawings?.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? []) ?? []
   if (!drawings || elements.length + diagrams.length === 0) return undefined
   return {

@@ -66,9 +66,10 @@ export function pastedElement(element: WordDrawingElement): WordDrawingElement {
   const dash = dashPattern && dashPattern !== 'solid' && { strokeDash: dashPattern }
   if (element.kind !== 'shape') return { ...element, ...dash }
   const { textBlocks, customGeometry = outlineOf(element), verticalAlignment = 'middle' } = element
-  const hasText = element.text || element.textRuns?.length
+  const { geometry: _geometry, textRuns, ...own } = element
+  const hasText = element.text || textRuns?.length
   return {
-    ...element,
+    ...own,
     ...dash,
     ...(customGeometry && { customGeometry }),
     ...(!textBlocks && hasText && { textBlocks: textBlocksOf(element as DrawingElement), verticalAlignment }),
