@@ -1,11 +1,11 @@
 import { computed, markRaw, ref, shallowRef } from 'vue'
 import type { KernelModule } from '@/core/kernels'
 import type { FontResolver } from '@/text/fonts'
+import { isEqual } from '@/schema'
 import type { PdfViewerDocument } from '../document/open-document'
 import { editPdfDocument, readPdfEditingSnapshot } from './operations'
 import type { PdfComment, PdfFieldValue, PdfFormField } from './records'
 
-const sameValue = (first: unknown, second: unknown) => JSON.stringify(first) === JSON.stringify(second)
 const copy = (value: PdfFieldValue): PdfFieldValue => (typeof value === 'object' ? [...value] : value)
 const valuesOf = (fields: readonly PdfFormField[]): ReadonlyMap<string, PdfFieldValue> =>
   new Map(fields.map(({ name, value }) => [name, copy(value)]))
@@ -63,7 +63,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   const changedFields = (now: ReadonlyMap<string, PdfFieldValue>) =>
     fields.value.flatMap(({ name, value }) => {
       const current = now.get(name)
-      return current === undefined || sameValue(current, value) ? [] : [{ name, value: copy(current) }]
+      return current === undefined || isEqual(current, value) ? [] : [{ name, value: copy(current) }]
     })
 
   return {
@@ -81,7 +81,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
 
     setValue(name: string, value: PdfFieldValue): void {
       const field = fields.value.find((candidate) => candidate.name === name)
-      if (!field || field.readOnly || field.type === 'unsupported' || sameValue(values.value.get(name), value)) return
+      if (!field || field.readOnly || field.type === 'unsupported' || isEqual(values.value.get(name), value)) return
       values.value = new Map(values.value).set(name, copy(value))
       error.value = ''
       revision.value++

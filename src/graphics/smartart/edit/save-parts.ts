@@ -1,4 +1,5 @@
 import { type EditableElement, EditablePart, type PackageEditor, RelationshipTypes } from '@/ooxml'
+import { isEqual } from '@/schema'
 import { drawingmlOfficeSmartArtColorsXml } from '../catalog/color-xml'
 import { drawingmlOfficeSmartArtQuickStyleXml } from '../catalog/quick-style-xml'
 import { referToDrawing, synchronizeDrawingmlDiagramData } from '../model/data-writer'
@@ -48,8 +49,6 @@ export interface SmartArtOwner {
   load?(path: string): string | undefined
   inDialect?(text: string): string
 }
-
-const saysTheSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Writes the parts of a diagram that is new, copied or changed, and gives the ids by which a frame refers to them. */
 export function saveSmartArt(owner: SmartArtOwner, wanted: SavedSmartArt, old: SavedSmartArt | undefined) {
@@ -118,16 +117,16 @@ function writeData(
     const { data } = wanted
     const was = parseDrawingmlDiagramData(source.root)
     const byId = new Map((old?.data ?? was).nodes?.map((node) => [node.id, node]))
-    const formatted = data.nodes?.filter((node) => !saysTheSame(formatOf(node), formatOf(byId.get(node.id)))) ?? []
+    const formatted = data.nodes?.filter((node) => !isEqual(formatOf(node), formatOf(byId.get(node.id)))) ?? []
     const [now, then] = [wanted, old ?? wanted].map(drawingmlSmartArtDocumentProperties)
-    const hasNewLook = old !== undefined && !saysTheSame(wanted.appearance, old.appearance)
+    const hasNewLook = old !== undefined && !isEqual(wanted.appearance, old.appearance)
     synchronizeDrawingmlDiagramData(source.root, data, {
       relatePicture,
       formattedNodeIds: formatted.flatMap(({ id }) => id ?? []),
       resetFormatting: formatted.some((node) =>
         NODE_FORMAT_KEYS.some((key) => node[key] === undefined && byId.get(node.id)?.[key] !== undefined),
       ),
-      removeMissing: !saysTheSame(outlineOf(data), outlineOf(was)) || now!.loTypeId !== then!.loTypeId,
+      removeMissing: !isEqual(outlineOf(data), outlineOf(was)) || now!.loTypeId !== then!.loTypeId,
       documentProperties: Object.fromEntries(Object.entries(now!).filter(([name, value]) => then![name] !== value)),
       ...(hasNewLook && { application: drawingmlSmartArtApplicationData(wanted) }),
     })

@@ -1,7 +1,7 @@
+import { isEqual } from '@/schema'
 import type { CellFont, TextRun } from '../../session'
 
-const isSame = (one: CellFont = {}, other: CellFont = {}) =>
-  one === other || JSON.stringify(Object.entries(one).toSorted()) === JSON.stringify(Object.entries(other).toSorted())
+const isSame = (one: CellFont = {}, other: CellFont = {}) => isEqual(one, other)
 
 /** Neighbours of equal look as one; empty ones are left out. */
 export function joinRuns(runs: readonly TextRun[]): TextRun[] {

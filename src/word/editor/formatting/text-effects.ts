@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef 
 import type { MenuItem } from '@/ui/menu'
 import type { EffectColor, TextEffects } from '@/word/model'
 import { textEffectStyle } from '@/word/render'
+import { isEqual } from '@/schema'
 import type { DocxEditorController } from '../editor-context'
 
 export type EffectPart = keyof TextEffects
@@ -85,8 +86,6 @@ const GROUPS: readonly EffectGroup[] = [
   },
 ]
 
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
-
 export function useDocxTextEffects(
   editor: Pick<DocxEditorController, 'tr' | 'selectionFormat' | 'applyTextFormat'>,
 ): DocxTextEffects {
@@ -109,7 +108,7 @@ export function useDocxTextEffects(
           id: `${id}:${index}`,
           label: `${editor.tr(`docx.effects.${id}`)} ${index + 1}`,
           previewOnly: true,
-          checked: Object.entries(effects).every(([part, value]) => isSame(current()[part as EffectPart], value)),
+          checked: Object.entries(effects).every(([part, value]) => isEqual(current()[part as EffectPart], value)),
           ...sample(effects),
         })),
       })),

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   cellAt,
   type CellRange,
@@ -129,7 +130,7 @@ export function readChartSource(text: string): string | undefined {
 export function createChartAction(sheet: string, fields: ChartFields, usual: ChartFields): SpreadsheetAction {
   const { style = {}, ...options } = recordOf(fields)
   const before = recordOf(usual).style as Readonly<Record<string, unknown>>
-  const chosen = Object.entries(style).filter(([name, value]) => JSON.stringify(before[name]) !== JSON.stringify(value))
+  const chosen = Object.entries(style).filter(([name, value]) => !isEqual(before[name], value))
   return {
     type: 'chart.create',
     sheet,
@@ -147,9 +148,8 @@ export function updateChartActions(
   series: SeriesFields,
 ): SpreadsheetAction[] {
   const [old, next] = [recordOf(before), recordOf(fields)]
-  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
-  const changed = Object.entries(next).filter(([key, value]) => !isSame(old[key as keyof ChartRecord], value))
-  const isSeriesSame = isSame(readSeriesFields(chart, series.index), series)
+  const changed = Object.entries(next).filter(([key, value]) => !isEqual(old[key as keyof ChartRecord], value))
+  const isSeriesSame = isEqual(readSeriesFields(chart, series.index), series)
   const source = fields.source === before.source ? undefined : readChartSource(fields.source)
   const patch: Partial<ChartRecord> = {
     ...Object.fromEntries(changed),

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import type { CellPosition, DrawingRecord, SpreadsheetAction } from '../../../session'
 
 /** Rows and columns as people count them, from 1; opacity in percent; "none" for no colour. */
@@ -76,9 +77,7 @@ export function updateShapeActions(
 ): SpreadsheetAction[] {
   const isPicture = drawing.type === 'image'
   const changes = <T extends object>(old: T, next: T) =>
-    Object.fromEntries(
-      Object.entries(next).filter(([key, value]) => JSON.stringify(old[key as keyof T]) !== JSON.stringify(value)),
-    )
+    Object.fromEntries(Object.entries(next).filter(([key, value]) => !isEqual(old[key as keyof T], value)))
   const [old, next] = [recordOf(before, isPicture), recordOf(fields, isPicture)]
   const { style: _, ...patch } = changes(old, next) as Partial<DrawingRecord>
   const style = changes(old.style, next.style)
