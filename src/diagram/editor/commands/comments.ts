@@ -26,7 +26,8 @@ export interface DrawingComments {
   readonly markers: ComputedRef<readonly ElementCommentMarker[]>
   readonly activeId: Ref<string | undefined>
   /** New threads are about the selected element, else about the page. */
-  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): void
+  /** False when it was refused, as where others are at work. */
+  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): boolean
   update(id: string, text: string, isDone: boolean): void
   remove(id: string): void
   /** Makes the comment the current one, and selects what it is about. */
@@ -77,11 +78,11 @@ export const drawingComments = perEditor((editor): DrawingComments => {
   const ownerOf = (commentId: string | undefined) => all.value.find(({ comment }) => comment.id === commentId)
   const target = (owner: Owned | undefined) => (owner?.elementId === undefined ? {} : { elementId: owner.elementId })
 
-  const operations = createCommentThreadOperations<void>({
+  const operations = createCommentThreadOperations<boolean>({
     read: () => commentEditorItems.value,
     write(change) {
       const pageId = editor.page.value?.id
-      if (pageId === undefined) return
+      if (pageId === undefined) return false
       if (change.type === 'add') {
         const { text, parentId, mentions = [] } = change
         const [element] = editor.selection.elements.value
@@ -94,21 +95,23 @@ export const drawingComments = perEditor((editor): DrawingComments => {
           ...(parentId !== undefined && { parentId }),
         }
         const result = editor.run([{ type: 'comment.add', pageId, ...place, comment }])
-        if (!result || result.noop) return
+        if (!result || result.noop) return false
         activeId.value = parentId ?? comment.id
         const { documentId, commentSubmitted } = editor.host
         const { revision, transactionId = crypto.randomUUID() } = result
         const facts = { documentId: documentId.value, mentions, actor: editor.author.value, revision, transactionId }
         commentSubmitted(buildCommentSubmission('vsdx', comment, facts))
-      } else if (change.type === 'update') {
+        return true
+      }
+      if (change.type === 'update') {
         const { id: commentId, text, done } = change
         const changes = { text, resolved: done }
-        editor.run([{ type: 'comment.update', pageId, ...target(ownerOf(commentId)), commentId, changes }])
-      } else {
-        // Answers go with their thread.
-        const { id: commentId } = change
-        editor.run([{ type: 'comment.delete', pageId, ...target(ownerOf(commentId)), commentId }])
+        const place = target(ownerOf(commentId))
+        return editor.run([{ type: 'comment.update', pageId, ...place, commentId, changes }]) !== undefined
       }
+      // Answers go with their thread.
+      const { id: commentId } = change
+      return editor.run([{ type: 'comment.delete', pageId, ...target(ownerOf(commentId)), commentId }]) !== undefined
     },
   })
 
@@ -133,9 +136,9 @@ export const drawingComments = perEditor((editor): DrawingComments => {
       }),
     ),
     activeId,
-    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions),
-    update: (id, text, isDone) => operations.update(id, text, isDone),
-    remove: (id) => operations.remove(id),
+    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions) === true,
+    update: (id, text, isDone) => void operations.update(id, text, isDone),
+    remove: (id) => void operations.remove(id),
     open(id) {
       activeId.value = id
       const elementId = ownerOf(id)?.elementId
