@@ -23,7 +23,8 @@ export interface SlideComments {
   /** Whom comments can mention, if the host knows people. */
   readonly mentionProvider: ComputedRef<MentionProvider | undefined>
   /** New threads stand beside what is selected. */
-  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): void
+  /** False when it was refused, as where others are at work. */
+  add(text: string, parentId?: string, mentions?: readonly MentionRange[]): boolean
   update(id: string, text: string, isDone: boolean): void
   remove(id: string): void
 }
@@ -86,11 +87,11 @@ export function useSlideComments(
     }
   }
 
-  const operations = createCommentThreadOperations<void>({
+  const operations = createCommentThreadOperations<boolean>({
     read: () => items.value,
     write(change) {
       const slideId = selection.slide.value?.id
-      if (slideId === undefined) return
+      if (slideId === undefined) return false
       if (change.type === 'add') {
         const { text, parentId, mentions = [] } = change
         const parent = comments.value.find(({ id }) => id === parentId)
@@ -105,15 +106,17 @@ export function useSlideComments(
         const added = comments.value.find(({ id }) => !known.has(id))
         activeId.value = added?.id
         if (added && done) void report(added, mentions, done.transaction.uid ?? done.transaction.id)
-      } else if (change.type === 'update') {
-        const { id, text, done } = change
-        deck.run([{ type: 'updateSlideComment', slideId, commentId: id, patch: { text, done } }])
-      } else {
-        const threads = markers.value.map(({ id }) => id)
-        const at = threads.indexOf(change.id)
-        const isDone = deck.run([{ type: 'removeSlideComment', slideId, commentId: change.id }])
-        if (isDone && activeId.value === change.id) activeId.value = threads[at + 1] ?? threads[at - 1]
+        return done !== undefined || deck.message.value === ''
       }
+      if (change.type === 'update') {
+        const { id, text, done } = change
+        return deck.run([{ type: 'updateSlideComment', slideId, commentId: id, patch: { text, done } }]) !== undefined
+      }
+      const threads = markers.value.map(({ id }) => id)
+      const at = threads.indexOf(change.id)
+      const isDone = deck.run([{ type: 'removeSlideComment', slideId, commentId: change.id }]) !== undefined
+      if (isDone && activeId.value === change.id) activeId.value = threads[at + 1] ?? threads[at - 1]
+      return isDone
     },
   })
 
@@ -122,8 +125,8 @@ export function useSlideComments(
     markers,
     activeId,
     mentionProvider: computed(() => host()?.mentions),
-    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions),
-    update: (id, text, isDone) => operations.update(id, text, isDone),
-    remove: (id) => operations.remove(id),
+    add: (text, parentId, mentions) => operations.add(text, parentId, undefined, mentions) === true,
+    update: (id, text, isDone) => void operations.update(id, text, isDone),
+    remove: (id) => void operations.remove(id),
   }
 }

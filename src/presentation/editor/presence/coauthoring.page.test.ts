@@ -64,6 +64,18 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.poll(() => ann.texts(), { timeout: 20_000 }).toContain('Harbours!')
   expect(bob.texts()).toContain('Harbours!')
 
+  // A comment that is refused there stays in its field.
+  const composer = () => bob.host.querySelector<HTMLTextAreaElement>('.qrn-kit-ui-comments-editor textarea')
+  bob.editor.vm.openCommentsPanel()
+  await expect.poll(composer).not.toBeNull()
+  ann.host.querySelector<HTMLElement>('[data-editor-editing]')!.focus()
+  await userEvent.keyboard('{End}?')
+  await expect.poll(() => bob.texts()).toContain('Harbours!?')
+  composer()!.focus()
+  await userEvent.keyboard('Why?{Control>}{Enter}{/Control}')
+  await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
+  expect(composer()!.value).toBe('Why?')
+
   // Notes that both write at once keep the letters of both, and the caret of each.
   const notes = ({ host }: typeof ann) => host.querySelector<HTMLTextAreaElement>('.qrn-kit-pptx-notes textarea')!
   const begin = async (one: typeof ann, text: string) => {
