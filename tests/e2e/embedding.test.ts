@@ -140,17 +140,18 @@ test.for(editors)(
 
     // The host chooses what stands around the document.
     const set = (props: object) => page.evaluate((given) => void Object.assign(window.host.props, given), props)
-    const menuAfterRightClick = async () => {
-      await page.mouse.click(760, 420, { button: 'right' })
-      await page.waitForTimeout(300)
-      const count = await page.getByRole('menu').count()
-      await page.keyboard.press('Escape')
-      return count > 0
-    }
-    expect(await menuAfterRightClick()).toBe(true)
+    const menu = page.getByRole('menu')
+    const rightClick = () => page.mouse.click(760, 420, { button: 'right' })
+    await rightClick()
+    await menu.first().waitFor()
+    await page.keyboard.press('Escape')
+    await expect.poll(() => menu.count()).toBe(0)
     await set({ menus: false, ribbonSections: { 'home.clipboard': false } })
     await expect.poll(() => title.count()).toBe(0)
-    expect(await menuAfterRightClick()).toBe(false)
+    await rightClick()
+    // Time for a menu that must not come.
+    await page.waitForTimeout(300)
+    expect(await menu.count()).toBe(0)
     expect(await page.getByRole('group', { name: 'Clipboard' }).count()).toBe(0)
     await set({ ribbonSections: ['home.clipboard'], chrome: false })
     await expect.poll(() => page.getByRole('group', { name: 'Clipboard' }).count()).toBe(1)

@@ -164,11 +164,11 @@ test('all is selected and replaced where pictures stand at both ends', async () 
   const { caret, host, texts, controller } = await mountCanvas([alone('first'), ...paragraphs('one'), alone('last')])
   await caret('p0', 1)
   await userEvent.keyboard('{Control>}a{/Control}')
-  await settled()
+  const ends = { anchor: { blockId: 'first', offset: 0 }, focus: { blockId: 'last', offset: 1 } }
+  await expect.poll(() => controller.getSelection()).toMatchObject(ends)
   host.blur()
   host.focus()
   await settled()
-  const ends = { anchor: { blockId: 'first', offset: 0 }, focus: { blockId: 'last', offset: 1 } }
   expect(controller.getSelection()).toMatchObject(ends)
   expect(getSelection()!.toString()).toContain('one')
   await userEvent.keyboard('x')
@@ -235,6 +235,7 @@ test('a right click into selected cells leaves them selected', async () => {
   await expect.poll(() => controller.getSelection()?.anchor.blockId).toBe('in-c')
 })
 
+/** Time for a change that must not come. */
 const settled = () => new Promise((resolve) => setTimeout(resolve, 50))
 
 test('letters typed right after a press stay together on a busy page', async () => {
@@ -249,9 +250,8 @@ test('letters typed right after a press stay together on a busy page', async () 
     host.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data, ...event }))
     await nextTick()
   }
-  await settled()
-  expect(texts()).toEqual(['☐ milk x', 'two'])
-  expect(focus()).toEqual({ blockId: 'p0', offset: 8 })
+  await expect.poll(texts).toEqual(['☐ milk x', 'two'])
+  await expect.poll(focus).toEqual({ blockId: 'p0', offset: 8 })
 })
 
 test('an input method puts its text in once, and the pages stay those of the model', async () => {
@@ -264,10 +264,9 @@ test('an input method puts its text in once, and the pages stay those of the mod
   expect(shown()[0]).toBe('onni haoe')
   expect(texts()[0]).toBe('one')
   await cdp().send('Input.insertText', { text: '你好' })
-  await settled()
-  expect(texts()).toEqual(['on你好e', 'two'])
-  expect(shown()).toEqual(['on你好e', 'two'])
-  expect(focus()).toEqual({ blockId: 'p0', offset: 4 })
+  await expect.poll(texts).toEqual(['on你好e', 'two'])
+  await expect.poll(shown).toEqual(['on你好e', 'two'])
+  await expect.poll(focus).toEqual({ blockId: 'p0', offset: 4 })
   await userEvent.keyboard('x')
   expect(shown()).toEqual(['on你好xe', 'two'])
 })
@@ -308,13 +307,11 @@ test('what is copied comes back as it was, and as text where it is only text', a
   expect(data.getData('text/plain')).toBe('ne')
   await caret('p2', 5)
   send('paste', data)
-  await settled()
-  expect(texts()).toEqual(['o', 'two', 'threene'])
+  await expect.poll(texts).toEqual(['o', 'two', 'threene'])
   const text = new DataTransfer()
   text.setData('text/plain', 'a\r\nb')
   send('paste', text)
-  await settled()
-  expect(texts()).toEqual(['o', 'two', 'threenea', 'b'])
+  await expect.poll(texts).toEqual(['o', 'two', 'threenea', 'b'])
 })
 
 test('text from the web keeps its look until only its letters are wanted', async () => {
@@ -324,8 +321,7 @@ test('text from the web keeps its look until only its letters are wanted', async
   clipboardData.setData('text/html', '<h1>A</h1><p>b</p>')
   clipboardData.setData('text/plain', 'A\r\nb')
   host.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  await settled()
-  expect(texts()).toEqual(['oA', 'be', 'two'])
+  await expect.poll(texts).toEqual(['oA', 'be', 'two'])
   await userEvent.click(page.getByRole('button', { name: 'Paste options' }))
   await userEvent.click(page.getByText('Keep text only'))
   expect(texts()).toEqual(['oA', 'be', 'two'])

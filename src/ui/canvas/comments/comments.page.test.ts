@@ -149,8 +149,7 @@ test('what is pasted brings its formats, and nothing that runs', async () => {
     `<p onclick="x()"><b>Bold</b> text${hostile}</p><iframe src="javascript:top.hacked = 1"></iframe>`,
   )
   editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(editor.textContent).toBe('Bold text')
+  await expect.poll(() => editor.textContent).toBe('Bold text')
   expect(editor.querySelector('b, [style*="bold"]')?.textContent).toBe('Bold')
   expect(editor.querySelector('img, script, svg, iframe, [onclick]')).toBeNull()
   expect('hacked' in window).toBe(false)
