@@ -1,12 +1,13 @@
 import { describe, expect, it } from 'vitest'
 import { resolveWriteCapabilities } from './capability'
 import type { DocxCommand } from './command'
-import { assertSemanticWriteIntent, auditCommandRegistry, getWriteCapability } from './host-contract'
 import {
+  assertSemanticWriteIntent,
+  auditCommandRegistry,
+  getWriteCapability,
   legacyAdvertisedCommandTypes,
-  WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,
-  WORD_EDITOR_PUBLIC_COMMAND_TYPES,
-} from './schema'
+} from './host-contract'
+import { WORD_EDITOR_CURRENT_UI_COMMAND_TYPES, WORD_EDITOR_PUBLIC_COMMAND_TYPES } from './schema'
 
 const at = { blockId: 'p', offset: 0 }
 const idsOf = (command: object) =>

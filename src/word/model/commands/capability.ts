@@ -1,6 +1,6 @@
 import { WordEditorError } from '../error'
 import type { DocxCommand } from './command'
-import { docxCommandSchema, isDocxCommandType } from './schema'
+import { commandFacts, isDocxCommandType } from './schema'
 
 /** A command with the exact list of capabilities that it sets. */
 export interface SemanticWriteIntent<Command extends DocxCommand = DocxCommand> {
@@ -13,7 +13,7 @@ const invalid = (message: string) => new WordEditorError('InvalidArgument', mess
 export function resolveWriteCapabilities<Command extends DocxCommand>(command: Command): SemanticWriteIntent<Command> {
   const type: unknown = command.type
   if (!isDocxCommandType(type)) throw invalid(`Unknown DOCX command type: ${String(type)}.`)
-  const capabilityIds = docxCommandSchema[type].writes
+  const capabilityIds = commandFacts[type].writes
     .filter((path) => setsPath(command, path))
     .map((path) => `${type}:${path}`)
   if (capabilityIds.length === 0) {

@@ -1,16 +1,30 @@
 import { resolveWriteCapabilities, type SemanticWriteIntent } from './capability'
-import type { CommandTargetDomain, DocxCommand, DocxCommandType } from './command'
+import { type CommandTargetDomain, commandRows, type DocxCommand, type DocxCommandType } from './command'
 import {
   commandTargetDomains,
-  docxCommandSchema,
+  type CommandFacts,
+  commandFacts,
   isDocxCommandType,
-  legacyAdvertisedCommandTypes,
+  tableOf,
   WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,
   WORD_EDITOR_PUBLIC_COMMAND_TYPES,
 } from './schema'
 
 // What hosts are told about commands, in words that older ones know: a capability is "released" once files that others
 // made are known to keep everything else exactly ("certified"), and in "debt" until then. Nothing in the editor asks.
+
+export interface DocxCommandDefinition extends CommandFacts {
+  /** Named by capability reports. */
+  readonly legacyAdvertised: boolean
+}
+
+export const docxCommandSchema = tableOf((type): DocxCommandDefinition =>
+  Object.freeze({ ...commandFacts[type], legacyAdvertised: commandRows[type].advertised !== false }),
+)
+
+export const legacyAdvertisedCommandTypes: readonly DocxCommandType[] = WORD_EDITOR_PUBLIC_COMMAND_TYPES.filter(
+  (type) => docxCommandSchema[type].legacyAdvertised,
+)
 
 /** One property that one type of command can write: the unit in which writes are declared, admitted and audited. */
 export interface WriteCapability {

@@ -12,10 +12,8 @@ export type { CommandMedia, Patch, RichInsertParagraph } from './fields'
 export type { EquationInput, EquationOperation } from './objects'
 export type { ReferenceOptions } from './references'
 export {
-  type DocxCommandDefinition,
-  docxCommandSchema,
+  commandFacts,
   isDocxCommandType,
-  legacyAdvertisedCommandTypes,
   WORD_EDITOR_CURRENT_UI_COMMAND_TYPES,
   WORD_EDITOR_PUBLIC_COMMAND_TYPES,
 } from './schema'

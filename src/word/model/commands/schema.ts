@@ -1,28 +1,27 @@
 import { type CommandTargetDomain, commandRows, type DocxCommandType } from './command'
 import { expandFamilies } from './row'
 
-export interface DocxCommandDefinition {
+/** What a command takes and what it can write. */
+export interface CommandFacts {
   readonly type: DocxCommandType
   readonly payloadKeys: readonly string[]
   /** The properties that the type can change, as paths into the command. */
   readonly writes: readonly string[]
   readonly scope: 'document' | 'session'
-  /** Named by capability reports. */
-  readonly legacyAdvertised: boolean
 }
 
 const types = Object.keys(commandRows) as readonly DocxCommandType[]
-const tableOf = <Value>(valueOf: (type: DocxCommandType) => Value): Readonly<Record<DocxCommandType, Value>> =>
+/** One value for each type of command. */
+export const tableOf = <Value>(valueOf: (type: DocxCommandType) => Value): Readonly<Record<DocxCommandType, Value>> =>
   Object.freeze(Object.fromEntries(types.map((type) => [type, valueOf(type)])) as Record<DocxCommandType, Value>)
 
-export const docxCommandSchema = tableOf((type): DocxCommandDefinition => {
-  const { fields, writes, scope = 'document', advertised = true } = commandRows[type]
+export const commandFacts = tableOf((type): CommandFacts => {
+  const { fields, writes, scope = 'document' } = commandRows[type]
   return Object.freeze({
     type,
     payloadKeys: expandFamilies(fields),
     writes: expandFamilies(writes),
     scope,
-    legacyAdvertised: advertised,
   })
 })
 
@@ -35,10 +34,6 @@ export const WORD_EDITOR_CURRENT_UI_COMMAND_TYPES: readonly DocxCommandType[] = 
   (type) => commandRows[type].shown !== false,
 )
 
-export const legacyAdvertisedCommandTypes: readonly DocxCommandType[] = types.filter(
-  (type) => commandRows[type].advertised !== false,
-)
-
 export function isDocxCommandType(type: unknown): type is DocxCommandType {
-  return typeof type === 'string' && Object.hasOwn(docxCommandSchema, type)
+  return typeof type === 'string' && Object.hasOwn(commandFacts, type)
 }

@@ -1,4 +1,4 @@
-import { type DocxCommand, docxCommandSchema, resolveWriteCapabilities, type WordSelection } from '@/word/model'
+import { type DocxCommand, commandFacts, resolveWriteCapabilities, type WordSelection } from '@/word/model'
 import type {
   CommittedIntent,
   ExecutedIntent,
@@ -21,7 +21,7 @@ export function ranIntents(
   )
 }
 
-const marksFields = ({ type }: DocxCommand) => docxCommandSchema[type].payloadKeys.includes('markDirty')
+const marksFields = ({ type }: DocxCommand) => commandFacts[type].payloadKeys.includes('markDirty')
 
 /** A recorded update never leaves open whether it marks fields as stale. */
 function storedCommand({ command, idSequence }: TransactionIntent): DocxCommand {

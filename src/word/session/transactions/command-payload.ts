@@ -1,12 +1,12 @@
 import { isValidXml10String } from '@/ooxml'
-import { type DocxCommand, docxCommandSchema, WordEditorError } from '@/word/model'
+import { type DocxCommand, commandFacts, WordEditorError } from '@/word/model'
 
 const invalid = (message: string) => new WordEditorError('InvalidArgument', message)
 
 /** Refuses fields that a command doesn't have, and texts that no package can hold. The rest is checked where it runs. */
 export function validateCommandPayload(command: DocxCommand): void {
   const { type } = command
-  const known = docxCommandSchema[type]?.payloadKeys ?? []
+  const known = commandFacts[type]?.payloadKeys ?? []
   const stray = Object.keys(command).find((name) => name !== 'type' && !known.includes(name))
   if (stray !== undefined) throw invalid(`${type} has no field ${stray}. Allowed: ${known.join(', ')}.`)
   switch (command.type) {
