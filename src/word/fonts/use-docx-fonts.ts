@@ -8,7 +8,12 @@ import {
   OfficeFontResolver,
   readFontLineHeight,
 } from '@/text/fonts'
-import { BrowserFontRegistration, createOfficeFontResolver, measureFontLineHeight } from '@/text/fonts/view'
+import {
+  BrowserFontRegistration,
+  createOfficeFontResolver,
+  createOpenFontResolver,
+  measureFontLineHeight,
+} from '@/text/fonts/view'
 import type { FontLineMetrics } from '@/word/layout'
 import type { WordDocument } from '@/word/model'
 import { alternateFaces, alternateLookup, findAlternates } from './alternate-faces'
@@ -74,14 +79,16 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
     loaded = ''
   }
 
-  function provider(): FontResolver | undefined {
-    const host = resolver()
-    return host && chainFontResolvers(host, createWordEmbeddedFontResolver(embeddedFonts()))
-  }
+  /** Without a host's fonts, the open ones stand in for those that the device lacks. */
+  let openFonts: FontResolver | undefined
+  const provider = (): FontResolver =>
+    chainFontResolvers(
+      resolver() ?? (openFonts ??= createOpenFontResolver()),
+      createWordEmbeddedFontResolver(embeddedFonts()),
+    )
 
   async function load(): Promise<void> {
     const found = provider()
-    if (!found) return
     abort = abort.signal.aborted ? new AbortController() : abort
     const id = documentId?.()
     session ??= new EditorFontSession({
