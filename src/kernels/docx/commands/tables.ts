@@ -484,6 +484,15 @@ function applyValues(edit: DocumentEdit, { tableKey, values }: DocxCommand<'form
   close(edit, table.id, draft)
 }
 
+/** The width of a table whose last column was `before` wide: a share of the page stays one, and grows alike. */
+function widthAfter(stated: TableBlock['width'], widths: readonly number[], before: number): TableBlock['width'] {
+  const total = widths.reduce((sum, each) => sum + each, 0)
+  if (twipsOf(stated) !== undefined) return pointsText(total)
+  if (!String(stated).endsWith('%')) return stated
+  const share = (parseFloat(String(stated)) * total) / (total - widths.at(-1)! + before)
+  return `${Math.round(share * 50) / 50}%`
+}
+
 export const tableCommands = {
   'table.insert': insertTable,
   'table.delete'(edit, { tableId }) {
@@ -507,11 +516,8 @@ export const tableCommands = {
     const given = next === undefined ? wanted : Math.min(wanted, width + next - 200)
     draft.widths[columnIndex] = Math.max(200, given)
     if (next !== undefined) draft.widths[columnIndex + 1] = width + next - draft.widths[columnIndex]!
-    const total = draft.widths.reduce((sum, each) => sum + each, 0)
     const table = draft.toTable()
-    edit.replace(
-      next === undefined && twipsOf(table.width) !== undefined ? { ...table, width: pointsText(total) } : table,
-    )
+    edit.replace(next === undefined ? { ...table, width: widthAfter(table.width, draft.widths, width) } : table)
   },
 
   'table.row.resize'(edit, { tableId, rowId, heightPt }) {
