@@ -96,9 +96,7 @@ export function writeLook(
         ...(fillPattern && { pattern: fillPattern }),
       } as const
       const paths = { color: 'fill', gradient: 'fillGradient' }
-      properties.insert(
-        fragment(fillXml(record, wanted.themeRefs, paths, (image) => part.save.media.relate(part, image))),
-      )
+      properties.insert(fragment(fillXml(record, wanted.themeRefs, paths, (image) => part.relateMedia(image))))
     }
   }
 

@@ -2,8 +2,6 @@ import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
 import { decodeBase64, type PackageEditor, parseDataUrl } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
-import type { PptxPictureSource } from '@/presentation/model'
-import type { PartWriter } from './part-writer'
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': 'png',
@@ -74,25 +72,6 @@ export class Media {
     this.editor.write(path, found.bytes)
     this.byDigest.set(digest, path)
     return path
-  }
-
-  /** A relationship of the part to a picture or film; "link:" stands before that of a linked one. */
-  relate(part: PartWriter, source: PptxPictureSource, kind = 'image'): string | undefined {
-    const { src, relId, sourcePath, mediaPath, sourceMode } = source
-    if (src?.startsWith('data:')) return part.relate(kind, this.partOf(src)!)
-    if (src !== undefined && /^https?:/i.test(src)) return `link:${part.relate(kind, src, true)}`
-    if (
-      relId !== undefined &&
-      (sourcePath === undefined || sourcePath === part.path) &&
-      part.relationships.has(relId)
-    ) {
-      return sourceMode === 'link' ? `link:${relId}` : relId
-    }
-    const known =
-      sourcePath === undefined ? undefined : this.editor.relationships(sourcePath).find(({ id }) => id === relId)
-    if (known?.isExternal) return `link:${part.relate(kind, known.target, true)}`
-    const path = known?.partPath ?? (mediaPath !== undefined && this.editor.has(mediaPath) ? mediaPath : undefined)
-    return path === undefined ? undefined : part.relate(kind, path)
   }
 }
 

@@ -98,7 +98,7 @@ function markXml(
 ): string {
   if (!bullet) return '<a:buNone/>'
   if (autoNumber) return tag('a:buAutoNum', { type: autoNumber, startAt: autoNumberStart })
-  const picture = bulletImage && part.save.media.relate(part, bulletImage)
+  const picture = bulletImage && part.relateMedia(bulletImage)
   if (picture) return `<a:buBlip>${tag('a:blip', { 'r:embed': picture })}</a:buBlip>`
   return tag('a:buChar', { char: bulletChar ?? '•' })
 }

@@ -1,4 +1,5 @@
 import type { PackageEditor, PackageRelationship } from '@/ooxml'
+import type { PptxPictureSource } from '@/presentation/model'
 import type { Inheritance, Scope, DeckSource } from '../read/scope'
 import { EditablePart, type EditableElement } from '../xml/editable'
 import type { XmlElement } from '../xml/element'
@@ -72,6 +73,25 @@ export class PartWriter {
       ...(!isExternal && { partPath: target }),
     })
     return id
+  }
+
+  /** A relationship to a picture or film; "link:" stands before that of a linked one. */
+  relateMedia(source: PptxPictureSource, kind = 'image'): string | undefined {
+    const { src, relId, sourcePath, mediaPath, sourceMode } = source
+    const { editor, media } = this.save
+    if (src?.startsWith('data:')) return this.relate(kind, media.partOf(src)!)
+    if (src !== undefined && /^https?:/i.test(src)) return `link:${this.relate(kind, src, true)}`
+    if (
+      relId !== undefined &&
+      (sourcePath === undefined || sourcePath === this.path) &&
+      this.relationships.has(relId)
+    ) {
+      return sourceMode === 'link' ? `link:${relId}` : relId
+    }
+    const known = sourcePath === undefined ? undefined : editor.relationships(sourcePath).find(({ id }) => id === relId)
+    if (known?.isExternal) return `link:${this.relate(kind, known.target, true)}`
+    const path = known?.partPath ?? (mediaPath !== undefined && editor.has(mediaPath) ? mediaPath : undefined)
+    return path === undefined ? undefined : this.relate(kind, path)
   }
 
   /** Writes the part when anything in it changed. */

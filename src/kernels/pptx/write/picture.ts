@@ -56,7 +56,7 @@ export function writeImage(
     found.src === wanted.src &&
     (wanted.sourcePath === undefined || wanted.sourcePath === part.path)
   if (!isSame) {
-    const relationship = part.save.media.relate(part, wanted)
+    const relationship = part.relateMedia(wanted)
     const blip = blipFillOf(node).child('a:blip')!
     if (relationship) {
       setBlip(blip, relationship)
@@ -92,7 +92,7 @@ export function writeMedia(
   if (!isSame) {
     const file = wanted.kind === 'video' ? 'a:videoFile' : 'a:audioFile'
     const kind = wanted.kind === 'video' ? 'video' : 'audio'
-    const embedded = part.save.media.relate(part, wanted, MEDIA_TYPE)
+    const embedded = part.relateMedia(wanted, MEDIA_TYPE)
     if (embedded && !embedded.startsWith('link:')) {
       const target = part.relationships.get(embedded)!.partPath!
       const link = part.relate(kind, target)
@@ -119,16 +119,16 @@ export function writeMedia(
   } else if (found.showControls === false && wanted.showControls !== false) removeExtension(facts, OWN_EXTENSION)
   const blip = blipFillOf(node).child('a:blip')!
   if (wanted.posterSrc !== undefined && wanted.posterSrc !== found.posterSrc) {
-    setBlip(blip, part.save.media.relate(part, { src: wanted.posterSrc }) ?? '')
+    setBlip(blip, part.relateMedia({ src: wanted.posterSrc }) ?? '')
   } else if (!blip.attributes['r:embed']) {
     const poster = wanted.posterRelId
-      ? part.save.media.relate(part, {
+      ? part.relateMedia({
           relId: wanted.posterRelId,
           ...(wanted.sourcePath && { sourcePath: wanted.sourcePath }),
           ...(wanted.posterSourcePath && { mediaPath: wanted.posterSourcePath }),
         })
       : undefined
-    setBlip(blip, poster ?? part.save.media.relate(part, { src: BLACK })!)
+    setBlip(blip, poster ?? part.relateMedia({ src: BLACK })!)
   }
   writeFrame(node, wanted, found)
 }

@@ -37,7 +37,7 @@ export function writeBackground(root: EditableElement, wanted: PptxBackground, p
   const { backgroundFill: fill } = wanted
   if (!fill) return
   const markup = fillXml(fill, fill.themeRefs, { color: 'color', gradient: 'gradient' }, (image) =>
-    part.save.media.relate(part, image),
+    part.relateMedia(image),
   )
   slide.insert(fragment(`<p:bg><p:bgPr>${markup}<a:effectLst/></p:bgPr></p:bg>`))
 }

@@ -159,5 +159,5 @@ function writeCellLook(cell: EditableElement, wanted: PptxTableCell, now: PptxTa
       ? ({ type: 'solid', color: fill } as const)
       : ({ type: 'none' } as const)
   const paths = { color: 'fill', gradient: 'fillGradient' }
-  properties.insert(fragment(fillXml(record, wanted.themeRefs, paths, (image) => part.save.media.relate(part, image))))
+  properties.insert(fragment(fillXml(record, wanted.themeRefs, paths, (image) => part.relateMedia(image))))
 }

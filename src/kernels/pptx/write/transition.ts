@@ -48,11 +48,7 @@ export function writeTransition(root: EditableElement, wanted: PptxTransition | 
   } = wanted
   const [effect, needs] = effectXml(wanted)
   const sound = soundTarget
-    ? part.save.media.relate(
-        part,
-        soundTarget.startsWith('data:') ? { src: soundTarget } : { mediaPath: soundTarget },
-        'audio',
-      )
+    ? part.relateMedia(soundTarget.startsWith('data:') ? { src: soundTarget } : { mediaPath: soundTarget }, 'audio')
     : soundRelId
   const played = stopPreviousSound
     ? '<p:sndAc><p:endSnd/></p:sndAc>'
