@@ -136,6 +136,20 @@ test('an AI application reads, writes and finds its way', async () => {
   expect(find('.cm-content').textContent).toBe('# Plannew')
 })
 
+test('where HTML is allowed, the page shows it and makes Markdown of it', async () => {
+  const source = 'Before\r\n\r\n<div onclick="x()"><h2>Shown</h2>\r\n<p>Two <b>words</b></p></div>\r\n\r\nAfter\r\n'
+  const { content, press } = await open(source, {}, { allowHtml: true, viewMode: 'word' })
+  const frame = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLIFrameElement>('iframe[title="Read-only HTML preview"]')
+    expect(found?.contentDocument?.querySelector('h2')?.textContent).toBe('Shown')
+    return found!
+  })
+  expect(frame.srcdoc).not.toContain('onclick')
+  await press('Convert to Markdown')
+  await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull())
+  expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {

@@ -33,6 +33,12 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.linkPrompt': ['Address of the link', '链接地址'],
   'markdown.linkTitle': ['Insert link', '插入链接'],
   'markdown.lists': ['Lists', '列表'],
+  'markdown.html.preview': ['Read-only HTML preview', '只读 HTML 预览'],
+  'markdown.html.convert': ['Convert to Markdown', '转换为 Markdown'],
+  'markdown.html.convertDescription': [
+    'Convert this HTML to editable Markdown. Some styling may be lost.',
+    '将此 HTML 转换为可编辑的 Markdown，部分样式可能会丢失。',
+  ],
   'markdown.loadFailed': ['The document could not be opened', '无法打开文档'],
   'markdown.moreStyles': ['More paragraph styles', '更多段落样式'],
   'markdown.noChanges': ['Nothing has changed', '没有更改'],

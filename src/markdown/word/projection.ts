@@ -4,6 +4,7 @@ import {
   createBlankDocument,
   type InlineNode,
   type NumberingDefinition,
+  type OpaqueBlock,
   type ParagraphBlock,
   type ParagraphFormat,
   type TableBlock,
@@ -28,6 +29,8 @@ export interface MarkdownWordOptions {
   readonly createdAt?: number
   /** Of pictures whose size is known, by their addresses as written. */
   readonly pictureSizes?: ReadonlyMap<string, PictureSize>
+  /** How a block of raw HTML is shown where HTML is allowed; without it, its source stands there as text. */
+  readonly showHtml?: (html: string) => NonNullable<OpaqueBlock['altChunk']>
 }
 
 /** The stretch of whole lines that a block was read from. */
@@ -171,9 +174,16 @@ class Projection {
           break
         case 'html_block': {
           const text = token.content.replace(/\s+$/, '')
+          const lastLine = token.map![0] + text.split('\n').length
+          const { showHtml } = this.options
+          if (showHtml && !this.containers.length) {
+            const own = { id: this.id('html'), type: 'opaque', sourceType: 'markdown:html' } as const
+            this.add({ ...own, textFallback: text, altChunk: showHtml(text) }, token.map![0], lastLine)
+            break
+          }
           const children = textLines(text, this.id)
           const own = { styleId: markdownStyleIds.code, sourceType: 'markdown:html' as const }
-          this.add(this.paragraph(children, own), token.map![0], token.map![0] + text.split('\n').length)
+          this.add(this.paragraph(children, own), token.map![0], lastLine)
           break
         }
         case 'table_open': {

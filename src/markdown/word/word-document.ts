@@ -10,11 +10,12 @@ import {
   type WordDocument,
 } from '@/word/model'
 import { createWordEditorController, type WordEditorController, type WordEditorSnapshot } from '@/word/session'
+import { htmlToMarkdown } from '../html/markdown'
 import type { BlockKind, TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands } from './command-filter'
 import type { PictureSize } from './inline-nodes'
-import { projectMarkdownToWord } from './projection'
+import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
 import { type SourceEdit, WrittenMarkdown } from './written-markdown'
 
@@ -22,6 +23,7 @@ export interface WordDocumentOptions {
   readonly documentName: string
   readonly readonly: boolean
   readonly resolveResource?: ResourceResolver | undefined
+  readonly showHtml?: MarkdownWordOptions['showHtml'] | undefined
   /** Something else is shown now. */
   onView(snapshot: WordEditorSnapshot): void
   /** The source has to change like this to say the same. */
@@ -80,10 +82,11 @@ export class MarkdownWordDocument {
   }
 
   static async open(source: string, options: WordDocumentOptions): Promise<MarkdownWordDocument> {
-    const { documentName, resolveResource, readonly } = options
-    let projection = projectMarkdownToWord(source, { documentName })
+    const { documentName, resolveResource, readonly, showHtml } = options
+    const reading = { documentName, ...(showHtml && { showHtml }) }
+    let projection = projectMarkdownToWord(source, reading)
     const pictureSizes = await measurePictures(projection.document, resolveResource)
-    if (pictureSizes.size) projection = projectMarkdownToWord(source, { documentName, pictureSizes })
+    if (pictureSizes.size) projection = projectMarkdownToWord(source, { ...reading, pictureSizes })
     const mode = readonly ? 'readonly' : 'edit'
     const controller = createWordEditorController({ document: projection.document, documentName, mode })
     try {
@@ -238,6 +241,14 @@ export class MarkdownWordDocument {
       (block): block is ParagraphBlock => block.type === 'paragraph' && headingLevel(block.styleId) !== undefined,
     )
     return (headings.find(({ sourcePath }) => sourcePath === id) ?? headings[index])?.id
+  }
+
+  /** What makes Markdown of a block of raw HTML. */
+  conversionOf(blockId: string): SourceEdit | undefined {
+    const block = findTopLevelBlock(this.document, blockId)
+    return block?.type === 'opaque'
+      ? this.written.replacementOf(blockId, htmlToMarkdown(block.textFallback))
+      : undefined
   }
 
   /** Where the caret is in the source. */

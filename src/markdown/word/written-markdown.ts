@@ -241,6 +241,13 @@ export class WrittenMarkdown {
     return undefined
   }
 
+  /** What puts other Markdown in the place of a block, which isn't changed here. */
+  replacementOf(blockId: string, text: string): SourceEdit | undefined {
+    const start = this.offsetOf(blockId)
+    const piece = start === undefined ? undefined : this.pieceAt(start)
+    return piece && { start: start!, end: piece.end, text: text.replaceAll('\n', this.lineBreak) }
+  }
+
   /** The block that a place of the source lies in. */
   pieceAt(offset: number): (SourceRange & { readonly id: string }) | undefined {
     let start = this.head.length
