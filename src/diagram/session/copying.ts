@@ -32,9 +32,8 @@ export function prepareVsdxCopiedElements(elements: readonly VsdxElement[], opti
   const ids = new Set<string | number>()
   const numbers = new Map<number, number>()
   const groups = new Map<string, string>()
-  const identified = elements.map((source, index): VsdxElement => {
-    const { clientId: _clientId, ...copy } = structuredClone(source)
-    const identity = options.allocateIdentity(copy as VsdxElement, index)
+  const identify = (source: VsdxElement, index: number): CopyIdentity => {
+    const identity = options.allocateIdentity(source, index)
     const { id, sourceShapeId } = (identity ?? {}) as Partial<CopyIdentity>
     if (typeof id !== 'string' || !id || !Number.isSafeInteger(sourceShapeId) || sourceShapeId! >= 0) {
       throw new TypeError('Copy identities require an ID and a negative safe integer sourceShapeId')
@@ -42,16 +41,25 @@ export function prepareVsdxCopiedElements(elements: readonly VsdxElement[], opti
     if (ids.has(id) || ids.has(sourceShapeId!)) throw new Error('Copied elements must receive distinct identities')
     ids.add(id).add(sourceShapeId!)
     numbers.set(source.sourceShapeId, sourceShapeId!)
+    return { id, sourceShapeId: sourceShapeId! }
+  }
+  const withOwnMembers = (copy: VsdxElement, index: number): VsdxElement => {
+    if (copy.kind === 'image' || !copy.children) return copy
+    const children = copy.children.map((child) => ({ ...withOwnMembers(child, index), ...identify(child, index) }))
+    return { ...copy, children }
+  }
+  const identified = elements.map((source, index): VsdxElement => {
+    const { clientId: _clientId, ...copy } = structuredClone(source)
+    const identity = identify(copy as VsdxElement, index)
     const groupId = copy.groupId && groupOf(copy.groupId, identity, groups, options)
     return {
-      ...shifted(copy as VsdxElement, offsetX, offsetY),
-      id,
-      sourceShapeId: sourceShapeId!,
+      ...shifted(withOwnMembers(copy as VsdxElement, index), offsetX, offsetY),
+      ...identity,
       ...(groupId && { groupId }),
       ...(firstZIndex !== undefined && { zIndex: firstZIndex + index }),
     }
   })
-  return identified.map((copy) => (copy.kind === 'connector' ? reglued(copy, numbers) : copy))
+  return identified.map((copy) => withReglued(copy, numbers))
 }
 
 function groupOf(
@@ -74,19 +82,25 @@ function groupOf(
 type Connector = Extract<VsdxElement, { kind: 'connector' }>
 
 function shifted(element: VsdxElement, dx: number, dy: number): VsdxElement {
-  const moved = { ...element, x: element.x + dx, y: element.y + dy }
-  if (moved.kind === 'shape' && moved.children) {
-    return { ...moved, children: moved.children.map((child) => shifted(child, dx, dy)) }
-  }
-  if (moved.kind !== 'connector') return moved
+  const moved = { ...element, x: element.x + dx, y: element.y + dy } as VsdxElement
+  if (moved.kind === 'image') return moved
+  const children = moved.children && { children: moved.children.map((child) => shifted(child, dx, dy)) }
+  if (moved.kind === 'shape') return { ...moved, ...children }
   const { routePoints, textBox } = moved
   return {
     ...moved,
+    ...children,
     // Made anew between the ends.
     path: '',
     ...(routePoints && { routePoints: routePoints.map(({ x, y }) => ({ x: x + dx, y: y + dy })) }),
     ...(textBox && { textBox: { ...textBox, x: textBox.x + dx, y: textBox.y + dy } }),
   }
+}
+
+function withReglued(copy: VsdxElement, numbers: ReadonlyMap<number, number>): VsdxElement {
+  if (copy.kind === 'image') return copy
+  const next = copy.kind === 'connector' ? reglued(copy, numbers) : copy
+  return next.children ? { ...next, children: next.children.map((child) => withReglued(child, numbers)) } : next
 }
 
 /** Ends whose shape wasn't copied are free. */

@@ -137,6 +137,11 @@ test('copies hold on to copies', () => {
   expect(copies[0]).not.toHaveProperty('clientId')
   expect(copies[1]).toMatchObject({ fromShapeId: -11 })
   expect(copies[1]).not.toHaveProperty('toShapeId')
+  const inner = { ...line, ...place, fromShapeId: 8, toShapeId: 9 } as VsdxElement
+  const whole = shape(7, { children: [shape(8), shape(9), inner] })
+  const [again] = prepareVsdxCopiedElements([whole], { allocateIdentity, allocateGroup: () => 'g' }) as VsdxShape[]
+  const [first, second, between] = again!.children!
+  expect(between).toMatchObject({ fromShapeId: first!.sourceShapeId, toShapeId: second!.sourceShapeId })
   const same = { allocateIdentity: () => ({ id: 'a', sourceShapeId: -1 }), allocateGroup: () => 'g' }
   expect(() => prepareVsdxCopiedElements([shape(1), shape(2)], same)).toThrow('distinct identities')
 })

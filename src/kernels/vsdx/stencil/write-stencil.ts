@@ -21,6 +21,7 @@ export function writeStencil({ id, label, shapes }: VsdxStencil): Uint8Array {
       renamed: new Set(),
       plainStyle: { look: '0', text: '3' },
       newNumber: () => ++last,
+      numberOfMember: () => ++last,
       glueOf: () => ({}),
       picture({ src }) {
         const data = parseDataUrl(src)

@@ -48,6 +48,8 @@ export interface ElementContext {
   readonly renamed: ReadonlySet<number>
   /** A free number for a shape of this page; members without one of their own ask too. */
   newNumber(wanted: number): number
+  /** The number of a new member, which lines beside it may have asked for before. */
+  numberOfMember(member: VsdxElement): number
   glueOf(connector: VsdxConnector): ConnectorGlue
   /** The relationship by which the page shows a picture, and the attributes that its kind needs. */
   picture(image: VsdxImage): { readonly relationshipId: string; readonly svgId?: string; readonly type: string }
@@ -540,7 +542,7 @@ function writeMembers(
     const own = known && resized ? { ...known, expected: resized.context.shapes.get(known.cells.id) } : known
     // Members that the file doesn't write follow from the master.
     if (origin && !own && member.sourceShapeId > 0 && !holder) return []
-    const id = own ? own.cells.id : context.newNumber(Math.abs(member.sourceShapeId))
+    const id = own ? own.cells.id : context.numberOfMember(member)
     return [writeElement(member, inner, id, context, own, own ? undefined : follows)]
   })
   if (!members.length && !holder) return

@@ -61,7 +61,7 @@ export class PageWriter {
   private readonly taken = new Set<number>()
   private readonly known: ReadonlyMap<string, VsdxElement>
   private readonly context: ElementContext
-  /** The file's numbers of members of copied groups, by those that they have here. */
+  /** The file's numbers of members of new and copied groups, by those that they have here. */
   private readonly memberNumbers = new Map<number, number>()
   private readonly copiedConnects: EditableElement[] = []
   private highest = 0
@@ -89,6 +89,7 @@ export class PageWriter {
       hiddenLayer: () => ports.hiddenLayer(),
       controlsOf: (shape) => read && cellsWithControls(read, shape, page.elements),
       newNumber: (wanted) => this.newNumber(wanted),
+      numberOfMember: (member) => this.numberOfMember(member),
       glueOf: (connector) => this.glueOf(connector),
       originOf: (member, index, group) => memberOrigin(member, index, group),
     }
@@ -102,6 +103,14 @@ export class PageWriter {
   private newNumber(wanted: number): number {
     const number = wanted > 0 && !this.taken.has(wanted) ? wanted : this.highest + 1
     this.take(number)
+    return number
+  }
+
+  private numberOfMember({ sourceShapeId }: VsdxElement): number {
+    // Only those made here have numbers that nobody else has.
+    if (sourceShapeId >= 0) return this.newNumber(sourceShapeId)
+    let number = this.memberNumbers.get(sourceShapeId)
+    if (number === undefined) this.memberNumbers.set(sourceShapeId, (number = this.newNumber(-sourceShapeId)))
     return number
   }
 
@@ -190,8 +199,11 @@ export class PageWriter {
       return undefined
     }
     const member = id === undefined ? undefined : find(this.elements)
-    const sheet = member && (this.memberNumbers.get(id!) ?? (this.read?.cells.has(id!) ? id : undefined))
-    return member && sheet !== undefined ? { shape: member, sheet } : undefined
+    if (!member) return undefined
+    const { sourceShapeId: own } = member
+    const read = this.read?.cells.has(own) ? own : undefined
+    const sheet = this.memberNumbers.get(own) ?? (own < 0 ? this.numberOfMember(member) : read)
+    return sheet === undefined ? undefined : { shape: member, sheet }
   }
 
   /** Pictures and embedded objects are named by relationships of the page; nothing where one leads nowhere. */
@@ -298,7 +310,11 @@ export class PageWriter {
       return old?.kind === 'connector' && sameGlue(old, line)
     }
     const kept = holder?.all('Connect').filter(isKept) ?? []
-    const done = new Set(kept.map((piece) => Number(piece.attributes.FromSheet)))
+    const done = new Set([...kept, ...this.copiedConnects].map((piece) => Number(piece.attributes.FromSheet)))
+    for (const line of connectorsIn(elements)) {
+      const number = this.memberNumbers.get(line.sourceShapeId)
+      if (number !== undefined) lines.set(number, line)
+    }
     const added = [...lines].flatMap(([number, line]) => {
       const glue = done.has(number) ? {} : this.glueOf(line)
       return (['from', 'to'] as const).flatMap((end) => {
