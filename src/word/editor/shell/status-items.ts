@@ -59,7 +59,8 @@ export function useDocxStatusItems(
       const { length } = editor.compareDiffs.value
       items.push({ ...counted('changes', length), tone: length > 0 ? 'warning' : 'success' })
     }
-    if (refusal) items.push(refusal)
+    // In front, since the items at the end are the first to go where there is no room.
+    if (refusal) items.unshift(refusal)
     return items
   })
 }
