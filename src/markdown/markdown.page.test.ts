@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { strFromU8, unzipSync } from 'fflate'
 import { h, shallowRef } from 'vue'
 import { createMemoryAiHost } from '@/core/ai'
 import { UiArtifactFormatRegistry, type EditorBindingContext } from '@/core/artifacts'
@@ -138,13 +139,16 @@ test('an AI application reads, writes and finds its way', async () => {
 
 test('where HTML is allowed, the page shows it and makes Markdown of it', async () => {
   const source = 'Before\r\n\r\n<div onclick="x()"><h2>Shown</h2>\r\n<p>Two <b>words</b></p></div>\r\n\r\nAfter\r\n'
-  const { content, press } = await open(source, {}, { allowHtml: true, viewMode: 'word' })
+  const { content, press, editor } = await open(source, {}, { allowHtml: true, viewMode: 'word' })
   const frame = await vi.waitFor(() => {
     const found = document.querySelector<HTMLIFrameElement>('iframe[title="Read-only HTML preview"]')
     expect(found?.contentDocument?.querySelector('h2')?.textContent).toBe('Shown')
     return found!
   })
   expect(frame.srcdoc).not.toContain('onclick')
+  const docx = unzipSync(new Uint8Array(await (await editor.export({ format: 'docx' })).arrayBuffer()))
+  const words = strFromU8(docx['word/document.xml']!).replaceAll(/<[^>]+>/g, '')
+  expect(words).toContain('BeforeShownTwo wordsAfter')
   await press('Convert to Markdown')
   await vi.waitFor(() => expect(document.querySelector('iframe')).toBeNull())
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')

@@ -5,12 +5,15 @@ import { encodeBase64 } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
 import { type InlineNode, mapInlineNodes, type PictureNode, walkInlineNodes, type WordDocument } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
+import { htmlToMarkdown } from '../html/markdown'
 import type { ResourceResolver } from '../render/references'
 import { projectMarkdownToWord } from './projection'
 import { pictureAddress } from './word-document'
 
 export interface MarkdownExportSettings {
   readonly fileName: string
+  /** Blocks of raw HTML become text that says the same, instead of their source. */
+  readonly allowHtml?: boolean | undefined
   readonly resolveResource?: ResourceResolver | undefined
   readonly fontResolver?: FontResolver | undefined
   readonly signal?: AbortSignal | undefined
@@ -90,9 +93,18 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
   return { ...document, blocks }
 }
 
+function withoutHtml(source: string): string {
+  const { document, pieces } = projectMarkdownToWord(source, { showHtml: () => ({}) })
+  return document.blocks.reduceRight((text, block, index) => {
+    if (block.type !== 'opaque') return text
+    const { start, end } = pieces[index]!
+    return text.slice(0, start) + htmlToMarkdown(block.textFallback) + text.slice(end)
+  }, source)
+}
+
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
-  const { document } = projectMarkdownToWord(source, { documentName })
+  const { document } = projectMarkdownToWord(settings.allowHtml ? withoutHtml(source) : source, { documentName })
   const complete = await withPictures(document, settings)
   const controller = createWordEditorController({ document: complete, documentName })
   try {
