@@ -389,7 +389,7 @@ export function createDocxEditorController(
     ...useDocxEmbeddedObjects(editor),
     ...useDocxTables(editor),
     ...useDocxPictures(editor),
-    ...useDocxReferences(editor),
+    ...useDocxReferences(editor, textTarget),
     ...useDocxCitations(editor),
     ...useDocxContentControls(editor),
     ...useDocxEqualValues(editor),

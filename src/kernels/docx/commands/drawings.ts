@@ -24,6 +24,7 @@ import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { copyBlocks } from './copy-blocks'
 import { newDiagram } from './diagrams'
 import type { CommandFamily } from './family'
+import { keepLinkStyle } from './links'
 import { withPastedLists } from './lists'
 
 type Elements = readonly WordDrawingElement[]
@@ -94,6 +95,7 @@ function patchElement(
   if (typeof changes.text === 'string' && !changes.textBlocks) return withText(edit, next, changes.text)
   if (!changes.textBlocks) return next
   const textBlocks = withPastedLists(edit, changes.textBlocks)
+  keepLinkStyle(edit, textBlocks)
   const controls = edit.get('contentControls')
   const fitted = controlsAfterBoxChange(controls, element.textBlocks ?? [], textBlocks)
   if (fitted !== controls) edit.set('contentControls', fitted)

@@ -12,9 +12,10 @@ import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
 import { changeRuns, finalText, pairLines } from '../track/runs'
-import { bodyOf } from '../write/rich-text'
+import { bodyOf, richTextBlocks } from '../write/rich-text'
 import { type Content, contentOf } from './comments'
 import type { CommandFamily } from './family'
+import { keepLinkStyle } from './links'
 
 type Kind = 'footnote' | 'endnote'
 
@@ -82,6 +83,7 @@ function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content):
   })
   const next = { ...note, text: richTextOf(body), body }
   edit.affected.add(id)
+  keepLinkStyle(edit, richTextBlocks(body, id))
   edit.set(
     LISTS[kind],
     edit.get(LISTS[kind]).map((one) => (one === note ? next : one)),

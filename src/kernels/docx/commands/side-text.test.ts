@@ -132,3 +132,38 @@ test('a new paragraph of a text box joins the control round the one before it', 
   run(kernel, { type: 'drawing.element.update', drawingId, elementId: element.id, changes: { textBlocks: [end] } })
   expect(kernel.document.contentControls).toEqual([])
 })
+
+test('links that are made in notes and text boxes lead out of the part that they stand in, and look like links', () => {
+  const kernel = openDocument({
+    body: body(
+      `<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r>${shape(`<w:p>${words('b')}</w:p>`)}</w:p>`,
+    ),
+    parts: [
+      {
+        path: 'word/footnotes.xml',
+        kind: 'footnotes',
+        type: type('footnotes'),
+        text: `<w:footnotes ${W}><w:footnote w:id="1"><w:p>${words('See')}</w:p></w:footnote></w:footnotes>`,
+      },
+    ],
+  })
+  const format = { characterStyleId: 'Hyperlink' }
+  const linked = (url: string) => [
+    { text: 'See ', format, hyperlink: { url } },
+    { text: 'here', format: { ...format, bold: true }, hyperlink: { url } },
+  ]
+  const footnoteId = kernel.document.footnotes[0]!.id
+  run(kernel, { type: 'footnote.edit', footnoteId, body: [{ runs: linked('https://note.example/') }] })
+  const style = () => kernel.document.styles.find(({ id }) => id === 'Hyperlink')?.textFormat?.underline
+  expect(style()).toBe('single')
+  const drawing = (kernel.document.blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
+  const [element] = drawing.elements
+  const [line] = element!.textBlocks as [ParagraphBlock]
+  const link = { id: 'link', type: 'hyperlink', url: 'https://box.example/', children: line.children } as const
+  const changes = { textBlocks: [{ ...line, children: [link] }] }
+  run(kernel, { type: 'drawing.element.update', drawingId: drawing.id, elementId: element!.id, changes })
+  const saved = new OpenXmlPackage(kernel.save())
+  expect(saved.load('word/_rels/footnotes.xml.rels')).toContain('Target="https://note.example/"')
+  expect(saved.load('word/footnotes.xml')!.match(/<w:hyperlink /g)).toHaveLength(1)
+  expect(saved.load('word/_rels/document.xml.rels')).toContain('Target="https://box.example/"')
+})

@@ -37,6 +37,8 @@ export interface PointerRouterPorts extends CanvasPorts {
 }
 
 export interface PointerRouter {
+  /** Opens the link that was clicked, with Ctrl where text is edited. Answers whether there was one. */
+  followLink(event: MouseEvent): boolean
   onClick(event: MouseEvent): void
   selectObjectFromClick(event: MouseEvent): void
   selectMathSlotFromEvent(event: MouseEvent): boolean
@@ -83,21 +85,22 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     return true
   }
 
+  function followLink(event: MouseEvent): boolean {
+    const target = targetOf(event)
+    const link = target && (isReadonly() || event.ctrlKey || event.metaKey) ? linkTargetOf(target) : undefined
+    const bookmark = bookmarkOf(link)
+    if (event.type === 'click' && link !== undefined && OPENED.test(link)) {
+      window.open(link, '_blank', 'noopener,noreferrer')
+    } else if (bookmark !== undefined) emit('hyperlinkNavigate', bookmark)
+    else return false
+    event.preventDefault()
+    return true
+  }
+
   function selectObjectFromClick(event: MouseEvent): void {
     const target = targetOf(event)
     if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
-    const link = isReadonly() || event.ctrlKey || event.metaKey ? linkTargetOf(target) : undefined
-    if (event.type === 'click' && link !== undefined && OPENED.test(link)) {
-      event.preventDefault()
-      window.open(link, '_blank', 'noopener,noreferrer')
-      return
-    }
-    const bookmark = bookmarkOf(link)
-    if (bookmark !== undefined) {
-      event.preventDefault()
-      emit('hyperlinkNavigate', bookmark)
-      return
-    }
+    if (followLink(event)) return
     if (isReadonly() && !props.readonlyObjectSelection) return
     const object = objectAround(target)
     if (!object) {
@@ -114,6 +117,7 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
   return {
     selectMathSlotFromEvent,
     selectObjectFromClick,
+    followLink,
     onClick(event) {
       const target = targetOf(event)
       // A note that is edited has a canvas of its own, which lies over this one.

@@ -59,14 +59,18 @@ export function filterBookmarks(
     .sort((a, b) => (sort === 'name' ? byName(a, b) : a.order - b.order || byName(a, b)))
 }
 
-export function useDocxBookmarks(editor: DocxEditorController): DocxBookmarks {
+/** Links are made in the `target`, which is the note or text box that is typed in, or the document. */
+export function useDocxBookmarks(
+  editor: DocxEditorController,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+): DocxBookmarks {
   const { tr, dialogs } = editor
   const selection = () => editor.snapshot.value.selection
   const linkDialogOpen = ref(false)
   const linkUrl = ref('')
   const bookmarkManagerOpen = ref(false)
   const canInsertLink = computed(() => {
-    const { selection: selected } = editor.snapshot.value
+    const { selection: selected } = target.snapshot.value
     return !!selected && !isCollapsed(selected) && selected.anchor.blockId === selected.focus.blockId
   })
   const linkUrlValid = computed(() => isLinkTarget(linkUrl.value))
@@ -99,9 +103,9 @@ export function useDocxBookmarks(editor: DocxEditorController): DocxBookmarks {
     linkUrlValid,
     openLinkDialog: () => (linkDialogOpen.value = true),
     addLink() {
-      const range = selection()
+      const range = target.snapshot.value.selection
       if (!range || !canInsertLink.value || !linkUrlValid.value) return
-      editor.applyChange({ type: 'link.add', range, url: linkUrl.value.trim() })
+      target.applyChange({ type: 'link.add', range, url: linkUrl.value.trim() })
       linkDialogOpen.value = false
       linkUrl.value = ''
       editor.focusDocument()

@@ -13,7 +13,10 @@ export interface DocxReferences
   insertNote(kind: 'footnote' | 'endnote', customMark?: string): void
 }
 
-export function useDocxReferences(editor: DocxEditorController): DocxReferences {
+export function useDocxReferences(
+  editor: DocxEditorController,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+): DocxReferences {
   // A host that switches references off finds none of their dialogs open.
   watch(
     () => editor.props.references === false,
@@ -35,7 +38,7 @@ export function useDocxReferences(editor: DocxEditorController): DocxReferences 
       const made = notes().find(({ id }) => !known.has(id))
       if (made) editor.openNote.value = { kind, id: made.id }
     },
-    ...useDocxBookmarks(editor),
+    ...useDocxBookmarks(editor, target),
     ...useDocxCaptions(editor),
     ...useDocxCrossReferences(editor),
     ...useDocxListEntries(editor),

@@ -26,3 +26,21 @@ test('while a text box is typed in, symbols go to it, and what only the pages ca
   await page.getByText('Ω', { exact: true }).click()
   await expect.poll(texts).toEqual([2, 'InsideΩ'])
 })
+
+test('links are made, and taken away again, in the text box that is typed in', async () => {
+  const editor = await openEditor(box)
+  const kinds = () => {
+    const { children } = editor.getDocument().blocks[0] as ParagraphBlock
+    const [line] = (children.at(-1) as DrawingNode).elements[0]!.textBlocks as [ParagraphBlock]
+    return line.children.map(({ type }) => type)
+  }
+  await page.getByText('Inside').first().dblClick({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  await userEvent.keyboard('{Home}{Shift>}{End}{/Shift}{Control>}k{/Control}')
+  await page.getByLabelText('Address').fill('https://example.org/')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(kinds).toEqual(['hyperlink'])
+  await page.elementLocator(document.activeElement!).getByText('Inside').click({ button: 'right', force: true })
+  await page.getByRole('menuitem', { name: 'Remove the link' }).click()
+  await expect.poll(kinds).toEqual(['text'])
+})

@@ -8,6 +8,7 @@ import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 import { paragraphPlacesAround } from './paragraph-places'
 import { useDocxTables } from '../tables/tables'
+import { textTargetOf } from '../writing/text-target'
 import { pressedInlines } from './pressed-inlines'
 
 export interface ContextCommand extends MenuItem {
@@ -213,22 +214,31 @@ function checkBoxCommands(editor: DocxEditorController, event: MouseEvent): read
   ]
 }
 
+const removeLink = ({ tr, applyChange }: DocxEditorController, linkId: string): ContextCommand => ({
+  id: 'link-remove',
+  icon: 'link-off',
+  label: tr('docx.context.removeLink'),
+  separatorBefore: true,
+  run: () => applyChange({ type: 'link.remove', linkId }),
+})
+
+const insertLink = ({ tr, canInsertLink, openLinkDialog }: DocxEditorController): readonly ContextCommand[] =>
+  canInsertLink.value ? [{ id: 'link', icon: 'link-action', label: tr('docx.insert.link'), run: openLinkDialog }] : []
+
+/** For the note or text box that is typed in, which is a document of its own. */
+export function textRegionCommands(editor: DocxEditorController, { target }: MouseEvent): readonly ContextCommand[] {
+  const region = textTargetOf(editor)
+  const pressed = pressedInlines(region.snapshot.value.document, target instanceof Element ? target : undefined)
+  const link = pressed.findLast(({ type }) => type === 'hyperlink')
+  return [...clipboardCommands(region, false), ...(link ? [removeLink(region, link.id)] : []), ...insertLink(region)]
+}
+
 function fieldCommands(editor: DocxEditorController, target: Element | undefined): readonly ContextCommand[] {
   const { tr } = editor
   const node = pressedInlines(editor.snapshot.value.document, target).findLast(
     ({ type }) => type === 'hyperlink' || type === 'field',
   )
-  if (node?.type === 'hyperlink') {
-    return [
-      {
-        id: 'link-remove',
-        icon: 'link-off',
-        label: tr('docx.context.removeLink'),
-        separatorBefore: true,
-        run: () => editor.applyChange({ type: 'link.remove', linkId: node.id }),
-      },
-    ]
-  }
+  if (node?.type === 'hyperlink') return [removeLink(editor, node.id)]
   if (node?.type === 'field') {
     return [
       ...(editor.isCitation(node.id)
@@ -515,8 +525,6 @@ function textCommands(editor: DocxEditorController): readonly ContextCommand[] {
           },
         ]
       : []),
-    ...(editor.canInsertLink.value
-      ? [{ id: 'link', icon: 'link-action' as const, label: tr('docx.insert.link'), run: editor.openLinkDialog }]
-      : []),
+    ...insertLink(editor),
   ]
 }

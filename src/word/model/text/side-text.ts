@@ -26,13 +26,28 @@ export type SideLine = HeaderFooterMarkup | RichTextParagraph | BoxLine
 export const blockOfLine = (line: SideLine): WordBlock | undefined =>
   'block' in line ? line.block : 'table' in line ? line.table : undefined
 
-/** The nodes of runs. Neighbours in the same content control stand in one group. */
+/** Neighbouring links to the same place are one, whose text has several formats. */
+function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {
+  const joined: InlineNode[] = []
+  for (const node of nodes) {
+    const last = joined.at(-1)
+    const isSame =
+      last?.type === 'hyperlink' &&
+      node.type === 'hyperlink' &&
+      (['url', 'anchor', 'tooltip'] as const).every((name) => last[name] === node[name])
+    if (isSame) joined[joined.length - 1] = { ...last, children: [...last.children, ...node.children] }
+    else joined.push(node)
+  }
+  return joined
+}
+
+/** The nodes of runs. Neighbours in the same content control stand in one group, and those of a link in one link. */
 export function controlledNodes<Run extends RunSurroundings>(
   runs: readonly Run[],
   id: string,
   nodesOf: (run: Run, index: number) => readonly InlineNode[],
 ): InlineNode[] {
-  if (!runs.some(({ controls }) => controls)) return runs.flatMap(nodesOf)
+  if (!runs.some(({ controls }) => controls)) return joinLinks(runs.flatMap(nodesOf))
   const group = (from: number, to: number, depth: number): InlineNode[] => {
     const nodes: InlineNode[] = []
     for (let at = from; at < to;) {
@@ -52,7 +67,7 @@ export function controlledNodes<Run extends RunSurroundings>(
       }
       at = end
     }
-    return nodes
+    return joinLinks(nodes)
   }
   return group(0, runs.length, 0)
 }
