@@ -1,4 +1,4 @@
-import { expect, vi } from 'vitest'
+import { afterEach, beforeEach, expect, vi } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 
 /** Somebody who types into a text that others type into as well. */
@@ -30,11 +30,23 @@ interface Orders {
   cleanUp(): void
 }
 
+/** For the tests of a file that use the orders below: time stands still, and what a test leaves behind goes. */
+export function standStill() {
+  const cleanups: (() => void)[] = []
+  const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
+  afterEach(() => {
+    cleanUp()
+    vi.useRealTimers()
+  })
+  return { cleanups, cleanUp }
+}
+
 const sorted = (text: string) => [...text].toSorted().join('')
 
 /**
  * Two people type into one text while answers come late and mixed up, leases run out and connections break, each time in
- * another order. In the end both have all letters. Wants fake timers.
+ * another order. In the end both have all letters. Wants `standStill`.
  */
 export async function typeInAllOrders({ format, capabilities, count, begin, join, cleanUp }: Orders): Promise<void> {
   const turns = async () => {

@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, test, vi } from 'vitest'
+import { test } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/vsdx'
 import type { TestService } from '../../../core/collaboration/service.fixture'
-import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { standStill, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { DrawingCoauthoringSession } from '../../collaboration'
 import type { VsdxAction, VsdxPage } from '../../model'
 import { VsdxKernelEditorSession } from '../../session'
@@ -12,13 +12,7 @@ import type { DiagramEditor } from '../editor-context'
 import { textAt, useDrawingTexts } from '../typed-texts'
 import { useTextEditing } from './text-editing'
 
-const cleanups: (() => void)[] = []
-const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
-afterEach(() => {
-  cleanUp()
-  vi.useRealTimers()
-})
+const { cleanups, cleanUp } = standStill()
 
 const kernel = OfficeKernelInstance.from(createKernel)
 const blank = Uint8Array.from(kernel.request<{ bytes: number[] }>({ op: 'createBlank' }).bytes)

@@ -1,10 +1,10 @@
-import { afterEach, beforeEach, test, vi } from 'vitest'
+import { test } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { TestService } from '../../../core/collaboration/service.fixture'
 import { Deck } from '../../../kernels/pptx/kernel.fixture'
-import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { standStill, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { CoauthoringSession } from '../../collaboration'
 import { type EditorAction, paragraphText } from '../../model'
 import { applyEditorActions, PptxKernelSession } from '../../session'
@@ -13,13 +13,7 @@ import type { DeckSelection } from '../deck-selection'
 import { useTextEditing } from './text-editing'
 import { useDeckTexts } from './typed-texts'
 
-const cleanups: (() => void)[] = []
-const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
-afterEach(() => {
-  cleanUp()
-  vi.useRealTimers()
-})
+const { cleanups, cleanUp } = standStill()
 
 const slideId = '256'
 const node = (name: string, parent?: Node) => {

@@ -1,20 +1,14 @@
-import { afterEach, beforeEach, test, vi } from 'vitest'
+import { test } from 'vitest'
 import { effectScope } from 'vue'
 import type { TestService } from '../../../core/collaboration/service.fixture'
 import { body, openDocument } from '../../../kernels/docx/document.fixture'
-import { type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
+import { standStill, type Typist, typeInAllOrders } from '../../../ui/document/typing-orders.fixture'
 import { DocxCollaboration } from '@/word/collaboration'
 import { inlineLength, paragraphsOf, paragraphText, WordEditorError } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
 import { useDocxTypedTexts } from './typed-texts'
 
-const cleanups: (() => void)[] = []
-const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
-afterEach(() => {
-  cleanUp()
-  vi.useRealTimers()
-})
+const { cleanups, cleanUp } = standStill()
 
 const source = openDocument(body('Harbour')).save()
 

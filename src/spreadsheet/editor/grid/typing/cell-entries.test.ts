@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { TestService } from '../../../../core/collaboration/service.fixture'
-import { type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
+import { standStill, type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
 import { WorkbookCoauthoringSession } from '../../../collaboration'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../../../session'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
@@ -11,13 +11,7 @@ import type { GridView } from '../grid-view'
 import { useCellEditing } from './cell-editing'
 import { useCellEntries } from './cell-entries'
 
-const cleanups: (() => void)[] = []
-const cleanUp = () => cleanups.splice(0).forEach((clean) => clean())
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
-afterEach(() => {
-  cleanUp()
-  vi.useRealTimers()
-})
+const { cleanups, cleanUp } = standStill()
 
 const state = createDefaultWorkbookState('Shared')
 const base = {
