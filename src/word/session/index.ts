@@ -6,7 +6,6 @@ export { parseCitationSources } from './citation-sources'
 export type { ContentTarget } from './output/content-export'
 export { createDocxFormatPlugin, DOCX_FORMAT, prepareDocxClone } from './format'
 export type { CollaborationBase, WordCollaboration } from './collaboration/collaboration'
-export type { CatchUpRequest, CatchUpValue } from './collaboration/catch-up'
 export {
   createEditLeaseGate,
   type EditLeaseGate,
@@ -18,7 +17,6 @@ export { buildDocumentInsertionUpload } from './collaboration/insertion-payload'
 export { docxReplayProtocols } from './collaboration/replay-protocols'
 export type { TransactionImpact } from './collaboration/transaction-impact'
 export type { RemoteTransaction } from './collaboration/remote-transactions'
-export { catchUpInWorker } from './collaboration/start-catch-up'
 export type { WriteGuard } from './collaboration/write-guard'
 export type { CommentThreadSnapshot } from './comments/comment-threads'
 export {

@@ -3,7 +3,6 @@ import { type DocxCommand, resolveWriteCapabilities, type WordDocument } from '@
 import { createWordEditorController, type WordEditorController } from '../index'
 import { at, caret, insert, openTexts, textsOf } from '../session.fixture'
 import { EditLeaseGate, type EditLeaseOptions, type LeaseRollback, type ReadyTransaction } from './edit-lease-gate'
-import { runCatchUp } from './catch-up'
 
 /** Another participant with the same document. */
 async function join(editor: WordEditorController, siteId: string) {
@@ -169,26 +168,13 @@ test('a change takes the author and time that the service gives it, in every sta
 test('whoever joins late catches up', async () => {
   const { ann } = await openShared(['One'])
   const base = ann.collaboration.exportCollaborationState()
-  const transactions = [insert('p1', 3, '!'), { type: 'paragraph.split', at: at('p1', 1) } as const].map(
-    (command, index) => ({ revision: index + 5, participantId: 'ann', transaction: ann.execute(command) }),
+  const accepted = [insert('p1', 3, '!'), { type: 'paragraph.split', at: at('p1', 1) } as const].map((command) =>
+    ann.execute(command),
   )
-  const request = { base, throughRevision: 4, transactions }
-  const { outcome } = await runCatchUp(() => createWordEditorController(), request)
-  expect(outcome).toMatchObject({ ok: true, value: { throughRevision: 6, applied: 2 } })
   const late = createWordEditorController()
-  await late.collaboration.loadCollaborationBase(outcome.ok ? outcome.value.base : base)
+  await late.collaboration.loadCollaborationBase(base)
+  expect(await late.collaboration.replayAcceptedTransactions(accepted)).toBe(2)
   expectSame(ann, late)
-  const stale = await runCatchUp(() => createWordEditorController(), { ...request, throughRevision: 5 })
-  expect(stale.outcome).toEqual({
-    ok: false,
-    reason: 'Tail revisions must be strictly increasing above throughRevision',
-  })
-
-  const replaying = createWordEditorController()
-  await replaying.collaboration.loadCollaborationBase(base)
-  const accepted = transactions.map(({ transaction }) => transaction)
-  expect(await replaying.collaboration.replayAcceptedTransactions(accepted)).toBe(2)
-  expectSame(ann, replaying)
 })
 
 test('undo isn’t hindered by what only follows from others’ changes', async () => {
