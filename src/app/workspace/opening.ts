@@ -63,15 +63,17 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   const { registry } = workspace
   const extension = extensionOf(file.name)
   const hinted = loaderForExtension(extension)
-  if (hinted) await loadFormatContributions(workspace, hinted)
-  else await loadAllContributions(workspace)
-
-  const byType = () => registry.list().find(({ plugin }) => plugin.manifest.mimeTypes.includes(file.type))
   // Some kinds are known by their whole name, such as "Makefile".
   const byName = () =>
-    registry.list().find(({ plugin }) => plugin.manifest.extensions.includes(file.name.toLowerCase()))
-  const contribution =
-    (extension ? registry.get(registryKeyOf(extension)) : byName()) || (file.type ? byType() : undefined)
+    extension
+      ? registry.get(registryKeyOf(extension))
+      : registry.list().find(({ plugin }) => plugin.manifest.extensions.includes(file.name.toLowerCase()))
+  await loadFormatContributions(workspace, hinted ?? 'text')
+  // Nearly all other endings are those of source code, for which the other editors needn't be fetched.
+  if (!hinted && !byName()) await loadAllContributions(workspace)
+
+  const byType = () => registry.list().find(({ plugin }) => plugin.manifest.mimeTypes.includes(file.type))
+  const contribution = byName() || (file.type ? byType() : undefined)
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file)
     return
