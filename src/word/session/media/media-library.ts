@@ -26,8 +26,8 @@ function readBytes(value: unknown): Uint8Array<ArrayBuffer> {
   throw invalid('Inserted image data must be a bounded byte array.')
 }
 
-export function normalizeInsertedMedia(entry: Readonly<Record<string, unknown>>): InsertedMedia {
-  const { id, mimeType, assetRef, previewAssetRef, data, previewData } = entry
+export function normalizeInsertedMedia(entry: Readonly<Record<string, unknown>> | null): InsertedMedia {
+  const { id, mimeType, assetRef, previewAssetRef, data, previewData, ...facts } = entry ?? {}
   const isKnown = typeof mimeType === 'string' && (mimeType.startsWith('image/') || EMBEDDED_MIME_TYPES.has(mimeType))
   if (typeof id !== 'string' || id === '' || !isKnown) {
     throw invalid('Inserted images require an id and image MIME type.')
@@ -41,14 +41,16 @@ export function normalizeInsertedMedia(entry: Readonly<Record<string, unknown>>)
         throw invalid('Inserted media assetRef must be a sha256- asset id.')
       }
     }
-    if (previewAssetRef !== undefined && entry.previewMimeType === undefined) {
+    if (previewAssetRef !== undefined && facts.previewMimeType === undefined) {
       throw invalid('Inserted media previewAssetRef requires previewMimeType.')
     }
-    return entry as unknown as WordMediaReference
+    const preview = previewAssetRef !== undefined && { previewAssetRef }
+    return { ...facts, id, mimeType, assetRef, ...preview } as unknown as WordMediaReference
   }
-  const { previewAssetRef: _, ...rest } = entry
   return {
-    ...rest,
+    ...facts,
+    id,
+    mimeType,
     data: readBytes(data),
     ...(previewData !== undefined && { previewData: readBytes(previewData) }),
   } as unknown as WordMediaAsset
@@ -245,9 +247,14 @@ export class MediaLibrary {
     if (this.assets.size + this.references.size === 0) return command
     const { mediaAssets: given = [] } = command as { readonly mediaAssets?: readonly { readonly id: string }[] }
     const known = new Set(given.map(({ id }) => id))
-    const more = [...referencedAssetIds(command)].flatMap((id) =>
-      known.has(id) ? [] : (this.assets.get(id) ?? this.references.get(id) ?? []),
-    )
+    const more = [...referencedAssetIds(command)].flatMap((id) => {
+      if (known.has(id)) return []
+      const asset = this.assets.get(id)
+      if (!asset) return this.references.get(id) ?? []
+      // An entry has either bytes or an address.
+      const { assetRef: _, previewAssetRef: __, ...bytes } = asset
+      return bytes
+    })
     return more.length > 0 ? ({ ...command, mediaAssets: [...given, ...more] } as DocxCommand) : command
   }
 
