@@ -2,13 +2,17 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   bookmarkTexts,
   type BookmarkNode,
+  type DrawingNode,
   type HyperlinkNode,
   type InlineNode,
   inlineNodeLength,
+  mapInlineNodes,
+  mapNodes,
   type ParagraphBlock,
   paragraphsOf,
   parseFieldInstruction,
   REFERENCE_FIELD_TYPES,
+  type RichTextRun,
   type TextRange,
   walkInlineNodes,
   type WordBlock,
@@ -122,40 +126,48 @@ export function addBookmark(edit: DocumentEdit, range: TextRange, name: string):
   edit.selection = selection
 }
 
-/** Changes nodes of all paragraphs. Paragraphs in which nothing changes stay the same records. */
-export function changeAllNodes(edit: DocumentEdit, change: (node: InlineNode) => InlineNode): void {
-  const visit = (nodes: readonly InlineNode[]): readonly InlineNode[] => {
-    let isChanged = false
-    const next = nodes.map((node) => {
-      const children = 'children' in node ? visit(node.children) : undefined
-      const inner = children && children !== (node as BookmarkNode).children ? { ...node, children } : node
-      const changed = change(inner as InlineNode)
-      if (changed !== node) isChanged = true
-      return changed
-    })
-    return isChanged ? next : nodes
-  }
-  for (const paragraph of paragraphsOf(edit.document)) {
-    const children = visit(paragraph.children)
-    if (children !== paragraph.children) edit.replace({ ...edit.paragraph(paragraph.id), children })
-  }
-}
-
+/** Links lead to it from notes and text boxes, too. */
 function renameBookmark(edit: DocumentEdit, name: string, newName: string): void {
   requireBookmark(edit, name)
   checkName(edit, newName, name)
-  changeAllNodes(edit, (node) => {
+  const renamedLink = <Link extends Pick<HyperlinkNode, 'url' | 'anchor'>>(link: Link): Link => {
+    if (link.anchor === name) return { ...link, anchor: newName }
+    return link.url === `#${name}` ? { ...link, url: `#${newName}` } : link
+  }
+  for (const kind of ['footnotes', 'endnotes'] as const) {
+    const leadsHere = ({ hyperlink }: RichTextRun) => !!hyperlink && renamedLink(hyperlink) !== hyperlink
+    const notes = edit.get(kind)
+    if (!notes.some(({ body = [] }) => body.some(({ runs }) => runs.some(leadsHere)))) continue
+    const renamedRun = (run: RichTextRun): RichTextRun =>
+      run.hyperlink ? { ...run, hyperlink: renamedLink(run.hyperlink) } : run
+    edit.set(
+      kind,
+      notes.map((note) =>
+        note.body ? { ...note, body: note.body.map((line) => ({ ...line, runs: line.runs.map(renamedRun) })) } : note,
+      ),
+    )
+  }
+  const renamedNode = (node: InlineNode): InlineNode => {
     if (node.type === 'bookmark' && node.name === name) return { ...node, name: newName }
-    if (node.type === 'hyperlink') {
-      if (node.anchor === name) return { ...node, anchor: newName }
-      return node.url === `#${name}` ? { ...node, url: `#${newName}` } : node
-    }
+    if (node.type === 'hyperlink') return renamedLink(node)
+    if (node.type === 'inlineDrawing') return renamedInBoxes(node)
     if (node.type !== 'field') return node
     const { fieldType, target } = parseFieldInstruction(node.instruction)
     if (!REFERENCE_FIELD_TYPES.includes(fieldType) || target !== name) return node
     const instruction = node.instruction.replace(/^(\s*\S+\s+)("[^"]*"|\S+)/, (_, start: string) => start + newName)
     return { ...node, instruction, ...(node.target !== undefined && { target: newName }) }
-  })
+  }
+  const renamedInBoxes = (node: DrawingNode): DrawingNode => {
+    const elements = node.elements.map((element) => {
+      const textBlocks = element.textBlocks && mapInlineNodes(element.textBlocks, renamedNode)
+      return textBlocks === element.textBlocks ? element : { ...element, textBlocks }
+    })
+    return elements.some((element, index) => element !== node.elements[index]) ? { ...node, elements } : node
+  }
+  for (const paragraph of paragraphsOf(edit.document)) {
+    const children = mapNodes(paragraph.children, renamedNode)
+    if (children !== paragraph.children) edit.replace({ ...edit.paragraph(paragraph.id), children })
+  }
 }
 
 function requireBookmark(edit: DocumentEdit, name: string): ParagraphBlock[] {

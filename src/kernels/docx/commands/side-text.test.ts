@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import {
+  collectBookmarkTargets,
   contentControlText,
   type DocxCommand,
   type DrawingNode,
@@ -34,18 +35,19 @@ const header =
 const note = `<w:p><w:r><w:footnoteRef/></w:r>${words(' See ')}${control(5, '<w:date/>', words('today'))}</w:p>`
 
 const type = (kind: string) => `application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml`
+const notesOf = (content: string) => ({
+  path: 'word/footnotes.xml',
+  kind: 'footnotes',
+  type: type('footnotes'),
+  text: `<w:footnotes ${W}><w:footnote w:id="1">${content}</w:footnote></w:footnotes>`,
+})
 const opened = () =>
   openDocument({
     body: body(`<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r></w:p>`),
     section: '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>',
     parts: [
       { path: 'word/header1.xml', kind: 'header', type: type('header'), text: `<w:hdr ${W} ${W14}>${header}</w:hdr>` },
-      {
-        path: 'word/footnotes.xml',
-        kind: 'footnotes',
-        type: type('footnotes'),
-        text: `<w:footnotes ${W}><w:footnote w:id="1">${note}</w:footnote></w:footnotes>`,
-      },
+      notesOf(note),
     ],
   })
 
@@ -138,14 +140,7 @@ test('links that are made in notes and text boxes lead out of the part that they
     body: body(
       `<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r>${shape(`<w:p>${words('b')}</w:p>`)}</w:p>`,
     ),
-    parts: [
-      {
-        path: 'word/footnotes.xml',
-        kind: 'footnotes',
-        type: type('footnotes'),
-        text: `<w:footnotes ${W}><w:footnote w:id="1"><w:p>${words('See')}</w:p></w:footnote></w:footnotes>`,
-      },
-    ],
+    parts: [notesOf(`<w:p>${words('See')}</w:p>`)],
   })
   const format = { characterStyleId: 'Hyperlink' }
   const linked = (url: string) => [
@@ -153,7 +148,10 @@ test('links that are made in notes and text boxes lead out of the part that they
     { text: 'here', format: { ...format, bold: true }, hyperlink: { url } },
   ]
   const footnoteId = kernel.document.footnotes[0]!.id
-  run(kernel, { type: 'footnote.edit', footnoteId, body: [{ runs: linked('https://note.example/') }] })
+  run(kernel, { type: 'footnote.edit', footnoteId, text: 'See here' })
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'footnote.edit', footnoteId, body: [{ runs: linked('https://note.example/') }] }, tracked)
+  expect(kernel.document.revisions).toEqual([])
   const style = () => kernel.document.styles.find(({ id }) => id === 'Hyperlink')?.textFormat?.underline
   expect(style()).toBe('single')
   const drawing = (kernel.document.blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
@@ -166,4 +164,21 @@ test('links that are made in notes and text boxes lead out of the part that they
   expect(saved.load('word/_rels/footnotes.xml.rels')).toContain('Target="https://note.example/"')
   expect(saved.load('word/footnotes.xml')!.match(/<w:hyperlink /g)).toHaveLength(1)
   expect(saved.load('word/_rels/document.xml.rels')).toContain('Target="https://box.example/"')
+})
+
+test('a bookmark that gets another name keeps the links of notes and text boxes', () => {
+  const kernel = openDocument({
+    body: body(
+      '<w:p><w:bookmarkStart w:id="1" w:name="there"/>' +
+        `${words('a')}<w:bookmarkEnd w:id="1"/><w:r><w:footnoteReference w:id="1"/></w:r>${shape(`<w:p>${link}</w:p>`)}</w:p>`,
+    ),
+    parts: [notesOf(`<w:p>${link}</w:p>`)],
+  })
+  const links = () =>
+    collectBookmarkTargets(kernel.document).map(({ name, dependencies }) => [name, dependencies.length])
+  expect(links()).toEqual([['there', 2]])
+  run(kernel, { type: 'bookmark.rename', name: 'there', newName: 'here' })
+  expect(links()).toEqual([['here', 2]])
+  const saved = new OpenXmlPackage(kernel.save())
+  for (const part of ['footnotes', 'document']) expect(saved.load(`word/${part}.xml`)).toContain('w:anchor="here"')
 })

@@ -7,7 +7,6 @@ import {
   runNodes,
   runsOfNodes,
   splitInlines,
-  stableStringify,
 } from '@/word/model'
 import { changeRange, insertNodes, removeRange } from '../edit/inline-edit'
 import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
@@ -47,10 +46,7 @@ function charactersOf(nodes: Nodes): string[] {
     if (node.type === 'revision') return charactersOf(node.children)
     const { run } = node as WithRun
     if (node.type !== 'text') return [kindOf(run)]
-    const link = 'hyperlink' in run && run.hyperlink ? stableStringify(run.hyperlink) : ''
-    return Array.from(node.text).flatMap((letter) =>
-      letter.length === 1 ? [letter + link] : [letter + link, `${letter}2${link}`],
-    )
+    return Array.from(node.text).flatMap((letter) => (letter.length === 1 ? [letter] : [letter, `${letter}2`]))
   })
 }
 

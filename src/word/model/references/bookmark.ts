@@ -1,7 +1,9 @@
+import type { WordNote } from '../records/annotation'
 import type { ParagraphBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { fieldTypeOf, parseFieldInstruction } from '../fields'
 import { childrenOf, type InlineNode } from '../records/inline'
+import { controlledNodes } from '../text/side-text'
 import { inlineNodeLength, inlineText, paragraphText } from '../text/text'
 import { paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
 import { isOpenContainer, type OffsetRange } from './caption'
@@ -151,6 +153,20 @@ export const REFERENCE_FIELD_TYPES: readonly string[] = ['REF', 'PAGEREF', 'NOTE
 
 export const collapseSpace = (text: string) => text.replace(/\s+/g, ' ').trim()
 
+/** A note's text, as far as links in it matter. */
+function noteBlocks(notes: readonly WordNote[], noteId: string, id: string): ParagraphBlock[] {
+  const { body = [] } = notes.find((note) => note.id === noteId) ?? {}
+  return body.map(({ runs }, line) => ({
+    id: `${id}-${line}`,
+    type: 'paragraph',
+    format: {},
+    children: controlledNodes(runs, `${id}-${line}`, ({ text, format = {}, hyperlink }, at): InlineNode[] => {
+      const words: InlineNode = { id: `${id}-${line}-${at}`, type: 'text', text, format }
+      return [hyperlink ? { ...hyperlink, id: `${words.id}-link`, type: 'hyperlink', children: [words] } : words]
+    }),
+  }))
+}
+
 export function collectBookmarkTargets(document: WordDocument): BookmarkListing[] {
   const texts = bookmarkTexts(document)
   const order = blockOrder(document.blocks)
@@ -171,8 +187,15 @@ export function collectBookmarkTargets(document: WordDocument): BookmarkListing[
       })
     },
   }))
-  walkInlineNodes(document.blocks, (node, { id: blockId }) => {
-    if (node.type === 'field') {
+  const visit = (node: InlineNode, blockId: string) => {
+    const visitInside = (inner: InlineNode) => visit(inner, blockId)
+    if (node.type === 'inlineDrawing') {
+      for (const { textBlocks = [] } of node.elements) walkInlineNodes(textBlocks, visitInside)
+    } else if (node.type === 'footnoteReference') {
+      walkInlineNodes(noteBlocks(document.footnotes, node.footnoteId, node.id), visitInside)
+    } else if (node.type === 'endnoteReference') {
+      walkInlineNodes(noteBlocks(document.endnotes, node.endnoteId, node.id), visitInside)
+    } else if (node.type === 'field') {
       const type = fieldTypeOf(node)
       const target = node.target ?? parseFieldInstruction(node.instruction).target
       if (!REFERENCE_FIELD_TYPES.includes(type) || target === undefined) return
@@ -184,7 +207,8 @@ export function collectBookmarkTargets(document: WordDocument): BookmarkListing[
         listings.get(target)?.dependencies.push({ id: node.id, kind: 'hyperlink', blockId, label })
       }
     }
-  })
+  }
+  walkInlineNodes(document.blocks, (node, { id }) => visit(node, id))
   return [...listings.values()].sort((a, b) => a.order - b.order || a.name.localeCompare(b.name))
 }
 
