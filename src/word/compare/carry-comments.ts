@@ -30,8 +30,8 @@ const identityOf = ({ durableId, author, createdAt, text }: WordComment) =>
   durableId ?? [author, createdAt, text].join('\u0000')
 
 /**
- * Adds the comments that only the original has, each where its text stands now. `places` tells where paragraphs of the
- * original are in the result.
+ * Adds the comments that only the original has, each where its text stands now, or at the start when that is left out.
+ * `places` tells where paragraphs of the original are in the result.
  */
 export function carryComments(
   original: WordDocument,
@@ -43,16 +43,19 @@ export function carryComments(
   const taken = new Set(result.comments.map(({ id }) => id))
   const changed = new Map<string, ParagraphBlock>()
   const comments: WordComment[] = []
+  const [first] = paragraphsOf(result)
   let number = 0
   for (const comment of original.comments) {
+    if (known.has(identityOf(comment))) continue
     const range = anchors.get(comment.id)?.range
-    const blockId = range && places.get(range.anchor.blockId)
-    const paragraph = blockId === undefined ? undefined : (changed.get(blockId) ?? findParagraph(result, blockId))
-    if (!range || !paragraph || known.has(identityOf(comment))) continue
+    const place = range && findParagraph(result, places.get(range.anchor.blockId) ?? '')
+    const target = place ?? first
+    if (!target) break
+    const paragraph = changed.get(target.id) ?? target
     let id = ''
     do id = `word-compare-comment-${++number}`
     while (taken.has(id))
-    const text = rangeText(original, range).split('\n')[0]!
+    const text = place ? rangeText(original, range!).split('\n')[0]! : ''
     const start = text ? Math.max(0, paragraphText(paragraph).indexOf(text)) : 0
     const end = text && paragraphText(paragraph).startsWith(text, start) ? start + text.length : start
     changed.set(paragraph.id, { ...paragraph, children: anchorText(paragraph.children, start, end, id) })

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import {
+  collectCommentAnchors,
   createBlankDocument,
   type InlineNode,
   type ParagraphBlock,
@@ -124,6 +125,31 @@ test('equal documents have no changes', () => {
   const lines: Lines = ['one', [['a', 'b']], 'two']
   const { document, inserted, deleted, changedParagraphs } = compare(lines, lines)
   expect([document.revisions.length, inserted, deleted, changedParagraphs]).toEqual([0, 0, 0, 0])
+})
+
+test('comments of the original stay, also where their text is left out', () => {
+  const [text, cell] = [paragraphOf('said here'), paragraphOf('gone')]
+  const comments = [text, cell].map(({ id, children }, index) => {
+    const commentId = `comment${index}`
+    const anchor: InlineNode = { id: `${commentId}-anchor`, type: 'commentAnchor', commentId, children }
+    const range = { anchor: { blockId: id, offset: 0 }, focus: { blockId: id, offset: 4 } }
+    return { paragraph: { ...text, id, children: [anchor] }, record: { id: commentId, author: 'Ann', text: id, range } }
+  })
+  const table = tableOf([['']])
+  const [row] = table.rows
+  const cells = [{ ...row!.cells[0]!, blocks: [comments[1]!.paragraph] }]
+  const original = {
+    ...createBlankDocument(''),
+    blocks: [paragraphOf('One'), comments[0]!.paragraph, { ...table, rows: [{ ...row!, cells }] }],
+    comments: comments.map(({ record }) => record),
+  }
+  const revised = { ...createBlankDocument(''), blocks: blocksOf(['One', 'said here']) }
+  const { document } = buildRedlineDocument(original, revised, { comparisonScope: { tables: false } })
+  const anchors = collectCommentAnchors(document.blocks)
+  expect(document.comments.map(({ id }) => anchors.get(id)?.range)).toEqual([
+    { anchor: { blockId: revised.blocks[1]!.id, offset: 0 }, focus: { blockId: revised.blocks[1]!.id, offset: 9 } },
+    { anchor: { blockId: revised.blocks[0]!.id, offset: 0 }, focus: { blockId: revised.blocks[0]!.id, offset: 0 } },
+  ])
 })
 
 test('a paragraph takes the end of its page along', () => {

@@ -3,8 +3,8 @@ import {
   type CommentReply,
   type CommentSuggestion,
   collectCommentAnchors,
+  reviewSelectionText,
   type RichTextParagraph,
-  selectionText,
   type TextRange,
   type WordComment,
 } from '@/word/model'
@@ -188,7 +188,7 @@ export const commentCommands = {
     const { thread } = findMessage(edit, commentId)
     const range = collectCommentAnchors(edit.document.blocks).get(thread.id)?.range
     if (!range) throw new KernelFailure('NotFound', `Comment ${commentId} has no place in the text.`)
-    if (selectionText(edit.document, range) !== expectedText) {
+    if (reviewSelectionText(edit.document, range) !== expectedText) {
       throw new KernelFailure('RevisionConflict', 'The commented text has changed.')
     }
     const spans = edit.spans(range)

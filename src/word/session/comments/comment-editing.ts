@@ -39,17 +39,19 @@ export class CommentEditing {
   }
 
   rejectSuggestion(commentId: string, options?: TransactionOptions): WordTransaction {
-    if (suggestionOf(findThread(this.ports.document(), commentId)).status === 'applied') {
+    const thread = findThread(this.ports.document(), commentId)
+    if (suggestionOf(thread).status === 'applied') {
       throw new WordEditorError('InvalidArgument', 'An applied suggestion must be undone before it can be rejected.')
     }
-    return this.ports.transact([{ type: 'comment.edit', commentId, suggestionStatus: 'rejected' }], options)
+    return this.ports.transact([{ type: 'comment.edit', commentId: thread.id, suggestionStatus: 'rejected' }], options)
   }
 
   reopenSuggestion(commentId: string, options?: TransactionOptions): WordTransaction {
-    if (suggestionOf(findThread(this.ports.document(), commentId)).status !== 'rejected') {
+    const thread = findThread(this.ports.document(), commentId)
+    if (suggestionOf(thread).status !== 'rejected') {
       throw new WordEditorError('InvalidArgument', 'Only a rejected suggestion can be reopened.')
     }
-    return this.ports.transact([{ type: 'comment.edit', commentId, suggestionStatus: 'pending' }], options)
+    return this.ports.transact([{ type: 'comment.edit', commentId: thread.id, suggestionStatus: 'pending' }], options)
   }
 
   /** Whether applying it was the last thing that happened. */

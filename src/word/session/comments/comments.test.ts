@@ -49,6 +49,24 @@ test('an applied suggestion and its status are undone together', async () => {
   expect(() => comments.applySuggestion(commentId)).toThrow('The commented text changed')
 })
 
+test('text is replaced by what the thread says of it, also where a pending change joins its paragraphs', async () => {
+  const editor = await openTexts(['One', 'two', 'three'])
+  const range = { anchor: at('p1', 0), focus: at('p2', 3) }
+  editor.execute({ type: 'comment.add', range, text: 'Why?' })
+  editor.execute({ type: 'tracking.set', enabled: true })
+  editor.execute({ type: 'paragraph.merge', firstBlockId: 'p1', secondBlockId: 'p2' } as never)
+  const commentId = editor.getDocument().comments[0]!.id
+  const { text: expectedText } = editor.getCommentThreadSnapshot(commentId).anchor
+  expect(expectedText).toBe('Onetwo')
+  const request = { commentId, expectedText, text: 'Both', reply: { text: 'Done.' } }
+  const { snapshot, replyId } = editor.comments.replaceAnchoredContent(request)
+  expect(snapshot.messages.map(({ text, identity }) => [text, identity.commentId])).toEqual([
+    ['Why?', commentId],
+    ['Done.', replyId],
+  ])
+  expect(textsOf(editor).join('')).toBe('Boththree')
+})
+
 test('a suggestion is applied in a document that was saved and opened again', async () => {
   const { editor } = await openCommented([{ type: 'text.replace', expectedText: 'old', replacement: 'new' }])
   const again = createWordEditorController()
