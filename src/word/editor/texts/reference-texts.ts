@@ -5,7 +5,7 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
   'bookmarks.add': ['Add bookmark', '添加书签'],
   'bookmarks.bookmarkedText': ['Text', '书签文字'],
   'bookmarks.deleteImpact': [
-    '{count} references or links lead to this bookmark. They will point nowhere.',
+    'References or links that lead to this bookmark and will point nowhere: {count}.',
     '有 {count} 处引用或链接指向此书签，删除后它们将失效。',
   ],
   'bookmarks.deleteNamed': ['Delete “{name}”', '删除“{name}”'],
@@ -13,7 +13,7 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
     'Nothing in the text leads to this bookmark. The text itself stays.',
     '文中没有内容指向此书签。文字本身会保留。',
   ],
-  'bookmarks.dependencies': ['{count} references', '{count} 处引用'],
+  'bookmarks.dependencies': ['References: {count}', '{count} 处引用'],
   'bookmarks.details': ['Details', '详细信息'],
   'bookmarks.edit': ['Rename', '重命名'],
   'bookmarks.editable': ['Bookmark', '书签'],
@@ -50,7 +50,7 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
   'bookmarks.sort': ['Order', '排序'],
   'bookmarks.sort.document': ['By place', '按文档顺序'],
   'bookmarks.sort.name': ['By name', '按名称'],
-  'bookmarks.summary': ['{count} bookmarks', '{count} 个书签'],
+  'bookmarks.summary': ['Bookmarks: {count}', '{count} 个书签'],
   'bookmarks.title': ['Bookmarks', '书签'],
   'bookmarks.type': ['Kind', '类型'],
 
