@@ -33,6 +33,22 @@ export interface OfferedColor {
   readonly value: string
 }
 
+const SLOTS = ['lt1', 'dk1', 'lt2', 'dk2', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6']
+/** Greys in place of what small themes lack, as shares of white in the colour of their texts. */
+const GREYS: Readonly<Record<string, number>> = { lt2: 0.9, dk2: 0.25, accent6: 0.5 }
+const blackTints = [0.5, 0.35, 0.25, 0.15, 0.05]
+
+/** The rows that pickers offer for a document's theme: its colours, by slots such as "accent1", and their tints. */
+export function themePalette(colors: Readonly<Record<string, string>>): readonly (readonly OfferedColor[])[] {
+  const colorOf = (slot: string) => colors[slot] && `#${colors[slot].replace('#', '').toUpperCase()}`
+  const text = colorOf('dk1') || '#000000'
+  const base = SLOTS.map((slot) => colorOf(slot) || tint(text, GREYS[slot] ?? 0))
+  const sharesOf = (color: string) =>
+    /^#(F.){3}$/.test(color) ? whiteTints : /^#(0.){3}$/.test(color) ? blackTints : tints
+  const rows = [base, ...tints.map((_, row) => base.map((color) => tint(color, sharesOf(color)[row]!)))]
+  return rows.map((row) => row.map((color) => ({ color, value: color })))
+}
+
 const rowsKey: InjectionKey<ComputedRef<readonly (readonly OfferedColor[])[]>> = Symbol('UiThemeColors')
 
 /** The pickers below the calling component offer these rows of ten colours in place of the usual theme. */

@@ -1,8 +1,8 @@
-import type { RibbonGalleryItem } from '@/ui/ribbon'
+import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
 import type { DiagramEditor } from '../editor-context'
 import { formatSelection } from './formats'
 import { hexColor } from './themes'
-import { DARKER, SOFT, tinted } from './tints'
+import { DARKER, SOFT } from './tints'
 
 /** Paints that go together. */
 export interface ShapeStyle {
@@ -28,14 +28,14 @@ export function shapeStyles(colors: ReadonlyMap<string, string>): readonly Shape
     { id: 'plain', fill: '#FFFFFF', stroke: '#000000', text: '#1F1F1F' },
     ...accents.slice(0, 3).map((color, place) => ({
       id: `soft-${place}`,
-      fill: tinted(color, SOFT),
+      fill: tint(color, SOFT),
       stroke: color,
       text: '#1F1F1F',
     })),
     ...accents.slice(0, 4).map((color, place) => ({
       id: `strong-${place}`,
       fill: color,
-      stroke: tinted(color, DARKER),
+      stroke: tint(color, DARKER),
       text: textOn(color),
     })),
   ]

@@ -1,10 +1,10 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
-import type { RibbonGalleryItem } from '@/ui/ribbon'
+import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
 import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { VSDX_BUILT_IN_THEMES } from './built-in-themes'
 import { perEditor } from './per-editor'
-import { DARKER, SOFT, tinted } from './tints'
+import { DARKER, SOFT } from './tints'
 
 const SLOTS = ['dk1', 'lt1', 'accent1', 'accent2', 'accent3', 'accent4', 'accent5', 'accent6', 'dk2', 'lt2']
 /** What things on a page without a theme are painted with. */
@@ -48,7 +48,7 @@ export function variantColors(from: ThemeLook, to: ThemeLook): ReadonlyMap<strin
   for (const { old, now } of pairs) note(old, now)
   // Tints come last: one of them may be another colour of the theme.
   for (const { slot, old, now } of pairs) {
-    if (slot.startsWith('accent')) for (const share of [SOFT, DARKER]) note(tinted(old, share), tinted(now, share))
+    if (slot.startsWith('accent')) for (const share of [SOFT, DARKER]) note(tint(old, share), tint(now, share))
   }
   return map
 }
