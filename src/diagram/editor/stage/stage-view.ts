@@ -21,6 +21,8 @@ export interface StageView {
   setZoom(zoom: number, anchor?: ScreenPlace): void
   fitPage(): void
   fitWidth(): void
+  /** As a drawing that was just opened is shown: small pages aren't blown up, and those on phones fill the width. */
+  fitOpened(): void
   /** The stage has this much room now. */
   setRoom(width: number, height: number): void
   /** A place on the screen in the page's pixels. */
@@ -31,9 +33,16 @@ export interface StageView {
 
 export const ZOOM_RANGE = { min: 0.1, max: 4 }
 
-export function useStageView(page: () => VsdxPage | undefined, margin: () => number): StageView {
+interface StageLook {
+  readonly isPhone: () => boolean
+  readonly hasRulers: () => boolean
+}
+
+export function useStageView(page: () => VsdxPage | undefined, { isPhone, hasRulers }: StageLook): StageView {
   const zoom = ref(1)
   const fitting = ref<Fitting>('page')
+  /** The most that fitting enlarges. */
+  const most = ref(ZOOM_RANGE.max)
   const room = shallowRef({ width: 0, height: 0 })
   const scroller = shallowRef<HTMLElement>()
   const sheet = shallowRef<HTMLElement>()
@@ -42,9 +51,10 @@ export function useStageView(page: () => VsdxPage | undefined, margin: () => num
   const fittingZoom = computed(() => {
     const { width = 0, height = 0 } = page() ?? {}
     if (!width || !height || !room.value.width) return undefined
-    const across = Math.max(1, room.value.width - 2 * margin()) / width
-    const down = Math.max(1, room.value.height - 2 * margin()) / height
-    return clamped(fitting.value === 'width' ? Math.min(across, 1.5) : Math.min(across, down, 1.5))
+    const margins = isPhone() ? 24 : hasRulers() ? 76 : 64
+    const across = Math.max(1, room.value.width - margins) / width
+    const down = Math.max(1, room.value.height - margins) / height
+    return clamped(Math.min(across, fitting.value === 'width' ? Infinity : down, most.value))
   })
   watch(
     [fittingZoom, fitting],
@@ -53,6 +63,11 @@ export function useStageView(page: () => VsdxPage | undefined, margin: () => num
     },
     { immediate: true },
   )
+
+  function fit(to: Fitting, limit = ZOOM_RANGE.max) {
+    fitting.value = to
+    most.value = limit
+  }
 
   const middleOfStage = (): ScreenPlace => {
     const { left = 0, top = 0, width = 0, height = 0 } = scroller.value?.getBoundingClientRect() ?? {}
@@ -77,8 +92,9 @@ export function useStageView(page: () => VsdxPage | undefined, margin: () => num
         box.scrollTop += (point.y - after.y) * next
       })
     },
-    fitPage: () => (fitting.value = 'page'),
-    fitWidth: () => (fitting.value = 'width'),
+    fitPage: () => fit('page'),
+    fitWidth: () => fit('width'),
+    fitOpened: () => (isPhone() ? fit('width', 1) : fit('page', 1.5)),
     setRoom: (width, height) => (room.value = { width, height }),
     toPage({ clientX, clientY }) {
       const { left = 0, top = 0 } = sheet.value?.getBoundingClientRect() ?? {}
