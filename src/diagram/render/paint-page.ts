@@ -155,7 +155,8 @@ function paintLabel(surface: PageSurface, connector: VsdxConnector, options: Pai
     const fillOpacity = connector.textBackgroundOpacity ?? textBox?.backgroundOpacity
     if (paints(fill) && fillOpacity !== 0) {
       const { box } = layOutText(content, area, options.measurer, LABEL_SIZE)
-      surface.path(rectangle(box.x - 2, box.y, box.width + 4, box.height), { fill, fillOpacity })
+      const marks = { 'qrn-kit-vsdx-text-background': 'true' }
+      surface.path(rectangle(box.x - 2, box.y, box.width + 4, box.height), { fill, fillOpacity, marks })
     }
     paintLines(surface, content, area, options, LABEL_SIZE)
   })

@@ -67,8 +67,8 @@ function gradientFill(box: VsdxShape, { angle = 0, stops }: NonNullable<VsdxShap
 export function shapeOutline(shape: VsdxShape): OutlinePath[] {
   const { x, y, width, height, geometry } = shape
   const fill = shapeFill(shape)
-  const isPlain = typeof fill === 'string'
-  const fillOpacity = isPlain || (fill && fill.kind === 'gradient') ? shape.fillOpacity : undefined
+  const isHatched = typeof fill === 'object' && fill.kind === 'pattern'
+  const fillOpacity = isHatched ? undefined : shape.fillOpacity
   const stroke = lineStroke(shape)
   const own = { fill, fillOpacity, stroke }
   const at: Matrix = [1, 0, 0, 1, x, y]
@@ -83,7 +83,11 @@ export function shapeOutline(shape: VsdxShape): OutlinePath[] {
       place: path.transform ? multiply(place, parseSvgTransform(path.transform)) : place,
       paint: {
         fill: path.noFill ? undefined : path.fill === undefined ? fill : paints(path.fill) ? path.fill : undefined,
-        fillOpacity: path.fillOpacity ?? (path.fill === undefined ? fillOpacity : shape.fillOpacity),
+        // A hatch has opacities of its own.
+        fillOpacity:
+          path.fill === undefined && isHatched
+            ? undefined
+            : (path.fillOpacity ?? (path.fill === undefined ? fillOpacity : shape.fillOpacity)),
         stroke: path.noLine
           ? undefined
           : lineStroke({

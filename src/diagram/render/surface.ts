@@ -53,6 +53,7 @@ export interface PathPaint {
   readonly fillOpacity?: number
   readonly stroke?: StrokePaint
   readonly shadow?: VsdxShadow
+  readonly marks?: Readonly<Record<string, string>>
 }
 
 /** A font as canvases and SVG take it. */

@@ -48,11 +48,12 @@ export class SvgSurface implements PageSurface {
     else this.markup.push('</g>')
   }
 
-  path(d: string, { fill, fillOpacity, stroke, shadow }: PathPaint, place?: Matrix): void {
+  path(d: string, { fill, fillOpacity, stroke, shadow, marks }: PathPaint, place?: Matrix): void {
     const data = place ? formatPathData(transformPath(parsePathData(d), place)) : d
     const filter = shadow && this.shadow(shadow)
     this.markup.push(
       svgTag('path', {
+        ...dataAttributes(marks),
         d: data,
         fill: fill === undefined ? 'none' : this.paint(fill),
         'fill-opacity': unlessOne(fillOpacity),

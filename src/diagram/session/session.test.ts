@@ -213,6 +213,18 @@ test('a page is drawn over its background, with escaped texts', () => {
   expect(svg.indexOf('#123456')).toBeLessThan(svg.indexOf('feDropShadow'))
 })
 
+test('what an SVG shows of a page: hatches keep their own opacity, and the ground of labels can be found', () => {
+  const geometry = { width: 120, height: 60, paths: [{ d: 'M 0 0 H 120 V 60 Z', fillOpacity: 0.5 }] }
+  const hatched = shape(1, { fillPatternCode: 5, fill: '#abcdef', fillOpacity: 0.5, geometry })
+  const line = { id: 'l', sourceShapeId: 5, kind: 'connector', connectorType: 'straight', path: '', zIndex: 5 } as const
+  const labelled = { ...line, x: 0, y: 0, width: 90, height: 90, text: 'yes' }
+  const svg = renderVsdxPageSvg(pageOf(hatched, labelled))
+  expect(svg).toMatch(/<path [^>]*fill="url\(#[^>]*>/)
+  expect(svg).not.toContain('fill-opacity')
+  expect(svg).toContain('stroke-opacity="0.5"')
+  expect(svg).toMatch(/data-qrn-kit-vsdx-text-background="true"[^>]*fill="#ffffff"/)
+})
+
 test('applications insert the shapes that the stencils list, outline and all', async () => {
   const { result: listed } = await call({}, [], { type: 'stencils.get' })
   const { stencils } = (listed.values as { stencils: readonly { shapes: readonly { id: string }[] }[] }[])[0]!
