@@ -161,23 +161,26 @@ export const stencilLibrary = perEditor((editor): StencilLibrary => {
     { immediate: true },
   )
 
+  /** A stencil may go with its drawing or with its host. */
+  const activeStencil = computed(
+    () => shapeStencils.value.find(({ id }) => id === activeStencilId.value) ?? shapeStencils.value[0]!,
+  )
+
   return {
     shapeStencils,
     activeStencilId,
-    activeStencil: computed(
-      () => shapeStencils.value.find(({ id }) => id === activeStencilId.value) ?? shapeStencils.value[0]!,
-    ),
+    activeStencil,
     shapeSearch,
     filteredShapePresets: computed(() => {
       const wanted = shapeSearch.value.trim().toLowerCase()
-      if (!wanted) return all.value.filter(({ stencilId }) => stencilId === activeStencilId.value)
+      if (!wanted) return all.value.filter(({ stencilId }) => stencilId === activeStencil.value.id)
       const place = ({ stencilId = '' }: ShapePreset) => order.value.get(stencilId) ?? 0
       return all.value
         .filter(({ label, shapeType }) => `${label}\n${shapeType}`.toLowerCase().includes(wanted))
         .toSorted((a, b) => place(a) - place(b))
     }),
     activeStencilLoading: computed(() =>
-      shapeSearch.value.trim() ? loadingStencilIds.value.size > 0 : loadingStencilIds.value.has(activeStencilId.value),
+      shapeSearch.value.trim() ? loadingStencilIds.value.size > 0 : loadingStencilIds.value.has(activeStencil.value.id),
     ),
     user,
     selectStencil(id) {

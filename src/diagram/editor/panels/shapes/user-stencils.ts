@@ -120,9 +120,9 @@ export function createCustomStencilCatalog(
     editingStencilIds.value = new Set([...editingStencilIds.value, stencil.id])
     activeStencilId.value = catalogStencilId(stencil.id)
   }
-  /** The active stencil while it may be changed. */
-  const open = () => {
-    const { value: stencil } = activeCustomStencil
+  /** A stencil while it may be changed: that of a shape, which a search may have found, or the active one. */
+  const open = (stencilId = activeStencilId.value) => {
+    const stencil = customStencilCatalogs.value.find(({ id }) => catalogStencilId(id) === stencilId)
     return stencil && editingStencilIds.value.has(stencil.id) && !editor.isReadOnly.value ? stencil : undefined
   }
   const nameOf = ({ name, text, shapeType }: VsdxShape) => name || text || shapeType || say('shape')
@@ -172,8 +172,8 @@ export function createCustomStencilCatalog(
       replaceCustomStencil({ ...stencil, shapes: [...stencil.shapes, { id, label, ...masterFields(shape) }] })
       markStencilDirty(stencil.id, say('added', { shape: label, name: stencil.label }))
     },
-    replaceMasterFromSelection({ id, label }) {
-      const stencil = open()
+    replaceMasterFromSelection({ id, label, stencilId }) {
+      const stencil = open(stencilId)
       const shape = firstShape(editor)
       if (!stencil || !shape) return
       const next = { id, label, ...masterFields(shape) }
@@ -181,8 +181,8 @@ export function createCustomStencilCatalog(
       markStencilDirty(stencil.id, say('updatedFromSelection', { shape: label }))
     },
     startEditMaster(shape) {
-      const stencilId = open()?.id
-      const original = open()?.shapes.find(({ id }) => id === shape.id)
+      const { id: stencilId, shapes } = open(shape.stencilId) ?? {}
+      const original = shapes?.find(({ id }) => id === shape.id)
       if (!original) return
       shapeEditing(editor).editMaster(original, (done) => {
         const stencil = customStencilCatalogs.value.find(({ id }) => id === stencilId)
@@ -201,9 +201,9 @@ export function createCustomStencilCatalog(
       activeStencilId.value = firstId
       stencilStatusMessage.value = say('deleted', { name: stencil.label })
     },
-    async requestDeleteMaster({ id, label }) {
-      if (!open() || !(await confirmRemoval(editor, say('confirmDelete', { name: label })))) return
-      const stencil = open()
+    async requestDeleteMaster({ id, label, stencilId }) {
+      if (!open(stencilId) || !(await confirmRemoval(editor, say('confirmDelete', { name: label })))) return
+      const stencil = open(stencilId)
       if (!stencil) return
       replaceCustomStencil({ ...stencil, shapes: stencil.shapes.filter((one) => one.id !== id) })
       markStencilDirty(stencil.id, say('deleted', { name: label }))
