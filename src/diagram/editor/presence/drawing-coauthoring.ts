@@ -110,7 +110,7 @@ export function useDrawingCoauthoring({
           else if (status.type === 'refused') {
             const { reason, holder } = status
             const kind = reason.startsWith('Id segment exhausted') ? 'idsUnavailable' : 'refused'
-            trouble.value = { kind, ...(holder?.displayName && { name: holder.displayName }) }
+            trouble.value = { kind, ...(holder && { name: holder.displayName || holder.participantId }) }
           }
         })
         return joined
