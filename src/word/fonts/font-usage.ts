@@ -1,4 +1,5 @@
 import { workInSlices } from '@/core/artifacts'
+import { type RenderChart, type ThemeFonts, withThemeFonts } from '@/graphics/charts'
 import {
   collectFontRequirements,
   fontLineHeightRatios,
@@ -7,14 +8,14 @@ import {
   readableSymbol,
 } from '@/text/fonts'
 import { splitGraphemes } from '@/text/scripts'
-import { fontRuns, namedFontRuns, withLayoutSettings } from '@/word/layout'
+import { fontRuns, namedFontRuns, splitSymbolRuns, withLayoutSettings } from '@/word/layout'
 import {
+  type AdvancedObject,
   type HeaderFooter,
   type InlineNode,
   type ParagraphBlock,
   resolveParagraphFormats,
   resolveRunTextFormat,
-  resolveSymbolCharacter,
   type RichTextParagraph,
   type TextFormat,
   walkInlineNodes,
@@ -66,6 +67,9 @@ class FaceUses {
 
 type Faces = Map<string, FaceUse>
 
+/** "+mj-lt" and "+mn-lt" stand for the fonts of the document's theme. */
+const isThemeName = ({ family }: Pick<FaceUse, 'family'>) => family.startsWith('+')
+
 function faceIn(faces: Faces, family: string, weight: FaceUse['weight'], style: FaceUse['style']): FaceUse {
   const key = `${family.toLowerCase()}\0${weight}\0${style}`
   let face = faces.get(key)
@@ -100,15 +104,33 @@ function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: Paragr
   if (node.type === 'text') {
     const format = resolveRunTextFormat(styles, node.format, resolveParagraphFormats(styles, paragraph).textFormat)
     addText(uses, format, node.text)
-    const symbol = resolveSymbolCharacter(node, format, node.text)
-    if (symbol) uses.add(symbol.format.fontFamily, symbol.format, symbol.text)
+    for (const { symbol } of splitSymbolRuns(node, format) ?? []) {
+      if (symbol) uses.add(symbol.format.fontFamily, symbol.format, symbol.text)
+    }
   } else if (node.type === 'inlinePicture' && node.extendedChart) {
     addRecords(uses, node.extendedChart)
   } else if (node.type === 'inlineDrawing') {
     for (const element of node.elements) {
       for (const block of element.textBlocks ?? []) uses.merge(blockUses(block, styles))
     }
-    addRecords(uses, node)
+    const { advancedObject, ...drawing } = node
+    if (advancedObject?.kind === 'chart') addChart(uses, advancedObject)
+    addRecords(uses, advancedObject?.kind === 'chart' ? drawing : node)
+  }
+}
+
+/** Any of a chart's fonts may have to show any of its texts. */
+function addChart(uses: FaceUses, object: AdvancedObject): void {
+  const { data, themeFonts = {} } = object as { data?: { drawing?: RenderChart }; themeFonts?: ThemeFonts }
+  const { drawing } = data ?? {}
+  if (!drawing) return
+  const { title, axes = {}, series } = drawing
+  const titles = [title, ...Object.values(axes).map((axis) => axis?.title)]
+  const names = series.flatMap(({ name, categories = [] }) => [name, ...categories])
+  const text = [...titles, ...names, '0123456789.,-%'].join('')
+  const { major = '+mj-lt', minor = '+mn-lt' } = themeFonts
+  for (const { family, weight, style } of collectFontRequirements(withThemeFonts(drawing, { major, minor }))) {
+    uses.add(family, { bold: weight === 700, italic: style === 'italic' }, text)
   }
 }
 
@@ -130,8 +152,7 @@ export function hasKnownLines(family: string): boolean {
 function addRecords(uses: FaceUses, value: unknown): void {
   for (const { family, weight, style, language, characters = '' } of collectFontRequirements(value)) {
     const format = { bold: weight === 700, italic: style === 'italic', ...(language !== undefined && { language }) }
-    // "+mn-lt" and its like stand for the theme's fonts.
-    if (!family.startsWith('+')) uses.add(family, format, characters)
+    if (!isThemeName({ family })) uses.add(family, format, characters)
   }
 }
 
@@ -227,7 +248,15 @@ export class WordFontUsage {
       addHeaderFooter(uses, styles, footer)
     }
     for (const { body } of [...footnotes, ...endnotes]) addRichText(uses, styles, body)
-    const usage = Array.from(uses.faces.values(), requirementOf).sort((a, b) => a.family.localeCompare(b.family))
+    const { major, minor } = document.themeFonts ?? {}
+    for (const use of Array.from(uses.faces.values()).filter(isThemeName)) {
+      const family = use.family.startsWith('+mj') ? major : minor
+      if (family) mergeFaces(uses.faces, new Map([[family, { ...use, family }]]))
+    }
+    const usage = [...uses.faces.values()]
+      .filter((use) => !isThemeName(use))
+      .map(requirementOf)
+      .sort((a, b) => a.family.localeCompare(b.family))
     this.characters = usage.map((one) => one.characters ?? '').join('')
     return usage
   }

@@ -27,6 +27,24 @@ test('each face is asked for once, with the characters of its scripts', () => {
   expect([usage.hasNewCharacters('ab 中'), usage.hasNewCharacters('c')]).toEqual([false, true])
 })
 
+test('fonts are asked for what charts and symbols show in them', () => {
+  const series = [{ name: 'Märkte', values: [1], dataLabels: { textStyle: { fontFamily: 'Georgia' } } }]
+  const data = { drawing: { title: 'Überblick', titleStyle: { fontFamily: '+mj-lt', bold: true }, series } }
+  const chart = { id: 'c', type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart', data } } as const
+  const signs = paragraph('a', '\uf0fc \uf0fb', { fontFamily: 'Wingdings' })
+  const document = {
+    ...createBlankDocument('x'),
+    themeFonts: { major: 'Cambria' },
+    blocks: [{ ...signs, children: [...signs.children, chart] }],
+  }
+  const fonts = new WordFontUsage().collect(document)
+  const shows = (family: string, weight: number, characters: string) =>
+    fonts.some((one) => one.family === family && one.weight === weight && one.characters?.includes(characters))
+  expect(shows('Cambria', 700, 'Ü') && shows('Georgia', 400, 'ä')).toBe(true)
+  expect(fonts.find(({ characters }) => characters?.includes('✓'))?.characters).toBe('✓🗶')
+  expect(fonts.filter(({ family }) => family.startsWith('+'))).toEqual([])
+})
+
 test.each([
   [400, 'normal', 'plain'],
   [700, 'italic', 'both'],

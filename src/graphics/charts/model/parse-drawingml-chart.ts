@@ -30,12 +30,13 @@ import type {
 export function parseDrawingmlChart(
   root: XmlElement,
   schemeColors: SchemeColors = () => undefined,
+  namesThemeFonts = false,
 ): DrawingmlChartModel {
   const { space, chart, plotArea } = chartParts(root)
   // Combined charts are edited by their first plot.
   const [plot] = plotsOf(plotArea)
   const kind = kindOf(plot)
-  const drawing = readRenderChart(root, schemeColors)
+  const drawing = readRenderChart(root, schemeColors, namesThemeFonts)
   const axes = chartAxes(plotArea, plot)
   const legend = findIn(chart, 'legend')
   const workbook = findIn(space, 'externalData')

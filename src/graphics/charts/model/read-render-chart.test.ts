@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseXmlElement } from '@/ooxml'
-import { readRenderChart, type RenderChart } from '.'
+import { readRenderChart, type RenderChart, withThemeFonts } from '.'
 
 const CLASSIC = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
 const MAIN = 'http://schemas.openxmlformats.org/drawingml/2006/main'
@@ -47,6 +47,10 @@ test('texts look as the chart says, unless they say it themselves', () => {
     italic: true,
   })
   expect(readRenderChart(classic(bars + axes)).axes?.value?.textStyle).toEqual({ fontSize: 9 })
+  const themed = readRenderChart(classic(bars + axes), undefined, true)
+  const familyIn = (fonts: Parameters<typeof withThemeFonts>[1]) =>
+    withThemeFonts(themed, fonts).axes?.value?.textStyle?.fontFamily
+  expect([familyIn({ major: 'Cambria', minor: 'Georgia' }), familyIn({})]).toEqual(['Georgia', undefined])
 })
 
 test.each([

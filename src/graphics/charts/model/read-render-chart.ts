@@ -35,8 +35,15 @@ const valueOf = (parent: XmlElement | undefined, name: string) => attributeOf(ch
 const numberOf = (parent: XmlElement | undefined, name: string) => toNumber(valueOf(parent, name))
 const flagOf = (parent: XmlElement | undefined, name: string) => toFlag(childOf(parent, name))
 
-/** Reads a chart part, also of the newer kinds, in the form in which slides draw it. */
-export function readRenderChart(root: XmlElement, schemeColors: SchemeColors = () => undefined): RenderChart {
+/**
+ * Reads a chart part, also of the newer kinds, in the form in which slides draw it. With `namesThemeFonts`, texts in fonts
+ * of the theme name these ("+mn-lt") for `withThemeFonts`.
+ */
+export function readRenderChart(
+  root: XmlElement,
+  schemeColors: SchemeColors = () => undefined,
+  namesThemeFonts = false,
+): RenderChart {
   const extended = readExtendedRenderChart(root, schemeColors)
   if (extended) return extended
   const { space, chart, plotArea } = chartParts(root)
@@ -46,7 +53,7 @@ export function readRenderChart(root: XmlElement, schemeColors: SchemeColors = (
   // Combined charts take the settings of their bars.
   const main = plots.find((one) => localName(one).startsWith('bar')) ?? first
   const type = main && kindOf(main)
-  const read = reader(schemeColors, childOf(space, 'txPr'))
+  const read = reader(schemeColors, childOf(space, 'txPr'), namesThemeFonts)
   const axes = readAxes(plotArea, first, read, findIn(findIn(first, 'cat'), 'formatCode')?.text)
   const valueAxisOf = (plot: XmlElement) => {
     const ids = childrenOf(plot, 'axId').map((axis) => attributeOf(axis, 'val'))
@@ -179,7 +186,7 @@ function kindOf(plot: XmlElement): string {
 type Reader = ReturnType<typeof reader>
 
 /** Looks of shapes, lines and texts. */
-function reader(schemeColors: SchemeColors, common: XmlElement | undefined) {
+function reader(schemeColors: SchemeColors, common: XmlElement | undefined, namesThemeFonts: boolean) {
   const color = (shape: XmlElement | undefined) => drawingColor(shape, schemeColors)
   const line = (shape: XmlElement | undefined): RenderLine | undefined => {
     const node = childOf(shape, 'a:ln')
@@ -215,18 +222,25 @@ function reader(schemeColors: SchemeColors, common: XmlElement | undefined) {
       fontSize: size ? size / 100 : undefined,
       color: color(properties),
       // Names with "+" stand for fonts of the theme.
-      fontFamily: family && !family.startsWith('+') ? family : undefined,
+      fontFamily: family && (namesThemeFonts || !family.startsWith('+')) ? family : undefined,
       bold: flag('b'),
       italic: flag('i'),
     })
   }
   // Texts that say nothing of their own look as the chart says, or have 10 points.
-  const commonStyle = { fontSize: 10, ...ownTextStyle(common) }
+  const themeFont = namesThemeFonts && { fontFamily: '+mn-lt' }
+  const commonStyle = { fontSize: 10, ...themeFont, ...ownTextStyle(common) }
   const textStyle = (text: XmlElement | undefined): RenderTextStyle => ({ ...commonStyle, ...ownTextStyle(text) })
   // Titles are larger than the other texts, and bold, like those of axes, unless the file says otherwise.
   const titleStyle = (title: XmlElement | undefined): RenderTextStyle => {
     const { fontSize, ...others } = ownTextStyle(common)
-    return { bold: true, ...others, ...(fontSize && { fontSize: 1.2 * fontSize }), ...ownTextStyle(title) }
+    return {
+      bold: true,
+      ...themeFont,
+      ...others,
+      ...(fontSize && { fontSize: 1.2 * fontSize }),
+      ...ownTextStyle(title),
+    }
   }
   const marker = (node: XmlElement | undefined): RenderMarker | undefined => {
     const shape = childOf(node, 'spPr')

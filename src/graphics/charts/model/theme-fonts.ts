@@ -5,20 +5,22 @@ export interface ThemeFonts {
   readonly minor?: string
 }
 
-const VALUES = ['series', 'values']
-
-/** A chart with real families where it names the theme's. */
+/** A chart with real families where it names the theme's, and none where the theme has no such font. */
 export function withThemeFonts(chart: RenderChart, { major, minor }: ThemeFonts): RenderChart {
-  if (!major && !minor) return chart
-  const families: Readonly<Record<string, string | undefined>> = { '+mj-lt': major, '+mn-lt': minor }
+  const familyOf = (name: string) => {
+    if (!name.startsWith('+')) return name
+    return name.startsWith('+mj') ? major : minor
+  }
   const resolve = (value: unknown): unknown => {
-    if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
+    if (typeof value !== 'object' || value === null) return value
+    // Lists of numbers are long.
+    if (Array.isArray(value)) return typeof value[0] === 'object' && value[0] ? value.map(resolve) : value
     return Object.fromEntries(
       Object.entries(value).map(([name, part]) => [
         name,
-        name === 'fontFamily' ? (families[String(part)] ?? part) : VALUES.includes(name) ? part : resolve(part),
+        name === 'fontFamily' && typeof part === 'string' ? familyOf(part) : resolve(part),
       ]),
     )
   }
-  return { ...(resolve(chart) as RenderChart), series: chart.series }
+  return resolve(chart) as RenderChart
 }

@@ -180,6 +180,7 @@ const SERIF =
 /** The families behind a font that isn't there. */
 export function chartFontFallbacks(family: string): string[] {
   const name = family.trim().toLowerCase()
+  if (name === 'calibri') return ['Carlito', 'Arial', 'sans-serif']
   if (name === 'aharoni') return ['Aharoni Hebrew Fallback', 'Aharoni Latin Fallback', 'sans-serif']
   if (name === 'helvetica') return ['Arial', 'sans-serif']
   if (name === 'dejavu sans') return ['Verdana', 'Arial', 'sans-serif']

@@ -110,8 +110,7 @@ export function renderChartNode(
     const title = document.createElement('div')
     title.setAttribute('class', classes(className, 'chart-title'))
     const { color = '#404040', bold, fontFamily = 'Calibri' } = chart.titleStyle ?? {}
-    const families = fontFamily === 'Calibri' ? ['Carlito', 'Arial'] : []
-    const font = [JSON.stringify(fontFamily), ...families, ...chartFontFallbacks(fontFamily)].join(', ')
+    const font = [JSON.stringify(fontFamily), ...chartFontFallbacks(fontFamily)].join(', ')
     const { fontSize, line, height } = titleBand(chart, element.width)
     const wraps = height > line ? 'pre-line' : 'nowrap'
     const look = `font: ${rounded(fontSize)}px/${line}px ${font}; text-align: center; white-space: ${wraps}; overflow: hidden; text-overflow: ellipsis`

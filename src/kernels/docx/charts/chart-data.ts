@@ -35,7 +35,7 @@ type Theme = Pick<WordDocument, 'themeColors'>
 /** The record of a chart always says what its markup says. */
 const withMarkup = <Chart extends object>(chart: Chart, markup: string, theme: Theme) => ({
   ...chart,
-  data: parseDrawingmlChart(parseXmlElement(markup), (name) => documentColor(theme, name)),
+  data: parseDrawingmlChart(parseXmlElement(markup), (name) => documentColor(theme, name), true),
   markup,
 })
 

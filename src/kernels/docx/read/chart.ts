@@ -21,7 +21,7 @@ function readChartPart(context: ReadContext, path: string) {
   const override = ownTheme === undefined ? undefined : context.file.load(ownTheme)
   const own = override ? readTheme(wrapped(parseElement(override)), undefined) : undefined
   const theme = own && Object.keys(own.colors).length > 0 ? own : context.theme
-  const data = parseDrawingmlChart(parseXmlElement(chart.source), (name) => themeColor(theme, name))
+  const data = parseDrawingmlChart(parseXmlElement(chart.source), (name) => themeColor(theme, name), true)
   return defined({
     data,
     partPath: path,
