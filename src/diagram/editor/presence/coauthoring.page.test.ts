@@ -3,7 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { TestService } from '../../../core/collaboration/service.fixture'
 import type { VsdxPage } from '../../model'
-import { createVsdx } from '../../session'
+import { DrawingCoauthoringSession } from '../../collaboration'
+import { createVsdx, openVsdxEditing } from '../../session'
 import VsdxEditor from '../VsdxEditor.vue'
 
 const cleanups: (() => void)[] = []
@@ -44,7 +45,20 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
   // Ann is at work on this page, and Bob is told so.
   bob.host.querySelector<HTMLElement>('.qrn-kit-ui-shape-stencil-item')!.click()
   await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
+  await expect.element(page.getByText('Change refused by Ann')).toBeVisible()
   expect(bob.elements()).toEqual(ann.elements())
+
+  // Pages say who is on them; of many people the first three.
+  const [first] = ann.editor.vm.getDocument().pages as readonly VsdxPage[]
+  for (const name of ['...', 'Cat', 'Dan']) {
+    const { session } = await openVsdxEditing(source.slice())
+    const joined = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }))
+    cleanups.push(() => joined.leave())
+    service.present(name, { selection: { pageId: first!.id, elementIds: [] } })
+  }
+  const markers = () => bob.host.querySelector('.qrn-kit-vsdx-presence-markers')
+  await expect.poll(() => markers()?.getAttribute('aria-label')).toBe('Ann, ..., Cat, Dan')
+  expect(Array.from(markers()!.children, ({ textContent }) => textContent)).toEqual(['A', '?', 'C', '+1'])
 
   ann.editor.vm.undo()
   await expect.poll(() => bob.elements()).toEqual([])
