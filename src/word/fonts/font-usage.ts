@@ -11,6 +11,7 @@ import { splitGraphemes } from '@/text/scripts'
 import { fontRuns, namedFontRuns, splitSymbolRuns, withLayoutSettings } from '@/word/layout'
 import {
   type AdvancedObject,
+  type ExtendedChart,
   type HeaderFooter,
   type InlineNode,
   type ParagraphBlock,
@@ -108,7 +109,7 @@ function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: Paragr
       if (symbol) uses.add(symbol.format.fontFamily, symbol.format, symbol.text)
     }
   } else if (node.type === 'inlinePicture' && node.extendedChart) {
-    addRecords(uses, node.extendedChart)
+    addExtendedChart(uses, node.extendedChart)
   } else if (node.type === 'inlineDrawing') {
     for (const element of node.elements) {
       for (const block of element.textBlocks ?? []) uses.merge(blockUses(block, styles))
@@ -119,6 +120,17 @@ function addNode(uses: FaceUses, styles: readonly WordStyle[], paragraph: Paragr
   }
 }
 
+/** The signs of numbers on axes and at points. */
+const NUMBERS = '0123456789.,-%'
+
+function addExtendedChart(uses: FaceUses, chart: ExtendedChart): void {
+  const { title, rows = [], categories = [], series = [], category_axis: across, value_axis: up, style = {} } = chart
+  const names = [...categories, ...rows.flatMap((row) => row.categories), ...series.map(({ name }) => name)]
+  // The legend of a waterfall names its kinds of steps.
+  const text = [title, across?.title, up?.title, ...names, NUMBERS, 'IncreaseDecreaseTotal'].join('')
+  for (const look of Object.values(style)) uses.add(look.fontFamily, look, text)
+}
+
 /** Any of a chart's fonts may have to show any of its texts. */
 function addChart(uses: FaceUses, object: AdvancedObject): void {
   const { data, themeFonts = {} } = object as { data?: { drawing?: RenderChart }; themeFonts?: ThemeFonts }
@@ -127,7 +139,7 @@ function addChart(uses: FaceUses, object: AdvancedObject): void {
   const { title, axes = {}, series } = drawing
   const titles = [title, ...Object.values(axes).map((axis) => axis?.title)]
   const names = series.flatMap(({ name, categories = [] }) => [name, ...categories])
-  const text = [...titles, ...names, '0123456789.,-%'].join('')
+  const text = [...titles, ...names, NUMBERS].join('')
   const { major = '+mj-lt', minor = '+mn-lt' } = themeFonts
   for (const { family, weight, style } of collectFontRequirements(withThemeFonts(drawing, { major, minor }))) {
     uses.add(family, { bold: weight === 700, italic: style === 'italic' }, text)

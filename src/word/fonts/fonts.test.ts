@@ -31,16 +31,19 @@ test('fonts are asked for what charts and symbols show in them', () => {
   const series = [{ name: 'Märkte', values: [1], dataLabels: { textStyle: { fontFamily: 'Georgia' } } }]
   const data = { drawing: { title: 'Überblick', titleStyle: { fontFamily: '+mj-lt', bold: true }, series } }
   const chart = { id: 'c', type: 'inlineDrawing', elements: [], advancedObject: { kind: 'chart', data } } as const
+  const style = { title: { fontFamily: 'Verdana' } }
+  const extendedChart = { layout: 'funnel', categories: ['Köln'], style }
+  const picture = { id: 'p', type: 'inlinePicture', extendedChart } as const
   const signs = paragraph('a', '\uf0fc \uf0fb', { fontFamily: 'Wingdings' })
   const document = {
     ...createBlankDocument('x'),
     themeFonts: { major: 'Cambria' },
-    blocks: [{ ...signs, children: [...signs.children, chart] }],
+    blocks: [{ ...signs, children: [...signs.children, chart, picture] }],
   }
   const fonts = new WordFontUsage().collect(document)
   const shows = (family: string, weight: number, characters: string) =>
     fonts.some((one) => one.family === family && one.weight === weight && one.characters?.includes(characters))
-  expect(shows('Cambria', 700, 'Ü') && shows('Georgia', 400, 'ä')).toBe(true)
+  expect([shows('Cambria', 700, 'Ü'), shows('Georgia', 400, 'ä'), shows('Verdana', 400, 'ö')]).not.toContain(false)
   expect(fonts.find(({ characters }) => characters?.includes('✓'))?.characters).toBe('✓🗶')
   expect(fonts.filter(({ family }) => family.startsWith('+'))).toEqual([])
 })
