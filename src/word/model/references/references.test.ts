@@ -163,7 +163,9 @@ describe('comments', () => {
   const withAnchor = documentOf([paragraph('p', anchor), paragraph('q')], { comments: [thread] })
   const without = { ...withAnchor, blocks: [paragraph('p'), withAnchor.blocks[1]!] }
   const happened = (from: WordDocument, to: WordDocument, type: string, options = {}) =>
-    commentLifecycle(from, to, [{ type } as DocxCommand], options).map(({ action, reason }) => [action, reason])
+    commentLifecycle(from, to, [{ type } as DocxCommand], { transactionId: 't', ...options }).map(
+      ({ action, reason }) => [action, reason],
+    )
 
   it.each<[string, WordDocument, WordDocument, string, string[][]]>([
     ['their place', withAnchor, without, 'revision.accept', [['detached', 'revisionAccepted']]],

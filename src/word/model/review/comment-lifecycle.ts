@@ -9,6 +9,8 @@ import { walkInlineNodes } from '../text/walk'
 
 /** What a change did to comments, found by comparing the documents before and after it. */
 export interface CommentLifecycleEvent {
+  /** The transaction that did it. */
+  readonly transactionId: string
   readonly threadId: string
   /** The thread, or the reply that it's about. */
   readonly commentId: string
@@ -34,6 +36,7 @@ export interface CommentLifecycleEvent {
 type Anchors = ReadonlyMap<string, CommentAnchorage>
 
 export interface CommentLifecycleOptions {
+  readonly transactionId: string
   /** The change is a step of undo or redo. */
   readonly history?: boolean
   readonly anchors?: (document: WordDocument) => Anchors
@@ -43,7 +46,7 @@ export function commentLifecycle(
   previous: WordDocument,
   next: WordDocument,
   commands: readonly DocxCommand[],
-  { history = false, anchors = (document) => collectCommentAnchors(document.blocks) }: CommentLifecycleOptions = {},
+  { transactionId, history = false, anchors = ({ blocks }) => collectCommentAnchors(blocks) }: CommentLifecycleOptions,
 ): CommentLifecycleEvent[] {
   if (previous.comments.length === 0 && next.comments.length === 0) return []
   const blocksChanged = previous.blocks !== next.blocks
@@ -70,11 +73,12 @@ export function commentLifecycle(
   for (const thread of previous.comments) {
     const current = nextThreads.get(thread.id)
     const add = (
-      event: Omit<CommentLifecycleEvent, 'threadId' | 'commentId' | 'externalId'>,
+      event: Omit<CommentLifecycleEvent, 'transactionId' | 'threadId' | 'commentId' | 'externalId'>,
       commentId = thread.id,
     ) => {
       const { externalId } = current ?? thread
-      events.push({ threadId: thread.id, commentId, ...(externalId !== undefined && { externalId }), ...event })
+      const external = externalId !== undefined && { externalId }
+      events.push({ transactionId, threadId: thread.id, commentId, ...external, ...event })
     }
     const looksUp = anchorsChanged || (!current && blocksChanged)
     const previousRange = (looksUp ? before().get(thread.id)?.range : undefined) ?? thread.range
@@ -101,7 +105,8 @@ export function commentLifecycle(
     const range = (blocksChanged ? after().get(thread.id)?.range : undefined) ?? thread.range
     const { id, externalId } = thread
     const action = isHistory ? 'restored' : 'added'
-    events.push({ threadId: id, commentId: id, ...(externalId !== undefined && { externalId }), action, reason, range })
+    const external = externalId !== undefined && { externalId }
+    events.push({ transactionId, threadId: id, commentId: id, ...external, action, reason, range })
   }
   return events
 }

@@ -130,7 +130,7 @@ function revertTransaction(
   const id = `word-transaction-${nextIdToken(state)}`
   const command: DocxCommand<'history.undo'> = { type: 'history.undo' }
   const timestamp = Date.now()
-  const lifecycle = commentLifecycle(before, document, [command], { history: true })
+  const lifecycle = commentLifecycle(before, document, [command], { transactionId: id, history: true })
   return {
     id,
     ...(participantId !== undefined && { participantId }),

@@ -137,7 +137,7 @@ export class WordHistory {
       actorId: state.actorId,
       timestamp: transaction.timestamp,
     } as const
-    const lifecycle = commentLifecycle(before, document, [command], { history: true })
+    const lifecycle = commentLifecycle(before, document, [command], { transactionId: id, history: true })
     const restore: DocxCommand<'document.restore'> | undefined = plan && { type: 'document.restore', plan }
     return {
       ...transaction,

@@ -136,7 +136,7 @@ export class SemanticTransactions {
       const isOther = document !== before && (isRestore || affectedNodeIds.length > 0 || !isSame(before, document))
       const hasChanged = this.remote !== undefined || isRecorded || isOther
       const commands = ran.map((intent) => intent.command)
-      const lifecycle = commentLifecycle(before, document, commands)
+      const lifecycle = commentLifecycle(before, document, commands, { transactionId: id })
       const policyInForce = this.remote ? undefined : state.reviewPolicy
       const untracked =
         policy.untracked || execution.intents.some((one) => one.tracked === false && !one.derivedFromParagraphInsert)
