@@ -30,7 +30,7 @@ export { assertFiniteNumbers, assertUniqueVsdxIds, copyVsdxPages } from './invar
 export { middleOf, movePoint, placeRoute, shiftElement } from './moving'
 export { VSDX_STATE_CODEC } from './shared-state'
 export { VSDX_TEXT_MARGINS, vsdxTextMarginsIn } from './text-block'
-export { shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
+export { presetMembers, shapeFromPreset, type ShapePreset, vsdxMasterGuid, type VsdxStencil } from './stencil'
 export {
   circleArc,
   formatPathData,

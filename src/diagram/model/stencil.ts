@@ -1,4 +1,4 @@
-import type { Point, ShapeGeometry, VsdxElement, VsdxTextMargins } from './element'
+import type { Point, ShapeGeometry, VsdxElement, VsdxShape, VsdxTextMargins } from './element'
 import { shiftElement } from './moving'
 import type { VsdxPage } from './page'
 
@@ -16,7 +16,7 @@ export interface ShapePreset {
   readonly height: number
   readonly geometry?: ShapeGeometry
   readonly path?: string
-  /** What it consists of where pictures are among it, in its own box. `geometry` has only the outlines then. */
+  /** What it consists of, in its own box, where outlines don't say it all. `geometry` has only those then. */
   readonly members?: readonly VsdxElement[]
   readonly connectionPoints?: readonly Point[]
   readonly previewAspectRatio?: number
@@ -37,6 +37,21 @@ export interface VsdxStencil {
   readonly id: string
   readonly label: string
   readonly shapes: readonly ShapePreset[]
+}
+
+/** What a group consists of as a preset, in its own box. Its own outline counts as the lowest of its members. */
+export function presetMembers(group: VsdxShape): readonly VsdxElement[] {
+  const { children = [], text: _text, textRuns: _runs, connectionPoints: _points, rotation: _turn, ...rest } = group
+  const {
+    comments: _comments,
+    hyperlink: _link,
+    shapeData: _data,
+    dataGraphic: _graphic,
+    groupId: _group,
+    ...own
+  } = rest
+  const members = group.geometry || group.path ? [own, ...children] : children
+  return members.map((member) => shiftElement(member, -group.x, -group.y))
 }
 
 /** A shape keeps this far from the upper and left edge of the page; it may reach past the others. */

@@ -669,7 +669,7 @@ test('lines with labels at their ends are connectors, in groups too, and follow 
   expect(lineCopy).not.toHaveProperty('toShapeId')
 })
 
-test('stencils keep shapes that are pictures, or have some among their outlines', () => {
+test('stencils keep shapes that are pictures, or have pictures and texts among their outlines', () => {
   const src = 'data:image/png;base64,iVBORw0KGgo='
   const base = { sourceShapeId: 1, zIndex: 0 }
   const image = { ...base, id: 'a', kind: 'image' as const, x: 0, y: 0, width: 96, height: 48, src }
@@ -678,6 +678,7 @@ test('stencils keep shapes that are pictures, or have some among their outlines'
   const shapes = [
     { ...box, id: 'server', label: 'Server', height: 48, members: [image] },
     { ...box, id: 'rack', label: 'Rack', members: [image, frame] },
+    { ...box, id: 'card', label: 'Card', members: [{ ...frame, text: 'Name' }] },
   ]
   const { kernel, page } = open()
   kernel.request({ op: 'createStencil', stencil: { id: 'cloud', label: 'Cloud', shapes } })
@@ -696,6 +697,7 @@ test('stencils keep shapes that are pictures, or have some among their outlines'
         { kind: 'shape', y: 200 },
       ],
     },
+    { kind: 'shape', children: [{ kind: 'shape', x: 152, y: 200, text: 'Name' }] },
   ])
 })
 

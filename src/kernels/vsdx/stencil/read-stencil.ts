@@ -6,7 +6,15 @@ import type {
   VsdxShape,
   VsdxStencil,
 } from '@/diagram/model'
-import { formatPathData, type Matrix, multiply, parsePathData, rotationAbout, transformPath } from '@/diagram/model'
+import {
+  formatPathData,
+  type Matrix,
+  multiply,
+  parsePathData,
+  presetMembers,
+  rotationAbout,
+  transformPath,
+} from '@/diagram/model'
 import type { Steps } from '@/kernels/frame'
 import { parseXmlElement, xmlChild } from '@/ooxml'
 import type { DrawingFile, MasterEntry } from '../read/drawing'
@@ -58,7 +66,7 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
     width,
     height,
     geometry: foldedGeometry(element),
-    members: hasPicture(element) ? membersOf(element) : undefined,
+    members: isMoreThanOutlines(element) ? (shape ? presetMembers(shape) : [element]) : undefined,
     connectionPoints: shape?.connectionPoints,
     textMargins: shape?.textMargins,
     textRotation: shape?.textRotation,
@@ -71,15 +79,10 @@ function presetOf(drawing: DrawingFile, master: MasterEntry): ShapePreset | unde
   })
 }
 
-const hasPicture = (element: VsdxElement): boolean =>
-  element.kind === 'image' || (element.children?.some(hasPicture) ?? false)
-
-/** A group's own outline counts as the lowest of its members. */
-function membersOf(element: VsdxElement): readonly VsdxElement[] {
-  if (element.kind !== 'shape') return [element]
-  const { children = [], text: _text, textRuns: _runs, connectionPoints: _points, ...own } = element
-  return element.geometry ? [own, ...children] : children
-}
+/** Pictures, and texts of members. */
+const isMoreThanOutlines = (element: VsdxElement): boolean =>
+  element.kind === 'image' ||
+  (element.children?.some((member) => isMoreThanOutlines(member) || (member.kind !== 'image' && member.text)) ?? false)
 
 interface SourceNote {
   readonly stencilId?: string

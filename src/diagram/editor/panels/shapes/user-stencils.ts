@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import type { ShapePreset, VsdxShape, VsdxStencil } from '../../../model'
+import { presetMembers, type ShapePreset, type VsdxShape, type VsdxStencil } from '../../../model'
 import { createVssx, loadVssx } from '../../../session'
 import { askForText, confirmRemoval } from '../../commands/dialogs'
 import { firstShape } from '../../commands/formats'
@@ -69,6 +69,7 @@ function masterFields(shape: VsdxShape): Omit<ShapePreset, 'id' | 'label'> {
     defaultText: text,
     previewAspectRatio: Math.max(1, width) / Math.max(1, height),
     ...(geometry && { geometry }),
+    ...(shape.children?.length && { members: presetMembers(shape) }),
     ...(path && { path }),
     ...(connectionPoints && { connectionPoints }),
     ...(textMargins && { textMargins }),
