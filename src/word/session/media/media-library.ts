@@ -245,7 +245,8 @@ export class MediaLibrary {
   /** The command with all media that it names, so that others can carry it out. */
   attachTo(command: DocxCommand): DocxCommand {
     if (this.assets.size + this.references.size === 0) return command
-    const { mediaAssets: given = [] } = command as { readonly mediaAssets?: readonly { readonly id: string }[] }
+    const { mediaAssets } = command as { readonly mediaAssets?: readonly { readonly id: string }[] | null }
+    const given = mediaAssets ?? []
     const known = new Set(given.map(({ id }) => id))
     const more = [...referencedAssetIds(command)].flatMap((id) => {
       if (known.has(id)) return []
