@@ -38,6 +38,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
     '第 {number} 页：{name}。双击或按 Enter 进行编辑。',
   ],
   'vsdx.gallery.label': ['Page gallery', '页面库'],
+  'vsdx.gallery.number': ['Page {number}', '第 {number} 页'],
   'vsdx.geometry.addPoint': ['Add point', '添加点'],
   'vsdx.geometry.apply': ['Apply', '应用'],
   'vsdx.geometry.cancel': ['Cancel', '取消'],

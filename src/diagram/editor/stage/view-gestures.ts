@@ -88,7 +88,7 @@ export function useViewGestures(stage: StageView, cancel: () => void): ViewGestu
       event.preventDefault()
       const { pointerId, clientX, clientY } = event
       const { scrollLeft, scrollTop } = scroller
-      const slack = event.pointerType === 'touch' ? SLACK : 0
+      const slack = event.pointerType === 'mouse' ? 0 : SLACK
       let hasMoved = false
       const ended = new AbortController()
       const { signal } = ended
