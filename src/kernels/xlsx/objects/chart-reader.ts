@@ -36,7 +36,7 @@ export function readChart(source: string, frame: ChartFrame, theme: WorkbookThem
   const root = parseXmlTree(source)
   const schemeColors = (name: string) => schemeColorOf(theme, name)
   const fonts = { major: theme.majorFont, minor: theme.minorFont }
-  const read = parseDrawingmlChart(root, schemeColors)
+  const read = parseDrawingmlChart(root, schemeColors, true)
   const look = read.drawing && withThemeFonts(read.drawing, fonts)
   const area = childOf(childOf(root, 'c:chart'), 'c:plotArea')
   const plots = (area?.children ?? []).filter(({ name }) => /^c:\w+Chart$/.test(name))

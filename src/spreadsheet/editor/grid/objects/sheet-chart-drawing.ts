@@ -7,6 +7,7 @@ import {
   type RenderAxis,
   type RenderChart,
   type RenderSeries,
+  withThemeFonts,
 } from '@/graphics/charts'
 import { parseXmlElement } from '@/ooxml'
 import {
@@ -38,14 +39,15 @@ export function sheetChartDrawing(
   theme: WorkbookTheme = OFFICE_THEME,
 ): RenderChart {
   const accents = accentsOf(theme)
-  return withValues(chart.look ?? newDrawing(chart, data, accents), chart, data, accents)
+  return withValues(chart.look ?? newDrawing(chart, data, theme), chart, data, accents)
 }
 
 /** A chart that was made here is drawn as it will be read from its file. */
-const newDrawing = (chart: ChartRecord, data: ChartData['series'], accents: readonly string[]): RenderChart =>
-  readRenderChart(parseXmlElement(newChartMarkup(sheetChart(chart, data))), (name) =>
-    accents[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1),
-  )
+function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: WorkbookTheme): RenderChart {
+  const markup = parseXmlElement(newChartMarkup(sheetChart(chart, data)))
+  const accent = (name: string) => accentsOf(theme)[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1)
+  return withThemeFonts(readRenderChart(markup, accent, true), { major: theme.majorFont, minor: theme.minorFont })
+}
 
 /** The record says which line and bars there are, the file what they look like. */
 const mixed = <Part extends object>(shown: readonly Part[] = [], own: readonly Part[] = []): readonly Part[] =>
