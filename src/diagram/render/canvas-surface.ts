@@ -23,6 +23,10 @@ function outlineOf(d: string): Path2D {
   return outline
 }
 
+/** Hatches have opacities of their own. */
+const fillAlpha = (fill: NonNullable<PathPaint['fill']>, opacity: number) =>
+  typeof fill === 'string' || fill.kind === 'gradient' ? opacity : 1
+
 /** Far enough outside any canvas for a shape whose shadow alone is to be seen. */
 const ASIDE = 100_000
 
@@ -60,8 +64,12 @@ export class CanvasSurface implements PageSurface {
     if (place) path.addPath(outlineOf(d), new DOMMatrix([...place]))
     if (shadow) {
       this.cast(shadow, () => {
-        if (fill) context.fill(path)
-        else if (stroke) {
+        if (fill) {
+          context.globalAlpha *= fillAlpha(fill, fillOpacity)
+          context.fillStyle = this.fillStyle(fill)
+          context.fill(path)
+        } else if (stroke) {
+          context.globalAlpha *= stroke.opacity
           context.lineWidth = stroke.width
           context.stroke(path)
         }
@@ -73,7 +81,7 @@ export class CanvasSurface implements PageSurface {
   private draw(path: Path2D, { fill, fillOpacity = 1, stroke }: PathPaint): void {
     const { context } = this
     if (fill) {
-      context.globalAlpha = typeof fill === 'string' || fill.kind === 'gradient' ? fillOpacity : 1
+      context.globalAlpha = fillAlpha(fill, fillOpacity)
       context.fillStyle = this.fillStyle(fill)
       context.fill(path)
     }
@@ -90,7 +98,7 @@ export class CanvasSurface implements PageSurface {
     context.globalAlpha = 1
   }
 
-  /** Draws the shadow alone: what casts it lies far outside. */
+  /** Draws the shadow alone, which is as faint as what casts it: that lies far outside. */
   private cast(shadow: NonNullable<PathPaint['shadow']>, draw: () => void): void {
     const { context, scale } = this
     const { dx, dy, blur, color, opacity } = shadowLook(shadow)
@@ -129,7 +137,12 @@ export class CanvasSurface implements PageSurface {
       return
     }
     context.save()
-    if (shadow) this.cast(shadow, () => context.fillRect(x, y, width, height))
+    if (shadow) {
+      this.cast(shadow, () => {
+        context.globalAlpha *= opacity
+        context.fillRect(x, y, width, height)
+      })
+    }
     context.globalAlpha = opacity
     if (fit === 'fill' || !picture.width || !picture.height) context.drawImage(picture.image, x, y, width, height)
     else {
