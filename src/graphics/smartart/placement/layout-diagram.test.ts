@@ -9,6 +9,7 @@ import { createDrawingmlSmartArt } from '../edit/create'
 import { parseDrawingmlDiagramColors } from '../style/color-definition'
 import { parseDrawingmlDiagramQuickStyle } from '../style/quick-style'
 import { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './layout-diagram'
+import { drawingmlSmartArtShapes } from './shapes'
 
 const SIZE = { width: 480, height: 320 }
 
@@ -187,3 +188,23 @@ test.each(['std', 'hang', 'l', 'r'] as const)(
     }
   },
 )
+
+test.each([
+  [{ variant: 'subtle' }, { fill: 'CCDCE4', textColor: '000000' }],
+  [{ variant: 'filled' }, { fill: '156082', textColor: 'FFFFFF' }],
+  [
+    { bevel: { preset: 'circle', widthPx: 8, heightPx: 4 }, shape3d: { material: 'metal' } },
+    { fill: '156082', bevel: { preset: 'circle', widthPx: 8, heightPx: 4 }, material: 'metal' },
+  ],
+] as const)('shapes are filled and raised as %j says', (look, expected) => {
+  const { data, layout, appearance } = createDrawingmlSmartArt('x', { layout: 'default', items: [{ text: 'A' }] })
+  const plain = {
+    ...appearance,
+    styleFills: undefined,
+    styleTextFills: undefined,
+    textColor: undefined,
+    colors: ['156082'],
+  }
+  const { shapes } = drawingmlSmartArtShapes(data, layout, { ...plain, ...look }, SIZE.width, SIZE.height)
+  expect(Object.assign({}, ...shapes)).toMatchObject(expected)
+})

@@ -1,5 +1,5 @@
 import { type CustomGeometryCommand, presetGeometry } from '@/graphics/shapes'
-import type { DiagramScene3d, DrawingmlSmartArtAppearance } from '../style/appearance'
+import type { DiagramBevel, DiagramScene3d, DrawingmlSmartArtAppearance } from '../style/appearance'
 import { mixDiagramColors } from '../style/color-element'
 import type { Box, DrawingmlDiagramScene, Place } from './scene'
 
@@ -28,6 +28,9 @@ export interface DrawingmlSmartArtSceneShape extends Box {
   readonly shade?: string
   /** How strong the shape's shadow is, 0 to 1. */
   readonly shadow?: number
+  /** How its upper edges are rounded off, and of what it is made. */
+  readonly bevel?: DiagramBevel
+  readonly material?: string
   /** The node that it belongs to. */
   readonly nodeId?: string
   /** The point that presents it, by which the shapes of stored drawings are named. */

@@ -29,7 +29,7 @@ export function drawingmlSmartArtShapes(
   const painter = diagramPainter(appearance, labelCounts(scene))
   const lineWidth = appearance.lineWidth ?? 1
   const color = painter.connection()
-  const { fillMode, effect = 'none', variant } = appearance
+  const { fillMode, effect = 'none', variant, bevel, shape3d } = appearance
   const strength = SHADOWS[effect]
   // Colours that people have chosen for single shapes are plain.
   const effects = (fill: string, isChosen: boolean) => ({
@@ -37,6 +37,7 @@ export function drawingmlSmartArtShapes(
       variant !== 'outline' &&
       !isChosen && { shade: mixDiagramColors(fill, '000000', 0.78) }),
     ...(strength > 0 && { shadow: strength }),
+    ...(bevel && variant !== 'outline' && { bevel, ...(shape3d?.material && { material: shape3d.material }) }),
   })
   const links = scene.connections.map(({ points, hasArrow, hasStart }) => ({
     points,

@@ -51,6 +51,12 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
     return tint === undefined ? nodeFill(index) : mixDiagramColors(nodeFill(index), 'FFFFFF', tint)
   }
 
+  /** The fill of a node's own shape, unless somebody chose one. */
+  const bodyFill = (styleLabel: string, index: number) => {
+    const fill = variant === 'outline' ? undefined : fillOf(styleLabel, index)
+    return fill && variant === 'subtle' ? mixDiagramColors(fill, 'FFFFFF', 0.22) : fill
+  }
+
   return {
     shape(
       { styleLabel, role, preset, colorIndex: shapeIndex, fill: shapeFill, line: shapeLine, ...box }: DiagramSceneShape,
@@ -62,7 +68,8 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
       const own = role === 'body' ? { ...given, ...node } : given
       const authored = own.fillColor === 'transparent' ? undefined : normalizeDiagramColor(own.fillColor)
       const isOutline = variant === 'outline' && role === 'body'
-      const fill = own.fillColor === undefined ? (isOutline ? undefined : fillOf(name, colorIndex)) : authored
+      const usual = role === 'body' ? bodyFill(name, colorIndex) : fillOf(name, colorIndex)
+      const fill = own.fillColor === undefined ? usual : authored
       const line =
         own.lineColor === 'transparent' || (isBare(name) && !own.lineColor)
           ? undefined
@@ -104,7 +111,7 @@ export function diagramPainter(appearance: DrawingmlSmartArtAppearance, counts: 
       const colorIndex = box?.colorIndex ?? nodeIndex
       const dark = normalizeDiagramColor(styleTextFills.revTx?.[0]) ?? '000000'
       const authored = node.fillColor === 'transparent' ? undefined : normalizeDiagramColor(node.fillColor)
-      const fill = authored ?? (variant === 'outline' || isBare(name) ? undefined : fillOf(name, colorIndex))
+      const fill = authored ?? (isBare(name) ? undefined : bodyFill(name, colorIndex))
       // The page shines through circles that overlap.
       const isSheer = name.startsWith('venn')
       const ground = fill && isSheer ? mixDiagramColors(fill, 'FFFFFF', 0.5) : fill

@@ -147,12 +147,12 @@ function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
   }
 }
 
-function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneLine): Element {
+function lineElement({ points, color, width, arrowEnd, arrowStart }: DrawingmlSmartArtSceneLine): Element {
   const stroke = { stroke: `#${color}`, strokeWidth: width }
   const [start, end] = [points[0]!, points.at(-1)!]
   if (points.length === 2) {
     const size = { width: round(end.x - start.x), height: round(end.y - start.y) }
-    const arrow = arrowEnd && { endArrow: 'triangle' }
+    const arrow = { ...(arrowStart && { startArrow: 'triangle' }), ...(arrowEnd && { endArrow: 'triangle' }) }
     return {
       kind: 'connector',
       connectorType: 'straight',

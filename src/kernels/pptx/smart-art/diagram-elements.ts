@@ -89,7 +89,7 @@ function withoutFill(element: PptxElement): PptxElement {
 
 function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxElement {
   const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth = 1, shade, shadow, text } = shape
-  const { presentationId: diagramShapeId } = shape
+  const { presentationId: diagramShapeId, bevel, material } = shape
   const place = { x: round(x), y: round(y), width: round(width), height: round(height) }
   const box = { id, ...(diagramShapeId && { diagramShapeId }), ...place }
   const line = stroke && {
@@ -114,6 +114,12 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxEleme
     ...(gradient ? { fill: cssGradient(gradient), fillGradient: gradient } : fill && { fill: paint(fill)! }),
     ...(shape.opacity !== undefined && { opacity: shape.opacity }),
     ...(shadow && { shadow: { color: `rgba(0, 0, 0, ${shadow})`, blur: 5, offsetX: 0, offsetY: 2 } }),
+    ...(bevel && {
+      threeD: {
+        ...(material && { material }),
+        bevelTop: { width: bevel.widthPx, height: bevel.heightPx, type: bevel.preset },
+      },
+    }),
     ...line,
   }
   if (!text) return { ...look, type: 'shape' }
@@ -146,13 +152,17 @@ function polygon(outline: NonNullable<DrawingmlSmartArtSceneShape['outline']>) {
   return { width: 1000, height: 1000, commands: [...commands, { type: 'close' as const }] }
 }
 
-function lineElement({ points, color, width, arrowEnd }: DrawingmlSmartArtSceneLine, id: string): PptxElement {
+function lineElement(
+  { points, color, width, arrowEnd, arrowStart }: DrawingmlSmartArtSceneLine,
+  id: string,
+): PptxElement {
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
   const [x, y] = [Math.min(...xs), Math.min(...ys)]
   const [w, h] = [Math.max(...xs) - x, Math.max(...ys) - y]
   const line = {
     color: `#${color}`,
     width,
+    ...(arrowStart && { headEnd: { type: 'triangle' as const } }),
     ...(arrowEnd && { tailEnd: { type: 'triangle' as const } }),
   }
   const look = {

@@ -62,7 +62,17 @@ function fitted(shape: PptxTextElement, old: string): PptxTextElement {
   return { ...shape, paragraphs: paragraphs.map((one) => ({ ...one, runs: one.runs.map(smaller) })) }
 }
 
-const LOOK = ['fill', 'fillGradient', 'fillImage', 'border', 'borderWidth', 'line', 'shadow', 'opacity'] as const
+const LOOK = [
+  'fill',
+  'fillGradient',
+  'fillImage',
+  'border',
+  'borderWidth',
+  'line',
+  'shadow',
+  'threeD',
+  'opacity',
+] as const
 const NO_LINK = { hyperlink: undefined, hyperlinkAction: undefined, underline: undefined }
 
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
