@@ -14,13 +14,14 @@ const DATA = `<dgm:dataModel xmlns:dgm="http://schemas.openxmlformats.org/drawin
   <dgm:pt modelId="3"><dgm:spPr><a:noFill/></dgm:spPr><dgm:t><a:p><a:r><a:t>Two</a:t></a:r></a:p><a:p><a:r><a:t>lines</a:t></a:r></a:p></dgm:t></dgm:pt>
   <dgm:pt modelId="9" type="pres"><dgm:prSet presAssocID="2" presName="node"><dgm:presLayoutVars><dgm:dir val="rev"/></dgm:presLayoutVars></dgm:prSet></dgm:pt>
   </dgm:ptLst><dgm:cxnLst><dgm:cxn modelId="4" srcId="1" destId="2" srcOrd="0"/><dgm:cxn modelId="5" srcId="1" destId="3" srcOrd="1"/>
-  <dgm:cxn modelId="6" type="presOf" srcId="2" destId="9"/></dgm:cxnLst><dgm:bg/><dgm:whole/>
+  <dgm:cxn modelId="6" type="presOf" srcId="2" destId="9"/></dgm:cxnLst><dgm:bg><a:solidFill><a:schemeClr val="accent2"/></a:solidFill></dgm:bg><dgm:whole/>
   <dgm:extLst><a:ext uri="u"><x:dataModelExt xmlns:x="http://schemas.microsoft.com/office/drawing/2008/diagram" relId="rId8"/></a:ext></dgm:extLst></dgm:dataModel>`
 
 const relatePicture = (source: string) => source
 
 test('reads texts, formats and connections', () => {
-  const data = parseDrawingmlDiagramData(new EditablePart(DATA).root)
+  const data = parseDrawingmlDiagramData(new EditablePart(DATA).root, { schemeColors: { accent2: '123456' } })
+  expect(data.backgroundColor).toBe('123456')
   expect(data.points).toEqual(['One', 'Two\nlines'])
   expect(data.direction).toBe('rev')
   expect(data.nodes?.[1]).toEqual({ id: '2', text: 'One', fontSize: 16, bold: true, lineColor: 'FF0000', lineWidth: 2 })

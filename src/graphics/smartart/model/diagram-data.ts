@@ -95,7 +95,7 @@ export function parseDrawingmlDiagramData(
     nodes: nodes.length > 0 ? nodes : undefined,
     connections: connections.length > 0 ? connections : undefined,
     direction: attributeOf(find(variables, 'dgm:dir'), 'val'),
-    backgroundColor: resolveDrawingmlColorElement(colorElementOf(background)),
+    backgroundColor: resolveDrawingmlColorElement(colorElementOf(background), options),
     application: record && readApplication(record),
   })
 }

@@ -11,19 +11,35 @@ export function paintDiagram(
   renderPart: (shape: PptxElement) => HTMLElement,
 ): void {
   const { diagram, diagramDrawingElements = [], diagramLoadError } = element
+  const { relId, diagramPath, diagramLayout } = element
   setFacts(node, {
-    relId: element.relId,
-    diagramPath: element.diagramPath,
-    layoutPath: element.layoutPath,
+    relId,
+    diagramPath,
     diagramLoadError,
     diagramNodeCount: diagram?.nodes?.length,
+    diagramBackgroundColor: diagram?.backgroundColor,
+    layoutRelId: element.layoutRelId,
+    layoutPath: element.layoutPath,
+    diagramLayoutUniqueId: diagramLayout?.uniqueId,
+    diagramLayoutTitle: diagramLayout?.title,
+    diagramLayoutCategory: diagramLayout?.category,
+    diagramLayoutHint: diagramLayout?.hint,
+    diagramLayoutLoadError: element.diagramLayoutLoadError,
+    quickStyleRelId: element.quickStyleRelId,
+    quickStylePath: element.quickStylePath,
+    colorRelId: element.colorRelId,
+    colorPath: element.colorPath,
+    diagramDrawingRelId: element.diagramDrawingRelId,
+    diagramDrawingPath: element.diagramDrawingPath,
+    diagramDrawingLoadError: element.diagramDrawingLoadError,
   })
   if (diagramDrawingElements.length === 0) {
-    if (!diagram) addFallback(context, node, 'diagram', 'SmartArt unavailable', diagramLoadError)
+    const detail = diagramLoadError ?? diagramPath?.split('/').at(-1) ?? relId ?? element.name
+    if (!diagram) addFallback(context, node, 'diagram', 'SmartArt unavailable', detail)
     return
   }
   const drawing = createNode(context.document, 'div', 'diagram-drawing')
-  if (diagram?.backgroundColor) drawing.style.background = diagram.backgroundColor
+  if (diagram?.backgroundColor) drawing.style.background = `#${diagram.backgroundColor}`
   // Its shapes are no elements of the slide: nobody finds them by an id.
   for (const shape of diagramDrawingElements) drawing.append(renderPart(shape))
   node.append(drawing)
