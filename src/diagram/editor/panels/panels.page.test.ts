@@ -19,7 +19,7 @@ async function open() {
   await vi.waitFor(() => expect(wrapper.vm.ready()).toBe(true), 60_000)
   const pages = () => wrapper.vm.getDocument().pages
   const elements = () => pages()[0]!.elements
-  return { pages, elements }
+  return { wrapper, pages, elements }
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tab = (name: string) => page.getByRole('tab', { name, exact: true })
@@ -63,3 +63,13 @@ test(
     await expect.element(page.getByRole('menuitem', { name: 'Delete page' })).toHaveAttribute('aria-disabled', 'true')
   },
 )
+
+test('the panel shows other shapes when the host takes its stencil away', { timeout: 180_000 }, async () => {
+  const { wrapper } = await open()
+  const shapes = [{ id: 'buoy', label: 'Buoy', shapeType: 'ellipse', width: 40, height: 40 }]
+  await wrapper.setProps({ stencilCatalogs: [{ id: 'sea', label: 'At sea', shapes }] })
+  await tab('At sea').click()
+  await expect.element(button('Insert Buoy')).toBeVisible()
+  await wrapper.setProps({ stencilCatalogs: [] })
+  await expect.element(button('Insert Decision')).toBeVisible()
+})
