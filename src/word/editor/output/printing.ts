@@ -1,6 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
-import { collectBookmarkTargets, type WordComment, type WordDocument } from '@/word/model'
+import { collectBookmarkTargets, type WordComment, type WordDocument, WordEditorError } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
 import type { PrintedComments } from './printed-comments'
@@ -163,10 +163,19 @@ export function useDocxPrinting(
     },
     async exportPdf(options = {}) {
       if (pageJob.value) throw new Error('The pages are being printed already.')
+      const isCurrent = editor.captureDocumentOperation()
+      // The pictures of a document that was closed or replaced are gone.
+      const assertCurrent = () => {
+        if (!isCurrent()) throw new WordEditorError('Aborted', 'PDF export was aborted.')
+      }
       const { document } = await editor.controller.capturePrintDocument(options.signal)
+      assertCurrent()
       return new Promise<PdfExportResult>((resolve, fail) => {
-        const use: PageJob['use'] = async (pages, comments) =>
-          resolve(await makePdf(document, pages, comments, options))
+        const use: PageJob['use'] = async (pages, comments) => {
+          const result = await makePdf(document, pages, comments, options)
+          assertCurrent()
+          resolve(result)
+        }
         pageJob.value = { document, isForPaper: false, comments: shownComments(document), use, fail }
       })
     },
