@@ -156,6 +156,7 @@ function readEffects(theme: WordTheme, properties: XmlElement | undefined) {
   const effects = childOf(properties, 'a:effectLst')
   const shadow = childOf(effects, 'a:outerShdw')
   const glow = childOf(effects, 'a:glow')
+  const bevel = childOf(childOf(properties, 'a:sp3d'), 'a:bevelT')
   const paint = (holder: XmlElement) => {
     const color = readDrawingColor(theme, holder)
     return { color: `#${color?.hex ?? '000000'}`, ...(color?.opacity !== undefined && { opacity: color.opacity }) }
@@ -170,6 +171,7 @@ function readEffects(theme: WordTheme, properties: XmlElement | undefined) {
       },
     }),
     ...(glow && { glow: { radiusPx: pixelsOfEmu(glow.attributes.rad) ?? 0, ...paint(glow) } }),
+    ...(bevel && bevel.attributes.w !== '0' && bevel.attributes.h !== '0' && { bevel: true }),
   }
 }
 

@@ -115,6 +115,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
     ...(rotation && { rotation }),
     ...(shade ? { fillGradient: gradient(fill, shade) } : { fill: paint(fill) }),
     ...(shadow && { shadow: { angle: 90, distancePx: 2, blurPx: 5, color: '#000000', opacity: shadow } }),
+    ...(shape.bevel && { bevel: true }),
     ...(opacity !== undefined && { fillOpacity: opacity }),
     stroke: paint(stroke),
     strokeWidth: stroke ? (strokeWidth ?? 1) : 0,

@@ -96,6 +96,15 @@ test('layout and colours change', () => {
   expect(saved?.appearance.colorDefinitionId).toBe('colorful1')
 })
 
+test('a style with rounded edges is drawn, saved and read again', () => {
+  const kernel = withDiagram()
+  const appearance = { quickStyleDefinitionId: '3d1' }
+  run(kernel, { type: 'drawing.smartArt.format', drawingId: drawings(kernel)[0]!.id, appearance })
+  const raised = (one: WordKernel) => drawings(one)[0]?.elements.filter(({ bevel }) => bevel).length
+  expect(raised(kernel)).toBeGreaterThan(0)
+  expect(raised(reopened(kernel))).toBe(raised(kernel))
+})
+
 test('a copy doesn’t change with its original', () => {
   const kernel = reopened(withDiagram())
   const drawingId = drawings(kernel)[0]!.id

@@ -113,7 +113,7 @@ function effects({ shadow, glow }: WordDrawingElement): string {
   return `<a:effectLst>${light}${shade}</a:effectLst>`
 }
 
-/** How a shape looks. What nobody changed keeps its markup: colours of the theme, pictures as fills, bevels. */
+/** How a shape looks. What nobody changed keeps its markup: colours of the theme, pictures as fills, kinds of bevels. */
 const LOOK: PropertyRules<WordDrawingElement> = {
   properties: [
     {
@@ -149,6 +149,11 @@ const LOOK: PropertyRules<WordDrawingElement> = {
       write: (element) => (element.kind === 'image' && element.stroke === undefined ? '' : line(element)),
     },
     { names: ['a:effectLst', 'a:effectDag'], of: ({ shadow, glow }) => [shadow, glow], write: effects },
+    {
+      names: ['a:sp3d'],
+      of: ({ bevel }) => [bevel],
+      write: ({ bevel }) => (bevel ? '<a:sp3d><a:bevelT/></a:sp3d>' : ''),
+    },
   ],
   order:
     'a:xfrm a:custGeom a:prstGeom a:noFill a:solidFill a:gradFill a:blipFill a:pattFill a:grpFill a:ln a:effectLst a:effectDag a:scene3d a:sp3d a:extLst'.split(

@@ -185,10 +185,10 @@ const elementFields = fieldsOf<WordDrawingElement>()(
     startDirection: notWritten,
     endDirection: notWritten,
     diagramShapeId: notWritten,
+    bevel: 'The style of a SmartArt graphic has it.',
     // Only canvases of other editors have these.
     opacity: notWritten,
     cornerRadius: notWritten,
-    bevel: notWritten,
     dataGraphic: notWritten,
     textBox: notWritten,
     textBackground: notWritten,
