@@ -16,10 +16,13 @@ export interface ItemParagraph {
 const DETAIL_SHARE = 0.78
 export const LINE_HEIGHT = 1.15
 
-/** Numbers that nobody has written count the items. */
+/** How many digits the numbers have at least that nobody has written, by the names of their layout nodes. */
+const NUMBERS: Readonly<Record<string, number>> = { number: 1, number01: 2 }
+
 function textOf(name: string, { node, owner }: TreePoint): string | undefined {
-  if (node?.text || name !== 'number' || !owner) return node?.text
-  return String(positionOf(owner).place)
+  const digits = NUMBERS[name]
+  if (node?.text || !digits || !owner) return node?.text
+  return String(positionOf(owner).place).padStart(digits, '0')
 }
 
 export function paragraphsOf({ name, shown, algorithm, variables }: Item): ItemParagraph[] {

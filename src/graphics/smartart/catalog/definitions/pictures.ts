@@ -354,7 +354,7 @@ export const CARDS: Definitions = {
         item([
           plain([0, 0, 1, 1], { name: 'card', style: 'alignAccFollowNode1' }),
           plain([0.36, 0.08, 0.28, 0.24], { name: 'dot', shape: 'ellipse', square: 'ctr' }),
-          text([0.36, 0.08, 0.28, 0.24], { text: 'number', style: 'node1' }),
+          text([0.36, 0.08, 0.28, 0.24], { text: 'number', name: 'number01', style: 'node1' }),
           text([0.06, 0.36, 0.88, 0.58], { text: 'all', anchor: 't' }),
           plain([0, 0.985, 1, 0.015], { name: 'line', style: 'node1' }),
         ]),
