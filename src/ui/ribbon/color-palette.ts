@@ -1,4 +1,4 @@
-import { type ComputedRef, inject, type InjectionKey, provide } from 'vue'
+import { computed, type ComputedRef, inject, type InjectionKey, provide } from 'vue'
 
 /** The colours that every picker offers: a theme with its tints, and the standard ones. */
 export const themeColors = '#FFFFFF #17263A #E8EEF5 #0E2841 #156082 #D98F36 #2F8072 #7A5A9C #5D7FA3 #C43E1C'.split(' ')
@@ -57,3 +57,10 @@ export const provideThemeColors = (rows: ComputedRef<readonly (readonly OfferedC
 
 export const useThemeColors = (): ComputedRef<readonly (readonly OfferedColor[])[]> | undefined =>
   inject(rowsKey, undefined)
+
+/** The pickers below the calling component answer with the colours themselves, never with references to the theme. */
+export function offerPlainColors(): void {
+  const rows = useThemeColors()
+  if (rows)
+    provideThemeColors(computed(() => rows.value.map((row) => row.map(({ color }) => ({ color, value: color })))))
+}
