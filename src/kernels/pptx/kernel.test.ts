@@ -173,6 +173,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { chart: { type: 'pieChart' } },
   ],
   [
+    'a series in a colour of the theme',
+    chart,
+    { type: 'updateChartSeriesFormat', seriesIndex: 0, fill: 'theme:accent2' },
+    { chart: { series: [{ color: expect.stringMatching(/^#(?!000000)[\dA-F]{6}$/i) }] } },
+  ],
+  [
     'a picture in a shape',
     shape,
     { type: 'updateElementFill', fill: { type: 'image', image: { src: PNG } } },

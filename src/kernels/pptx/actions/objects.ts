@@ -9,7 +9,7 @@ import {
 import type { PptxChartElement, PptxDiagramElement, PptxElement, PptxRect } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { scopeOfDeck } from '../edit/deck-styles'
-import { withFields } from '../edit/themed'
+import { inTheme, withFields } from '../edit/themed'
 import { readChartMarkup } from '../read/chart'
 import { diagramColors, themePaint } from '../read/diagram'
 import type { Scope } from '../read/scope'
@@ -93,7 +93,7 @@ export const objectActions: ActionTable = {
         values,
         categories,
         ...(name !== undefined && { name }),
-        ...(color !== undefined && { color }),
+        ...(color !== undefined && { color: inTheme(color, edit.deck.theme) }),
         ...(xValues && { xValues }),
         ...(bubbleSizes && { bubbleSizes }),
       })),
@@ -114,7 +114,7 @@ export const objectActions: ActionTable = {
   },
 
   updateChartSeriesFormat(edit, action) {
-    editChart(edit, action.slideId, action.elementId, (chart) => chart.formatSeries(action))
+    editChart(edit, action.slideId, action.elementId, (chart) => chart.formatSeries(inTheme(action, edit.deck.theme)))
   },
 
   addSmartArt(edit, action) {

@@ -51,6 +51,10 @@ function resolved(value: unknown, path: string, theme: PptxTheme | undefined, re
   )
 }
 
+/** The value in the theme's colours and fonts, for markup that is written without references to it. */
+export const inTheme = <Value>(value: Value, theme: PptxTheme | undefined): Value =>
+  resolved(value, '', theme, {}) as Value
+
 const concreteOf = (reference: string, theme: PptxTheme | undefined) =>
   reference.startsWith('+') ? fontOf(reference, theme) : colorOf(reference, theme)
 
