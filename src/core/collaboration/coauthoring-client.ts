@@ -64,6 +64,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Transactions say which parts they write. */
   readonly namesScopes?: boolean
+  /** The stored version that the document was opened from is known from the beginning. */
+  readonly knowsItsVersion?: boolean
 }
 
 /** Why an edit isn't in the shared document. */
@@ -184,7 +186,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       supported: media ? [1, ASSET_PROTOCOL] : [1],
     })
     this.replayProtocol = granted === ASSET_PROTOCOL ? ASSET_PROTOCOL : 1
-    this.cursor = createBaseVersionCursor(adapter)
+    this.cursor = createBaseVersionCursor(adapter, { seedFromAdapter: document.knowsItsVersion === true })
     this.ids = new IdPool(adapter, {
       ...(options.idLowWatermark !== undefined && { lowWatermark: options.idLowWatermark }),
     })

@@ -68,9 +68,12 @@ export class LeaseKeeper {
     this.headRevision = Math.max(this.headRevision, headRevision)
     this.stopRenewing(leaseId)
     const { now, renewMarginMs = 5000 } = this.options
+    const left = expiresAt - now()
+    // Short leases aren't renewed all the time.
+    const delay = left - Math.min(renewMarginMs, left / 2)
     this.renewals.set(
       leaseId,
-      later(() => void this.renew(leaseId), expiresAt - now() - renewMarginMs),
+      later(() => void this.renew(leaseId), delay),
     )
   }
 

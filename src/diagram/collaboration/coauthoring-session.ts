@@ -95,6 +95,7 @@ function sharedDrawing(
   return {
     format: 'vsdx',
     namesScopes: true,
+    knowsItsVersion: true,
     idSpaces: ['shapeId', 'commentId', 'pageId'] satisfies IdSpace[],
     prepare(actions, take: TakeId) {
       if (settled.has(actions)) return actions
