@@ -18,6 +18,7 @@ async function open(source: Blob) {
 }
 
 test('what was done to a picture comes back after a crash, as unsaved work', async () => {
+  await page.viewport(1280, 800)
   const canvas = new OffscreenCanvas(40, 20)
   canvas.getContext('2d')!.fillRect(0, 0, 10, 10)
   const source = await canvas.convertToBlob()
