@@ -6,11 +6,13 @@ import { htmlToMarkdown } from './markdown'
 it.each([
   ['<h2>A <b>b</b></h2><p>one\n two</p><hr>', '## A **b**\n\none two\n\n---'],
   ['<p>a<b> </b>b <i> c </i>d</p>', 'a b  *c* d'],
-  ['<a href="x(1)">l</a> <a>m</a> <img alt="p" src="a b.png">', '[l](x(1\\)) m ![p](<a b.png>)'],
+  ['<a href="x(1)">l</a> <a>m</a> <img alt="p" src="a b.png">', '[l](x\\(1\\)) m ![p](<a b.png>)'],
   [
     '<ol><li>one<ul><li>in</li></ul></li><li><p>two</p><pre>x\ny</pre></li></ol>',
-    '1. one\n  - in\n2. two\n  ```\n  x\n  y\n  ```',
+    '1. one\n   - in\n2. two\n   ```\n   x\n   y\n   ```',
   ],
+  ['<ul><li><p>a</p><p>b</p><ul><li><div>c</div>d</ul></ul>', '- a b\n  - c d'],
+  ['<a href="my file(1).pdf">l</a>', '[l](<my file(1).pdf>)'],
   ['<pre><code class="language-js">a```b\n</code></pre>', '````js\na```b\n````'],
   ['<blockquote><p>a</p><p>b</p></blockquote>', '> a\n>\n> b'],
   ['<table><tr><td>a<td><p>x</p><p><b>y</b></p><li>z</li><li>w</table>', '| a | x **y** z w |\n| --- | --- |'],
@@ -20,8 +22,8 @@ it.each([
     '2 \\* 3 \\* 4, snake_case, \\_x\\_, \\[a\\], # b\n\n\\# c\n\n1\\. d',
   ],
   [
-    '<p><code>a`b</code> <s>c</s> <span style="color:#f00">d</span></p>',
-    '``a`b`` ~~c~~ <span style="color:#FF0000">d</span>',
+    '<p><code>a`b</code> <code>c``d</code> <s>c</s> <span style="color:#f00">d</span></p>',
+    '``a`b`` ```c``d``` ~~c~~ <span style="color:#FF0000">d</span>',
   ],
   ['<div>a<div>b</div>c</div><style>x{}</style><!--y-->', 'a\n\nb\n\nc'],
   ['a<br>b', 'a\\\nb'],
@@ -29,7 +31,7 @@ it.each([
 
 it('keeps merged cells, borders and colours as an HTML table', () => {
   const table =
-    '<table border=1><tr><td colspan=2 style="background:#abc;text-align:center">a<tr><td onclick=x style="border:0">b<td><ul><li>c</table>'
+    '<table border=1><tr><td colspan=2 style="background:#abc;text-align:center">a<tr><td onclick=x style="border:0">b<td><ul><li>c</ul><td><p>d</p><p>e</p>f</table>'
   expect(htmlToMarkdown(table).split('\n')).toEqual([
     '<table style="border-collapse:collapse">',
     '  <tr>',
@@ -38,6 +40,7 @@ it('keeps merged cells, borders and colours as an HTML table', () => {
     '  <tr>',
     `    <td style="${['top', 'right', 'bottom', 'left'].map((side) => `border-${side}:none`).join(';')}">b</td>`,
     expect.stringMatching(/<ul><li>c<\/li><\/ul><\/td>$/),
+    expect.stringMatching(/>d<br>e<br>f<\/td>$/),
     '  </tr>',
     '</table>',
   ])

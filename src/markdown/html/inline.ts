@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import { normalizeHexColor } from '@/ui/base'
-import { escapeMarkdown, writeDestination } from '../model'
+import { codeSpan, escapeMarkdown, writeDestination } from '../model'
 
 export interface HtmlConversionOptions {
   /** A line break becomes an HTML one, which may stand alone. */
@@ -67,9 +67,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   if (name === 'br') return options.preserveBlankLines ? '<br>' : '\\\n'
   if (name === 'code') {
     const code = collapse(node.textContent)
-    const fence = code.includes('`') ? '``' : '`'
-    const gap = code.startsWith('`') || code.endsWith('`') ? ' ' : ''
-    return code ? fence + gap + code + gap + fence : ''
+    return code && codeSpan(code)
   }
   if (name === 'img') {
     const source = node.getAttribute('src') ?? ''
@@ -78,7 +76,10 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   const content = inlineChildren(node, options)
   if (name === 'a') {
     const target = node.getAttribute('href')
-    return target === null ? content : `[${content}](${target.replaceAll(')', String.raw`\)`)})`
+    if (target === null) return content
+    // An address with blanks is none without brackets around it.
+    const address = /[\s<>]/.test(target) ? writeDestination(target) : target.replaceAll(/[()]/g, String.raw`\$&`)
+    return `[${content}](${address})`
   }
   if (!content.trim()) return content
   const mark = marks[name]

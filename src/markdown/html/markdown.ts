@@ -75,31 +75,39 @@ function hasMergedCells(table: Element): boolean {
   return readTableStructure(table).some(({ cells }) => cells.some(({ colSpan, rowSpan }) => colSpan > 1 || rowSpan > 1))
 }
 
-export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions = {}, depth = 0): string {
-  const indent = '  '.repeat(depth)
+/** What stands in an item; paragraphs and the like count as text, a blank apart. */
+function itemContent(node: Node): Node[] {
+  if (!isElement(node) || !['p', 'div', 'section', 'article'].includes(node.localName)) return [node]
+  return [new Text(' '), ...[...node.childNodes].flatMap(itemContent), new Text(' ')]
+}
+
+/** `indent` stands before each line: nested items begin below the text of the item around them. */
+export function htmlListToMarkdown(list: Element, options: HtmlConversionOptions = {}, indent = ''): string {
   const isOrdered = list.localName === 'ol'
   const lines: string[] = []
   let number = 0
+  let inside = `${indent}  `
   for (const item of list.children) {
     if (item.localName !== 'li') {
       // Some programs put a nested list beside the items instead of into one.
-      if (item.localName === 'ul' || item.localName === 'ol') lines.push(htmlListToMarkdown(item, options, depth + 1))
+      if (item.localName === 'ul' || item.localName === 'ol') lines.push(htmlListToMarkdown(item, options, inside))
       continue
     }
-    const inner = [...item.childNodes].flatMap((node) =>
-      isElement(node) && node.localName === 'p' ? [...node.childNodes] : [node],
-    )
+    const inner = [...item.childNodes].flatMap(itemContent)
     const isNested = (node: Node) => isElement(node) && ['ul', 'ol', 'pre'].includes(node.localName)
     const text = inner
       .filter((node) => !isNested(node))
       .map((node) => htmlInlineToMarkdown(node, options))
       .join('')
+      .replaceAll(/ {2,}/g, ' ')
       .trim()
-    lines.push(`${indent}${isOrdered ? `${++number}.` : '-'} ${text}`)
+    const mark = isOrdered ? `${++number}. ` : '- '
+    inside = indent + ' '.repeat(mark.length)
+    lines.push(indent + mark + text)
     const nested = inner.filter(isNested) as HTMLElement[]
-    for (const node of nested) if (node.localName !== 'pre') lines.push(htmlListToMarkdown(node, options, depth + 1))
+    for (const node of nested) if (node.localName !== 'pre') lines.push(htmlListToMarkdown(node, options, inside))
     for (const node of nested) {
-      if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => `${indent}  ${line}`))
+      if (node.localName === 'pre') lines.push(...writeCode(node).map((line) => inside + line))
     }
   }
   return lines.join('\n')

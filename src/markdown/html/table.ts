@@ -122,16 +122,30 @@ export function isBlock(node: Node): boolean {
 
 export function htmlCellToHtml(cell: Element, options: HtmlConversionOptions = {}): string {
   if (![...cell.childNodes].some(isBlock)) return safeChildren(cell, options).trim()
-  return Array.from(cell.childNodes, (node) => {
-    if (node.nodeType === Node.TEXT_NODE) return escapeHtml(collapse(node.textContent).trim())
-    if (!isElement(node)) return ''
-    const name = node.localName
-    if (name === 'ul' || name === 'ol') {
-      const items = [...node.children].filter(({ localName }) => localName === 'li')
-      return `<${name}>${items.map((item) => `<li>${safeChildren(item, options).trim()}</li>`).join('')}</${name}>`
-    }
-    if (name === 'pre') return `<pre><code>${escapeHtml(node.textContent ?? '')}</code></pre>`
-    if (/^h[1-6]$/.test(name)) return `<${name}>${safeChildren(node, options).trim()}</${name}>`
-    return htmlInlineToSafeHtml(node, options)
-  }).join('')
+  let html = ''
+  let isOpen = false
+  for (const node of cell.childNodes) {
+    const part = cellPart(node, options)
+    if (!part) continue
+    const isApart = /^<(?:ul|ol|pre|h[1-6])>/.test(part)
+    const isParagraph = !isApart && isBlock(node)
+    // Paragraphs stand in lines of their own.
+    if (html && !isApart && (isOpen || (isParagraph && !/<\/(?:ul|ol|pre|h[1-6])>$/.test(html)))) html += '<br>'
+    html += part
+    isOpen = isParagraph
+  }
+  return html
+}
+
+function cellPart(node: Node, options: HtmlConversionOptions): string {
+  if (node.nodeType === Node.TEXT_NODE) return escapeHtml(collapse(node.textContent).trim())
+  if (!isElement(node)) return ''
+  const name = node.localName
+  if (name === 'ul' || name === 'ol') {
+    const items = [...node.children].filter(({ localName }) => localName === 'li')
+    return `<${name}>${items.map((item) => `<li>${safeChildren(item, options).trim()}</li>`).join('')}</${name}>`
+  }
+  if (name === 'pre') return `<pre><code>${escapeHtml(node.textContent ?? '')}</code></pre>`
+  if (/^h[1-6]$/.test(name)) return `<${name}>${safeChildren(node, options).trim()}</${name}>`
+  return htmlInlineToSafeHtml(node, options)
 }

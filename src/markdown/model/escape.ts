@@ -5,3 +5,11 @@ export function escapeMarkdown(text: string): string {
     .replace(/^(\s*)(#{1,6}(?=\s)|[-+>](?=\s|$)|=+$|-{3,}$)/, String.raw`$1\$2`)
     .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)
 }
+
+/** Code as a span: with more backticks than it holds. */
+export function codeSpan(text: string): string {
+  const longest = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  const room = /^`|`$/.test(text) || (/^ .* $/.test(text) && text.trim()) ? ' ' : ''
+  return fence + room + text + room + fence
+}

@@ -13,7 +13,7 @@ export {
 } from './actions'
 export type { ApplyAnswer, ApplyOptions, ChangeOrigin, MarkdownChange, MarkdownSnapshot } from './change'
 export { mapOffset, mapSelection, planMarkdownEdit, writeBetween, writeDestination, type Replacement } from './edits'
-export { escapeMarkdown } from './escape'
+export { codeSpan, escapeMarkdown } from './escape'
 export { invalidArgument, MarkdownEditorError, type MarkdownErrorCode } from './error'
 export { countLineBreaks, lineBreakOf, splitLines, type LineBreak } from './line-breaks'
 export {

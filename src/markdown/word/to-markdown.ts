@@ -1,15 +1,7 @@
 import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
-import { escapeMarkdown, writeDestination } from '../model'
+import { codeSpan, escapeMarkdown, writeDestination } from '../model'
 import { checkBoxes, rawTextType, softBreakType } from './inline-nodes'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
-
-/** Code as a span: with more backticks than it holds. */
-function codeSpan(text: string): string {
-  const longest = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
-  const fence = '`'.repeat(longest + 1)
-  const room = /^`|`$/.test(text) || (/^ .* $/.test(text) && text.trim()) ? ' ' : ''
-  return fence + room + text + room + fence
-}
 
 /** A mark can't stand next to a blank, which goes before or after it. */
 function marked(text: string, mark: string): string {
