@@ -28,6 +28,13 @@ it.each([
   expect(after('a\nb', insertBlockCommand('a\nb', { start: 0, end: 3 }, kind, options))).toBe(expected)
 })
 
+it('makes blocks with the line ends of the document, and fences longer than those within', () => {
+  const text = 'a\r\n```\r\n'
+  expect(after(text, insertBlockCommand(text, { start: 0, end: 6 }, 'code'))).toBe(
+    '````\r\na\r\n```\r\n````\r\n\r\n\r\n',
+  )
+})
+
 it.each([
   ['- [ ] a', 1, '- [x] a'],
   ['- [ ] a\r\n  > 2. [X] b', 2, '- [ ] a\r\n  > 2. [ ] b'],

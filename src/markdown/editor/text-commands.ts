@@ -1,4 +1,5 @@
 import {
+  lineBreakOf,
   splitFrontMatter,
   writeBetween,
   type BlockKind,
@@ -25,7 +26,11 @@ export function insertBlockCommand(
 ): TextCommand {
   const selected = text.slice(start, end)
   const written = selected && writeSelectedBlock(selected, block, options)
-  if (written) return { action: { type: 'replaceText', range: { start, end }, text: written } }
+  if (written) {
+    // The lines end as those of the document do.
+    const lines = written.replaceAll(/\r\n|\n/g, lineBreakOf(text))
+    return { action: { type: 'replaceText', range: { start, end }, text: lines } }
+  }
   const inner = selected ? { text: selected } : {}
   return { action: { type: 'insertBlock', offset: start, block, ...inner, ...options } }
 }
@@ -45,8 +50,11 @@ function writeSelectedBlock(
       return `${lines.map((line, index) => `${index + 1}. ${line}`).join('\n')}\n`
     case 'quote':
       return `${lines.map((line) => `> ${line}`).join('\n')}\n\n`
-    case 'code':
-      return `\`\`\`${language}\n${text}\n\`\`\`\n\n`
+    case 'code': {
+      const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length))
+      const fence = '`'.repeat(longest + 1)
+      return `${fence}${language}\n${text}\n${fence}\n\n`
+    }
     default:
       return undefined
   }
@@ -99,7 +107,8 @@ function lineEnd(text: string, offset: number): number {
 export function addFrontMatterCommand(text: string, fileName: string): TextCommand | undefined {
   if (splitFrontMatter(text)) return undefined
   const title = fileName.replace(/\.(?:md|markdown)$/i, '') || 'Untitled'
-  return { action: { type: 'setContent', content: `---\ntitle: ${JSON.stringify(title)}\n---\n\n${text}` } }
+  const head = ['---', `title: ${JSON.stringify(title)}`, '---', '', ''].join(lineBreakOf(text))
+  return { action: { type: 'setContent', content: head + text } }
 }
 
 /** The first character of a line, counted from 1. */

@@ -18,7 +18,7 @@ const marks = [
 const isCode = (node: InlineNode): boolean =>
   node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
 
-const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll('"', '\\"')}"` : '')
+const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll(/["\\]/g, String.raw`\$&`)}"` : '')
 /** Dollar signs would begin a formula. */
 const escapeText = (text: string) => escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
 
@@ -108,7 +108,11 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
   const level = headingLevel(styleId)
   if (level) {
     const id = sourceType === 'markdown:heading:explicit-id' && sourcePath ? ` {#${sourcePath}}` : ''
-    return `${'#'.repeat(level)} ${inlineNodesToMarkdown(children).replaceAll(/\s*\n/g, ' ')}${id}`.trimEnd()
+    // Number signs at the end would only close the heading.
+    const text = inlineNodesToMarkdown(children)
+      .replaceAll(/\s*\n/g, ' ')
+      .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
+    return `${'#'.repeat(level)} ${text}${id}`.trimEnd()
   }
   if (sourceType === 'markdown:mermaid' && sourcePath) {
     const lineEnd = sourcePath.indexOf('\n')

@@ -44,6 +44,10 @@ it.each([
   ['| a | b |\n| :--- | ---: |\n| 1 | x\\|y |', undefined],
   ['press <kbd>F1</kbd>', undefined],
   ['one  \ntwo\nthree', undefined],
+  ['# Number \\#', undefined],
+  ['[a](b "c\\\\")', undefined],
+  ['a { b, {\\{.note}} and \\{name}', undefined],
+  ['a | b\n\\--- | ---', undefined],
   ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
 ])('writes %j back', (source, expected = source) => {
   expect(project(source).blocks.map(blockToMarkdown).join('\n\n')).toBe(expected)
