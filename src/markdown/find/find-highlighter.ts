@@ -59,9 +59,12 @@ export function createFindHighlighter(getView: () => FindView | undefined) {
   }
 }
 
-/** Innermost elements only: a paragraph in a list item would count twice. */
+/** Outermost elements only: a paragraph in a list item, or an item below another one, would count twice. */
 function textElements(root: Element, selector: string): Element[] {
-  return [...root.querySelectorAll(selector)].filter((element) => !element.querySelector(selector))
+  return [...root.querySelectorAll(selector)].filter((element) => {
+    const outer = element.parentElement?.closest(selector)
+    return !outer || !root.contains(outer)
+  })
 }
 
 export interface RevealMatchOptions {

@@ -11,7 +11,7 @@ function page(html: string): HTMLElement {
 }
 
 it('paints the matches, the current one apart, and takes only its own away', async () => {
-  const root = page('<ul><li><p>one two</p></li></ul><p>TWO</p>')
+  const root = page('<ul><li><p>one two</p><ul><li>TWO</li></ul></li></ul>')
   const highlighter = () => createFindHighlighter(() => ({ kind: 'rendered', root, selector: 'li, p' }))
   const [first, second] = [highlighter(), highlighter()]
   const results = [
