@@ -49,10 +49,37 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
   } = options
   const parser = new createMarkdownIt({ html: allowHtml, breaks, linkify, typographer })
   if (linkify) linkAddressesWithoutProtocol(parser)
-  if (attrs) parser.use(markdownItAttrs as never, { allowedAttributes })
+  if (attrs) {
+    parser.use(markdownItAttrs as never, { allowedAttributes })
+    keepOtherBraces(parser)
+  }
   if (math) parser.inline.ruler.before('escape', mathTokenType, readMath)
   if (cjkFriendly) readEmphasisNextToCjk(parser)
   return parser
+}
+
+const attribute = String.raw`(?:[.#][^\s{}]+|[^\s{}="']+=(?:"[^"]*"|[^\s{}"]*))`
+const attributeList = new RegExp(String.raw`^\{\s*${attribute}(?:\s+${attribute})*\s*\}`)
+/** Stands for a brace while attributes are read; no text holds this character. */
+const hiddenBrace = '\uFDD0'
+
+/** `Dear {name}` names no attribute: without this, the words in braces would be gone. */
+function keepOtherBraces({ core }: MarkdownIt): void {
+  const changeTexts = (tokens: readonly Token[], change: (text: string) => string) => {
+    for (const token of tokens) {
+      if (token.type === 'inline' || token.type === 'text') token.content = change(token.content)
+      if (token.type === 'fence') token.info = change(token.info)
+      if (token.children) changeTexts(token.children, change)
+    }
+  }
+  const hide = (text: string) =>
+    text.includes('{')
+      ? text.replaceAll('{', (brace, at: number) => (attributeList.test(text.slice(at)) ? brace : hiddenBrace))
+      : text
+  core.ruler.before('curly_attributes', 'qrn_hide_braces', ({ tokens }) => changeTexts(tokens, hide))
+  core.ruler.after('curly_attributes', 'qrn_show_braces', ({ tokens }) =>
+    changeTexts(tokens, (text) => text.replaceAll(hiddenBrace, '{')),
+  )
 }
 
 /** `www.example.com` is meant as a link; `README.md`, which could be an address too, is not. */

@@ -16,6 +16,13 @@ describe('emphasis next to Chinese and Japanese text', () => {
   ])('%s', (source, html) => expect(inline(source)).toBe(html))
 })
 
+it.each([
+  ['Dear {name}', '<p>Dear {name}</p>'],
+  ['{{ user }} *a*{b}', '<p>{{ user }} <em>a</em>{b}</p>'],
+  ['a {.b title="c d"}', '<p class="b" title="c d">a</p>'],
+  [`{${'.a'.repeat(50)}`, `<p>{${'.a'.repeat(50)}</p>`],
+])('tells text in braces from attributes: %s', (source, html) => expect(render(source)).toBe(html))
+
 describe('formulas', () => {
   const math = (source: string) =>
     createMarkdownRenderer()

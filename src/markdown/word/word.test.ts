@@ -46,7 +46,7 @@ it.each([
   ['one  \ntwo\nthree', undefined],
   ['# Number \\#', undefined],
   ['[a](b "c\\\\")', undefined],
-  ['a { b, {\\{.note}} and \\{name}', undefined],
+  ['a { b, {\\{.note}} and {name}', undefined],
   ['a | b\n\\--- | ---', undefined],
   ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
 ])('writes %j back', (source, expected = source) => {
