@@ -33,8 +33,18 @@ export function loadBookState(book: string): EpubBookState {
   return { ...stored, bookmarks: list(stored.bookmarks), highlights: list(stored.highlights) }
 }
 
-export const saveBookState = (book: string, state: EpubBookState): void =>
-  store(storageKey(book), { ...state, updatedAt: Date.now() })
+/** Answers what was saved. */
+export function saveBookState(book: string, state: EpubBookState): EpubBookState {
+  const saved = { ...state, updatedAt: Date.now() }
+  store(storageKey(book), saved)
+  return saved
+}
+
+/** The state with the marks that another window has kept in the same book since it was last loaded or saved. */
+export function withLaterMarks(book: string, state: EpubBookState): EpubBookState {
+  const { bookmarks, highlights, updatedAt = 0 } = loadBookState(book)
+  return updatedAt > (state.updatedAt ?? 0) ? { ...state, bookmarks, highlights, updatedAt } : state
+}
 
 export const sortBookmarks = (bookmarks: readonly EpubBookmark[]): EpubBookmark[] =>
   bookmarks.toSorted((a, b) => a.index - b.index || a.fraction - b.fraction)

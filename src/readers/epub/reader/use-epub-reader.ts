@@ -12,6 +12,7 @@ import {
   saveBookState,
   sortBookmarks,
   sortHighlights,
+  withLaterMarks,
   type EpubBookState,
   type EpubHighlight,
 } from './book-state'
@@ -172,13 +173,15 @@ export function useEpubReader(options: ReaderOptions) {
   let saving: ReturnType<typeof setTimeout> | undefined
   function savePosition() {
     clearTimeout(saving)
-    saving = setTimeout(() => saveBookState(key, state.value), 400)
+    saving = setTimeout(() => change(), 400)
   }
-  function change(next: Partial<EpubBookState>) {
+  /** Saves the book's state, with a change of its marks. */
+  function change(marks?: (kept: EpubBookState) => Partial<EpubBookState>) {
     clearTimeout(saving)
-    state.value = { ...state.value, ...next }
-    saveBookState(key, state.value)
-    if (next.highlights) renderer.value?.setAnnotations(next.highlights)
+    const { highlights } = state.value
+    const kept = withLaterMarks(key, state.value)
+    state.value = saveBookState(key, { ...kept, ...marks?.(kept) })
+    if (state.value.highlights !== highlights) renderer.value?.setAnnotations(state.value.highlights)
   }
 
   const flatContents = computed(() => {
@@ -223,11 +226,15 @@ export function useEpubReader(options: ReaderOptions) {
   })
 
   function changeHighlight(id: string, next: Partial<EpubHighlight> | undefined) {
-    const highlights = state.value.highlights.flatMap((highlight) => {
-      if (highlight.id !== id) return [highlight]
-      return next ? [{ ...highlight, ...next }] : []
-    })
-    change({ highlights })
+    change(({ highlights }) => ({
+      highlights: highlights.flatMap((highlight) => {
+        if (highlight.id !== id) return [highlight]
+        return next ? [{ ...highlight, ...next }] : []
+      }),
+    }))
+  }
+  function removeBookmark(id: string) {
+    change(({ bookmarks }) => ({ bookmarks: bookmarks.filter((each) => each.id !== id) }))
   }
   function editNote(id: string, isNew = false) {
     const highlight = state.value.highlights.find((each) => each.id === id)
@@ -276,10 +283,7 @@ export function useEpubReader(options: ReaderOptions) {
       const place = location.value
       if (!place || !renderer.value) return
       const present = bookmark.value
-      if (present) {
-        change({ bookmarks: state.value.bookmarks.filter(({ id }) => id !== present.id) })
-        return
-      }
+      if (present) return removeBookmark(present.id)
       const { index, point, page, pages } = place
       const added = {
         id: newId(),
@@ -289,18 +293,16 @@ export function useEpubReader(options: ReaderOptions) {
         excerpt: renderer.value.excerpt(point),
         createdAt: Date.now(),
       }
-      change({ bookmarks: sortBookmarks([...state.value.bookmarks, added]) })
+      change(({ bookmarks }) => ({ bookmarks: sortBookmarks([...bookmarks, added]) }))
     },
-    removeBookmark(id: string) {
-      change({ bookmarks: state.value.bookmarks.filter((each) => each.id !== id) })
-    },
+    removeBookmark,
     /** Marks what is selected; with a note, its editor opens. */
     highlight(color: AnnotationColor, withNote = false) {
       const selected = selection.value
       if (!selected) return
       const { index, start, end, text: words } = selected
       const added = { id: newId(), index, start, end, text: words, color, createdAt: Date.now() }
-      change({ highlights: sortHighlights([...state.value.highlights, added]) })
+      change(({ highlights }) => ({ highlights: sortHighlights([...highlights, added]) }))
       closeMenus()
       renderer.value?.clearSelection()
       if (withNote) editNote(added.id, true)
@@ -322,9 +324,8 @@ export function useEpubReader(options: ReaderOptions) {
     close() {
       openings++
       search.stop()
-      clearTimeout(saving)
       clearTimeout(forgetting)
-      if (key) saveBookState(key, state.value)
+      if (key) change()
       release()
     },
   }
