@@ -16,6 +16,8 @@ export interface FlowchartImage {
   readonly widthPx: number
   readonly heightPx: number
   readonly title: string
+  /** What its settings call it. It isn't drawn. */
+  readonly caption?: string
   /** Statements that aren't drawn. */
   readonly ignored: readonly string[]
 }
@@ -35,9 +37,14 @@ const arrowLength = 7
 
 const definitions = `<defs><marker id="qrn-arrow" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><path d="M0 0L8 4L0 8z" fill="${colors.edge}"/></marker><marker id="qrn-circle" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><circle cx="4" cy="4" r="3.4" fill="${colors.edge}"/></marker><marker id="qrn-cross" viewBox="0 0 8 8" refX="1" refY="4" markerWidth="8" markerHeight="8" markerUnits="userSpaceOnUse" orient="auto-start-reverse"><path d="M1 1L7 7M7 1L1 7" stroke="${colors.edge}" stroke-width="1.6"/></marker></defs>`
 
-/** Draws a flowchart as one image of its own; nothing when the text is no flowchart. */
+/**
+ * Draws a flowchart as one image of its own; nothing when the text is no flowchart. Settings between lines of dashes may
+ * stand above it.
+ */
 export function renderFlowchartSvg(source: string, options: FlowchartOptions = {}): FlowchartImage | undefined {
-  const chart = parseFlowchart(source)
+  const settings = /^\s*---[ \t]*\n([^]*?)\n---[ \t]*\n/.exec(source)
+  const caption = /^title:[ \t]*(.+)$/m.exec(settings?.[1] ?? '')?.[1]
+  const chart = parseFlowchart(source.slice(settings?.[0].length))
   if (!chart) return undefined
   const { nodes, groups, width, height, fontSizePx, vertical } = layoutFlowchart(chart, options)
   const boxes = new Map<string, Box>([...groups, ...nodes].map((box) => [box.id, box]))
@@ -58,7 +65,7 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
     ...edges.map(({ edge, label }) => (edge.label ? drawLabel(edge.label, label, fontSizePx) : '')),
     '</svg>',
   ].join('')
-  return { svg, widthPx, heightPx, title, ignored: chart.ignored }
+  return { svg, widthPx, heightPx, title, ignored: chart.ignored, ...(caption && { caption }) }
 }
 
 function describe(nodes: readonly PlacedNode[]): string {

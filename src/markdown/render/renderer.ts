@@ -170,16 +170,14 @@ function addRules(parser: MarkdownIt, options: MarkdownRendererOptions): void {
   }
 }
 
-/** As a picture of its own, so that nothing in it reaches the page. Settings above a diagram may give it a title. */
+/** As a picture of its own, so that nothing in it reaches the page. */
 function drawDiagram(source: string): string | undefined {
-  const settings = /^\s*---[ \t]*\n([^]*?)\n---[ \t]*\n/.exec(source)
-  const image = renderFlowchartSvg(source.slice(settings?.[0].length))
+  const image = renderFlowchartSvg(source)
   if (!image) return undefined
-  const { svg, widthPx, heightPx, title } = image
+  const { svg, widthPx, heightPx, title, caption } = image
   const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
-  const heading = settings && /^title:[ \t]*(.+)$/m.exec(settings[1]!)
-  const caption = heading ? `<strong>${escapeHtml(heading[1]!)}</strong><br>` : ''
-  return `<p class="qrn-kit-ui-markdown-diagram">${caption}<img src="${address}" width="${widthPx}" height="${heightPx}" alt="${escapeHtml(title)}"></p>\n`
+  const heading = caption ? `<strong>${escapeHtml(caption)}</strong><br>` : ''
+  return `<p class="qrn-kit-ui-markdown-diagram">${heading}<img src="${address}" width="${widthPx}" height="${heightPx}" alt="${escapeHtml(title)}"></p>\n`
 }
 
 function highlightCode(code: string, language: string): string {

@@ -12,7 +12,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
+import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
 import {
   createMarkdownParser,
   extractMarkdownHeadings,
@@ -39,8 +39,16 @@ export interface SourcePiece extends SourceRange {
   readonly prefix: string
 }
 
+/** What of a block the page doesn't show as it is written. */
+export interface ProjectionDiagnostic {
+  readonly code: 'unsupported-node' | 'normalized-source'
+  readonly message: string
+  readonly nodeId: string
+}
+
 export interface MarkdownWordProjection {
   readonly document: WordDocument
+  readonly diagnostics: readonly ProjectionDiagnostic[]
   /** One for each block of the document, in the same order. */
   readonly pieces: readonly SourcePiece[]
 }
@@ -69,6 +77,7 @@ class Projection {
   private count = 0
   private readonly blocks: WordBlock[] = []
   private readonly pieces: SourcePiece[] = []
+  private readonly diagnostics: ProjectionDiagnostic[] = []
   private readonly lists: OpenList[] = []
   private readonly containers: Container[] = []
   private readonly definitions: NumberingDefinition[] = [
@@ -102,7 +111,7 @@ class Projection {
     // Raw HTML is read as what it is, so that it can be written back as it was.
     const tokens = createMarkdownParser({ allowHtml: true }).parse(body, {})
     this.walk(tokens)
-    return { document: this.document(), pieces: this.pieces }
+    return { document: this.document(), diagnostics: this.diagnostics, pieces: this.pieces }
   }
 
   private document(): WordDocument {
@@ -119,7 +128,7 @@ class Projection {
       sections: [{ id: 'markdown-section-0' }],
       styles: markdownWordStyles(),
       numberingDefinitions: this.definitions,
-      metadata: { documentName, createdAt, importWarnings: [] },
+      metadata: { documentName, createdAt, importWarnings: this.diagnostics.map(({ message }) => message) },
     }
   }
 
@@ -183,7 +192,10 @@ class Projection {
           }
           const children = textLines(text, this.id)
           const own = { styleId: markdownStyleIds.code, sourceType: 'markdown:html' as const }
-          this.add(this.paragraph(children, own), token.map![0], lastLine)
+          const paragraph = this.paragraph(children, own)
+          const message = 'Raw HTML is represented as editable text and will be normalized on save.'
+          this.diagnostics.push({ code: 'normalized-source', message, nodeId: paragraph.id })
+          this.add(paragraph, token.map![0], lastLine)
           break
         }
         case 'table_open': {
@@ -273,10 +285,8 @@ class Projection {
     const info = token.info.trim()
     const code = token.content.replace(/\n$/, '')
     if (token.type === 'fence' && isDiagramLanguage(info)) {
-      const picture = this.diagram(token.content)
-      const format: ParagraphFormat = { alignment: 'center', spaceBeforePt: 6, spaceAfterPt: 6 }
-      const own = { styleId: markdownStyleIds.normal, format, sourcePath: `${info}\n${token.content}` }
-      if (picture) return this.paragraph([picture], { ...own, sourceType: 'markdown:mermaid' })
+      const drawing = renderFlowchartSvg(token.content)
+      if (drawing) return this.diagram(drawing, `${info}\n${token.content}`)
     }
     return this.paragraph(textLines(code, this.id), {
       styleId: markdownStyleIds.code,
@@ -285,11 +295,9 @@ class Projection {
     })
   }
 
-  private diagram(source: string): InlineNode | undefined {
-    const drawing = renderFlowchartSvg(source)
-    if (!drawing) return undefined
+  private diagram(drawing: FlowchartImage, sourcePath: string): ParagraphBlock {
     const scale = Math.min(1, widestPicture / drawing.widthPx)
-    return {
+    const picture: InlineNode = {
       id: this.id('diagram'),
       type: 'inlinePicture',
       src: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawing.svg)}`,
@@ -298,6 +306,15 @@ class Projection {
       widthPx: Math.round(drawing.widthPx * scale),
       heightPx: Math.round(drawing.heightPx * scale),
     }
+    const format: ParagraphFormat = { alignment: 'center', spaceBeforePt: 6, spaceAfterPt: 6 }
+    const own = { styleId: markdownStyleIds.normal, format, sourcePath, sourceType: 'markdown:mermaid' } as const
+    const paragraph = this.paragraph([picture], own)
+    const { length } = drawing.ignored
+    if (length) {
+      const message = `The diagram was drawn without ${length} styling statement(s) this renderer does not apply.`
+      this.diagnostics.push({ code: 'unsupported-node', message, nodeId: paragraph.id })
+    }
+    return paragraph
   }
 
   private rule(): ParagraphBlock {

@@ -115,3 +115,24 @@ it('begins with an empty paragraph, and writes what is typed there', () => {
   expect(write([typed(blocks[0]!, 'Hello'), ...blanks])).toBe('Hello')
   expect(write([typed(blocks[0]!, 'Hello'), blanks[0]!, plain('new', 'you'), blanks[1]!])).toBe('Hello\n\nyou')
 })
+
+it('says what the page shows in another way', () => {
+  const chart = '```mermaid\n---\ntitle: Way\n---\ngraph LR\nA-->B\nstyle A fill:#fff\n```'
+  const source = `${chart}\n\n<hr>`
+  const { document, diagnostics } = projectMarkdownToWord(source)
+  const [diagram, html] = document.blocks
+  expect(diagnostics).toEqual([
+    {
+      code: 'unsupported-node',
+      message: 'The diagram was drawn without 1 styling statement(s) this renderer does not apply.',
+      nodeId: diagram!.id,
+    },
+    {
+      code: 'normalized-source',
+      message: 'Raw HTML is represented as editable text and will be normalized on save.',
+      nodeId: html!.id,
+    },
+  ])
+  expect(document.metadata.importWarnings).toEqual(diagnostics.map(({ message }) => message))
+  expect(document.blocks.map(blockToMarkdown).join('\n\n')).toBe(source)
+})
