@@ -1,6 +1,6 @@
 import type { EditorI18n, IconName } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
-import { selectedTablePart, tableCommand, type TableCommandId, tableContext } from './table-commands'
+import { paragraphBeside, selectedTablePart, tableCommand, type TableCommandId, tableContext } from './table-commands'
 import type { MarkdownWordDocument } from './word-document'
 
 const tableItems: readonly (readonly [TableCommandId, IconName])[] = [
@@ -97,6 +97,10 @@ export function runContextItem(open: MarkdownWordDocument, id: string): void {
   const { part, table } = contextOf(open)
   if (table && tableItems.some(([item]) => item === id)) {
     open.write([tableCommand(id as TableCommandId, table, part)])
+    const blockId =
+      part && id === `${part.kind}-delete` && paragraphBeside(table.table, part, open.controller.getDocument())
+    const place = { blockId: blockId || '', offset: 0 }
+    if (blockId) open.write([{ type: 'selection.set', selection: { anchor: place, focus: place } }])
   } else if (marks.some(([mark]) => mark === id)) open.mark(id as (typeof marks)[number][0])
   else if (id === 'indent' || id === 'outdent') open.changeListLevel(id === 'indent' ? 'demote' : 'promote')
   else if (id === 'bullet-list' || id === 'ordered-list' || id === 'table' || id === 'horizontal-rule')

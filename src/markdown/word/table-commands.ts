@@ -31,13 +31,16 @@ const holds = (blocks: readonly WordBlock[], id: string): boolean =>
       (block.type === 'table' && block.rows.some((row) => row.cells.some((cell) => holds(cell.blocks, id)))),
   )
 
-/** The innermost table around the caret, and the cell that it's in. */
+/** The innermost table around the caret, and the cell that it's in; of a row, its first cell. */
 export function tableContext(document: WordDocument, blockId: string | undefined): TableContext | undefined {
   let found: TableContext | undefined
   if (blockId === undefined) return undefined
   walkBlocks(document.blocks, (block) => {
     if (block.type !== 'table') return
-    const entry = tableCellGrid(block).find(({ cell }) => cell.id === blockId || holds(cell.blocks, blockId))
+    const entry = tableCellGrid(block).find(
+      ({ cell, rowIndex }) =>
+        cell.id === blockId || block.rows[rowIndex]!.id === blockId || holds(cell.blocks, blockId),
+    )
     if (entry) found = { table: block, ...entry }
   })
   return found
@@ -81,6 +84,18 @@ export function selectedTablePart(controller: WordEditorController): TablePart |
   const isWhole = (column: number) => grid.every(({ cell, columnStart }) => columnStart !== column || ids.has(cell.id))
   const columnIndexes = columns.filter(isWhole).toSorted((a, b) => a - b)
   return columnIndexes.length ? { kind: 'column', tableId: table.id, rowIds: [], columnIndexes } : undefined
+}
+
+/** The paragraph for the caret once selected rows or columns are gone; nothing when they were the whole table. */
+export function paragraphBeside(before: TableBlock, part: TablePart, after: WordDocument): string | undefined {
+  const table = findTable(after, before.id)
+  if (!table) return undefined
+  const isRow = part.kind === 'row'
+  const row = isRow ? before.rows.findIndex(({ id }) => id === part.rowIds[0]) : 0
+  const column = isRow ? 0 : Math.max(0, part.columnIndexes[0]! - 1)
+  const rowIndex = Math.min(row, table.rows.length - 1)
+  const entry = tableCellGrid(table).find((cell) => cell.rowIndex === rowIndex && cell.columnEnd >= column)
+  return entry?.cell.blocks.find(({ type }) => type === 'paragraph')?.id
 }
 
 export type TableCommandId =

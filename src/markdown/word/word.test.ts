@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ParagraphBlock, WordBlock } from '@/word/model'
+import { withCodeColors } from './code-colors'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
 import { WrittenMarkdown } from './written-markdown'
@@ -135,4 +136,23 @@ it('says what the page shows in another way', () => {
   ])
   expect(document.metadata.importWarnings).toEqual(diagnostics.map(({ message }) => message))
   expect(document.blocks.map(blockToMarkdown).join('\n\n')).toBe(source)
+})
+
+it('colours code for the page alone, and keeps what did not change', () => {
+  const { document } = projectMarkdownToWord('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a')
+  const shown = withCodeColors(document)
+  const [code, ...others] = shown.blocks as ParagraphBlock[]
+  const runs = code!.children.map((node) => (node.type === 'text' ? [node.text, node.format.color] : node.type))
+  const [keyword, string, comment] = ['8430A6', '0F6B4F', '656D76']
+  expect(runs).toEqual([
+    ['let', keyword],
+    [' a = ', undefined],
+    ['`x', string],
+    'break',
+    ['y`', string],
+    [' ', undefined],
+    ['// b', comment],
+  ])
+  expect(others).toEqual(document.blocks.slice(1))
+  expect(withCodeColors({ ...document }).blocks[0]).toBe(code)
 })
