@@ -100,6 +100,8 @@ function fenced(info: string, text: string): string {
 export const isRule = ({ sourceType, format, children }: ParagraphBlock): boolean =>
   !plainLines(children).trim() && (sourceType === 'markdown:horizontal-rule' || format.borderPreset === 'bottom')
 
+const isDrawing = (node: InlineNode) => node.type === 'inlinePicture' && !!node.src?.startsWith('data:image/svg+xml')
+
 /** A paragraph without the marks of the lists and quotes around it. */
 export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
   const { children, styleId, sourceType, sourcePath = '' } = paragraph
@@ -114,9 +116,15 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
     return `${'#'.repeat(level)} ${text}${id}`.trimEnd()
   }
-  if (sourceType === 'markdown:mermaid' && sourcePath) {
+  const drawing = sourceType === 'markdown:mermaid' && sourcePath ? children.findIndex(isDrawing) : -1
+  if (drawing >= 0) {
     const lineEnd = sourcePath.indexOf('\n')
-    return fenced(sourcePath.slice(0, lineEnd), sourcePath.slice(lineEnd + 1).replace(/\n$/, ''))
+    const diagram = fenced(sourcePath.slice(0, lineEnd), sourcePath.slice(lineEnd + 1).replace(/\n$/, ''))
+    // What was written beside it becomes paragraphs of its own.
+    const [before, after] = [children.slice(0, drawing), children.slice(drawing + 1)].map((nodes) =>
+      withoutBlankLines(inlineNodesToMarkdown(nodes)).trim(),
+    )
+    return [before, diagram, after].filter(Boolean).join('\n\n')
   }
   if (styleId === markdownStyleIds.code) {
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))

@@ -156,3 +156,12 @@ it('colours code for the page alone, and keeps what did not change', () => {
   expect(others).toEqual(document.blocks.slice(1))
   expect(withCodeColors({ ...document }).blocks[0]).toBe(code)
 })
+
+it('keeps what is written beside a diagram, and leaves out a diagram that was deleted', () => {
+  const source = '```mermaid\ngraph LR\nA-->B\n```'
+  const { blocks, write } = project(source)
+  const diagram = blocks[0] as ParagraphBlock
+  expect(write([typed(diagram, 'note')])).toBe(`${source}\n\nnote`)
+  expect(write([diagram, { ...diagram, id: 'next', children: [] }]).trimEnd()).toBe(source)
+  expect(write([{ ...diagram, children: [] }]).trim()).toBe('')
+})
