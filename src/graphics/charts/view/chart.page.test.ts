@@ -54,7 +54,8 @@ test.each(SIZES)('no text of a $name chart $width wide leaves it or lies over an
     const under = boxes.slice(index + 1).find(({ box: other, isTurned: turns }) => {
       const width = Math.min(box.right, other.right) - Math.max(box.left, other.left)
       const height = Math.min(box.bottom, other.bottom) - Math.max(box.top, other.top)
-      return !turns && width > 1 && height > 4
+      // Above and below its letters, a line has room: how much, the font decides.
+      return !turns && width > 1 && height > 0.4 * Math.min(box.height, other.height)
     })
     expect(under?.text, `lies over ${text}`).toBeUndefined()
   }
