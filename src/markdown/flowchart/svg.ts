@@ -16,7 +16,7 @@ export interface FlowchartImage {
   readonly widthPx: number
   readonly heightPx: number
   readonly title: string
-  /** What its settings call it. It isn't drawn. */
+  /** What its settings call it. */
   readonly caption?: string
   /** Statements that aren't drawn. */
   readonly ignored: readonly string[]
@@ -66,6 +66,19 @@ export function renderFlowchartSvg(source: string, options: FlowchartOptions = {
     '</svg>',
   ].join('')
   return { svg, widthPx, heightPx, title, ignored: chart.ignored, ...(caption && { caption }) }
+}
+
+/** The image with its caption drawn above it, for places that have no text of their own for it. */
+export function withDrawnCaption(image: FlowchartImage): FlowchartImage {
+  const { caption, svg } = image
+  if (!caption) return image
+  const [size, band] = [15, 28]
+  const widthPx = Math.max(image.widthPx, Math.ceil(1.15 * textWidth(caption, size)))
+  const heightPx = image.heightPx + band
+  const drawing = svg.replace('<svg ', `<svg x="${round((widthPx - image.widthPx) / 2)}" y="${band}" `)
+  const heading = drawText(caption, { x: widthPx / 2, y: band / 2 }, size, colors.nodeText, 'middle')
+  const frame = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${widthPx} ${heightPx}" width="${widthPx}" height="${heightPx}" font-family="system-ui, sans-serif">`
+  return { ...image, widthPx, heightPx, svg: `${frame}<g font-weight="bold">${heading}</g>${drawing}</svg>` }
 }
 
 function describe(nodes: readonly PlacedNode[]): string {

@@ -12,7 +12,7 @@ import {
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg } from '../flowchart/svg'
+import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg, withDrawnCaption } from '../flowchart/svg'
 import {
   createMarkdownParser,
   extractMarkdownHeadings,
@@ -286,7 +286,7 @@ class Projection {
     const code = token.content.replace(/\n$/, '')
     if (token.type === 'fence' && isDiagramLanguage(info)) {
       const drawing = renderFlowchartSvg(token.content)
-      if (drawing) return this.diagram(drawing, `${info}\n${token.content}`)
+      if (drawing) return this.diagram(withDrawnCaption(drawing), `${info}\n${token.content}`)
     }
     return this.paragraph(textLines(code, this.id), {
       styleId: markdownStyleIds.code,
