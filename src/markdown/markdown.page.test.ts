@@ -154,6 +154,27 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
 })
 
+test('a button beside selected rows and columns of the page deletes them', async () => {
+  const source = '| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n'
+  const { content, press } = await open(source, {}, { viewMode: 'word' })
+  const select = async (kind: 'row' | 'column', index: number) => {
+    const handle = await vi.waitFor(() => {
+      document.querySelector('table[data-word-block-id]')!.dispatchEvent(new PointerEvent('pointerenter'))
+      const found = document.querySelectorAll(`[data-word-table-select="${kind}"]`)[index]
+      expect(found).toBeDefined()
+      return found!
+    })
+    handle.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+    await vi.waitFor(() => expect(document.querySelector('.vornix-markdown-table-part')).not.toBeNull())
+  }
+  await select('row', 2)
+  await press('Delete selected rows')
+  await vi.waitFor(async () => expect(await content()).toBe('| a | b |\n| --- | --- |\n| 1 | 2 |\n'))
+  await select('column', 0)
+  await press('Delete selected columns')
+  await vi.waitFor(async () => expect(await content()).toBe('| b |\n| --- |\n| 2 |\n'))
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {
