@@ -47,7 +47,7 @@ const isFile = (source: unknown): source is Blob | ArrayBuffer | Uint8Array =>
 /** Shares the workbook that is open. It is opened anew, since shared ones calculate the same on every machine. */
 export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoauthoring {
   const { workbook, frame, onRefused, onPlace } = ports
-  const { session, participants, people, share } = useSharedDocument<
+  const { session, participants, people, share, takeBackComment } = useSharedDocument<
     WorkbookCoauthoringSession,
     GridParticipant,
     NonNullable<GridParticipant['selection']>
@@ -85,6 +85,7 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
         return new Session(shared, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
+            takeBackComment(transactionId)
             if (isKeptOut(outcome)) entries.takeBack(transactionId)
             options.onRollback?.(transactionId, outcome)
           },

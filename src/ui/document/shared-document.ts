@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, onBeforeUnmount, type ShallowRef, shallowRef, watch } from 'vue'
 import type { CoauthoringRefusedError, EndReason, ParticipantPresence } from '@/core/collaboration'
 import { failureText, until, useEditorI18n } from '@/ui/base'
+import { provideSentDrafts } from '@/ui/canvas'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
@@ -21,6 +22,9 @@ export interface SharingEvents<Place> {
 
 interface Sharing {
   readonly ended: boolean
+  /** Names the latest edit that was made here. */
+  readonly latestEdit: string | undefined
+  readonly isPreparing?: boolean
   leave(): Promise<void>
 }
 
@@ -46,6 +50,8 @@ export interface SharedDocument<Session extends Sharing, Participant extends Par
     options: Options,
     connect: (options: Options) => Session | Promise<Session>,
   ): Promise<Session>
+  /** To be told of every edit that was taken out again: comments go back to where they were written. */
+  takeBackComment(transactionId: string): void
 }
 
 export function useSharedDocument<
@@ -56,6 +62,7 @@ export function useSharedDocument<
   const session: ShallowRef<Session | undefined> = shallowRef()
   const participants: ShallowRef<readonly Participant[]> = shallowRef([])
   const i18n = useEditorI18n(documentTexts)
+  const comments = provideSentDrafts(() => session.value)
   let onSelection: SharingEvents<Place>['onSelection']
 
   async function share<Options extends SharingEvents<Place>>(
@@ -123,5 +130,6 @@ export function useSharedDocument<
       participants.value.map((one) => ({ ...one, displayName: one.displayName || one.participantId })),
     ),
     share,
+    takeBackComment: comments.takeBack,
   }
 }

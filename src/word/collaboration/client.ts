@@ -140,6 +140,7 @@ export class DocxCollaboration {
   private ending: Promise<void> | undefined
   private stored: BaseVersion | undefined
   private isReplaced = false
+  private latest: string | undefined
   private isSending = false
   private place: Partial<WordSelection> | undefined
   private interruption = new Interruption()
@@ -274,6 +275,11 @@ export class DocxCollaboration {
     return this.shared.local.length + this.undecided
   }
 
+  /** Names the latest change that was made here. */
+  get latestEdit(): string | undefined {
+    return this.latest
+  }
+
   /** Every change here needs the whole document. */
   get exclusiveSession(): boolean {
     return this.gate.exclusiveSession
@@ -324,6 +330,7 @@ export class DocxCollaboration {
   }
 
   private committed(transaction: WordTransaction, impact: TransactionImpact): void {
+    this.latest = transaction.id
     const { collaboration } = this.controller
     const { blockIds, createdBlockIds } = impact
     const portable = collaboration.portableTransaction(transaction)

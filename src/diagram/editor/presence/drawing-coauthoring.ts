@@ -62,7 +62,7 @@ export function useDrawingCoauthoring({
   finishTyping,
   onPlace,
 }: CoauthoringPorts): DrawingCoauthoring {
-  const { session, participants, people, share } = useSharedDocument<
+  const { session, participants, people, share, takeBackComment } = useSharedDocument<
     DrawingCoauthoringSession,
     DrawingParticipant,
     DrawingPlace
@@ -100,6 +100,7 @@ export function useDrawingCoauthoring({
         const joined = new Session(open, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
+            takeBackComment(transactionId)
             if (isKeptOut(outcome)) texts.takeBack(transactionId)
             options.onRollback?.(transactionId, outcome)
           },

@@ -60,7 +60,7 @@ export function useDeckCoauthoring({
   frame,
   onPlace,
 }: CoauthoringPorts): DeckCoauthoring {
-  const { session, participants, people, share } = useSharedDocument<
+  const { session, participants, people, share, takeBackComment } = useSharedDocument<
     CoauthoringSession,
     DeckParticipant,
     PresenceSelection
@@ -93,6 +93,7 @@ export function useDeckCoauthoring({
         return new Session(open, adapter, {
           ...heard,
           onRollback(transactionId, outcome) {
+            takeBackComment(transactionId)
             if (isKeptOut(outcome)) typedTexts.takeBack(transactionId)
             options.onRollback?.(transactionId, outcome)
           },

@@ -1,4 +1,5 @@
 import { mount } from '@vue/test-utils'
+import { defineComponent, h, ref } from 'vue'
 import type { VueWrapper } from '@vue/test-utils'
 import { createEditorI18n } from '@/ui/base'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -9,6 +10,7 @@ import type { MentionProvider } from './mentions'
 import type { MentionRange } from './rich-text'
 import { htmlToRichRuns, richRunsToHtml } from './rich-text'
 import type { CommentRun } from './rich-text'
+import { provideSentDrafts, type SentDrafts } from './sent-drafts'
 import UiCommentMarker from './UiCommentMarker.vue'
 import UiCommentsEditor from './UiCommentsEditor.vue'
 
@@ -136,6 +138,62 @@ test('a draft that could not be stored stays', async () => {
   expect(panel.find('textarea').element.value).toBe('Hello')
   expect(panel.emitted('add')).toBeUndefined()
 })
+
+test.each([undefined, 'word'])(
+  'what others keep out of a shared document stays in its field (%s)',
+  async (presentation) => {
+    const sharing = { latestEdit: 'before' }
+    const shown = ref(items)
+    let drafts: SentDrafts
+    let isHeld = true
+    let count = 0
+    const write = () => isHeld || (sharing.latestEdit = `edit ${++count}`)
+    const shared = defineComponent(() => {
+      drafts = provideSentDrafts(() => sharing)
+      return () => h(UiCommentsEditor, { items: shown.value, presentation, onAdd: write, onUpdate: write })
+    })
+    view = mount(shared, { attachTo: document.body })
+    const field = (place: string) => find(`${place} :is(textarea, [contenteditable])`)
+    const textOf = (place: string) => {
+      const node = field(place) as HTMLTextAreaElement | undefined
+      return node && (node.value ?? node.textContent)
+    }
+    const submit = '{Control>}{Enter}{/Control}'
+    const settle = () => new Promise(requestAnimationFrame)
+    const places = {
+      comment: '.qrn-kit-ui-comments-editor__composer',
+      answer: '.qrn-kit-ui-comments-editor__inline-reply',
+      change: '[data-comment-id="a"]',
+    }
+    const open = {
+      comment: () => undefined,
+      answer: () => find('li button', 'Reply').click(),
+      async change() {
+        find('[data-comment-id="a"] [aria-haspopup]').click()
+        await expect.poll(() => find('[role^="menuitem"]', 'Edit')).toBeTruthy()
+        find('[role^="menuitem"]', 'Edit').click()
+      },
+    }
+    for (const use of ['comment', 'answer', 'change'] as const) {
+      const place = places[use]
+      isHeld = true
+      await open[use]()
+      await expect.poll(() => field(place)).toBeTruthy()
+      field(place).focus()
+      await userEvent.keyboard(`{Control>}a{/Control}Why?${submit}`)
+      await settle()
+      expect(textOf(place), `${use} refused at once`).toBe('Why?')
+      isHeld = false
+      await userEvent.keyboard(submit)
+      await expect.poll(() => textOf(place) ?? '').toBe('')
+      drafts!.takeBack(sharing.latestEdit)
+      await expect.poll(() => textOf(place), { message: `${use} taken out again` }).toBe('Why?')
+      field(place).focus()
+      await userEvent.keyboard(submit)
+      await expect.poll(() => textOf(place) ?? '').toBe('')
+    }
+  },
+)
 
 test('what is pasted brings its formats, and nothing that runs', async () => {
   const panel = show({ presentation: 'word' })

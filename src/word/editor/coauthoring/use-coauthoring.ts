@@ -34,7 +34,7 @@ export function useDocxCoauthoring(
   editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
-  const { session, share } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
+  const { session, share, takeBackComment } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const typed = useDocxTypedTexts(controller, () => session.value)
@@ -90,6 +90,7 @@ export function useDocxCoauthoring(
           ...options.leases,
           onRollback(rollback) {
             rolledBack(rollback)
+            for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) takeBackComment(id)
             options.leases?.onRollback?.(rollback)
           },
         },
