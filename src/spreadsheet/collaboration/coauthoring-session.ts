@@ -28,6 +28,9 @@ function newSheetNumber(session: XlsxKernelSession): number {
   }
 }
 
+/** Far above those of files, for the same reason. */
+const newCommentNumber = () => 2 ** 32 + Math.floor(Math.random() * 2 ** 46)
+
 /** Sheets can be named in several ways; others are told by which id. */
 function withSheetIds(action: SpreadsheetAction, session: XlsxKernelSession): SpreadsheetAction {
   const given = action as Readonly<Record<string, unknown>>
@@ -49,9 +52,11 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     prepare: (actions) =>
       actions.map((given) => {
         const action = withSheetIds(given, session)
-        return makesSheet(action) && action.sheetId === undefined
-          ? { ...action, sheetId: newSheetNumber(session) }
-          : action
+        if (makesSheet(action) && action.sheetId === undefined) {
+          return { ...action, sheetId: newSheetNumber(session) }
+        }
+        if (action.type === 'comment.add') return { commentId: newCommentNumber(), ...action }
+        return action
       }),
     plan(transaction) {
       const { id, actorId, actorName, timestamp, intents } = transaction
