@@ -105,6 +105,26 @@ test('pictures travel by the asset channel', async () => {
   expect(reopened.getSnapshot().workbook.worksheets[0]!.drawings[0]!.data).toBe(data)
 })
 
+test('people comment on the same cell, and the file has what both wrote', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  for (const { name, client } of [ann, bob]) {
+    const comment: SpreadsheetAction = {
+      type: 'comment.add',
+      sheet: 'sheet-1',
+      address: 'A1',
+      text: name,
+      author: { id: name, name },
+    }
+    expect(await client.edit([comment]).done).toMatchObject({ status: 'acknowledged' })
+    await service.settle()
+    service.expireLeases()
+  }
+  const reopened = XlsxKernelSession.open(newKernel(), new Uint8Array(await ann.session.exportXlsx()))
+  const { threadedComments } = reopened.getSnapshot().workbook.worksheets[0]!
+  expect(threadedComments.map(({ text }) => text)).toEqual(['ann', 'bob'])
+})
+
 test('random numbers are the same everywhere after a change was taken back', () => {
   const sessions = [1, 2].map(() => XlsxKernelSession.fromWorkbook(newKernel(), base, { collaboration: true }))
   const carryOut = (session: XlsxKernelSession, id: string, action: object) =>
