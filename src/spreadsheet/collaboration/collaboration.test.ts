@@ -50,7 +50,7 @@ function randomAction(session: XlsxKernelSession, roll: (below: number) => numbe
     { type: 'range.merge', sheet, range: `A${index + 1}:B${index + 1}` },
     { type: 'sheet.add' },
     { type: 'sheet.rename', sheet, name: `Name ${roll(50)}` },
-    { type: 'comment.add', sheet, address: address(), text: 'Why?' } as SpreadsheetAction,
+    { type: 'comment.add', sheet, address: address(), text: 'Why?', author: { id: 'ann', name: 'Ann' } },
   ]
   return choices[roll(choices.length)]!
 }
