@@ -23,6 +23,7 @@ import {
 } from './label-texts'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
+import { chartTitleLines } from './title-lines'
 import {
   chartDisplayUnits,
   chartSeriesScales,
@@ -34,17 +35,13 @@ import {
 /** Points, where the file doesn't say how large a title is. */
 const TITLE_SIZE = 14
 
-const MOST_TITLE_LINES = 3
-
 /** Pixels: how large a chart's title is, and what it takes above a chart of that width. */
 export function titleBand(
   { title = '', titleStyle }: RenderChart,
   width = Infinity,
 ): { fontSize: number; line: number; height: number } {
   const fontSize = ((titleStyle?.fontSize ?? TITLE_SIZE) * 4) / 3
-  const letters = Math.max(1, (0.95 * width) / (fontSize * 0.52))
-  const lines = title.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / letters)), 0)
-  const shown = Math.min(MOST_TITLE_LINES, lines)
+  const shown = Math.max(1, chartTitleLines(title, 0.95 * width, () => fontSize * 0.52).length)
   const line = Math.round(fontSize * (shown > 1 ? 1.2 : 1.5))
   return { fontSize, line, height: shown * line }
 }

@@ -93,6 +93,9 @@ interface Graphic {
   readonly center?: Point
   readonly radius?: number
   readonly id?: number
+  /** A line of the text, where it has several. */
+  readonly value?: string
+  readonly anchor?: 'middle'
   readonly x?: number
   readonly y?: number
   readonly angle?: number
@@ -137,11 +140,12 @@ function shapeOf(
         y: graphic.baseline ?? metrics[graphic.id!]!.ascent,
         transform: `translate(${x} ${y})${angle ? ` rotate(${angle})` : ''}`,
         fill: color,
+        'text-anchor': graphic.anchor,
         style:
           `font:${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${fontSize * PX_PER_PT}px ${expandFontFamilyStack(fontFamily)};` +
           `font-kerning:${kerning ? 'normal' : 'none'};letter-spacing:${trackingPt * PX_PER_PT}px;white-space:pre`,
       }
-      return [{ tag: 'text', attributes, text: text.value }]
+      return [{ tag: 'text', attributes, text: graphic.value ?? text.value }]
     }
     default:
       return []

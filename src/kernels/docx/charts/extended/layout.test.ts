@@ -31,3 +31,24 @@ test('histograms count each value once, those on a border in the range before', 
   const [low, high] = boxes(chartOf('histogram', [], [1, 2, 3, 4, 5]))
   expect(low!.height / high!.height).toBeCloseTo(3 / 2)
 })
+
+test.each(['treemap', 'sunburst', 'waterfall', 'histogram', 'boxWhisker', 'funnel', 'regionMap'])(
+  'long titles of %s charts wrap, and the drawing begins under them',
+  (layout) => {
+    const chart = { ...chartOf(layout, ['a', 'b'], [3, 4]), title: 'Sales of all regions and years' }
+    const texts = extendedChartTexts(chart)
+    const { graphics } = layoutExtendedChart(
+      chart,
+      216,
+      216,
+      texts.map(() => size),
+    )
+    const lines = graphics.filter(({ id }) => id === 0)
+    expect(lines.map(({ value, y }) => [value, y])).toEqual([
+      ['Sales of all regions', 8],
+      ['and years', 18],
+    ])
+    const tops = graphics.flatMap(({ id, y, rect }) => (id === 0 ? [] : [(rect as Box | undefined)?.y ?? y ?? 36]))
+    expect(Math.min(...(tops as number[]))).toBeGreaterThanOrEqual(28)
+  },
+)

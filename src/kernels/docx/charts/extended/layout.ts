@@ -1,4 +1,4 @@
-import type { RenderChart, RenderSeries } from '@/graphics/charts'
+import { chartTitleLines, type RenderChart, type RenderSeries } from '@/graphics/charts'
 import type { ExtendedChart } from '@/word/model'
 import type { ExtendedChartText } from '@/word/session/model'
 import { type Box, type Graphic, Scene, type TextMetric, TextSheet } from './scene'
@@ -79,12 +79,13 @@ class ChartPlan {
     const { title } = this.chart
     if (!title) return
     const id = this.text(title, 'title')
+    const letters = new Map([...new Set(`${title}…`)].map((letter) => [letter, this.text(letter, 'title')]))
     this.draws.push((scene, { x, y, width, height }) => {
-      const size = scene.size(id)
-      // Of a title that is too long, the beginning counts.
-      const isWhole = size.width <= width
-      scene.text(id, isWhole ? x + width / 2 : x, y + size.height / 2, isWhole ? 'center' : 'left')
-      this.area = { x, y: y + size.height + 8, width, height: height - size.height - 8 }
+      const line = scene.size(id).height
+      const lines = chartTitleLines(title, width, (letter) => scene.size(letters.get(letter)!).width)
+      for (const [index, value] of lines.entries()) scene.part(id, value, x + width / 2, y + index * line)
+      const band = lines.length * line + 8
+      this.area = { x, y: y + band, width, height: height - band }
     })
   }
 

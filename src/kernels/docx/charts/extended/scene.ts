@@ -67,6 +67,11 @@ export class Scene {
     this.graphics.push({ kind: 'text', id, x: left, y: middle - height / 2 })
   }
 
+  /** A line of a longer text, by its middle and its top. */
+  part(id: number, value: string, x: number, y: number): void {
+    this.graphics.push({ kind: 'text', id, value, x, y, anchor: 'middle' })
+  }
+
   /** A text that ends where its mark stands, rising to it. */
   slanted(id: number, x: number, y: number): void {
     const { width, height } = this.size(id)
