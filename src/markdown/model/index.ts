@@ -59,7 +59,7 @@ export {
   type MarkdownStructure,
 } from './structure'
 export { smallestChange } from './text-difference'
-export { createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
+export { attributesAtEnd, createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
 export {
   findMarkdownText,
   readContext,

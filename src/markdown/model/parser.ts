@@ -60,6 +60,15 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
 
 const attribute = String.raw`(?:[.#][^\s{}]+|[^\s{}="']+=(?:"[^"]*"|[^\s{}"]*))`
 const attributeList = new RegExp(String.raw`^\{\s*${attribute}(?:\s+${attribute})*\s*\}`)
+
+/** What stands at the end of a text and isn't part of it, such as ` {.note}`. */
+export function attributesAtEnd(text: string): string {
+  const at = text.lastIndexOf('{')
+  if (at < 0 || text[at - 1] === '\\') return ''
+  const [list] = attributeList.exec(text.slice(at)) ?? []
+  return list !== undefined && text.slice(at) === list ? /\s*$/.exec(text.slice(0, at))![0] + list : ''
+}
+
 /** Stands for a brace while attributes are read; no text holds this character. */
 const hiddenBrace = '\uFDD0'
 

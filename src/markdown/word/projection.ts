@@ -14,6 +14,7 @@ import {
 } from '@/word/model'
 import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg, withDrawnCaption } from '../flowchart/svg'
 import {
+  attributesAtEnd,
   createMarkdownParser,
   extractMarkdownHeadings,
   type FrontMatter,
@@ -134,7 +135,7 @@ class Projection {
 
   private walk(tokens: readonly Token[]): void {
     const headingIds = extractMarkdownHeadings(this.source).map(({ id }) => id)
-    let heading: { readonly level: number; readonly explicitId: boolean } | undefined
+    let headingLevel: number | undefined
     for (let index = 0; index < tokens.length; index++) {
       const token = tokens[index]!
       switch (token.type) {
@@ -157,21 +158,25 @@ class Projection {
           this.lists.pop()
           break
         case 'heading_open':
-          heading = { level: Number(token.tag.slice(1)) || 1, explicitId: token.attrGet('id') !== null }
+          headingLevel = Number(token.tag.slice(1)) || 1
           break
         case 'inline': {
           const children = inlineNodes(token.children ?? [], this.inlineOptions)
           const [start, end] = token.map!
-          if (heading) {
+          const isShown = token.children?.at(-1)?.content.endsWith('}')
+          const attributes = isShown ? '' : attributesAtEnd(token.content)
+          if (headingLevel) {
             const own = {
-              styleId: headingStyleId(heading.level),
-              outlineLevel: heading.level - 1,
-              sourcePath: headingIds.shift() ?? '',
-              ...(heading.explicitId && { sourceType: 'markdown:heading:explicit-id' as const }),
+              styleId: headingStyleId(headingLevel),
+              outlineLevel: headingLevel - 1,
+              sourcePath: (headingIds.shift() ?? '') + attributes,
             }
             this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
-            heading = undefined
-          } else this.add(this.textParagraph(children, tokens[index - 1]!.hidden), start, end)
+            headingLevel = undefined
+          } else {
+            const paragraph = this.textParagraph(children, tokens[index - 1]!.hidden)
+            this.add(attributes ? { ...paragraph, sourcePath: attributes } : paragraph, start, end)
+          }
           break
         }
         case 'fence':
@@ -282,9 +287,9 @@ class Projection {
   }
 
   private codeBlock(token: Token): ParagraphBlock {
-    const info = token.info.trim()
+    const info = this.infoOf(token)
     const code = token.content.replace(/\n$/, '')
-    if (token.type === 'fence' && isDiagramLanguage(info)) {
+    if (token.type === 'fence' && isDiagramLanguage(token.info.trim())) {
       const drawing = renderFlowchartSvg(token.content)
       if (drawing) return this.diagram(withDrawnCaption(drawing), `${info}\n${token.content}`)
     }
@@ -293,6 +298,14 @@ class Projection {
       sourceType: 'markdown:code-block',
       ...(info && { sourcePath: info }),
     })
+  }
+
+  /** The first line of a fence after its marks, with the attributes that the parser takes off. */
+  private infoOf({ type, map, markup, info }: Token): string {
+    if (type !== 'fence') return ''
+    const [start, end] = [this.lineStarts[map![0]]!, this.lineStarts[map![0] + 1]]
+    const line = this.source.slice(start, end)
+    return line.includes(markup) ? line.slice(line.indexOf(markup) + markup.length).trim() : info.trim()
   }
 
   private diagram(drawing: FlowchartImage, sourcePath: string): ParagraphBlock {

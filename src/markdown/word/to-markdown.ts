@@ -1,5 +1,5 @@
 import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
-import { codeSpan, escapeMarkdown, writeDestination } from '../model'
+import { attributesAtEnd, codeSpan, escapeMarkdown, writeDestination } from '../model'
 import { checkBoxes, rawTextType, softBreakType } from './inline-nodes'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
@@ -109,12 +109,11 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
   if (sourceType === 'markdown:html') return plainLines(children)
   const level = headingLevel(styleId)
   if (level) {
-    const id = sourceType === 'markdown:heading:explicit-id' && sourcePath ? ` {#${sourcePath}}` : ''
     // Number signs at the end would only close the heading.
     const text = inlineNodesToMarkdown(children)
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
-    return `${'#'.repeat(level)} ${text}${id}`.trimEnd()
+    return `${'#'.repeat(level)} ${text}${attributesAtEnd(sourcePath)}`.trimEnd()
   }
   const drawing = sourceType === 'markdown:mermaid' && sourcePath ? children.findIndex(isDrawing) : -1
   if (drawing >= 0) {
@@ -130,7 +129,9 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask)
+  // Marks of what the paragraph was before, such as a heading, mean nothing here.
+  const attributes = attributesAtEnd(sourcePath) === sourcePath ? sourcePath : ''
+  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask) + attributes
 }
 
 /** A blank line would end the paragraph. */

@@ -49,6 +49,12 @@ it.each([
   ['[a](b "c\\\\")', undefined],
   ['a { b, {\\{.note}} and {name}', undefined],
   ['a | b\n\\--- | ---', undefined],
+  ['text {.note #a key="b c"}', undefined],
+  ['two\nlines\n{.note}', undefined],
+  ['[text](https://a.b){target=_blank}', undefined],
+  ['## Title {.x #own}', undefined],
+  ['```js {.wide}\nlet a\n```', undefined],
+  ['`{.note}`', undefined],
   ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
 ])('writes %j back', (source, expected = source) => {
   expect(project(source).blocks.map(blockToMarkdown).join('\n\n')).toBe(expected)
