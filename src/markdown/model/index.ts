@@ -59,7 +59,14 @@ export {
   type MarkdownStructure,
 } from './structure'
 export { smallestChange } from './text-difference'
-export { attributesAtEnd, createMarkdownParser, mathTokenType, plainTextOf, type MarkdownParserOptions } from './parser'
+export {
+  attributesAtEnd,
+  createMarkdownParser,
+  mathTokenType,
+  noteAttributes,
+  plainTextOf,
+  type MarkdownParserOptions,
+} from './parser'
 export {
   findMarkdownText,
   readContext,

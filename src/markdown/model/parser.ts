@@ -69,6 +69,29 @@ export function attributesAtEnd(text: string): string {
   return list !== undefined && text.slice(at) === list ? /\s*$/.exec(text.slice(0, at))![0] + list : ''
 }
 
+/** Notes in `meta.attributes` what the parser is about to take off the text, for whoever writes it back. */
+export function noteAttributes({ core }: MarkdownIt): void {
+  core.ruler.before('curly_attributes', 'qrn_note_attributes', ({ tokens }) => {
+    for (const [index, token] of tokens.entries()) {
+      const children = token.type === 'inline' ? (token.children ?? []) : []
+      const last = children.at(-1)
+      let atEnd = last?.type === 'text' && last.content.endsWith('}') ? attributesAtEnd(token.content) : ''
+      for (const [at, { type, content }] of children.entries()) {
+        const owner = children[at - 1]
+        const isOwner = owner && (owner.nesting === -1 || owner.type === 'image' || owner.type === 'code_inline')
+        const [attributes] = (isOwner && type === 'text' && attributeList.exec(content)) || []
+        if (!attributes) continue
+        owner!.meta = { attributes }
+        if (at === children.length - 1 && content === attributes) atEnd = ''
+      }
+      if (!atEnd) continue
+      token.meta = { attributes: atEnd }
+      // A cell that spans others would hide what they say.
+      if (/^t[hd]_open$/.test(tokens[index - 1]!.type)) last!.content = last!.content.slice(0, -atEnd.length)
+    }
+  })
+}
+
 /** Stands for a brace while attributes are read; no text holds this character. */
 const hiddenBrace = '\uFDD0'
 

@@ -24,6 +24,12 @@ export const checkBoxes = { ' ': '☐', x: '☑' } as const
 export const rawTextType = 'markdown:html'
 export const softBreakType = 'markdown:softbreak'
 
+/** Attributes in braces. Where a paragraph is split, its second part has no anchors, so they stay with the first. */
+export const withAttributes = (token: Token | undefined) => {
+  const attributes = (token?.meta as { readonly attributes?: string } | null | undefined)?.attributes
+  return attributes ? { sourceAnchors: [attributes] } : {}
+}
+
 const linkLook: TextFormat = { color: '0563C1', underline: 'single' }
 const isLineBreakTag = (text: string) => /^<br\s*\/?>$/i.test(text)
 
@@ -35,6 +41,8 @@ export function inlineNodes(tokens: readonly Token[], options: InlineOptions): I
 
 class InlineReader {
   private at = 0
+  /** What ended the element that was read last. */
+  private closed: Token | undefined
 
   constructor(
     private readonly tokens: readonly Token[],
@@ -45,10 +53,20 @@ class InlineReader {
     const nodes: InlineNode[] = []
     while (this.at < this.tokens.length) {
       const token = this.tokens[this.at++]!
-      if (token.type === closing) break
+      if (token.type === closing) {
+        this.closed = token
+        break
+      }
       nodes.push(...this.nodesOf(token, format))
     }
     return nodes
+  }
+
+  /** The attributes of a mark are kept by the last text that has it. */
+  private marked(format: TextFormat, closing: string): InlineNode[] {
+    const nodes = this.read(format, closing)
+    const last = nodes.at(-1)
+    return last ? nodes.with(-1, { ...last, ...withAttributes(this.closed) }) : nodes
   }
 
   private text(text: string, format: TextFormat, sourceType?: `markdown:${string}`): InlineNode[] {
@@ -69,25 +87,36 @@ class InlineReader {
       case 'hardbreak':
         return [{ id: id('break'), type: 'break', breakType: 'line' }]
       case 'code_inline':
-        return this.text(content, { ...format, fontFamily: codeFont }, 'markdown:inline-code')
+        return this.text(content, { ...format, fontFamily: codeFont }, 'markdown:inline-code').map((node) => ({
+          ...node,
+          ...withAttributes(token),
+        }))
       case 'strong_open':
-        return this.read({ ...format, bold: true }, 'strong_close')
+        return this.marked({ ...format, bold: true }, 'strong_close')
       case 'em_open':
-        return this.read({ ...format, italic: true }, 'em_close')
+        return this.marked({ ...format, italic: true }, 'em_close')
       case 's_open':
-        return this.read({ ...format, strikethrough: true }, 's_close')
+        return this.marked({ ...format, strikethrough: true }, 's_close')
       case 'link_open': {
         const [url = '', tooltip] = [attribute('href'), attribute('title')]
         const isBare = token.markup === 'linkify'
         const children = this.read({ ...format, ...linkLook }, 'link_close')
         const sourceType = isBare ? ({ sourceType: 'markdown:bare-link' } as const) : undefined
-        return [{ id: id('link'), type: 'hyperlink', url, children, ...(tooltip && { tooltip }), ...sourceType }]
+        const own = { ...(tooltip && { tooltip }), ...sourceType, ...withAttributes(this.closed) }
+        return [{ id: id('link'), type: 'hyperlink', url, children, ...own }]
       }
       case 'image': {
         const [src = '', title] = [attribute('src'), attribute('title')]
         const size = this.options.sizes?.get(src)
         const altText = content || (token.children?.map((child) => child.content).join('') ?? '')
-        const own = { src, altText, wrap: 'inline' as const, ...size, ...(title && { sourcePath: title }) }
+        const own = {
+          src,
+          altText,
+          wrap: 'inline' as const,
+          ...size,
+          ...(title && { sourcePath: title }),
+          ...withAttributes(token),
+        }
         return [{ id: id('image'), type: 'inlinePicture', ...own }]
       }
       case mathTokenType: {

@@ -14,15 +14,22 @@ import {
 } from '@/word/model'
 import { type FlowchartImage, isDiagramLanguage, renderFlowchartSvg, withDrawnCaption } from '../flowchart/svg'
 import {
-  attributesAtEnd,
   createMarkdownParser,
   extractMarkdownHeadings,
   type FrontMatter,
+  noteAttributes,
   parseFrontMatterEntries,
   type SourceRange,
   splitFrontMatter,
 } from '../model'
-import { checkBoxes, inlineNodes, type InlineOptions, type PictureSize, textLines } from './inline-nodes'
+import {
+  checkBoxes,
+  inlineNodes,
+  type InlineOptions,
+  type PictureSize,
+  textLines,
+  withAttributes,
+} from './inline-nodes'
 import { headingStyleId, markdownStyleIds, markdownWordStyles } from './styles'
 
 export interface MarkdownWordOptions {
@@ -110,7 +117,7 @@ class Projection {
       this.pieces.push({ start, end: this.withoutLineBreak(start, end), prefix: '' })
     }
     // Raw HTML is read as what it is, so that it can be written back as it was.
-    const tokens = createMarkdownParser({ allowHtml: true }).parse(body, {})
+    const tokens = createMarkdownParser({ allowHtml: true }).use(noteAttributes).parse(body, {})
     this.walk(tokens)
     return { document: this.document(), diagnostics: this.diagnostics, pieces: this.pieces }
   }
@@ -163,19 +170,18 @@ class Projection {
         case 'inline': {
           const children = inlineNodes(token.children ?? [], this.inlineOptions)
           const [start, end] = token.map!
-          const isShown = token.children?.at(-1)?.content.endsWith('}')
-          const attributes = isShown ? '' : attributesAtEnd(token.content)
           if (headingLevel) {
             const own = {
               styleId: headingStyleId(headingLevel),
               outlineLevel: headingLevel - 1,
-              sourcePath: (headingIds.shift() ?? '') + attributes,
+              sourcePath: headingIds.shift() ?? '',
+              ...withAttributes(token),
             }
             this.add(this.paragraph(children, own), start, tokens[index - 1]!.map?.[1] ?? end)
             headingLevel = undefined
           } else {
             const paragraph = this.textParagraph(children, tokens[index - 1]!.hidden)
-            this.add(attributes ? { ...paragraph, sourcePath: attributes } : paragraph, start, end)
+            this.add({ ...paragraph, ...withAttributes(token) }, start, end)
           }
           break
         }
@@ -350,7 +356,8 @@ class Projection {
         if (isHeader) alignments.push(alignment ?? '')
         const children = inlineNodes(tokens[index + 1]?.children ?? [], this.inlineOptions)
         const format = { ...cellFormat, ...(alignment && { alignment }) }
-        const blocks = [this.paragraph(children, { styleId: markdownStyleIds.normal, format })]
+        const own = { styleId: markdownStyleIds.normal, format, ...withAttributes(tokens[index + 1]) }
+        const blocks = [this.paragraph(children, own)]
         const style = isHeader ? { shading: headerShading } : {}
         cells.push({ id: this.id('table-cell'), blocks, columnSpan: 1, rowSpan: 1, style: {}, ...style })
       }

@@ -22,6 +22,12 @@ const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll(/["\\
 /** Dollar signs would begin a formula. */
 const escapeText = (text: string) => escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
 
+/** What the page doesn't show of a block, a link, a picture or marked text. */
+function attributesOf({ sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>): string {
+  const [attributes] = sourceAnchors ?? []
+  return typeof attributes === 'string' && attributesAtEnd(attributes) === attributes ? attributes : ''
+}
+
 /** A list of nodes as inline Markdown. Neighbours of one format share their marks. */
 export function inlineNodesToMarkdown(nodes: readonly InlineNode[]): string {
   let text = ''
@@ -38,7 +44,12 @@ export function inlineNodesToMarkdown(nodes: readonly InlineNode[]): string {
     let end = index
     while (end < nodes.length && isMarked(nodes[end]!, mark[0])) end++
     const inner = nodes.slice(index, end).map((part) => withoutMark(part, mark[0]))
-    text += marked(inlineNodesToMarkdown(inner), mark[1])
+    const last = inner.at(-1)!
+    const hasOwn = last.type !== 'text' || isCode(last)
+    const { sourceAnchors: _, ...bare } = last
+    text += hasOwn
+      ? marked(inlineNodesToMarkdown(inner), mark[1])
+      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode)), mark[1]) + attributesOf(last)
     index = end
   }
   return text
@@ -58,7 +69,7 @@ function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
     case 'text':
       if (node.sourceType === rawTextType) return node.text
       if (node.sourceType === softBreakType && node.text === ' ') return '\n'
-      return isCode(node) ? codeSpan(node.text) : escapeText(node.text)
+      return isCode(node) ? codeSpan(node.text) + attributesOf(node) : escapeText(node.text)
     case 'tab':
       return '\t'
     case 'break':
@@ -70,10 +81,10 @@ function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
       if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
-      return `[${inlineNodesToMarkdown(node.children)}](${writeDestination(url)}${titleOf(node.tooltip)})`
+      return `[${inlineNodesToMarkdown(node.children)}](${writeDestination(url)}${titleOf(node.tooltip)})${attributesOf(node)}`
     }
     case 'inlinePicture':
-      return `![${escapeText(node.altText ?? '')}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})`
+      return `![${escapeText(node.altText ?? '')}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})${attributesOf(node)}`
     case 'math':
       return node.sourcePath ?? escapeText(node.textFallback)
     case 'inlineGroup':
@@ -113,7 +124,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     const text = inlineNodesToMarkdown(children)
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
-    return `${'#'.repeat(level)} ${text}${attributesAtEnd(sourcePath)}`.trimEnd()
+    return `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}`.trimEnd()
   }
   const drawing = sourceType === 'markdown:mermaid' && sourcePath ? children.findIndex(isDrawing) : -1
   if (drawing >= 0) {
@@ -129,9 +140,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  // Marks of what the paragraph was before, such as a heading, mean nothing here.
-  const attributes = attributesAtEnd(sourcePath) === sourcePath ? sourcePath : ''
-  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask) + attributes
+  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask) + attributesOf(paragraph)
 }
 
 /** A blank line would end the paragraph. */
@@ -150,7 +159,7 @@ const separators: Readonly<Record<string, string>> = { left: ':---', center: ':-
 export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath = '' }: TableBlock): string {
   const cellText = (blocks: readonly WordBlock[] = []) =>
     blocks
-      .map((block) => (block.type === 'paragraph' ? inlineNodesToMarkdown(block.children) : ''))
+      .map((block) => (block.type === 'paragraph' ? inlineNodesToMarkdown(block.children) + attributesOf(block) : ''))
       .filter(Boolean)
       .join('<br>')
       .replaceAll(/ {2}\n/g, '<br>')

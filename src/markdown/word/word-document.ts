@@ -240,7 +240,7 @@ export class MarkdownWordDocument {
     const headings = this.document.blocks.filter(
       (block): block is ParagraphBlock => block.type === 'paragraph' && headingLevel(block.styleId) !== undefined,
     )
-    return (headings.find(({ sourcePath = '' }) => sourcePath.split(/\s*\{/, 1)[0] === id) ?? headings[index])?.id
+    return (headings.find(({ sourcePath }) => sourcePath === id) ?? headings[index])?.id
   }
 
   /** What makes Markdown of a block of raw HTML. */

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import type { ParagraphBlock, WordBlock } from '@/word/model'
+import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock } from '@/word/model'
+import { createWordEditorController } from '@/word/session'
 import { withCodeColors } from './code-colors'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
@@ -170,4 +171,38 @@ it('keeps what is written beside a diagram, and leaves out a diagram that was de
   expect(write([typed(diagram, 'note')])).toBe(`${source}\n\nnote`)
   expect(write([diagram, { ...diagram, id: 'next', children: [] }]).trimEnd()).toBe(source)
   expect(write([{ ...diagram, children: [] }]).trim()).toBe('')
+})
+
+it.each([
+  ['one two {.note #a key="b c"}', 'one twoX {.note #a key="b c"}', 'one {.note #a key="b c"}\n\n two'],
+  ['# one two {#own .x}', '# one twoX {#own .x}', '# one {#own .x}\n\n#  two'],
+  ['- one two {.a}\n- b', '- one twoX {.a}\n- b', '- one {.a}\n-  two\n- b'],
+  ['one [two](c){.btn} end {.y}', 'one [two](c){.btn} endX {.y}', 'one {.y}\n\n [two](c){.btn} end'],
+  ['one ![two](a.png){width=50}', 'one ![two](a.png){width=50}X', 'one\n\n ![two](a.png){width=50}'],
+  ['one **two**{.red} `c`{.d} end', 'one **two**{.red} `c`{.d} endX', 'one\n\n **two**{.red} `c`{.d} end'],
+  ['```js {.wide}\nlet a\n```', '```js {.wide}\nlet aX\n```', undefined],
+  [
+    '| a {.h} | b |\n| --- | --- |\n| 1 {colspan=2} | 2 |\n\n{.t}',
+    '| aX {.h} | b |\n| --- | --- |\n| 1 {colspan=2} | 2 |\n\n{.t}',
+    undefined,
+  ],
+])('keeps the attributes of %j while it is typed into and split', async (source, typedInto, split) => {
+  const edited = async (change: (paragraph: ParagraphBlock) => DocxCommand) => {
+    const projection = projectMarkdownToWord(source)
+    const controller = createWordEditorController({ document: projection.document, documentName: 'a.md', mode: 'edit' })
+    await controller.ready()
+    const { blocks } = controller.getDocument()
+    const written = new WrittenMarkdown(source, projection, blocks)
+    const [first] = blocks
+    controller.transact([
+      change((first?.type === 'table' ? first.rows[0]!.cells[0]!.blocks[0] : first) as ParagraphBlock),
+    ])
+    written.update(controller.getDocument().blocks)
+    controller.dispose()
+    return written.text
+  }
+  const end = ({ id, children }: ParagraphBlock) => ({ blockId: id, offset: inlineLength(children) })
+  expect(await edited((paragraph) => ({ type: 'text.insert', at: end(paragraph), text: 'X' }))).toBe(typedInto)
+  if (split === undefined) return
+  expect(await edited(({ id }) => ({ type: 'paragraph.split', at: { blockId: id, offset: 3 } }))).toBe(split)
 })
