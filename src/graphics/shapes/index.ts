@@ -72,3 +72,4 @@ export {
   turnedAround,
 } from './frame'
 export { type PresetGeometry, presetGeometry } from './presets'
+export { EDGE_LIGHT } from './edge-light'

@@ -3,6 +3,7 @@ import type {
   ChartRecord,
   ConditionalVisual,
   SpreadsheetAction,
+  TransactionResult,
   WorkbookSelection,
   WorkbookState,
 } from '@/spreadsheet/session/model'
@@ -58,13 +59,7 @@ export interface ApplyRequest {
   readonly dryRun?: boolean
 }
 
-export interface ApplyResult {
-  readonly revision: number
-  readonly transactionId: string
-  readonly noop: boolean
-  readonly createdIds: readonly string[]
-  readonly affectedIds: readonly string[]
-  readonly deletedIds: readonly string[]
+export interface ApplyResult extends TransactionResult {
   readonly effects: readonly ReportedEffect[]
 }
 

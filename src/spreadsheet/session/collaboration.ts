@@ -1,6 +1,6 @@
 import { assetDataUrl } from '@/core/kernels'
-import type { SpreadsheetAction } from './model'
-import type { ApplyOptions, SpreadsheetTransaction, TransactionResult } from './transaction'
+import type { SpreadsheetAction, TransactionResult } from './model'
+import type { ApplyOptions, SpreadsheetTransaction } from './transaction'
 
 /** What a co-author did: the same batch on the same workbook gives the same workbook everywhere. */
 export interface CollaborationBatch {

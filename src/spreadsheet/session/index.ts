@@ -8,7 +8,7 @@ export {
   SpreadsheetRevisionConflictError,
 } from './errors'
 export { type DelimitedOptions, type WorkbookChange, type WorkbookSnapshot, XlsxKernelSession } from './session'
-export type { ApplyOptions, SpreadsheetTransaction, TransactionEffect, TransactionResult } from './transaction'
+export type { ApplyOptions, SpreadsheetTransaction } from './transaction'
 export type { CollaborationBatch, CollaborationHook } from './collaboration'
 export {
   type CellEditability,

@@ -24,8 +24,9 @@ import {
   type WorkbookSelection,
   type WorkbookState,
   type WorksheetState,
+  type TransactionResult,
 } from './model'
-import type { SpreadsheetTransaction, ApplyOptions, TransactionResult } from './transaction'
+import type { SpreadsheetTransaction, ApplyOptions } from './transaction'
 import { WorkbookModel } from './workbook-model'
 
 /** The workbook at one revision. All of it is shared and never changes. */

@@ -74,3 +74,4 @@ export {
   recognizeNumberInput,
   type TimeInput,
 } from './typed-input'
+export type { TransactionEffect, TransactionResult } from './transaction-result'
