@@ -20,6 +20,8 @@ test('templates are read with the texts and files of the language', async () => 
     { id: 'c', format: 'docx', file: 'c.docx' },
     { id: 'd', format: 'pptx', file: 'http://[' },
     { format: 'pptx', file: 'e.pptx' },
+    null,
+    'f.pptx',
   ])
   const [first, second, ...others] = await list()
   expect(first).toMatchObject({ name: 'Bonjour', sha256: 'ab', fileUrl: expect.stringMatching(/\/a\.pptx$/) })

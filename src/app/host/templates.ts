@@ -37,6 +37,8 @@ interface CatalogTemplate {
   readonly url?: CatalogFile
 }
 
+const isTemplate = (entry: unknown): entry is CatalogTemplate => typeof entry === 'object' && entry !== null
+
 const catalogs = new Map<string, Promise<readonly CatalogTemplate[]>>()
 
 /** The catalog is fetched once for each address; after a failure the next call tries again. */
@@ -47,7 +49,7 @@ function loadCatalog(endpoint: string): Promise<readonly CatalogTemplate[]> {
       const response = await fetch(endpoint, { cache: 'no-cache' })
       if (!response.ok) throw new Error(`The template catalog answered ${response.status}.`)
       const { templates } = ((await response.json()) ?? {}) as { templates?: unknown }
-      return Array.isArray(templates) ? (templates as CatalogTemplate[]) : []
+      return Array.isArray(templates) ? templates.filter(isTemplate) : []
     })()
     catalogs.set(endpoint, catalog)
     catalog.catch(() => catalogs.delete(endpoint))
