@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { emf, emfPlus, type EmfRecord, floats, shorts, u32, wmf } from '../metafile.fixture'
+import { emf, emfPlus, type EmfRecord, floats, shorts, u32, wmf, type WmfRecord } from '../metafile.fixture'
 import { createMetafileCanvas, createMetafileCanvasAsync, renderMetafileBlobToPng } from './index'
 import type { MetafileRenderOptions } from './render-options'
 
@@ -46,6 +46,16 @@ test('raster operations combine with what is there', () => {
   const patBlt = (rop: number) => [0x61d, [...u32(rop), ...shorts(100, 50, 0, 0)]] as const
   const old = pixelsOf(wmf([patBlt(0x42), patBlt(0x550009)], [0, 0, 100, 100, 96]))
   expect([old(20, 50), old(80, 50)]).toEqual([WHITE, WHITE])
+})
+
+test.each<[string, WmfRecord]>([
+  ['old bitmaps', [0x922, [...u32(0xf00021), ...shorts(0, 0, 0, 100, 50, 0, 10)]]],
+  ['bitmaps', [0x940, [...u32(0xf00021), ...shorts(0, 0, 0, 100, 50, 0, 10)]]],
+  ['stretched bitmaps', [0xb41, [...u32(0xf00021), ...shorts(100, 50, 0, 0, 0, 100, 50, 0, 10)]]],
+])('records for %s without one fill with the brush', (_, record) => {
+  const brush: WmfRecord = [0x2fc, [...shorts(0), ...u32(0xff), ...shorts(0)]]
+  const at = pixelsOf(wmf([brush, [0x12d, shorts(0)], record], [0, 0, 100, 100, 96]))
+  expect([at(5, 50), at(30, 50), at(80, 50)]).toEqual([WHITE, RED, WHITE])
 })
 
 test('pies open against the clock unless the file says otherwise', () => {

@@ -111,16 +111,24 @@ const flips = (source: Rect, destination: Rect): { flipX: boolean; flipY: boolea
   flipY: source.bottom - source.top < 0 !== destination.bottom - destination.top < 0,
 })
 
+type BlockSource = Pick<BitmapCommand, 'dib' | 'compatibilityNoop' | 'deviceSource'>
+
+const deviceBitmap = (reader: BinaryReader, offset: number): BlockSource => ({
+  dib: bitmap16ToDib(reader, offset),
+  compatibilityNoop: true,
+})
+
+const dibToEnd = (reader: BinaryReader, offset: number): BlockSource => ({
+  dib: reader.slice(offset, reader.length - offset),
+})
+
 /** Without a bitmap the picture itself is the source, and a word that means nothing stands before the destination. */
-const deviceBlt =
-  (isStretched: boolean): WmfDecoder =>
+const blockTransfer =
+  (isStretched: boolean, readBitmap: typeof dibToEnd): WmfDecoder =>
   (reader) => {
-    const words = reader.u32(0)
-    const hasBitmap = words > (reader.u16(4) >>> 8) + 3
+    const hasBitmap = reader.length / 2 > (reader.u16(4) >>> 8) + 3
     const shift = hasBitmap ? 0 : 2
-    const bitmap: Pick<BitmapCommand, 'dib' | 'compatibilityNoop' | 'deviceSource'> = hasBitmap
-      ? { dib: bitmap16ToDib(reader, isStretched ? 26 : 22), compatibilityNoop: true }
-      : { dib: new Uint8Array(), deviceSource: true }
+    const bitmap = hasBitmap ? readBitmap(reader, isStretched ? 26 : 22) : { dib: new Uint8Array(), deviceSource: true }
     const rop = reader.u32(6)
     if (!isStretched) {
       const size = 14 + shift
@@ -132,20 +140,21 @@ const deviceBlt =
     return { kind: 'bitmap', source, destination, rop, ...bitmap, ...flips(source, destination) }
   }
 
-const dibStretch =
-  (offset: number): WmfDecoder =>
-  (reader) => {
-    const source = readArea(reader, offset)
-    const destination = readArea(reader, offset + 8)
-    const dib = reader.slice(offset + 16, reader.length - offset - 16)
-    return { kind: 'bitmap', source, destination, rop: reader.u32(6), dib, ...flips(source, destination) }
-  }
-
-const stretchDib: WmfDecoder = (reader, context) => {
-  const command = dibStretch(12)(reader, context) as BitmapCommand
+const stretchDib: WmfDecoder = (reader) => {
+  const source = readArea(reader, 12)
+  const destination = readArea(reader, 20)
   const colorUsage = reader.u16(10)
   const isCompressedImage = reader.contains(28, 20) && [4, 5].includes(reader.u32(44))
-  return { ...command, colorUsage, ...((colorUsage === 2 || isCompressedImage) && { compatibilityNoop: true }) }
+  return {
+    kind: 'bitmap',
+    source,
+    destination,
+    rop: reader.u32(6),
+    ...dibToEnd(reader, 28),
+    ...flips(source, destination),
+    colorUsage,
+    ...((colorUsage === 2 || isCompressedImage) && { compatibilityNoop: true }),
+  }
 }
 
 const setDibToDevice: WmfDecoder = (reader) => {
@@ -234,17 +243,11 @@ export const DRAWING_RECORDS: WmfDecoders = {
   0x817: arc('arc'),
   0x81a: arc('pie'),
   0x830: arc('chord'),
-  0x922: deviceBlt(false),
-  0x940: (reader) => ({
-    kind: 'bitmap',
-    source: readArea(reader, 14, 10),
-    destination: readArea(reader, 14),
-    rop: reader.u32(6),
-    dib: reader.slice(22, reader.length - 22),
-  }),
+  0x922: blockTransfer(false, deviceBitmap),
+  0x940: blockTransfer(false, dibToEnd),
   0xa32: extTextOut,
-  0xb23: deviceBlt(true),
-  0xb41: dibStretch(10),
+  0xb23: blockTransfer(true, deviceBitmap),
+  0xb41: blockTransfer(true, dibToEnd),
   0xd33: setDibToDevice,
   0xf43: stretchDib,
 }
