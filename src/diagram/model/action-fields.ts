@@ -61,45 +61,67 @@ const comment = recordOf<VsdxComment>()(
 )
 const hyperlink = recordOf<VsdxHyperlink>()('', {}, { address: text, targetPageId: index, description: text })
 
-const textFormat = recordOf<VsdxTextFormat>()(
-  '',
-  {},
-  {
-    fontFamily: text,
-    fontSizePt: number,
-    bold: flag,
-    italic: flag,
-    underline: oneOf('none', 'single', 'double'),
-    strikethrough: flag,
-    overline: flag,
-    smallCaps: flag,
-    color: text,
-    opacity: number,
-    fontScale: number,
-    caps: oneOf('all', 'initial'),
-    position: oneOf('superscript', 'subscript'),
-  },
-)
 const textAlignment = oneOf('left', 'center', 'right')
+const dataGraphic = recordOf<VsdxDataGraphic>()('', { type: text, fieldName: text }, { label: text, value: dataValue })
+
+/** How elements look, with the numbers that a caller may give. */
+function looksWith(within: (minimum: number, maximum: number) => Field<number>) {
+  const [share, degrees, length] = [within(0, 1), within(-360, 360), within(0, 10_000)]
+  const indent = within(-10_000, 10_000)
+  const textFormat = recordOf<VsdxTextFormat>()(
+    '',
+    {},
+    {
+      fontFamily: text,
+      fontSizePt: within(1, 400),
+      bold: flag,
+      italic: flag,
+      underline: oneOf('none', 'single', 'double'),
+      strikethrough: flag,
+      overline: flag,
+      smallCaps: flag,
+      color: text,
+      opacity: share,
+      fontScale: within(0.01, 6),
+      caps: oneOf('all', 'initial'),
+      position: oneOf('superscript', 'subscript'),
+    },
+  )
+  const paragraphFormat = recordOf<VsdxParagraphFormat>()(
+    '',
+    {},
+    { bullet: text, indentLeftPx: indent, indentRightPx: indent, indentFirstPx: indent },
+  )
+  return {
+    textFormat,
+    textRuns: list(
+      recordOf<VsdxTextRun>()(
+        '',
+        { text },
+        { format: textFormat, paragraphFormat, textAlignment, pageField: oneOf('number', 'name') },
+      ),
+    ),
+    shadow: recordOf<VsdxShadow>()(
+      '',
+      {},
+      { angle: degrees, distancePx: length, blurPx: length, color: text, opacity: share },
+    ),
+    fillGradient: recordOf<VsdxGradient>()(
+      '',
+      { stops: list(recordField('', { position: share, color: text }, { opacity: share })) },
+      { angle: degrees },
+    ),
+    dataGraphic,
+  }
+}
+
+/** For whoever describes new looks. What files hold goes beyond these limits, and must stay. */
+export const VSDX_LOOKS = looksWith((minimum, maximum) => numberField('', { minimum, maximum }))
+const { textFormat, textRuns, shadow, fillGradient } = looksWith(() => number)
 
 const textFields: Members<VsdxTextContent> = {
   text,
-  textRuns: list(
-    recordOf<VsdxTextRun>()(
-      '',
-      { text },
-      {
-        format: textFormat,
-        paragraphFormat: recordOf<VsdxParagraphFormat>()(
-          '',
-          {},
-          { bullet: text, indentLeftPx: number, indentRightPx: number, indentFirstPx: number },
-        ),
-        textAlignment,
-        pageField: oneOf('number', 'name'),
-      },
-    ),
-  ),
+  textRuns,
   textFormat,
   textAlignment,
   verticalAlignment: oneOf('top', 'middle', 'bottom'),
@@ -124,11 +146,7 @@ const baseFields = {
   comments: list(comment),
   hyperlink,
   altText: text,
-  shadow: recordOf<VsdxShadow>()(
-    '',
-    {},
-    { angle: number, distancePx: number, blurPx: number, color: text, opacity: number },
-  ),
+  shadow,
   fill: text,
   stroke: text,
   strokeWidth: number,
@@ -185,18 +203,14 @@ const shapeFields = {
     },
   ),
   fillOpacity: number,
-  fillGradient: recordOf<VsdxGradient>()(
-    '',
-    { stops: list(recordField('', { position: number, color: text }, { opacity: number })) },
-    { angle: number },
-  ),
+  fillGradient,
   fillPatternCode: number,
   fillBackground: text,
   fillBackgroundOpacity: number,
   children,
   connectionPoints: list(point),
   shapeData: map('', dataField),
-  dataGraphic: recordOf<VsdxDataGraphic>()('', { type: text, fieldName: text }, { label: text, value: dataValue }),
+  dataGraphic,
 }
 
 const arrow = anyOf('', text, number)
@@ -242,15 +256,6 @@ const image = recordOf<VsdxImage>()(
   { ...identity, ...box, kind: oneOf('image'), src: text },
   { ...baseFields, ...imageFields },
 )
-
-/** How elements look, for whoever describes them. */
-export const VSDX_LOOKS = {
-  textFormat,
-  textRuns: textFields.textRuns,
-  shadow: baseFields.shadow,
-  fillGradient: shapeFields.fillGradient,
-  dataGraphic: shapeFields.dataGraphic,
-}
 
 /** What the fields of actions refer to. */
 export const VSDX_DEFINITIONS = { Element: anyOf('', shape, connector, image) as Field<VsdxElement> }

@@ -87,7 +87,7 @@ export class CanvasSurface implements PageSurface {
     }
     if (stroke) {
       context.globalAlpha = stroke.opacity
-      context.strokeStyle = stroke.color
+      context.strokeStyle = this.known(stroke.color)
       context.lineWidth = stroke.width
       context.lineCap = stroke.cap
       context.lineJoin = stroke.join
@@ -164,13 +164,20 @@ export class CanvasSurface implements PageSurface {
   }
 
   private fillStyle(fill: NonNullable<PathPaint['fill']>): string | CanvasGradient | CanvasPattern {
-    if (typeof fill === 'string') return fill
+    if (typeof fill === 'string') return this.known(fill)
     if (fill.kind === 'pattern') return this.hatch(fill) ?? fill.color
     const gradient = this.context.createLinearGradient(fill.x1, fill.y1, fill.x2, fill.y2)
     for (const { position, color, opacity } of fill.stops) {
-      gradient.addColorStop(position, colorWithOpacity(color, opacity))
+      gradient.addColorStop(position, colorWithOpacity(this.known(color), opacity))
     }
     return gradient
+  }
+
+  /** What is no colour is black, as in the file. The canvas would go on with its last one, or refuse a gradient. */
+  private known(color: string): string {
+    this.context.fillStyle = '#000000'
+    this.context.fillStyle = color
+    return this.context.fillStyle
   }
 
   private hatch({ pattern, color, opacity, background, backgroundOpacity }: PatternFill): CanvasPattern | null {

@@ -37,6 +37,7 @@ const call = async (options: VsdxAiOptions, elements: VsdxElement[], ...commands
   return { result: result as Record<string, unknown>, session }
 }
 const at = { pageId: 0, x: 0, y: 0, width: 80, height: 40 }
+const one = { pageId: 0, elementId: 'shape-1' }
 
 test('one call inserts shapes and joins them by names of its own', async () => {
   const { result, session } = await call(
@@ -74,7 +75,8 @@ test.each([
   ['InvalidArgument', {}, { type: 'manifest.get', types: ['shape.inser'] }],
   ['InvalidArgument', {}, { type: 'shape.insert', ...at, width: 'wide' }],
   ['InvalidArgument', {}, { type: 'elements.move', pageId: 0, elementIds: ['none'], dx: 1, dy: 1 }],
-  ['InvalidArgument', {}, { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { opacity: 0.5 } }],
+  ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { opacity: 0.5 } }],
+  ['InvalidArgument', {}, { type: 'element.update', ...one, changes: { shadow: { blurPx: -4 } } }],
   ['PermissionDenied', {}, { type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }],
   ['NotSupported', {}, { type: 'image.insertFromPath', ...at, path: 'a.png' }],
   ['ClipOutsidePage', {}, { type: 'page.render', pageId: 0, clip: { x: 2000, y: 0, width: 5, height: 5 } }],

@@ -132,7 +132,9 @@ function readGradient(shape: ShapeCells, { colors }: Paints): VsdxGradient | und
     const position = shape.rowNumber('FillGradient', key, 'GradientStopPosition')
     if (color === undefined || position === undefined) return []
     const opacity = opacityOf(numberOf(shape.rowText('FillGradient', key, 'GradientStopColorTrans')))
-    return [{ position: roundLength(position), color, ...(opacity !== undefined && { opacity }) }]
+    return [
+      { position: roundLength(Math.min(1, Math.max(0, position))), color, ...(opacity !== undefined && { opacity }) },
+    ]
   })
   if (!stops.length) return undefined
   const angle = ((numberOf(shape.text('FillGradientAngle')) ?? 0) * 180) / Math.PI
