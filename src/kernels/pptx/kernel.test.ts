@@ -250,6 +250,35 @@ test('comments keep their time by the clock of any author, and what other progra
   expect(new TextDecoder().decode(readZip(away.kernel.save()).get(path)!.bytes())).toContain('own="1"')
 })
 
+test('copies of slides have comments of their own, by the same people', () => {
+  const talk = (names: readonly string[]) => {
+    const deck = Deck.create()
+    for (const authorName of names) {
+      const parentId = deck.model.slides[0]!.comments?.[0]?.id
+      deck.run({ type: 'addSlideComment', slideId: '256', text: authorName, authorName, ...(parentId && { parentId }) })
+    }
+    return deck
+  }
+  const deck = talk(['Zoe', 'Ann'])
+  const [slide] = talk(['Ann', 'Bob']).model.slides
+  deck.run({ type: 'duplicateSlide', slideId: '256' }, { type: 'pasteSlides', slides: [slide!] })
+  for (const { model } of [deck, deck.saved()]) {
+    const comments = model.slides.flatMap((one) => one.comments ?? [])
+    expect(comments.map(({ text, authorName }) => [text, authorName])).toEqual(
+      ['Zoe', 'Ann', 'Zoe', 'Ann', 'Ann', 'Bob'].map((name) => [name, name]),
+    )
+    expect(new Set(comments.map(({ id }) => id)).size).toBe(6)
+    for (const at of [0, 2, 4]) expect(comments[at + 1]!.parentId).toBe(comments[at]!.id)
+  }
+})
+
+test('an answer belongs to its comment after saving, whatever numbers they were given', () => {
+  const deck = Deck.create()
+  const add = { type: 'addSlideComment', slideId: '256', authorId: '7', authorName: 'Ann' } as const
+  deck.run({ ...add, id: '7:5000', text: 'When?' }, { ...add, id: '7:5001', text: 'Now', parentId: '7:5000' })
+  expect(deck.saved().model.slides[0]!.comments).toMatchObject([{ id: '7:5000' }, { parentId: '7:5000' }])
+})
+
 test('a slide of half the size has texts of half the size, with half the room between them', () => {
   const { deck, slideId, element } = deckWith(box)
   const spaceBefore = { unit: 'pt', value: 12 } as const

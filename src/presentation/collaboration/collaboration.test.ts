@@ -69,6 +69,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
 })
 
 const slide = (document: PptxDocument) => document.slides[0]!
+const slidesOf = ({ session }: { readonly session: PptxKernelSession }) => session.peekDocument().slides
 const textBox = (text: string): EditorAction => ({ type: 'addTextBox', slideId: '256', text })
 
 test('edits made at the same moment are joined, unless they set the same', async () => {
@@ -142,6 +143,22 @@ test('pictures travel by the asset channel, and are saved by everybody', async (
     const picture = slide(reopened.peekDocument()).elements.find(({ type }) => type === 'image')
     expect(picture?.type === 'image' && reopened.readResource({ path: picture.mediaPath! })?.bytes).toHaveLength(70)
   }
+})
+
+test('slides that two people copy at once have comments with ids of their own', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const source = Deck.open(bytes())
+  for (const slideId of ['256', '257'])
+    source.run({ type: 'addSlideComment', slideId, text: slideId, authorName: 'Cid' })
+  const saved = source.kernel.save()
+  const [ann, bob] = [join(service, saved, 'ann'), join(service, saved, 'bob')]
+  ann.run({ type: 'duplicateSlide', slideId: '256' })
+  await service.settle()
+  bob.run({ type: 'duplicateSlide', slideId: '257' })
+  await service.settle()
+  const ids = slidesOf(bob).flatMap(({ comments = [] }) => comments.map(({ id }) => id))
+  expect([ids.length, new Set(ids).size]).toEqual([4, 4])
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
 test('the service hears of comments with the edit that adds them', async () => {

@@ -6,7 +6,7 @@ export type IdSpace = 'slideId' | 'shapeId' | 'commentId'
 export type TakeId = (space: IdSpace) => number
 
 /** The members by which an action says what new things are called. */
-const ID_FIELDS = ['id', 'newSlideIds', 'newElementIds', 'newGroupIds'] as const
+const ID_FIELDS = ['id', 'newSlideIds', 'newElementIds', 'newGroupIds', 'newCommentIds'] as const
 
 const creates = (action: EditorAction): boolean => {
   const { optional } = editorActionFields(action.type)
@@ -91,9 +91,17 @@ function named(
       Object.assign(ids, { authorId, id: `${authorId}:${take('commentId')}` })
     }
   } else if (slideIds.length > 0) {
-    // Things on a new slide are called after it, so that its id is enough.
+    // Elements of a new slide are called after it, so that its id is enough.
     if (lacks('newSlideIds')) ids.newSlideIds = times(slideIds.length, newSlideId)
     else if (lacks('id')) ids.id = newSlideId()
+    const comments = after.slides.flatMap((slide) => (slideIds.includes(slide.id) ? (slide.comments ?? []) : []))
+    if (comments.length > 0 && lacks('newCommentIds')) {
+      ids.newCommentIds = comments.map(({ authorId = '', authorName }) => {
+        const isKnown = before.commentAuthors?.[authorId] !== undefined
+        const author = isKnown ? authorId : commentAuthor(before, authorName, () => String(take('commentId')))
+        return `${author}:${take('commentId')}`
+      })
+    }
   } else if (action.type === 'groupElements') {
     if (lacks('id')) ids.id = newShapeId()
   } else {
@@ -163,16 +171,15 @@ export function checkCreatedIds(
       if (!inRange(slide.id, SHORTEST_SLIDE_ID, LAST_SLIDE_ID)) {
         return `Slide id ${slide.id} is not a slideId (${SHORTEST_SLIDE_ID}..${LAST_SLIDE_ID})`
       }
-      continue
     }
-    const elements = new Set(known.elements.map(({ id }) => id))
-    for (const { id } of ownElements(slide)) {
+    const elements = new Set(known?.elements.map(({ id }) => id))
+    for (const { id } of known ? ownElements(slide) : []) {
       if (elements.has(id)) continue
       if (!carried.has(id)) return `Shape id ${id} is not carried by the transaction's intents`
       const number = id.startsWith(`${slide.id}.`) ? id.slice(slide.id.length + 1) : ''
       if (!inRange(number, 1, LAST_SHAPE_ID)) return `Shape id ${id} is not a shapeId (1..${LAST_SHAPE_ID})`
     }
-    const comments = new Set(known.comments?.map(({ id }) => id))
+    const comments = new Set(known?.comments?.map(({ id }) => id))
     for (const { id, authorId } of slide.comments ?? []) {
       if (comments.has(id)) continue
       if (!carried.has(id)) return `Comment id ${id} is not carried by the transaction's intents`

@@ -1,6 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import type { PptxComment, PptxSlide } from '@/presentation/model'
-import type { DeckEdit } from '../edit/deck-edit'
+import type { DeckEdit, GivenIds } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
 
@@ -37,13 +37,55 @@ const initialsOf = (name: string) =>
     .slice(0, 3)
     .toUpperCase()
 
+function noteAuthor(edit: DeckEdit, id: string, name: string, initials: string): void {
+  if (edit.deck.commentAuthors?.[id]) return
+  edit.updateDeck({ commentAuthors: { ...edit.deck.commentAuthors, [id]: { id, name, initials } } })
+}
+
+/** The author and the number that an id was given for. */
+function partsOfId(id: string | undefined): { readonly authorId?: string; readonly number?: number } {
+  const [, authorId, number] = /^(.+):(\d+)$/.exec(id ?? '') ?? []
+  return authorId === undefined ? {} : { authorId, number: Number(number) }
+}
+
+/** Comments for copies of slides, which may come from another deck: each by the author of its name in this one. */
+export function copiedComments(
+  edit: DeckEdit,
+  slides: readonly Pick<PptxSlide, 'comments'>[],
+  given: GivenIds,
+): readonly (readonly PptxComment[] | undefined)[] {
+  const numbers = new Map<string, number>()
+  return slides.map(({ comments }) => {
+    const ids = new Map<string, string>()
+    const copies = comments?.map((original) => {
+      const { extensionId: _, ...comment } = original
+      const { authorName = 'Author', initials = initialsOf(authorName) } = comment
+      const carried = given.take()
+      const isKnown =
+        comment.authorId !== undefined && edit.deck.commentAuthors?.[comment.authorId]?.name === authorName
+      const authorId = partsOfId(carried).authorId ?? (isKnown ? comment.authorId! : authorIdOf(edit, authorName))
+      noteAuthor(edit, authorId, authorName, initials)
+      const index = partsOfId(carried).number ?? numbers.get(authorId) ?? nextCommentNumber(edit, authorId)
+      numbers.set(authorId, index + 1)
+      const id = carried ?? `${authorId}:${index}`
+      ids.set(comment.id, id)
+      return { ...comment, id, authorId, index }
+    })
+    return copies?.map((copy) => {
+      const parentId = copy.parentId === undefined ? undefined : ids.get(copy.parentId)
+      return { ...copy, ...(parentId !== undefined && { parentId }) }
+    })
+  })
+}
+
 export const commentActions: ActionTable = {
   addSlideComment(edit, action) {
     const { slideId, text, x, y, parentId, authorName = 'Author', date } = action
     const slide = edit.slide(slideId)
     const authorId = action.authorId ?? authorIdOf(edit, authorName)
     const parent = parentId === undefined ? undefined : commentOf(slide, parentId)
-    const index = nextCommentNumber(edit, authorId)
+    // Answers name what they answer by it in the file.
+    const index = partsOfId(action.id).number ?? nextCommentNumber(edit, authorId)
     const { timestamp } = { timestamp: action.timestamp ?? edit.facts.timestamp }
     const written = date ?? (timestamp === undefined ? undefined : new Date(timestamp).toISOString())
     const initials = action.initials ?? edit.deck.commentAuthors?.[authorId]?.initials ?? initialsOf(authorName)
@@ -60,11 +102,7 @@ export const commentActions: ActionTable = {
       ...(written !== undefined && { date: written }),
       ...(parentId !== undefined && { parentId }),
     }
-    if (!edit.deck.commentAuthors?.[authorId]) {
-      edit.updateDeck({
-        commentAuthors: { ...edit.deck.commentAuthors, [authorId]: { id: authorId, name: authorName, initials } },
-      })
-    }
+    noteAuthor(edit, authorId, authorName, initials)
     edit.updateSlide(slideId, { comments: [...(slide.comments ?? []), comment] })
   },
 

@@ -36,6 +36,7 @@ import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
 import type { ActionTable } from './action'
 import { builtInLayouts } from './built-in-layouts'
+import { copiedComments } from './comments'
 import { foreign, plainParagraphs } from './insert'
 import { withFill } from './look'
 import { rewrittenText, styledRun } from './text'
@@ -372,23 +373,25 @@ export const slideActions: ActionTable = {
     }
   },
 
-  duplicateSlide(edit, { slideId, id: givenId, index, name, newElementIds, newGroupIds }) {
+  duplicateSlide(edit, { slideId, id: givenId, index, name, newElementIds, newGroupIds, newCommentIds }) {
     const original = edit.slide(slideId)
     const id = edit.newSlideId(givenId)
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
-    const copy = copiedSlide(original, id, ids)
     const at = index ?? edit.deck.slides.indexOf(original) + 1
+    const [comments] = copiedComments(edit, [original], new GivenIds(newCommentIds))
+    const copy = copiedSlide({ ...original, ...(comments && { comments }) }, id, ids)
     insertSlide(edit, { ...copy, ...(name && { name }) }, at)
   },
 
-  pasteSlides(edit, { slides, index, fromThisDeck, newSlideIds, newElementIds, newGroupIds }) {
+  pasteSlides(edit, { slides, index, fromThisDeck, newSlideIds, newElementIds, newGroupIds, newCommentIds }) {
     const slideIds = new GivenIds(newSlideIds)
     const ids = { elements: new GivenIds(newElementIds), groups: new GivenIds(newGroupIds) }
+    const comments = copiedComments(edit, slides, new GivenIds(newCommentIds))
     let at = index ?? edit.deck.slides.length
-    for (const slide of slides) {
+    for (const [order, slide] of slides.entries()) {
       const id = edit.newSlideId(slideIds.take())
-      const own = ownElements(slide)
-      const copy = copiedSlide({ ...slide, elements: own }, id, ids)
+      const written = comments[order] && { comments: comments[order] }
+      const copy = copiedSlide({ ...slide, ...written, elements: ownElements(slide) }, id, ids)
       const {
         layoutId,
         layoutPath: _,

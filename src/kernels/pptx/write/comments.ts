@@ -47,6 +47,9 @@ const guid = (id: string) => {
   return `{${digits}-0000-4000-8000-${digits.padStart(12, '0')}}`
 }
 
+/** Authors of the newer form have no plain numbers. */
+const newerAuthorId = (id: string) => (id.startsWith('{') ? id : guid(`author ${id}`))
+
 const bodyXml = (text: string) =>
   `<p188:txBody><a:bodyPr/><a:lstStyle/>${text
     .split('\n')
@@ -60,13 +63,14 @@ function threaded(
   before: PptxComment | undefined,
   replies: readonly EditableElement[],
 ): EditableElement {
-  const { id, authorId = '', date, text, done, extensionId = guid(id), parentId } = comment
+  // Numbers come again when a file is opened again, and moments don't.
+  const { id, authorId = '', date, text, done, extensionId = guid(`${id} ${date}`), parentId } = comment
   const node =
     old ??
     fragment(
       tag(
         parentId === undefined ? 'p188:cm' : 'p188:reply',
-        { id: extensionId, authorId, created: date?.replace(/Z$/, '') },
+        { id: extensionId, authorId: newerAuthorId(authorId), created: date?.replace(/Z$/, '') },
         bodyXml(text),
       ),
     )
@@ -148,10 +152,12 @@ export function writeAuthors(
   )
   const isNewer = known?.kind === 'authors'
   const present = new Set(part.root.children.map(({ attributes }) => attributes.id))
-  const added = Object.values(commentAuthors).filter(({ id }) => !present.has(id))
+  const added = Object.values(commentAuthors).filter(({ id }) => !present.has(isNewer ? newerAuthorId(id) : id))
   if (added.length === 0) return
   const nodes = added.map(({ id, name = 'Author', initials = '' }, index) => {
-    if (isNewer) return newElement('p188:author', { id, name, initials, userId: name, providerId: 'None' })
+    if (isNewer) {
+      return newElement('p188:author', { id: newerAuthorId(id), name, initials, userId: name, providerId: 'None' })
+    }
     const numbers = slides.flatMap(({ comments = [] }) =>
       comments.filter((one) => one.authorId === id).map((one) => one.index ?? 0),
     )
