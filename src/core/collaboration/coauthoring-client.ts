@@ -163,6 +163,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   private count = 0
   private preparing: Promise<unknown> | undefined
   private latest: string | undefined
+  private delayed: Promise<EditOutcome> | undefined
   /** Edits that are no longer in the document, which nobody has heard of yet. */
   private readonly untold: (readonly [transactionId: string, outcome: Rejection])[] = []
   /** Rises with every reconnection: answers to what was sent before don't count. */
@@ -245,6 +246,11 @@ export class CoauthoringClient<Intent extends object, Result> {
     return this.latest
   }
 
+  /** What becomes of the latest edit that had to wait for earlier ones. */
+  get delayedEdit(): Promise<EditOutcome> | undefined {
+    return this.delayed
+  }
+
   /** Whether further edits get into the document only after earlier ones that aren't ready. */
   get isPreparing(): boolean {
     return this.preparing !== undefined
@@ -308,7 +314,8 @@ export class CoauthoringClient<Intent extends object, Result> {
     void preparing.then(() => {
       if (this.preparing === preparing) this.preparing = undefined
     })
-    return { applied: false, done: done.then(({ outcome }) => outcome) }
+    this.delayed = done.then(({ outcome }) => outcome)
+    return { applied: false, done: this.delayed }
   }
 
   /** Reads the document without the edits that the service hasn't confirmed. */

@@ -1,7 +1,7 @@
-import { computed, type ComputedRef, onBeforeUnmount, type ShallowRef, shallowRef, watch } from 'vue'
+import { computed, type ComputedRef, onBeforeUnmount, onMounted, type ShallowRef, shallowRef, watch } from 'vue'
 import type { CoauthoringRefusedError, EndReason, ParticipantPresence } from '@/core/collaboration'
 import { failureText, until, useEditorI18n } from '@/ui/base'
-import { provideSentDrafts } from '@/ui/canvas'
+import { provideCommentDrafts } from '@/ui/canvas'
 import type { PresenceParticipant } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
@@ -24,7 +24,7 @@ interface Sharing {
   readonly ended: boolean
   /** Names the latest edit that was made here. */
   readonly latestEdit: string | undefined
-  readonly isPreparing?: boolean
+  readonly delayedEdit?: Promise<{ readonly status: string }>
   leave(): Promise<void>
 }
 
@@ -62,7 +62,7 @@ export function useSharedDocument<
   const session: ShallowRef<Session | undefined> = shallowRef()
   const participants: ShallowRef<readonly Participant[]> = shallowRef([])
   const i18n = useEditorI18n(documentTexts)
-  const comments = provideSentDrafts(() => session.value)
+  const comments = provideCommentDrafts(() => session.value)
   let onSelection: SharingEvents<Place>['onSelection']
 
   async function share<Options extends SharingEvents<Place>>(
@@ -120,6 +120,7 @@ export function useSharedDocument<
       onSelection?.(place.value)
     })
   }
+  onMounted(() => watch(ports.frame().document.loading, comments.forget))
   // Before the document is closed.
   onBeforeUnmount(() => void session.value?.leave())
 

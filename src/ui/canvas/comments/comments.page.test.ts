@@ -10,7 +10,7 @@ import type { MentionProvider } from './mentions'
 import type { MentionRange } from './rich-text'
 import { htmlToRichRuns, richRunsToHtml } from './rich-text'
 import type { CommentRun } from './rich-text'
-import { provideSentDrafts, type SentDrafts } from './sent-drafts'
+import { type CommentDrafts, provideCommentDrafts } from './comment-drafts'
 import UiCommentMarker from './UiCommentMarker.vue'
 import UiCommentsEditor from './UiCommentsEditor.vue'
 
@@ -144,12 +144,12 @@ test.each([undefined, 'word'])(
   async (presentation) => {
     const sharing = { latestEdit: 'before' }
     const shown = ref(items)
-    let drafts: SentDrafts
+    let drafts: CommentDrafts
     let isHeld = true
     let count = 0
     const write = () => isHeld || (sharing.latestEdit = `edit ${++count}`)
     const shared = defineComponent(() => {
-      drafts = provideSentDrafts(() => sharing)
+      drafts = provideCommentDrafts(() => sharing)
       return () => h(UiCommentsEditor, { items: shown.value, presentation, onAdd: write, onUpdate: write })
     })
     view = mount(shared, { attachTo: document.body })
@@ -194,6 +194,76 @@ test.each([undefined, 'word'])(
     }
   },
 )
+
+const fieldsIn = (place = '') =>
+  [...document.querySelectorAll<HTMLTextAreaElement>(`${place} textarea`)].map(({ value }) => value)
+
+test('a new comment comes back with its category, also when it had to wait for earlier edits', async () => {
+  let refuse: (outcome: { status: string }) => void = () => {}
+  const sharing: { latestEdit?: string; delayedEdit?: Promise<{ status: string }> } = {}
+  let drafts: CommentDrafts
+  let isLate = false
+  const onAdd = vi.fn(() => {
+    if (isLate) sharing.delayedEdit = new Promise((resolve) => (refuse = resolve))
+    else sharing.latestEdit = 'edit'
+  })
+  const composerFields = [{ id: 'kind', label: 'Kind', options: [{ value: 'legal', label: 'Legal' }] }]
+  const shared = defineComponent(() => {
+    drafts = provideCommentDrafts(() => sharing)
+    return () => h(UiCommentsEditor, { items: [], composerFields, onAdd })
+  })
+  view = mount(shared, { attachTo: document.body })
+  find('.qrn-kit-ui-comments-editor__composer-field button').focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => find('[role^="menuitem"]', 'Legal')).toBeTruthy()
+  find('[role^="menuitem"]', 'Legal').click()
+  find('textarea').focus()
+  await userEvent.keyboard('Why?')
+  for (isLate of [false, true]) {
+    await userEvent.keyboard('{Control>}{Enter}{/Control}')
+    await expect.poll(() => fieldsIn()).toEqual([''])
+    if (isLate) refuse({ status: 'rejected' })
+    else drafts!.takeBack('edit')
+    await expect.poll(() => fieldsIn()).toEqual(['Why?'])
+    expect(onAdd.mock.lastCall!.at(-1)).toEqual({ kind: 'legal' })
+    find('textarea').focus()
+  }
+})
+
+test('what was written outlives its panel, and the start of another answer', async () => {
+  const isShown = ref(true)
+  const threads: CommentItem[] = [...items, { id: 'c', text: 'second thread' }]
+  const editor = defineComponent(() => {
+    provideCommentDrafts()
+    return () => isShown.value && h(UiCommentsEditor, { items: threads })
+  })
+  view = mount(editor, { attachTo: document.body })
+  const write = async (text: string) => {
+    await expect.poll(() => (document.activeElement as HTMLTextAreaElement).value).toBe('')
+    await userEvent.keyboard(text)
+  }
+  find('textarea').focus()
+  await write('new')
+  find('[data-comment-id="b"] button', 'Reply').click()
+  await write('one')
+  find('[data-comment-id="c"] button', 'Reply').click()
+  await write('two')
+  expect(fieldsIn()).toEqual(['new', 'one', 'two'])
+  isShown.value = false
+  await expect.poll(() => fieldsIn()).toEqual([])
+  isShown.value = true
+  await expect.poll(() => fieldsIn()).toEqual(['new', 'one', 'two'])
+  // What is given up or sent doesn't come again.
+  find('[data-comment-id="b"] button', 'Cancel').click()
+  await expect.poll(() => fieldsIn()).toEqual(['new', 'two'])
+  find('[data-comment-id="c"] textarea').focus()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.poll(() => fieldsIn()).toEqual(['new'])
+  isShown.value = false
+  await expect.poll(() => fieldsIn()).toEqual([])
+  isShown.value = true
+  await expect.poll(() => fieldsIn()).toEqual(['new'])
+})
 
 test('what is pasted brings its formats, and nothing that runs', async () => {
   const panel = show({ presentation: 'word' })
