@@ -31,7 +31,7 @@ import type { DocumentFiles, ExportOptions } from './document-files'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
-import { asError, type OpenDocument, type OpenOptions } from './open-document'
+import { asError, noteShown, type OpenDocument, type OpenOptions } from './open-document'
 import { documentTexts } from './texts'
 
 /** How large a document is shown, in percent. */
@@ -164,11 +164,6 @@ export function useFrame(): DocumentFrameState {
   return frame
 }
 
-const shownFailures = new WeakSet<Error>()
-
-/** Whether an editor has told the person of this failure. */
-export const wasShown = (failure: unknown): boolean => failure instanceof Error && shownFailures.has(failure)
-
 /** To be called by an editor's root component. */
 export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
   const { props, emit, i18n, document, format } = ports
@@ -186,7 +181,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
   const fail = (error: unknown) => {
     notice.value = failureText(i18n.value, error, format)
     const failure = asError(error)
-    shownFailures.add(failure)
+    noteShown(failure)
     emit('error', failure)
   }
   watch(document.loading, (isLoading) => {
@@ -194,6 +189,8 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     if (!isLoading && ports.mendedParts()?.length) notice.value = i18n.value.t('failure.damagedParts')
   })
   watch(document.message, (message) => message && (notice.value = message))
+  // The same may have to be said again.
+  watch(notice, (text) => text || (document.message.value = ''))
 
   const { files } = ports
   const kept = useKeptDocument({
@@ -302,7 +299,7 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     failToSave(error, hasHostHeard = false) {
       const reason = failureText(i18n.value, error, format)
       notice.value = reason === i18n.value.t('failure.inner') ? t('notSaved') : `${t('notSaved')} ${reason}`
-      shownFailures.add(error)
+      noteShown(error)
       if (!hasHostHeard) emit('error', error)
     },
     notifyHost,

@@ -72,6 +72,12 @@ export interface OpenDocumentPorts<Source, Opened, Options extends OpenOptions =
 
 export const asError = (error: unknown) => (error instanceof Error ? error : new Error(String(error)))
 
+const shownFailures = new WeakSet<Error>()
+
+/** An editor tells the person of this failure. */
+export const noteShown = (failure: Error): void => void shownFailures.add(failure)
+export const wasShown = (failure: unknown): boolean => failure instanceof Error && shownFailures.has(failure)
+
 /** Opens what the host gives, now and whenever it gives something else. Nothing opens a new document. */
 export function openWhatIsGiven<Source>(
   document: Pick<OpenDocument<Source>, 'open'>,
@@ -169,8 +175,10 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
         message.value = ''
         return done
       } catch (error) {
+        const failure = asError(error)
         message.value = ports.describeFailure(error)
-        ports.onError(asError(error))
+        if (message.value) noteShown(failure)
+        ports.onError(failure)
         return undefined
       }
     },

@@ -66,6 +66,8 @@ export interface TypedTexts<Place, Options = object> {
   write(place: Place, text: string, options?: WriteOptions & Options): boolean
   /** To be told whenever the field has followed the document. */
   noteShown(live: LiveText<Place>): void
+  /** Whether a text can be written there now. Where others are at work it waits. */
+  isFree(place: Place): boolean
   /** The text at a place with what still waits to be written, which is the field's from now on. */
   reclaim(place: Place): string
   /** Writes what was typed without a field, and had to be taken out of the document, when there is room for it. */
@@ -165,6 +167,7 @@ export function useTypedTexts<Place, Options = object>(
       }
     },
     current,
+    isFree,
     write: send,
     noteShown,
     reclaim(place) {
@@ -236,7 +239,9 @@ export function openTypedField<Place>(typed: TypedTexts<Place>, place: Place, fi
     if (now === undefined) return
     const text = mergeTexts(live.base, mine, now)
     // Where nobody else is at work, text that is refused can't come in later either.
-    const isDone = field.mayWrite?.() !== false && (text === now || typed.write(place, text) || !typed.isShared)
+    const isDone =
+      field.mayWrite?.() !== false &&
+      (text === now || (typed.isFree(place) && typed.write(place, text)) || !typed.isShared)
     if (isDone) live.base = mine
     typed.offerLater()
   }

@@ -1,6 +1,6 @@
 import type { EditorBindingContext } from '@/core/artifacts'
-import { wasShown } from './document-frame'
 import type { DocumentProps } from './document-props'
+import { wasShown } from './open-document'
 
 /** What the workspace gives every editor; a format's contribution adds its own. */
 export function workspaceProps({

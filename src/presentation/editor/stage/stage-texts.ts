@@ -30,6 +30,7 @@ export const stageTexts = /* @__PURE__ */ defineTexts({
   'pptx.status.cells': ['{rows} × {columns} cells selected', '已选择 {rows} × {columns} 个单元格'],
   'pptx.status.nothing': ['No selection', '未选择任何内容'],
   'pptx.status.shared': ['Shared', '已共享'],
+  'pptx.status.sharedWithOne': ['Shared · 1 other here', '已共享 · 另有 1 人在此'],
   'pptx.status.sharedWith': ['Shared · {count} others here', '已共享 · 另有 {count} 人在此'],
   'pptx.status.syncErrors': ['Sync errors: {count}', '同步错误：{count}'],
   'pptx.status.syncUnavailable': ['Sync unavailable', '同步不可用'],

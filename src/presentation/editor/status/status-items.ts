@@ -37,7 +37,8 @@ export function useStatusItems(
     if (problem === 'unavailable') return { id: 'sync', label: t('syncUnavailable'), tone: 'warning' }
     if (problem) return { id: 'sync', label: t('syncErrors', { count: problem.errors }), tone: 'danger' }
     const count = others()
-    const label = count === undefined ? '' : count ? t('sharedWith', { count }) : t('shared')
+    const label =
+      count === undefined ? '' : count ? t(count === 1 ? 'sharedWithOne' : 'sharedWith', { count }) : t('shared')
     return { id: 'sync', label, tone: 'success' }
   }
   return computed(() => {

@@ -185,7 +185,8 @@ export function useTextEditing(
   function flush(isLast = false) {
     clearTimeout(pause)
     if (!host || isWriting || typed.isWriting || (isComposing && !isLast)) return
-    if (!write(readParagraphs(host)) && typed.isShared) typed.offerLater()
+    const isDone = (live!.text() === live!.base || typed.isFree(live!.place)) && write(readParagraphs(host))
+    if (!isDone && typed.isShared) typed.offerLater()
   }
 
   /** Shows what others have changed, as far as that touches nothing else of a text that is being typed. */
