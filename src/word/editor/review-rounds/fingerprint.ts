@@ -102,7 +102,7 @@ export function reviewFingerprint(document: WordDocument): string {
       typeof slots === 'object' && slots !== null && Object.values(slots).every((font) => font === record.fontFamily)
     const given = record.type === 'paragraph' && !record.styleId ? { ...record, styleId: 'Normal' } : record
     const members = Object.entries(given).flatMap(([key, inner]): [string, unknown][] => {
-      if (SKIPPED.has(key) || key.startsWith('source') || (key === 'fontSlots' && hasOneFont)) return []
+      if (SKIPPED.has(key) || /^(?:source|__docxSource)/.test(key) || (key === 'fontSlots' && hasOneFont)) return []
       const made = normal(inner, key)
       const isEmpty =
         made === undefined ||

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, type InlineNode, type ParagraphBlock, type WordDocument } from '@/word/model'
-import { hasCopyLoss } from './clean-copy'
+import { hasCopyLoss } from './checked-copy'
 import { reviewFingerprint } from './fingerprint'
 import { reviewFindings } from './findings'
 import { buildReviewReport, reviewReportCsv } from './report'
-import { readReviewWorkflow, roundBlockers, type ReviewRound, STANDARD_CHECKS } from './review-workflow'
+import { readReviewWorkflow, roundBlockers, type ReviewRound, STANDARD_CHECKS, taskParagraph } from './review-workflow'
 
 let count = 0
 const paragraph = (...content: (string | InlineNode)[]): ParagraphBlock => ({
@@ -74,6 +74,18 @@ test('a round waits for everything that is open', () => {
   expect(roundBlockers(document, { ...round, tasks: [{ ...round.tasks[0]!, status: 'closed' }] })).toEqual([])
   const open = { ...document, comments: [{ id: 'c', author: 'Bo', text: 'Why?' }] }
   expect(roundBlockers(open, { ...round, tasks: [], checks: [] })).toEqual(['openComments', 'openChecks'])
+})
+
+test('a task finds its paragraph after the file has counted the paragraphs anew', () => {
+  const document = documentOf('New', 'Old', 'Other')
+  const [first, second, last] = document.blocks as ParagraphBlock[]
+  const named = { ...last!, sourceParaId: '1F' }
+  const placeOf = (id: string, paragraph: object) =>
+    taskParagraph({ ...document, blocks: [first!, second!, named] }, { target: `paragraph:${id}`, paragraph } as never)
+  expect(placeOf(first!.id, { text: 'Old' })).toBe(second)
+  expect(placeOf(first!.id, { text: 'Old', paraId: '1F' })).toBe(named)
+  expect(placeOf(first!.id, { text: 'Written anew' })).toBe(first)
+  expect(placeOf('gone', { text: 'Gone' })).toBeUndefined()
 })
 
 test('a report holds no formulas, and a broken record is no empty one', () => {

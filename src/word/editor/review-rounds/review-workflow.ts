@@ -1,4 +1,4 @@
-import { paragraphsOf, type WordComment, type WordDocument } from '@/word/model'
+import { paragraphsOf, paragraphText, type WordComment, type WordDocument } from '@/word/model'
 import { reviewFingerprint, WORKFLOW_PROPERTY } from './fingerprint'
 
 /** Rounds of review, kept in the document itself, so that everybody who works on it has them. */
@@ -35,6 +35,8 @@ export interface ReviewApproval {
   readonly time: string
   /** Of the document that was approved. */
   readonly fingerprint: string
+  /** Of the same document read again from its file, where some things are said in other words. */
+  readonly savedFingerprint?: string
   readonly reason: string
 }
 
@@ -123,14 +125,17 @@ export function readReviewWorkflow({
 
 export const commentKey = ({ durableId, id }: Pick<WordComment, 'durableId' | 'id'>) => durableId ?? id
 
-/** The paragraph of a task, by its name here, its name in the file, or its text. */
+/** The paragraph of a task. Files without names for their paragraphs count them, so there the text comes first. */
 export function taskParagraph(document: WordDocument, { target, paragraph }: Pick<ReviewTask, 'target' | 'paragraph'>) {
-  const id = target.slice('paragraph:'.length)
   const all = paragraphsOf(document)
-  return (
-    all.find((one) => one.id === id) ??
-    all.find((one) => paragraph?.paraId !== undefined && one.sourceParaId === paragraph.paraId)
-  )
+  const { paraId, text } = paragraph ?? {}
+  if (paraId !== undefined) {
+    const named = all.find(({ sourceParaId }) => sourceParaId === paraId)
+    if (named) return named
+  }
+  const counted = all.find(({ id }) => id === target.slice('paragraph:'.length))
+  if (text === undefined || (counted && paragraphText(counted) === text)) return counted
+  return all.find((one) => paragraphText(one) === text) ?? counted
 }
 
 export type RoundBlocker = 'noRound' | 'pendingChanges' | 'openComments' | 'openTasks' | 'openChecks'
@@ -157,5 +162,8 @@ export function roundBlockers(document: WordDocument, { tasks, checks }: ReviewR
   return found.flatMap(([blocker, isThere]) => (isThere ? [blocker] : []))
 }
 
-export const isApprovalCurrent = (document: WordDocument, { approval }: ReviewRound): boolean =>
-  approval !== undefined && approval.fingerprint === reviewFingerprint(document)
+export function isApprovalCurrent(document: WordDocument, { approval }: ReviewRound): boolean {
+  if (!approval) return false
+  const fingerprint = reviewFingerprint(document)
+  return fingerprint === approval.fingerprint || fingerprint === approval.savedFingerprint
+}

@@ -1,10 +1,10 @@
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { type DocxCommand, findParagraph, paragraphText, type WordDocument } from '@/word/model'
-import { createWordEditorController } from '@/word/session'
+import { createWordEditorController, type WordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { describeRevisions } from '../review/revision-texts'
-import { hasCopyLoss } from './clean-copy'
+import { hasCopyLoss, hasPendingChanges } from './checked-copy'
 import { reviewFingerprint, WORKFLOW_PROPERTY } from './fingerprint'
 import { type ReviewFinding, reviewFindings } from './findings'
 import { buildReviewReport, reviewReportCsv } from './report'
@@ -37,7 +37,7 @@ export interface DocxReviewRounds {
   /** The chosen one, else the newest. */
   readonly reviewRound: ComputedRef<ReviewRound | undefined>
   readonly reviewBlockers: ComputedRef<readonly RoundBlocker[]>
-  /** The approval holds for the document as it is. */
+  /** The approval holds for the document and its round as they are. */
   readonly isReviewApproved: ComputedRef<boolean>
   readonly reviewFindings: ComputedRef<readonly ReviewFinding[]>
   readonly reviewTargets: ComputedRef<readonly TaskTarget[]>
@@ -47,7 +47,7 @@ export interface DocxReviewRounds {
   updateReviewTask(task: ReviewTask): void
   updateReviewCheck(check: ReviewCheck): void
   saveReviewRules(rules: ReviewRules): void
-  approveReview(reason: string): void
+  approveReview(reason: string): Promise<void>
   locateReviewTask(task: ReviewTask): void
   exportReviewReport(format: 'csv' | 'json'): Promise<void>
   /** A copy with all tracked changes accepted. */
@@ -122,6 +122,35 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
     const name = editor.editorFileName.value.replace(/\.[^.]+$/, '')
     return requestFileDelivery({ blob, fileName: `${name}-${suffix}.${extension}`, intent }).then(() => {})
   }
+  /** The document as its file would be read. */
+  async function withCopy<Result>(
+    work: (copy: WordEditorController, document: WordDocument) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const documentName = editor.editorFileName.value
+    const copy = createWordEditorController({ documentName })
+    try {
+      const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
+      await copy.ready()
+      return await work(copy, document)
+    } finally {
+      copy.dispose()
+    }
+  }
+  /** It leaves the house, so it is read again first. */
+  async function deliverCopy(copy: WordEditorController, kind: 'clean' | 'redline') {
+    const { document } = copy.getSnapshot()
+    const file = await copy.save()
+    const { document: written } = await copy.loadView(file, { documentName: editor.editorFileName.value })
+    if (hasCopyLoss(written, document)) refuse('copyLoss')
+    await deliver(file, kind, 'docx', 'open')
+    const { comments, revisions } = written
+    const [threads, replies, changes] = [
+      comments.length,
+      comments.reduce((count, thread) => count + (thread.replies?.length ?? 0), 0),
+      revisions.filter(({ status }) => status === 'pending').length,
+    ].map((count) => editor.editorI18n.value.number(count))
+    editor.showClipboardStatus(t('integrityPassed', { comments: threads, replies, revisions: changes }))
+  }
 
   return {
     reviewWorkflow,
@@ -131,7 +160,10 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       reviewRound.value ? roundBlockers(editor.analyzedDocument.value, reviewRound.value) : ['noRound'],
     ),
     isReviewApproved: computed(
-      () => reviewRound.value !== undefined && isApprovalCurrent(editor.analyzedDocument.value, reviewRound.value),
+      () =>
+        reviewRound.value !== undefined &&
+        roundBlockers(editor.analyzedDocument.value, reviewRound.value).length === 0 &&
+        isApprovalCurrent(editor.analyzedDocument.value, reviewRound.value),
     ),
     reviewFindings: computed(() =>
       reviewWorkflow.value ? reviewFindings(editor.analyzedDocument.value, reviewWorkflow.value.rules) : [],
@@ -220,15 +252,19 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           return { ...round, checks: round.checks.map((check) => ({ ...check, status: 'pending' })) }
         }),
       })),
-    approveReview(reason) {
+    async approveReview(reason) {
       const { value: round } = reviewRound
       if (!round) return
       if (round.owner !== actor()) refuse('ownerOnly', { owner: round.owner })
       const [blocker] = roundBlockers(current(), round)
       if (blocker) refuse(`blocker.${blocker}`)
       if (!reason.trim()) refuse('required')
-      const approval = { actor: actor(), time: now(), fingerprint: reviewFingerprint(current()), reason }
-      changeRound('round.confirmed', { reason, fingerprint: approval.fingerprint }, (one) => ({ ...one, approval }))
+      const document = current()
+      const fingerprint = reviewFingerprint(document)
+      const saved = await withCopy((_, written) => reviewFingerprint(written))
+      if (current() !== document) refuse('changedMeanwhile')
+      const approval = { actor: actor(), time: now(), fingerprint, savedFingerprint: saved, reason }
+      changeRound('round.confirmed', { reason, fingerprint }, (one) => ({ ...one, approval }))
     },
     locateReviewTask(task) {
       const { target } = task
@@ -254,51 +290,29 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           : [JSON.stringify(report, null, 2), 'application/json']
       await deliver(new Blob([text], { type }), 'review', format, 'export')
     },
-    async exportCleanCopy(retention) {
-      const documentName = editor.editorFileName.value
-      const copy = createWordEditorController({ documentName })
-      try {
-        const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
-        await copy.ready()
+    exportCleanCopy: (retention) =>
+      withCopy(async (copy, document) => {
         const gone = goneComments(document, retention)
-        const hasChanges = document.revisions.some(({ status }) => status === 'pending')
         const commands: DocxCommand[] = [
           ...gone.map((commentId) => ({ type: 'comment.delete', commentId }) as const),
-          ...(hasChanges ? [{ type: 'revision.accept' } as const] : []),
+          ...(hasPendingChanges(document) ? [{ type: 'revision.accept' } as const] : []),
           ...(document.trackChanges ? [{ type: 'tracking.set', enabled: false } as const] : []),
           ...withoutRecord(document),
         ]
         if (commands.length > 0) copy.transact(commands)
-        const expected = copy.getSnapshot().document
-        const file = await copy.save()
-        // It leaves the house, so it is read again first.
-        const { document: written } = await copy.loadView(file, { documentName })
-        if (hasCopyLoss(written, expected)) refuse('copyLoss')
-        await deliver(file, 'clean', 'docx', 'open')
-        const comments = editor.editorI18n.value.number(written.comments.length)
-        editor.showClipboardStatus(t('integrityPassed', { comments }))
-      } finally {
-        copy.dispose()
-      }
-    },
-    async exportRedlineCopy() {
-      const documentName = editor.editorFileName.value
-      const copy = createWordEditorController({ documentName })
-      try {
-        const { document } = await copy.loadView(await editor.controller.preview(), { documentName })
-        await copy.ready()
-        if (!document.revisions.some(({ status }) => status === 'pending')) {
+        await deliverCopy(copy, 'clean')
+      }),
+    exportRedlineCopy: () =>
+      withCopy(async (copy, document) => {
+        if (!hasPendingChanges(document)) {
           const { openedFile } = editor.controller
           const author = actor()
           const by = { originalAuthor: author, revisedAuthor: author }
           const compared = openedFile && (await copy.compareWith(openedFile, by))
           if (!compared?.transaction) return editor.showClipboardStatus(t('nothingChanged'))
         }
-        await deliver(await copy.save(), 'redline', 'docx', 'open')
-      } finally {
-        copy.dispose()
-      }
-    },
+        await deliverCopy(copy, 'redline')
+      }),
     withReviewRecord(commands) {
       const decisions = commands.filter(isDecision)
       if (decisions.length === 0) return commands

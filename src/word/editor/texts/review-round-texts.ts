@@ -11,8 +11,8 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.redline': ['Copy with all changes marked', '标记全部更改的副本'],
   'docx.reviewWorkflow.nothingChanged': ['Nothing has changed since the document was opened', '文档自打开后没有更改'],
   'docx.reviewWorkflow.integrityPassed': [
-    'The copy was checked: no tracked changes, comments: {comments}',
-    '副本已检查：无修订，批注 {comments} 条',
+    'The copy was checked. Comments: {comments}, replies: {replies}, tracked changes: {revisions}',
+    '副本已检查：批注 {comments} 条，回复 {replies} 条，修订 {revisions} 处',
   ],
   'docx.reviewWorkflow.reportCsv': ['Report as a table (CSV)', '审阅报告（CSV 表格）'],
   'docx.reviewWorkflow.reportJson': ['Report as data (JSON)', '审阅报告（JSON 数据）'],
@@ -83,6 +83,10 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.resolveFirst': ['Resolve the comment first.', '请先解决该批注。'],
   'docx.reviewWorkflow.ownerOnly': ['Only {owner} can approve this round.', '只有 {owner} 可以批准此轮次。'],
   'docx.reviewWorkflow.targetMissing': ['What this was about is gone.', '对应内容已不存在。'],
+  'docx.reviewWorkflow.changedMeanwhile': [
+    'The document changed meanwhile. Approve it again.',
+    '文档在此期间已更改，请重新批准。',
+  ],
   'docx.reviewWorkflow.copyLoss': [
     'The copy would not hold everything that the document does. It was not written.',
     '副本无法完整保留文档内容，因此未写出。',

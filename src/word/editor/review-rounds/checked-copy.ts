@@ -1,13 +1,14 @@
 import { paragraphsOf, paragraphText, type WordComment, type WordDocument } from '@/word/model'
 
+export const hasPendingChanges = ({ revisions }: Pick<WordDocument, 'revisions'>): boolean =>
+  revisions.some(({ status }) => status === 'pending')
+
 /**
- * Whether a clean copy, read again after it was written, lacks texts or comments of the document it was written from, or
- * still shows tracked changes.
+ * Whether a copy, read again after it was written, lacks texts, comments or tracked changes of the document it was written
+ * from, or shows changes that this one doesn't have.
  */
-export function hasCopyLoss(written: WordDocument, document: WordDocument): boolean {
-  const isPending = written.revisions.some(({ status }) => status === 'pending')
-  return isPending || contentOf(written) !== contentOf(document)
-}
+export const hasCopyLoss = (written: WordDocument, document: WordDocument): boolean =>
+  hasPendingChanges(written) !== hasPendingChanges(document) || contentOf(written) !== contentOf(document)
 
 const contentOf = ({ blocks, comments }: WordDocument): string =>
   JSON.stringify([
