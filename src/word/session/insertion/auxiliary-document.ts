@@ -1,4 +1,4 @@
-import { type DownloadOptions, downloadToBlob } from '@/ooxml'
+import { type DownloadOptions, downloadToBlob, openWithMending } from '@/ooxml'
 import { createBlankDocument, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import { CompactWordSession, errorOf } from '../kernel/compact-session'
 import { compileCompactWordKernel } from '../kernel/kernel-module'
@@ -38,11 +38,23 @@ export async function withAuxiliarySession<Result>(
   throwIfAborted(signal, OPERATION)
   const [bytes, module] = await Promise.all([bytesOf(source, options), compileCompactWordKernel()])
   throwIfAborted(signal, OPERATION)
-  const session = await CompactWordSession.create(module)
+  const openSession = async (open: (session: CompactWordSession) => void) => {
+    const session = await CompactWordSession.create(module)
+    try {
+      throwIfAborted(signal, OPERATION)
+      open(session)
+      return session
+    } catch (error) {
+      session.close()
+      throw error
+    }
+  }
+  const openBytes = (readable: Uint8Array) =>
+    openSession((session) => session.open(readable, documentName === undefined ? {} : { documentName }))
+  const session = isHtml(source)
+    ? await openSession((one) => openHtml(one, new TextDecoder().decode(bytes)))
+    : (await openWithMending(bytes, openBytes)).opened
   try {
-    throwIfAborted(signal, OPERATION)
-    if (isHtml(source)) openHtml(session, new TextDecoder().decode(bytes))
-    else session.open(bytes, documentName === undefined ? {} : { documentName })
     return await read(session)
   } finally {
     session.close()
