@@ -22,6 +22,8 @@ interface JoinedSource {
 interface JoinedRun {
   readonly joined: ParagraphBlock
   readonly sources: readonly JoinedSource[]
+  /** All of it looks like the first paragraph. */
+  readonly isOneLook: boolean
 }
 
 const runs = new WeakMap<WordBlock, JoinedRun>()
@@ -109,14 +111,14 @@ function join(sources: readonly ParagraphBlock[], styles: readonly WordStyle[], 
   })
   const children = sources.flatMap((block) => {
     const base = resolveParagraphFormats(styles, block).textFormat
-    if (base === own) return block.children
-    // Each text keeps the look that its own paragraph gives it.
+    // Settling the changes gives all of it the first one's look; behind a hidden mark each keeps its own.
+    if (base === own || owner !== last) return block.children
     return block.children.map((node) =>
       node.type === 'text' ? { ...node, format: mergeFormats(base, node.format) } : node,
     )
   })
   const joined: ParagraphBlock = { ...owner, id: sources[0]!.id, children }
-  const run = { joined, sources: places }
+  const run = { joined, sources: places, isOneLook: owner !== last }
   runs.set(joined, run)
   return run
 }
@@ -136,13 +138,15 @@ export function expandJoined(piece: LayoutPiece, styles: readonly WordStyle[], v
       const end = Math.min(source.end, to) - source.start
       const part = paragraphPiece(source.block, start, end, view)
       const isLast = index === parts.length - 1
-      const { numbering: _, listId: __, listLevel: ___, ...plain } = part
+      const { numbering: _, listId: __, listLevel: ___, styleId: ____, ...plain } = part
       const marker = index === 0 && from === 0 && run.joined.numbering
       const shape = resolveParagraphFormats(styles, run.joined).paragraphFormat
+      const { styleId, format } = run.isOneLook ? run.joined : part
       return {
         ...plain,
+        ...(styleId !== undefined && { styleId }),
         ...(marker && { numbering: marker }),
-        format: partFormat(part.format, shape, {
+        format: partFormat(format, shape, {
           before: index === 0 ? (piece.format.spaceBeforePt ?? shape.spaceBeforePt ?? 0) : 0,
           after: isLast ? (piece.format.spaceAfterPt ?? shape.spaceAfterPt ?? 0) : 0,
         }),

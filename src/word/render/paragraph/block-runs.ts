@@ -1,6 +1,6 @@
 import { resolveParagraphFormats, type WordStyle } from '@/word/model'
 import type { LayoutPiece } from '../../layout'
-import { type Declarations, pt } from '../declarations'
+import { colorCss, type Declarations, pt } from '../declarations'
 
 /** Blocks that are drawn in one element of their own, or a single one that isn't. */
 export interface BlockRun {
@@ -41,6 +41,7 @@ export function blockRunStyle(
     'text-indent': first.__layoutInlineParagraphContinuation ? '0pt' : pt(format.firstLineIndentPt ?? 0),
     'text-align': alignment,
     'text-align-last': last.__layoutParagraphContinues && alignment === 'justify' ? 'justify' : undefined,
+    'background-color': colorCss(format.shading),
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
   }
 }
