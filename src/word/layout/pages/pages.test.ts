@@ -250,12 +250,12 @@ test('footnotes stand below the column that refers to them', () => {
 
 test('paragraphs with a deleted mark between them are one, which looks like the first', () => {
   const deleted = { markRevision: { id: 'r', type: 'delete' as const } }
-  const blocks = [lines('a', 1, {}, { ...deleted, styleId: 'Heading1' }), lines('b', 1), lines('c', 1)]
+  const blocks = [lines('a', 1, {}, { ...deleted, styleId: 'Lead' }), lines('b', 1), lines('c', 1)]
   const heightIn = (revisions: 'final' | 'markup') => pagesOf(blocks, { revisions })[0]!.estimatedContentHeightPx
   expect([heightIn('final'), heightIn('markup')]).toEqual([40, 60])
   expect(pagesOf(blocks)[0]!.blocks.map((block) => [block.id, (block as ParagraphBlock).styleId])).toEqual([
-    ['a', 'Heading1'],
-    ['b', 'Heading1'],
+    ['a', 'Lead'],
+    ['b', 'Lead'],
     ['c', undefined],
   ])
 })
