@@ -1,12 +1,13 @@
 import { type DocumentPropertyMetadata, type WordDocument } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { restoreDocument } from '../edit/restore'
-import { usualCategory } from '../read/properties'
+import { propertyKey, usualCategory } from '../read/properties'
 import type { CommandFamily } from './family'
 
 function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata: DocumentPropertyMetadata): void {
-  edit.set('documentProperties', { ...edit.get('documentProperties'), [name]: value })
-  edit.set('documentPropertyMetadata', { ...edit.get('documentPropertyMetadata'), [name]: metadata })
+  const key = propertyKey(name, metadata.category)
+  edit.set('documentProperties', { ...edit.get('documentProperties'), [key]: value })
+  edit.set('documentPropertyMetadata', { ...edit.get('documentPropertyMetadata'), [key]: metadata })
   edit.affected.add(`property:${name}`)
 }
 
@@ -37,19 +38,21 @@ export const documentCommands = {
 
   'document.property.set'(edit, { name, value, category, valueType, formatId }) {
     edit.isTracked = false
-    const known = edit.get('documentPropertyMetadata')?.[name]
+    const kind = category ?? usualCategory(name)
+    const known = edit.get('documentPropertyMetadata')?.[propertyKey(name, kind)]
     const format = formatId ?? known?.formatId
     setProperty(edit, name, value, {
-      category: category ?? known?.category ?? usualCategory(name),
+      category: kind,
       valueType: valueType ?? known?.valueType ?? 'string',
       ...(format !== undefined && { formatId: format }),
     })
   },
 
-  'document.property.delete'(edit, { name }) {
+  'document.property.delete'(edit, { name, category }) {
     edit.isTracked = false
-    edit.set('documentProperties', without(edit.get('documentProperties'), name))
-    edit.set('documentPropertyMetadata', without(edit.get('documentPropertyMetadata'), name))
+    const key = propertyKey(name, category)
+    edit.set('documentProperties', without(edit.get('documentProperties'), key))
+    edit.set('documentPropertyMetadata', without(edit.get('documentPropertyMetadata'), key))
     edit.affected.add(`property:${name}`)
   },
 

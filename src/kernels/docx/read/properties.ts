@@ -1,5 +1,5 @@
 import type { OpenXmlPackage } from '@/ooxml'
-import type { DocumentPropertyMetadata } from '@/word/model'
+import { documentPropertyName, type DocumentPropertyMetadata, ownPropertyKey } from '@/word/model'
 import { parseElement, type XmlElement } from '../xml/element'
 
 export interface ReadProperties {
@@ -48,6 +48,12 @@ const extended = inFile(EXTENDED_PROPERTIES)
 export const usualCategory = (name: string): DocumentPropertyMetadata['category'] =>
   core.has(name) ? 'core' : extended.has(name) ? 'extended' : 'custom'
 
+/** Under which a document keeps a property. */
+export const propertyKey = (name: string, category = usualCategory(name)): string =>
+  category === 'custom' && (usualCategory(name) !== 'custom' || documentPropertyName(name) !== name)
+    ? ownPropertyKey(name)
+    : name
+
 /** The format of nearly all properties that people add. */
 export const CUSTOM_FORMAT = '{D5CDD505-2E9C-101B-9397-08002B2CF9AE}'
 
@@ -90,10 +96,10 @@ export function readDocumentProperties(file: OpenXmlPackage): ReadProperties {
   for (const property of root('custom-properties', 'customProperties')?.children ?? []) {
     const { name, fmtid } = property.attributes
     const value = property.children[0]
-    // A built-in property that says something goes before one of the same name that people have added.
-    if (name === undefined || !value || values[name]) continue
-    values[name] = value.text
-    metadata[name] = {
+    if (name === undefined || !value) continue
+    const key = propertyKey(name, 'custom')
+    values[key] = value.text
+    metadata[key] = {
       category: 'custom',
       valueType: VALUE_TYPES[value.name] ?? 'string',
       ...(fmtid !== undefined && fmtid.toUpperCase() !== CUSTOM_FORMAT && { formatId: fmtid }),

@@ -5,7 +5,7 @@ import {
   setPropertyTexts,
   writeCoreProperties,
 } from '@/ooxml'
-import type { DocumentPropertyMetadata, WordDocument } from '@/word/model'
+import { type DocumentPropertyMetadata, documentPropertyName, type WordDocument } from '@/word/model'
 import { CORE_PROPERTIES, CUSTOM_FORMAT, EXTENDED_PROPERTIES, usualCategory } from '../read/properties'
 import { writeTime } from './comments'
 import type { SaveContext } from './part-writer'
@@ -85,13 +85,14 @@ function setCustomProperties(
   metadata: Readonly<Record<string, DocumentPropertyMetadata>>,
 ): void {
   let number = Math.max(1, ...root.children.map(({ attributes }) => Number(attributes.pid) || 0))
-  for (const [name, value] of changes) {
+  for (const [key, value] of changes) {
+    const name = documentPropertyName(key)
     const known = root.child('op:property', 'name', name)
     if (value === undefined) {
       root.drop(known)
       continue
     }
-    const { valueType = 'string', formatId = CUSTOM_FORMAT } = metadata[name] ?? {}
+    const { valueType = 'string', formatId = CUSTOM_FORMAT } = metadata[key] ?? {}
     const type = valueType === 'number' && isWhole(value) ? 'vt:i4' : VALUE_ELEMENTS[valueType]
     const pid = known?.attributes.pid ?? ++number
     const property = known ?? root.insert(newEditableElement('op:property', { fmtid: formatId, pid, name }))

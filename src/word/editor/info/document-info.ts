@@ -1,11 +1,19 @@
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
-import type { DocumentPropertyMetadata, DocumentProtection, DocxCommand, WordDocument } from '@/word/model'
+import {
+  documentPropertyName,
+  type DocumentPropertyMetadata,
+  type DocumentProtection,
+  type DocxCommand,
+  type WordDocument,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { createPasswordVerifier, verifyProtectionPassword } from '../review/protection-password'
 
 export type InfoTab = 'properties' | 'protection'
 
 export interface DocumentProperty extends Pick<DocumentPropertyMetadata, 'category' | 'valueType'> {
+  /** No other property of the document has it, though people may add one with the name of a built-in one. */
+  readonly key: string
   /** As the file and its fields know it. */
   readonly name: string
   /** As people read it. */
@@ -35,9 +43,11 @@ export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot
       const { locale } = editor.editorI18n.value
       return Object.entries(documentProperties)
         .filter(([name]) => !isOfPrograms(name))
-        .map(([name, value]): DocumentProperty => {
-          const { category = 'custom', valueType = 'string' } = documentPropertyMetadata[name] ?? {}
+        .map(([key, value]): DocumentProperty => {
+          const { category = 'custom', valueType = 'string' } = documentPropertyMetadata[key] ?? {}
+          const name = documentPropertyName(key)
           return {
+            key,
             name,
             label: category === 'custom' ? name : labelOf(name),
             value: String(value),
@@ -72,7 +82,7 @@ export function isPropertyValue(value: string, type: DocumentPropertyMetadata['v
 
 /** Sets a property. One that had another name or category before goes. */
 export function propertyCommands(
-  { name, value, category, valueType }: Omit<DocumentProperty, 'label'>,
+  { name, value, category, valueType }: Omit<DocumentProperty, 'key' | 'label'>,
   before: DocumentProperty | undefined,
 ): DocxCommand[] {
   const isMoved = before !== undefined && (before.name !== name || before.category !== category)

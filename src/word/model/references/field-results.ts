@@ -1,6 +1,7 @@
 import { formatListNumber } from '@/text/numerals'
 import type { ParagraphBlock, ParagraphNumbering } from '../records/block'
 import type { WordDocument } from '../records/document'
+import { documentPropertyName } from '../document-properties'
 import { fieldTypeOf, parseFieldInstruction, parseSeqInstruction, type SequenceNumberFormat } from '../fields'
 import { childrenOf, type FieldNode, type InlineNode } from '../records/inline'
 import { headingLevelOf } from '../structure'
@@ -175,7 +176,11 @@ export class FieldResults {
 
   private property(name: string | undefined): FieldResult {
     const properties = this.document.documentProperties ?? {}
-    const key = Object.keys(properties).find((one) => one.toLowerCase() === name?.toLowerCase())
+    const keys = Object.keys(properties).filter(
+      (one) => documentPropertyName(one).toLowerCase() === name?.toLowerCase(),
+    )
+    // A built-in property that says something goes before one of the same name that people have added.
+    const key = keys.find((one) => properties[one]) ?? keys[0]
     if (key === undefined) return { text: 'Error! Unknown document property name.', missing: true }
     const value = properties[key]
     return { text: value === null || value === undefined ? '' : String(value) }
