@@ -49,30 +49,34 @@ export function describeDifferences(
     placeOfGone.set(id, last)
   }
   const describe = (diff: CompareDiff): DescribedDiff => {
-    const { kind, change, text: said, originalBlockId = '', currentBlockId = '' } = diff
+    const { kind, change, text: whole, originalBlockId = '', currentBlockId = '' } = diff
     const [old, now] = [before.get(originalBlockId), after.get(currentBlockId)]
     const [key, words, place] = MODIFIED[kind]
-    const text = said.replaceAll(/\s+/g, ' ').trim()
+    const text = whole.replaceAll(/\s+/g, ' ').trim()
     const blockType = (now ?? old)?.block.type ?? 'paragraph'
-    const { chapter } = now ?? old ?? {}
+    const { chapter } = (kind === 'page' ? undefined : (now ?? old)) ?? {}
     const at = now?.order ?? placeOfGone.get(originalBlockId) ?? 0
-    const hasText = kind !== 'page' && text !== ''
+    function describeChange(): Pick<DescribedDiff, 'summary' | 'summaryParts'> {
+      const did = { insert: 'Inserted', delete: 'Deleted', modify: 'Modified' }[change]
+      if (kind === 'page') return { summary: words, summaryParts: { key } }
+      if (kind === 'style') {
+        const made = change === 'insert' ? 'Added' : did
+        return { summary: `${made} style: ${text}`, summaryParts: { key: `style${made}`, style: text } }
+      }
+      const said = text && { text }
+      if (change !== 'modify') {
+        return { summary: `${did} ${blockType}: ${text}`, summaryParts: { key: did.toLowerCase(), blockType, ...said } }
+      }
+      return { summary: `${words}: ${text || (kind === 'table' ? 'Table' : '')}`, summaryParts: { key, ...said } }
+    }
     return {
       ...diff,
-      ...(change === 'modify'
-        ? {
-            summary: hasText ? `${words}: ${text}` : words,
-            summaryParts: { key, ...(hasText && { [kind === 'style' ? 'style' : 'text']: text }) },
-          }
-        : {
-            summary: `${change === 'insert' ? 'Inserted' : 'Deleted'} ${blockType}: ${text}`,
-            summaryParts: { key: change === 'insert' ? 'inserted' : 'deleted', blockType, ...(text && { text }) },
-          }),
+      ...describeChange(),
       chapterKey: chapter && chapter.level > 0 ? chapter.key : 'document',
       chapterTitle: diff.chapterTitle ?? 'Document',
       ...(old && { beforeText: blockPlainText(old.block) }),
       ...(now && { afterText: blockPlainText(now.block) }),
-      order: kind === 'page' ? -1 : 10 * at + (change === 'delete' ? 5 : place),
+      order: kind === 'page' ? -1 : 10 * at + (change === 'delete' && kind !== 'style' ? 5 : place),
     }
   }
   return differences.map(describe).toSorted((a, b) => a.order - b.order || a.id.localeCompare(b.id))

@@ -71,6 +71,19 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
   ],
   ['a format', documentOf('Two plain words'), documentOf('Two *plain* words'), ['format modify: [] []']],
   [
+    'a word in a text that looks different now',
+    documentOf('The ship left the harbour at noon.'),
+    documentOf('The *ship* left the harbour at night.'),
+    ['text modify: [noon] [night]', 'format modify: [] []'],
+  ],
+  [
+    'a new word with another look',
+    documentOf('The ship left the harbour.'),
+    documentOf('The ship *never* left the harbour.'),
+    ['text modify: [] [never ]'],
+  ],
+  ['an empty line', documentOf('One', 'Two'), documentOf('One', '', 'Two'), ['paragraph insert: [] []']],
+  [
     'a cell of a table',
     documentOf(table(['Name', 'Length of it'], ['Alba', '40 metres long'])),
     documentOf(table(['Name', 'Length of it'], ['Alba', '42 metres long'])),
@@ -82,9 +95,23 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
 })
 
 test('hosts read what differs, in the order of the text', () => {
-  const original = documentOf('Harbour news', 'Ships sail far', 'The old quay is closed', 'The end')
-  const current = documentOf('Harbour news', 'Ships *sail* far', 'The end of it all', table(['One', '1']))
-  const all = describeDifferences(diffDocuments(original, current), original, current)
+  const style = (id: string, bold: boolean) => ({ id, name: `${id} style`, textFormat: { bold } })
+  const withStyles = (document: WordDocument, styles: WordDocument['styles']) => ({ ...document, styles })
+  const original = withStyles(
+    documentOf('Harbour news', 'Ships sail far', 'The old quay is closed', 'The end'),
+    ['Old', 'Loud'].map((id) => style(id, false)),
+  )
+  const current = withStyles(
+    documentOf('Harbour news', 'Ships *sail* far', 'The end of it all', table(['One', '1'])),
+    ['Loud', 'New'].map((id) => style(id, true)),
+  )
+  const differences = describeDifferences(diffDocuments(original, current), original, current)
+  const all = differences.filter(({ kind }) => kind !== 'style')
+  expect(differences.filter(({ kind }) => kind === 'style').map(({ id, summary }) => `${id}: ${summary}`)).toEqual([
+    'word-diff-formatting-delete-style-Old: Deleted style: Old style',
+    'word-diff-formatting-insert-style-New: Added style: New style',
+    'word-diff-formatting-modify-style-Loud: Modified style: Loud style',
+  ])
   expect(all.map(({ summary, order }) => [order, summary])).toEqual([
     [11, 'Formatting changed: Ships sail far'],
     [15, 'Deleted paragraph: The old quay is closed'],

@@ -10,8 +10,10 @@ import {
   stableStringify,
   type TableBlock,
   walkBlocks,
+  walkInlineNodes,
   type WordBlock,
   type WordDocument,
+  type WordStyle,
 } from '@/word/model'
 import { alignItems } from './align-items'
 import { wholeScope } from './scope'
@@ -25,7 +27,7 @@ export interface TextStretch {
 }
 
 export interface CompareDiff {
-  /** The same for the same difference, as long as its blocks are there. */
+  /** The same for the same difference, as long as its block is there. */
   readonly id: string
   readonly category: 'content' | 'formatting' | 'structure'
   readonly change: 'insert' | 'delete' | 'modify'
@@ -104,24 +106,39 @@ function factsOf(block: WordBlock): Facts {
   return facts
 }
 
-function formatOf(paragraph: ParagraphBlock): string {
+/** What the whole of a paragraph looks like. */
+const paragraphLook = (paragraph: ParagraphBlock) => {
+  const { format, numbering } = paragraph
+  return contentJson([paragraphStyleId(paragraph), format, numbering && [numbering.level, numbering.format]])
+}
+
+/** What a paragraph's text looks like, without stretches that are new or gone. */
+function textLooks(paragraph: ParagraphBlock, without: readonly Omit<TextStretch, 'blockId'>[]): string {
   const runs: [length: number, format: string][] = []
+  let [offset, next] = [0, 0]
   const visit = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
       if (isDeletion(node)) continue
-      if ('children' in node && node.type !== 'field') visit(node.children)
-      else {
-        const format = contentJson('format' in node ? node.format : undefined) ?? '{}'
-        const [last, length] = [runs.at(-1), inlineNodeLength(node)]
-        if (last?.[1] === format) last[0] += length
-        else if (length > 0) runs.push([length, format])
+      if ('children' in node && node.type !== 'field') {
+        visit(node.children)
+        continue
       }
+      const end = offset + inlineNodeLength(node)
+      let length = end - offset
+      while (next < without.length && without[next]!.end <= offset) next++
+      for (let at = next; at < without.length && without[at]!.start < end; at++) {
+        length -= Math.min(end, without[at]!.end) - Math.max(offset, without[at]!.start)
+      }
+      offset = end
+      if (length <= 0) continue
+      const format = contentJson('format' in node ? node.format : undefined) ?? '{}'
+      const last = runs.at(-1)
+      if (last?.[1] === format) last[0] += length
+      else runs.push([length, format])
     }
   }
   visit(paragraph.children)
-  const { format, numbering } = paragraph
-  const list = numbering && [numbering.level, numbering.format]
-  return contentJson([paragraphStyleId(paragraph), format, list, runs])
+  return JSON.stringify(runs)
 }
 
 function objectsOf(paragraph: ParagraphBlock): string {
@@ -160,24 +177,27 @@ const isRewritten = (before: WordBlock, after: WordBlock) =>
   similarity(factsOf(before).tokens, factsOf(after).tokens) >= SAME_PLACE
 
 const kindOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'table' ? type : 'other')
+/** Blocks that are kept without being understood say something, too. */
+const categoryOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'opaque' ? 'content' : 'structure')
 const isEmpty = (block: WordBlock) => block.type === 'paragraph' && block.children.length === 0
 
 class Comparison {
   readonly differences: CompareDiff[] = []
   readonly currentOf = new Map<string, string>()
+  readonly originalOf = new Map<string, string>()
 
   constructor(private readonly chapterOf: (blockId: string) => string | undefined) {}
 
   add(
+    key: string,
     difference: Omit<CompareDiff, 'id' | 'removed' | 'inserted' | 'chapterTitle'> & {
       readonly removed?: readonly TextStretch[]
       readonly inserted?: readonly TextStretch[]
     },
   ) {
-    const { kind, change, originalBlockId = '', currentBlockId = '', text } = difference
-    const chapterTitle = this.chapterOf(currentBlockId || originalBlockId)
-    const name = kind === 'style' ? text : ''
-    const id = ['diff', kind, change, originalBlockId, currentBlockId, name].join(' ')
+    const { category, change, kind, originalBlockId = '', currentBlockId = '' } = difference
+    const chapterTitle = kind === 'page' ? undefined : this.chapterOf(currentBlockId || originalBlockId)
+    const id = `word-diff-${category}-${change}-${key}`
     this.differences.push({ removed: [], inserted: [], ...difference, id, ...(chapterTitle && { chapterTitle }) })
   }
 
@@ -207,14 +227,11 @@ class Comparison {
   }
 
   private whole(change: 'insert' | 'delete', block: WordBlock) {
-    // An empty line more or less changes nothing that is said.
-    if (isEmpty(block)) return
-    const kind = kindOf(block)
     const places = wholeText(block)
-    this.add({
-      category: kind === 'paragraph' ? 'content' : 'structure',
+    this.add(block.id, {
+      category: categoryOf(block),
       change,
-      kind,
+      kind: kindOf(block),
       text: factsOf(block).text,
       ...(change === 'insert'
         ? { currentBlockId: block.id, inserted: places }
@@ -224,54 +241,80 @@ class Comparison {
 
   private pair(before: WordBlock, after: WordBlock) {
     this.currentOf.set(before.id, after.id)
+    this.originalOf.set(after.id, before.id)
     if (before === after) {
       if (before.type === 'table') for (const block of cellBlocks(before)) this.pair(block, block)
       return
     }
     const pair = { change: 'modify', originalBlockId: before.id, currentBlockId: after.id } as const
     const text = factsOf(after).text
+    const { id } = after
     if (before.type === 'table' && after.type === 'table') {
-      if (tableLook(before) !== tableLook(after)) this.add({ ...pair, category: 'structure', kind: 'table', text })
+      if (tableLook(before) !== tableLook(after)) this.add(id, { ...pair, category: 'structure', kind: 'table', text })
       this.blocks(cellBlocks(before), cellBlocks(after))
     } else if (before.type === 'paragraph' && after.type === 'paragraph') {
       const stretches = diffTokens(factsOf(before).tokens, factsOf(after).tokens)
+      const removed = stretches.map(({ from: start, to: end }) => ({ blockId: before.id, start, end }))
+      const inserted = stretches.map(({ revisedFrom: start, revisedTo: end }) => ({ blockId: id, start, end }))
       if (stretches.length > 0) {
-        this.add({
-          ...pair,
-          category: 'content',
-          kind: 'text',
-          text,
-          removed: stretches.map(({ from: start, to: end }) => ({ blockId: before.id, start, end })),
-          inserted: stretches.map(({ revisedFrom: start, revisedTo: end }) => ({ blockId: after.id, start, end })),
-        })
-        return
+        this.add(id, { ...pair, category: 'content', kind: 'text', text, removed, inserted })
       }
-      if (objectsOf(before) !== objectsOf(after)) this.add({ ...pair, category: 'structure', kind: 'object', text })
-      if (formatOf(before) !== formatOf(after)) this.add({ ...pair, category: 'formatting', kind: 'format', text })
-    } else if (factsOf(before).text !== text) this.add({ ...pair, category: 'content', kind: 'other', text })
+      const hasOtherLooks =
+        paragraphLook(before) !== paragraphLook(after) || textLooks(before, removed) !== textLooks(after, inserted)
+      if (hasOtherLooks) this.add(id, { ...pair, category: 'formatting', kind: 'format', text })
+      if (objectsOf(before) !== objectsOf(after)) {
+        this.add(`${id}-inline`, { ...pair, category: 'structure', kind: 'object', text })
+      }
+    } else if (factsOf(before).text !== text) this.add(id, { ...pair, category: 'content', kind: 'other', text })
   }
 
-  /** Styles that the current text uses. */
+  /** Each stands for the first text that has it, in the current document where possible. */
   styles(original: WordDocument, current: WordDocument) {
-    const users = new Map<string, string>()
-    walkBlocks(current.blocks, (block) => {
-      if (block.type !== 'paragraph') return
-      const style = paragraphStyleId(block)
-      if (!users.has(style)) users.set(style, block.id)
-    })
-    // Of styles with the same name the first one counts.
-    const before = new Map(original.styles.toReversed().map((style) => [style.id, style]))
-    for (const style of new Map(current.styles.toReversed().map((one) => [one.id, one])).values()) {
-      const [old, currentBlockId] = [before.get(style.id), users.get(style.id)]
-      if (!old || old === style || currentBlockId === undefined) continue
-      if (
-        contentJson([old.textFormat, old.paragraphFormat]) === contentJson([style.textFormat, style.paragraphFormat])
-      ) {
-        continue
-      }
-      this.add({ category: 'formatting', change: 'modify', kind: 'style', currentBlockId, text: style.name })
+    const [before, after] = [original, current].map(stylesById) as [StylesById, StylesById]
+    let users: readonly ReadonlyMap<string, string>[] | undefined
+    for (const id of new Set([...before.keys(), ...after.keys()])) {
+      const [old, now] = [before.get(id), after.get(id)]
+      if (old === now || (old && now && styleLook(old) === styleLook(now))) continue
+      users ??= [original, current].map(styleUsers)
+      const [inOriginal, inCurrent] = users.map((one) => one.get(id))
+      const currentBlockId =
+        inCurrent ?? (inOriginal === undefined ? current.blocks[0]?.id : this.currentOf.get(inOriginal))
+      const originalBlockId = inCurrent === undefined ? inOriginal : this.originalOf.get(inCurrent)
+      this.add(`style-${id}`, {
+        category: 'formatting',
+        change: !old ? 'insert' : now ? 'modify' : 'delete',
+        kind: 'style',
+        text: (now ?? old)!.name,
+        ...(originalBlockId !== undefined && { originalBlockId }),
+        ...(currentBlockId !== undefined && { currentBlockId }),
+      })
     }
   }
+}
+
+type StylesById = ReadonlyMap<string, WordStyle>
+
+/** Of styles with the same name the first one counts. */
+const stylesById = ({ styles }: WordDocument): StylesById =>
+  new Map(styles.toReversed().map((style) => [style.id, style]))
+
+const styleLook = ({ name, basedOn, textFormat, paragraphFormat }: WordStyle) =>
+  JSON.stringify([name, basedOn]) + contentJson([textFormat, paragraphFormat])
+
+/** The first block with each style. */
+function styleUsers({ blocks }: WordDocument): ReadonlyMap<string, string> {
+  const users = new Map<string, string>()
+  walkBlocks(blocks, (block) => {
+    if (block.type !== 'paragraph') return
+    const add = (style: string | undefined) => {
+      if (style !== undefined && !users.has(style)) users.set(style, block.id)
+    }
+    add(paragraphStyleId(block))
+    walkInlineNodes([block], (node) => {
+      if (node.type === 'text') add(node.format.characterStyleId)
+    })
+  })
+  return users
 }
 
 /**
@@ -284,13 +327,16 @@ export function diffDocuments(original: WordDocument, current: WordDocument): Do
     const chapter = chapters[0]!.get(blockId) ?? chapters[1]!.get(blockId)
     return chapter && chapter.level > 0 ? chapter.title : undefined
   })
-  const [first] = current.blocks
+  const [[before], [first]] = [original.blocks, current.blocks]
   if (original.sections !== current.sections && pageLook(original) !== pageLook(current)) {
-    const place = first && { currentBlockId: first.id }
-    comparison.add({ category: 'formatting', change: 'modify', kind: 'page', text: '', ...place })
+    const place = {
+      ...(before && { originalBlockId: before.id }),
+      ...(first && { currentBlockId: first.id }),
+    }
+    comparison.add('page-setup', { category: 'formatting', change: 'modify', kind: 'page', text: '', ...place })
   }
   comparison.blocks(original.blocks, current.blocks)
   if (original.styles !== current.styles) comparison.styles(original, current)
-  const { differences, currentOf } = comparison
-  return { differences, currentOf, originalOf: new Map([...currentOf].map(([before, after]) => [after, before])) }
+  const { differences, currentOf, originalOf } = comparison
+  return { differences, currentOf, originalOf }
 }

@@ -29,6 +29,8 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
   'docx.compare.delete.paragraph': ['Removed paragraph', '删除的段落'],
   'docx.compare.delete.table': ['Removed table', '删除的表格'],
   'docx.compare.delete.other': ['Removed content', '删除的内容'],
+  'docx.compare.insert.style': ['New style', '新增样式'],
+  'docx.compare.delete.style': ['Removed style', '删除的样式'],
   'docx.compare.changed.text': ['Changed text', '文字已修改'],
   'docx.compare.changed.format': ['Changed format', '格式已修改'],
   'docx.compare.changed.object': ['Changed object or link', '对象或链接已修改'],
