@@ -17,11 +17,11 @@ const inkAt = (page: Page, x: number, y: number) =>
     { x, y },
   )
 
-async function drag(page: Page, ...points: readonly (readonly [number, number])[]) {
+async function drag(page: Page, from: readonly [number, number], to: readonly [number, number]) {
   const { x, y } = (await page.locator('.vorn-notes__viewport').boundingBox())!
-  await page.mouse.move(x + points[0]![0], y + points[0]![1])
-  await page.mouse.down()
-  for (const [dx, dy] of points) await page.mouse.move(x + dx, y + dy, { steps: 4 })
+  await page.mouse.move(x + from[0], y + from[1])
+  // At once: a pen that rests where it went down opens the quick tools instead.
+  await Promise.all([page.mouse.down(), page.mouse.move(x + to[0], y + to[1], { steps: 4 })])
   await page.mouse.up()
 }
 
