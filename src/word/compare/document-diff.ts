@@ -155,7 +155,8 @@ function objectsOf(paragraph: ParagraphBlock): string {
   return objects.join('\n')
 }
 
-const tableLook = ({ rows, ...table }: TableBlock) =>
+/** What a table looks like, whatever stands in its cells. */
+export const tableLook = ({ rows, ...table }: TableBlock) =>
   contentJson([table, rows.map(({ cells, ...row }) => [row, cells.map((cell) => ({ ...cell, blocks: undefined }))])])
 
 const cellBlocks = (table: TableBlock) => table.rows.flatMap(({ cells }) => cells.flatMap(({ blocks }) => blocks))

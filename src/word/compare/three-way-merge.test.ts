@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, type ParagraphBlock, paragraphText, type WordDocument } from '@/word/model'
+import {
+  createBlankDocument,
+  type ParagraphBlock,
+  paragraphText,
+  type TableBlock,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice } from './index'
 
 let count = 0
@@ -9,12 +16,32 @@ const paragraph = (text: string): ParagraphBlock => ({
   format: {},
   children: text ? [{ id: `n${++count}`, type: 'text', text, format: {} }] : [],
 })
+/** Cells stand between bars. */
+const table = (text: string): TableBlock => ({
+  id: `t${++count}`,
+  type: 'table',
+  rows: [
+    {
+      id: `r${++count}`,
+      cells: text
+        .split('|')
+        .slice(1, -1)
+        .map((cell) => ({ id: `c${++count}`, blocks: [paragraph(cell)] })),
+    },
+  ],
+})
 const documentOf = (text: string): WordDocument => ({
   ...createBlankDocument('a'),
-  blocks: text.split(' / ').map(paragraph),
+  blocks: text.split(' / ').map((line) => (line.startsWith('|') ? table(line) : paragraph(line))),
 })
+const textOf = (block: WordBlock): string =>
+  block.type === 'table'
+    ? `|${block.rows[0]!.cells.map(({ blocks }) => blocks.map(textOf).join('+')).join('|')}|`
+    : paragraphText(block as ParagraphBlock)
 
 const BASE = 'The first line here / The second line here / The third line here'
+const TABLES: readonly string[] = ['|Height in metres|40|Length in metres|', '|Height of the mast|Length of the ship|']
+const baseOf = (text: string) => TABLES.find((one) => text.startsWith(one.slice(0, 12))) ?? BASE
 
 test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: string, conflicts: number]>([
   [
@@ -66,6 +93,22 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
     1,
   ],
   [
+    'other cells of a table',
+    '|Height in metres|40 mine|Length in metres|',
+    '|Height in metres now|40|Length in metres|',
+    'local',
+    '|Height in metres now|40 mine|Length in metres|',
+    0,
+  ],
+  [
+    'one cell of a table',
+    '|Height of the mast|Length of the mine|',
+    '|Height of the mast now|Length of the hull|',
+    'remote',
+    '|Height of the mast now|Length of the hull|',
+    1,
+  ],
+  [
     'deleted here, changed there',
     'The first line here / The third line here',
     'The first line here / The second line theirs / The third line here',
@@ -74,11 +117,15 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
     1,
   ],
 ])('merges two copies: %s', (_, mine, theirs, choice, merged, conflicts) => {
-  const [base, local, remote] = [BASE, mine, theirs].map(documentOf) as [WordDocument, WordDocument, WordDocument]
+  const [base, local, remote] = [baseOf(mine), mine, theirs].map(documentOf) as [
+    WordDocument,
+    WordDocument,
+    WordDocument,
+  ]
   const merge = detectMergeConflicts(base, local, remote)
   expect(merge.conflicts).toHaveLength(conflicts)
   const choices = new Map(merge.conflicts.map(({ id }) => [id, choice]))
   const { blocks } = applyMergeResolution(local, remote, merge, choices)
-  expect(blocks.map((block) => paragraphText(block as ParagraphBlock)).join(' / ')).toBe(merged)
+  expect(blocks.map(textOf).join(' / ')).toBe(merged)
   expect(new Set(blocks.map(({ id }) => id)).size).toBe(blocks.length)
 })

@@ -1,6 +1,15 @@
-import { blockPlainText, indexNodes, walkBlocks, type WordBlock, type WordDocument } from '@/word/model'
+import {
+  blockPlainText,
+  createParagraph,
+  indexNodes,
+  type TableBlock,
+  type TableCell,
+  walkBlocks,
+  type WordBlock,
+  type WordDocument,
+} from '@/word/model'
 import { ChangeMarks } from './change-marks'
-import { diffDocuments, type DocumentDiff } from './document-diff'
+import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
 import { OriginalContent } from './original-content'
 
 /** "local" is the open document, "remote" the other copy. */
@@ -22,6 +31,13 @@ type MergePiece =
   | { readonly kind: 'local'; readonly block: WordBlock }
   | { readonly kind: 'remote'; readonly block: WordBlock }
   | { readonly kind: 'conflict'; readonly conflict: MergeConflict }
+  /** Both have changed it, which is settled cell by cell, in the order of its cells. */
+  | {
+      readonly kind: 'table'
+      readonly side: 'local' | 'remote'
+      readonly table: TableBlock
+      readonly cells: readonly (readonly MergePiece[])[]
+    }
 
 export interface ThreeWayMerge {
   readonly pieces: readonly MergePiece[]
@@ -64,6 +80,22 @@ function withNewContent(
   return all
 }
 
+const cellsOf = ({ rows }: TableBlock): readonly TableCell[] => rows.flatMap(({ cells }) => cells)
+
+const emptyTable = ({ rows, ...table }: TableBlock): TableBlock => ({
+  ...table,
+  rows: rows.map((row) => ({ ...row, cells: row.cells.map((cell) => ({ ...cell, blocks: [] })) })),
+})
+
+/** Whose table the merged one is but for what stands in its cells. Nothing when the cells aren't the same ones. */
+function frameOf(base: TableBlock, local: TableBlock, remote: TableBlock): 'local' | 'remote' | undefined {
+  const shapeOf = ({ rows }: TableBlock) => rows.map(({ cells }) => cells.length).join()
+  if (shapeOf(local) !== shapeOf(base) || shapeOf(remote) !== shapeOf(base)) return undefined
+  const [before, mine, theirs] = [base, local, remote].map(tableLook)
+  if (theirs === before || theirs === mine) return 'local'
+  return mine === before ? 'remote' : undefined
+}
+
 const byId = (blocks: readonly WordBlock[]) => new Map(blocks.map((block) => [block.id, block]))
 const textOf = (block: WordBlock | undefined) => (block ? blockPlainText(block) : '')
 
@@ -79,6 +111,25 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
   ]
   const conflicts: MergeConflict[] = []
   let takenCount = 0
+  const mergeTable = (before: WordBlock | undefined, block: WordBlock, other: WordBlock): MergePiece | undefined => {
+    if (before?.type !== 'table' || block.type !== 'table' || other.type !== 'table') return undefined
+    const side = frameOf(before, block, other)
+    if (!side) return undefined
+    const [old, mine, theirs] = [before, block, other].map(cellsOf)
+    const inCell = (document: WordDocument, { blocks }: TableCell): WordDocument => ({
+      ...document,
+      blocks,
+      styles: [],
+      sections: [],
+    })
+    const cells = mine!.map((cell, at) => {
+      const merge = detectMergeConflicts(inCell(base, old![at]!), inCell(local, cell), inCell(remote, theirs![at]!))
+      conflicts.push(...merge.conflicts)
+      takenCount += merge.takenCount
+      return merge.pieces
+    })
+    return { kind: 'table', side, table: side === 'local' ? block : other, cells }
+  }
   const conflict = (baseId: string, mine?: WordBlock, theirs?: WordBlock): MergePiece => {
     const made: MergeConflict = {
       id: `conflict-${baseId}`,
@@ -110,8 +161,9 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
         }
       } else if (changedRemotely.has(baseId)) {
         const isSame = isMine && textOf(block) === textOf(theirs) && !diffBlocks(local, block, remote, theirs)
-        if (isMine && !isSame) piece = conflict(baseId, block, theirs)
-        else if (!isMine) {
+        if (isMine && !isSame) {
+          piece = mergeTable(bases.get(baseId), block, theirs) ?? conflict(baseId, block, theirs)
+        } else if (!isMine) {
           piece = { kind: 'remote', block: theirs }
           takenCount++
         }
@@ -160,16 +212,27 @@ export function applyMergeResolution(
 ): WordDocument {
   const marks = new ChangeMarks({}, new Set(indexNodes(local.blocks).keys()), nextId)
   const theirs = new OriginalContent(remote, local, marks)
-  const blocks = pieces.flatMap((piece): readonly WordBlock[] => {
+  const settle = (piece: MergePiece): readonly WordBlock[] => {
     if (piece.kind === 'local') return [piece.block]
     if (piece.kind === 'remote') return [theirs.block(piece.block)]
+    if (piece.kind === 'table') {
+      const table = piece.side === 'local' ? piece.table : (theirs.block(emptyTable(piece.table)) as TableBlock)
+      let at = 0
+      const settled = (cell: TableCell): TableCell => {
+        const inside = piece.cells[at++]!.flatMap(settle)
+        return { ...cell, blocks: inside.length > 0 ? inside : [createParagraph(marks.freeId(`${cell.id}-text`))] }
+      }
+      const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map(settled) }))
+      return [{ ...table, rows }]
+    }
     const { id, local: mine, remote: other } = piece.conflict
     const choice = choices.get(id) ?? 'local'
     return [
       ...(mine && choice !== 'remote' ? [mine] : []),
       ...(other && choice !== 'local' ? [theirs.block(other)] : []),
     ]
-  })
+  }
+  const blocks = pieces.flatMap(settle)
   const last = local.blocks.at(-1)
   return { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
 }
