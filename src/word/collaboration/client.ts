@@ -85,8 +85,8 @@ interface Change extends LocalChange<RemoteTransaction> {
   hasMedia: boolean
   /** The leases under which it was sent. */
   leaseIds?: string
-  /** As it went out last. */
-  submission?: Submission<RemoteTransaction>
+  /** What the service may have of it, once it is taken out of the document. */
+  submission?: Submission<RemoteTransaction> | undefined
   /** The service doesn't have it. */
   isRefused?: boolean
   /** Refused once because of a lease that had run out unseen. */
@@ -368,6 +368,7 @@ export class DocxCollaboration {
   private withdraw(transactionIds: readonly string[]): void {
     const changes = transactionIds.flatMap((id) => this.changeOf(id) ?? [])
     if (this.isReplaced) return
+    for (const change of changes) change.submission = this.transport.sentFor(change.transaction.id)
     this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
     this.shared.withdraw(changes)
@@ -375,9 +376,9 @@ export class DocxCollaboration {
   }
 
   private rolledBack(rollback: LeaseRollback): void {
-    for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) this.transport.forget(id)
     // Steps back have nothing of their own to revert.
     this.withdraw(rollback.unrevertedTransactionIds)
+    for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) this.transport.forget(id)
     this.options.leases?.onRollback?.(rollback)
     const withdrawn = this.withdrawn.splice(0)
     const { reason, refusal = 'lease-conflict' } = rollback
@@ -502,15 +503,14 @@ export class DocxCollaboration {
     change.leaseIds = this.gate.leaseIdsOf(hold.blockIds)
     change.hasMedia = sharedAssetsOf(transaction).length > 0
     const { revision: baseRevision } = this
-    change.submission = {
-      transaction: { ...transaction, baseRevision },
-      transactionId: id,
-      ...hold,
-      scopes: scopesOfBlocks(hold),
-      baseRevision,
-    }
     this.transport
-      .submit(change.submission)
+      .submit({
+        transaction: { ...transaction, baseRevision },
+        transactionId: id,
+        ...hold,
+        scopes: scopesOfBlocks(hold),
+        baseRevision,
+      })
       .then(
         (reply) => {
           if (isCurrent()) this.answered(change, reply)

@@ -15,7 +15,7 @@ interface Entry<Transaction extends SharedTransaction> {
  */
 export class SubmissionTransport<Transaction extends SharedTransaction> {
   private queue: Entry<Transaction>[] = []
-  /** The first submission of each transaction, and whoever waits for an answer to it. */
+  /** What went out first for each transaction, and whoever waits for an answer to it. */
   private readonly remembered = new Map<string, Submission<Transaction>>()
   private waiting = new Set<Entry<Transaction>>()
   private inFlight = 0
@@ -27,17 +27,15 @@ export class SubmissionTransport<Transaction extends SharedTransaction> {
 
   submit(submission: Submission<Transaction>): Promise<SubmissionReply> {
     if (this.isClosed) return Promise.reject(new Error('Collaboration transport is closed'))
-    const { transactionId } = submission
-    const first = this.remembered.get(transactionId) ?? submission
-    this.remembered.set(transactionId, first)
     return new Promise((resolve, reject) => {
-      this.queue.push({ submission: first, resolve, reject })
+      this.queue.push({ submission, resolve, reject })
       this.schedule()
     })
   }
 
-  hasSubmitted(transactionId: string): boolean {
-    return this.remembered.has(transactionId)
+  /** What the service may have of a transaction that isn't settled. */
+  sentFor(transactionId: string): Submission<Transaction> | undefined {
+    return this.remembered.get(transactionId)
   }
 
   /** The transaction is settled: nobody waits for an answer any more. */
@@ -87,7 +85,7 @@ export class SubmissionTransport<Transaction extends SharedTransaction> {
     this.inFlight++
     for (const entry of entries) this.waiting.add(entry)
     try {
-      const replies = await this.call(entries.map(({ submission }) => submission))
+      const replies = await this.call(entries.map(({ submission }) => this.firstOf(submission)))
       if (replies.length !== entries.length) throw new Error('Invalid collaboration batch result count')
       if (generation === this.generation) entries.forEach(({ resolve }, index) => resolve(replies[index]!))
     } catch (error) {
@@ -97,6 +95,13 @@ export class SubmissionTransport<Transaction extends SharedTransaction> {
     for (const entry of entries) this.waiting.delete(entry)
     this.inFlight--
     this.drain()
+  }
+
+  private firstOf(submission: Submission<Transaction>): Submission<Transaction> {
+    const { transactionId } = submission
+    const first = this.remembered.get(transactionId) ?? submission
+    this.remembered.set(transactionId, first)
+    return first
   }
 
   private async call(submissions: readonly Submission<Transaction>[]): Promise<readonly SubmissionReply[]> {

@@ -129,6 +129,8 @@ const systemClock: LeaseClock = {
   clearTimeout: (timer) => clearTimeout(timer),
 }
 const MOST_RENEW_AHEAD_MS = 5000
+/** Timers with a longer delay go off at once. */
+const LONGEST_DELAY = 2 ** 31 - 1
 
 const isHistoryStep = ({ intents }: Pick<WordTransaction, 'intents'>) =>
   intents.some(({ command }) => command.type === 'history.undo' || command.type === 'history.redo')
@@ -480,7 +482,8 @@ export class EditLeaseGate {
   private scheduleRenewal(lease: HeldLease): void {
     const left = lease.expiresAt - this.clock.now()
     const ahead = this.options.renewAheadMs ?? Math.min(MOST_RENEW_AHEAD_MS, left / 2)
-    lease.renewal = this.clock.setTimeout(() => void this.renew(lease), Math.max(0, left - ahead))
+    const delay = Math.min(Math.max(0, left - ahead), LONGEST_DELAY)
+    lease.renewal = this.clock.setTimeout(() => void this.renew(lease), delay)
   }
 
   private async renew(lease: HeldLease): Promise<void> {
