@@ -28,11 +28,11 @@ async function bytesOf(source: AuxiliarySource, options: AuxiliaryOptions): Prom
 
 const isHtml = (source: AuxiliarySource) => source instanceof Blob && source.type.startsWith('text/html')
 
-/** Reads another document in a kernel instance of its own, which is closed afterwards. */
+/** Reads another document in a kernel instance of its own, which is closed afterwards. `read` gets its bytes as they were mended. */
 export async function withAuxiliarySession<Result>(
   source: AuxiliarySource,
   options: AuxiliaryOptions,
-  read: (session: CompactWordSession) => Result | Promise<Result>,
+  read: (session: CompactWordSession, readable: Uint8Array) => Result | Promise<Result>,
 ): Promise<Result> {
   const { signal, documentName } = options
   throwIfAborted(signal, OPERATION)
@@ -49,13 +49,16 @@ export async function withAuxiliarySession<Result>(
       throw error
     }
   }
-  const openBytes = (readable: Uint8Array) =>
-    openSession((session) => session.open(readable, documentName === undefined ? {} : { documentName }))
+  let readable = bytes
+  const openBytes = (mended: Uint8Array) => {
+    readable = mended
+    return openSession((session) => session.open(mended, documentName === undefined ? {} : { documentName }))
+  }
   const session = isHtml(source)
     ? await openSession((one) => openHtml(one, new TextDecoder().decode(bytes)))
     : (await openWithMending(bytes, openBytes)).opened
   try {
-    return await read(session)
+    return await read(session, readable)
   } finally {
     session.close()
   }

@@ -1,4 +1,5 @@
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type ThreeWayMerge } from '@/word/compare'
+import { OpenXmlPackage } from '@/ooxml'
 import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import {
   type AuxiliaryOptions,
@@ -10,6 +11,8 @@ import { CarriedMedia } from '../insertion/carried-media'
 import type { ExecuteCommand } from '../insertion/document-insertion'
 import { changedBlockIds, WordModelSession } from '../kernel/model-session'
 import type { MediaLibrary } from '../media/media-library'
+import { pictureToPng } from '../media/picture-preview'
+import { type PictureReference, PictureSources } from '../media/picture-sources'
 import type { WordTransaction } from '../model'
 import { type EditingState, requireKernel } from '../state'
 import { bringIn } from './bring-in'
@@ -19,7 +22,9 @@ export interface PreparedMerge extends Pick<ThreeWayMerge, 'conflicts' | 'takenC
   /** The other copy. */
   readonly remote: WordDocument
   /** Where a page finds the other copy's pictures, until `release`. */
-  pictureUrl(picture: { readonly assetId?: string }): string | undefined
+  pictureUrl(picture: PictureReference, partPath?: string): string | undefined
+  /** Tells when a picture has its address that had none yet. */
+  onPicture(listener: () => void): void
   release(): void
   /** Makes it one step of the open document, which must not have changed since. Nothing when there is nothing to do. */
   apply(choices: ReadonlyMap<string, MergeChoice>): WordTransaction | undefined
@@ -43,28 +48,27 @@ export async function prepareMerge(
   const { document: current } = state
   const assertCurrent = library.guard()
   requireKernel(state, 'merging documents')
-  const other = await withAuxiliarySession(copy, options, (session) =>
-    new CarriedMedia(session, () => library.newId()).carry(settledDocument(new WordModelSession(session))),
-  )
+  const other = await withAuxiliarySession(copy, options, (session, readable) => ({
+    ...new CarriedMedia(session, () => library.newId()).carry(settledDocument(new WordModelSession(session))),
+    file: new OpenXmlPackage(readable),
+  }))
   const started = isDocument(base) ? base : await readAuxiliaryDocument(base, options)
   throwIfAborted(options.signal, OPERATION)
   assertCurrent()
   const merge = detectMergeConflicts(started, current, other.document)
-  const urls = new Map<string, string>()
+  let onReady = () => {}
+  const pictures = new PictureSources({
+    package: () => other.file,
+    asset: (id) => other.assets.find((asset) => asset.id === id),
+    fetchAsset() {},
+    preview: pictureToPng,
+    onReady: () => onReady(),
+  })
   return {
     remote: other.document,
-    pictureUrl({ assetId }) {
-      const asset = other.assets.find(({ id }) => id === assetId)
-      const known = assetId === undefined ? undefined : urls.get(assetId)
-      if (!asset || known) return known
-      const url = URL.createObjectURL(new Blob([asset.data as BlobPart], { type: asset.mimeType }))
-      urls.set(asset.id, url)
-      return url
-    },
-    release() {
-      for (const url of urls.values()) URL.revokeObjectURL(url)
-      urls.clear()
-    },
+    pictureUrl: (picture, partPath) => pictures.url(picture, partPath),
+    onPicture: (listener) => (onReady = listener),
+    release: () => pictures.clear(),
     conflicts: merge.conflicts,
     takenCount: merge.takenCount,
     apply(choices) {
