@@ -27,8 +27,9 @@ function measured(session: PptxKernelSession, document: PptxDocument, action: Ed
       if (autoFit !== undefined && Object.keys(rest).length === 0) {
         return { type: 'updateTextBoxFormat', slideId, elementIds: [elementId], autoFit } as EditorAction
       }
-      if (autoFit === undefined && typeof rest.height === 'number') {
-        return { type: 'updateElementGeometry', slideId, elements: [{ elementId, height: rest.height }] }
+      // What is aligned to the middle or the bottom moves, too.
+      if (autoFit === undefined && Object.keys(rest).every((field) => field === 'y' || field === 'height')) {
+        return { type: 'updateElementGeometry', slideId, elements: [{ elementId, ...rest }] }
       }
     }
     throw new Error(`Unexpected ${action.type} operation ${operation.type}`)
