@@ -277,7 +277,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     const entry = this.history[direction].at(-1)
     const step = entry?.[direction]
     if (!entry || !step?.matches(this.drawing.peekPages())) return
-    if (!step.restores(pagesAfter(this.drawing, this.drawing.probe(step.intents, carried)))) {
+    const after = pagesAfter(this.drawing, this.drawing.probe(step.intents, carried))
+    if (!step.restores(this.drawing.peekPages(), after)) {
       // What can't be taken back exactly isn't taken back.
       this.history[direction].pop()
       throw new CoauthoringRefusedError({ status: 'rejected', reason: 'refused', refusal: 'history-conflict' })

@@ -157,6 +157,21 @@ test('people take back their own steps, unless somebody else has changed the pag
   expect([fills(ann), ann.session.canUndo]).toEqual([[2, 1], false])
 })
 
+test('taking back a page leaves those alone that somebody else has put upon it', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const page = { id: ann.session.nextPageId(), name: 'Frame', width: 9, height: 9, elements: [], isBackground: true }
+  ann.session.transact([{ type: 'page.add', page }])
+  await service.settle()
+  const { id: backgroundPageId } = bob.session.peekPages().at(-1)!
+  bob.session.transact([{ type: 'page.update', pageId: 1, changes: { backgroundPageId } }])
+  await service.settle()
+  expect(ann.session.canUndo).toBe(true)
+  expect(() => ann.session.undo()).toThrow(CoauthoringRefusedError)
+  await service.settle()
+  expect(contentOf(bob.session)).toMatchObject([{}, { backgroundPageId }, { name: 'Frame' }])
+})
+
 test('new things are called the same everywhere, and what refers to them follows', async () => {
   const service = new TestService({ format: 'vsdx' })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
@@ -182,6 +197,7 @@ test('new things are called the same everywhere, and what refers to them follows
     { type: 'element.add', pageId: 1, element: b! },
     { type: 'elements.duplicate', pageId: 1, elementIds: [a!.id, b!.id, 'line'] },
     { type: 'elements.duplicate', pageId: 0, elementIds: ['shape-2', 'shape-3'] },
+    { type: 'element.update', pageId: 1, elementId: 'shape-6', changes: { groupId: 'g' } },
   ])
   await service.settle()
   const pages = contentOf(bob.session)
@@ -191,7 +207,7 @@ test('new things are called the same everywhere, and what refers to them follows
   const lines = two!.filter((element) => element.kind === 'connector')
   const glued = lines.map(({ fromShapeId, toShapeId }) => [fromShapeId, toShapeId])
   const others = two!.filter((element) => element.kind === 'shape' && element.groupId)
-  expect(glued.flat()).toEqual(others.map(({ sourceShapeId }) => sourceShapeId))
+  expect([6, ...glued.flat()]).toEqual(others.map(({ sourceShapeId }) => sourceShapeId))
   expect(new Set(others.map(({ groupId }) => groupId)).size).toBe(2)
   const members = one!.flatMap((element) => (element.kind === 'shape' && element.children) || [])
   expect(new Set(members.map(({ id }) => id)).size).toBe(4)

@@ -80,8 +80,8 @@ export interface HistoryStep {
   readonly intents: readonly VsdxAction[]
   /** The pages are as the step expects them. */
   matches(pages: readonly VsdxPage[]): boolean
-  /** The step gave exactly what it should. */
-  restores(after: readonly VsdxPage[]): boolean
+  /** The step gave exactly what it should, and left everything else alone. */
+  restores(before: readonly VsdxPage[], after: readonly VsdxPage[]): boolean
 }
 
 export interface HistoryEntry {
@@ -105,10 +105,15 @@ export function createVsdxUndoRedoIntents(
     return changed.every((id) => vsdxDeepEqual(now.get(id), expected.get(id)))
   }
   const [wasBefore, isAfter] = [isState(old, orderOf(before)), isState(next, orderOf(after))]
+  const restores = (isWanted: typeof isAfter) => (from: readonly VsdxPage[], to: readonly VsdxPage[]) => {
+    const now = new Map(to.map((page) => [page.id, page]))
+    const isSame = (page: VsdxPage) => changed.includes(page.id) || vsdxDeepEqual(page, now.get(page.id))
+    return isWanted(to) && from.every(isSame) && (changesOrder || orderOf(from) === orderOf(to))
+  }
   const [undo, redo] = [diffVsdxPages(after, before), diffVsdxPages(before, after)]
   if (!undo?.length || !redo?.length) return undefined
   return {
-    undo: { intents: undo, matches: isAfter, restores: wasBefore },
-    redo: { intents: redo, matches: wasBefore, restores: isAfter },
+    undo: { intents: undo, matches: isAfter, restores: restores(wasBefore) },
+    redo: { intents: redo, matches: wasBefore, restores: restores(isAfter) },
   }
 }

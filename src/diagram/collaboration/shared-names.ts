@@ -114,8 +114,11 @@ export class SharedNames {
         return [{ ...next, image: this.linked(next.image, next.pageId) }]
       case 'text-box.insert':
         return [{ ...next, textBox: this.linked(next.textBox, next.pageId) }]
-      case 'element.update':
-        return [{ ...next, changes: this.linked(next.changes as VsdxElement, next.pageId) as typeof next.changes }]
+      case 'element.update': {
+        const changes = this.linked(next.changes as VsdxElement, next.pageId) as typeof next.changes
+        const group = changes.groupId && this.groups.get(changes.groupId)
+        return [{ ...next, changes: { ...changes, ...(group && { groupId: group }) } }]
+      }
       case 'elements.update':
         return [{ ...next, elements: next.elements.map((element) => this.updated(element, next.pageId)) }]
       case 'elements.duplicate':
