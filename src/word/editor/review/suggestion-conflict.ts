@@ -81,6 +81,7 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
         expectedText,
         ...(operation.type === 'text.replace' && { replacement }),
       }))
+      const known = new Set(document().comments.map(({ id }) => id))
       const written = editor.applyChanges([
         { type: 'comment.edit', commentId: old.id, suggestionStatus: 'rejected' },
         {
@@ -90,7 +91,10 @@ export function useDocxSuggestionConflicts(editor: DocxEditorController): DocxSu
           suggestion: { ...old.suggestion, operations, status: 'pending' },
         },
       ])
-      if (written) suggestionConflict.value = undefined
+      if (!written) return
+      suggestionConflict.value = undefined
+      const added = document().comments.find(({ id }) => !known.has(id))
+      if (added) editor.activeCommentId.value = added.id
     },
   }
 }

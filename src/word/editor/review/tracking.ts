@@ -9,6 +9,8 @@ export interface DocxTracking {
   readonly trackingEnabled: ComputedRef<boolean>
   /** Tracking can't be switched off, and nothing can be decided, without the password. */
   readonly trackingLocked: ComputedRef<boolean>
+  /** Why tracking can't be switched, though the document can be changed. */
+  readonly trackingFixedReason: ComputedRef<string | undefined>
   readonly trackingLockOpen: Ref<boolean>
   readonly markupOptionsOpen: Ref<boolean>
   readonly trackingMenuItems: ComputedRef<MenuItem[]>
@@ -43,7 +45,11 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     () => editor.isTrackingRequired.value || isDocumentTracked() || (isMine() && markup().personalTrackingEnabled),
   )
   const trackingLockOpen = ref(false)
-  const isFixed = () => editor.readonlySurface.value || trackingLocked.value || editor.isTrackingRequired.value
+  const trackingFixedReason = computed(() => {
+    if (editor.isTrackingRequired.value) return t('requiredHint')
+    return trackingLocked.value ? t('lock.lockedHint') : undefined
+  })
+  const isFixed = () => editor.readonlySurface.value || trackingFixedReason.value !== undefined
 
   const setPersonal = (isOn: boolean, trackingScope = markup().trackingScope) => {
     editor.revisionMarkup.value = { ...markup(), trackingScope, personalTrackingEnabled: isOn }
@@ -66,6 +72,7 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
   return {
     trackingEnabled,
     trackingLocked,
+    trackingFixedReason,
     trackingLockOpen,
     markupOptionsOpen: ref(false),
     trackingMenuItems: computed(() => [
