@@ -12,6 +12,8 @@ export type CommandRow = readonly [
   shortcut?: string,
   /** Other words by which people look for it, parted by commas. */
   keywords?: string,
+  /** The key of a text that says more than the label. */
+  description?: string,
 ]
 
 /**
@@ -32,13 +34,14 @@ export function useCommandRows(
     for (const remove of removals) remove()
     removals = []
   }
-  function register([id, icon, run, availability, shortcut, keywords]: CommandRow) {
+  function register([id, icon, run, availability, shortcut, keywords, description]: CommandRow) {
     const descriptor = {
       id: `${format}.${id}`,
       label: i18n.value.t(labelKey(id)),
       category: i18n.value.t(`${area}.category.${id.split('.')[0]}`),
       format,
       icon,
+      ...(description && { description: i18n.value.t(description) }),
       ...(shortcut && { shortcut }),
       ...(keywords && { keywords: keywords.split(', ') }),
     }

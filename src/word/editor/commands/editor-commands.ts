@@ -19,15 +19,29 @@ export function useDocxCommands(
     const can = editable()
     return can === true ? !!editor.snapshot.value.selection || because('noSelection') : can
   }
+  const references = () => props.references !== false || because('references')
   const withReferences = () => {
-    if (props.references === false) return because('references')
+    const offered = references()
+    if (offered !== true) return offered
     const can = editable()
     return can === true ? editor.isInBody.value || because('noSelection') : can
+  }
+  const tracking = () => {
+    const can = editable()
+    return can === true ? (editor.trackingFixedReason.value ?? true) : can
   }
   const always = () => true
   const panel = (id: Parameters<typeof editor.hasDockPanel>[0]) => () => editor.hasDockPanel(id) || because('panel')
   const rows: readonly CommandRow[] = [
-    ['file.save', 'save', () => editor.files.deliverFromUi('docx', 'save'), editable, 'Ctrl+S', 'save, document'],
+    [
+      'file.save',
+      'save',
+      () => editor.files.deliverFromUi('docx', 'save'),
+      editable,
+      'Ctrl+S',
+      'save, document',
+      'docx.commands.saveDescription',
+    ],
     [
       'file.saveAs',
       'save-as',
@@ -66,7 +80,7 @@ export function useDocxCommands(
       'references.bookmarks',
       'bookmark',
       () => (editor.bookmarkManagerOpen.value = true),
-      withReferences,
+      references,
       undefined,
       'bookmark, anchor',
     ],
@@ -99,7 +113,7 @@ export function useDocxCommands(
       'review.trackChanges',
       'track-changes',
       () => editor.toggleTrackChanges(),
-      editable,
+      tracking,
       'Ctrl+Shift+E',
       'tracking, revision',
     ],
@@ -136,14 +150,7 @@ export function useDocxCommands(
       undefined,
       'cc, content control, tag',
     ],
-    [
-      'view.compare',
-      'contrast',
-      () => editor.showDock('compare'),
-      panel('compare'),
-      undefined,
-      'side by side, difference',
-    ],
+    ['view.compare', 'layout-comparison', () => editor.openSideBySide(), always, undefined, 'side by side, difference'],
     ['view.shortcuts', 'keyboard', () => (editor.shortcutHelpOpen.value = true), always, undefined, 'keys, help'],
     [
       'view.outline',

@@ -1,4 +1,4 @@
-import { computed, ref, type ComputedRef, type Ref, watch } from 'vue'
+import { computed, onMounted, ref, type ComputedRef, type Ref, watch } from 'vue'
 import type { IconName } from '@/ui/base'
 import type { DockTabItem } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
@@ -185,10 +185,7 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
   })
 
   /** Panels that the host may open and close by a property of their own. */
-  for (const [id, prop] of [
-    ['comments', 'commentsOpen'],
-    ['content-controls', 'contentControlsOpen'],
-  ] as const) {
+  const followHost = (id: DockPanelId, prop: 'commentsOpen' | 'contentControlsOpen') => {
     const isOpen = computed(() => !inspectorClosed.value && shownTab.value === id)
     watch(
       () => props[prop],
@@ -201,6 +198,20 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     )
     watch(isOpen, (now) => emit(`update:${prop}`, now))
   }
+  for (const [prop, closed] of [
+    ['leftPanelOpen', navigationClosed],
+    ['rightPanelOpen', inspectorClosed],
+  ] as const) {
+    watch(
+      () => props[prop],
+      (wanted) => wanted === undefined || (closed.value = !wanted),
+    )
+  }
+  // Which panels there are depends on parts of the editor that are made after this one.
+  onMounted(() => {
+    followHost('comments', 'commentsOpen')
+    followHost('content-controls', 'contentControlsOpen')
+  })
 
   return {
     hostPanel,
@@ -210,9 +221,7 @@ export function useDocxPanels(ports: PanelPorts): DocxPanels {
     dockItems,
     leftPanelAvailable,
     rightPanelAvailable,
-    navigationOpen: computed(
-      () => leftPanelAvailable.value && !(props.leftPanelOpen === false) && !navigationClosed.value,
-    ),
+    navigationOpen: computed(() => leftPanelAvailable.value && !navigationClosed.value),
     inspectorOpen: computed(() => rightPanelAvailable.value && !inspectorClosed.value),
     activeDockTab: shownTab,
     setLeftPanelOpen,

@@ -64,7 +64,8 @@ export interface DocxSideBySide {
   mergeWithNewer(): Promise<void>
   /** Puts an earlier state of this document beside it. */
   showBeside(document: WordDocument, name: string): void
-  openSideBySide(source: OriginalSource): Promise<void>
+  /** The document as it was opened unless another one is given. */
+  openSideBySide(source?: OriginalSource): Promise<void>
   closeSideBySide(): void
   /** Those that are shown, as hosts read them. */
   describeCompareDiffs(): readonly DescribedDiff[]
@@ -130,7 +131,7 @@ export function useDocxSideBySide(
     side?.dispose()
     side = undefined
     if (!comparedOriginal.value) return
-    comparedOriginal.value = undefined
+    comparedOriginal.value = panelsBefore = undefined
     activeCompareDiffId.value = ''
     editor.resetZoom()
   }
@@ -171,7 +172,15 @@ export function useDocxSideBySide(
     }
   }
 
+  /** The panels that stood beside the document alone. */
+  let panelsBefore: { readonly left: boolean; readonly right: boolean; readonly dockTab: string } | undefined
+
   function show(original: ComparedOriginal) {
+    panelsBefore ??= {
+      left: editor.navigationOpen.value,
+      right: editor.inspectorOpen.value,
+      dockTab: editor.activeDockTab.value,
+    }
     comparedOriginal.value = original
     activeCompareDiffId.value = ''
     editor.setLeftPanelOpen(false)
@@ -246,7 +255,7 @@ export function useDocxSideBySide(
     }
   }
 
-  async function openSideBySide(source: OriginalSource): Promise<void> {
+  async function openSideBySide(source: OriginalSource = { kind: 'opened' }): Promise<void> {
     try {
       if (source.kind === 'opened') return showBeside(opened.value!, editor.tr('docx.compare.asOpened'))
       const original = await readSide(source)
@@ -287,7 +296,15 @@ export function useDocxSideBySide(
     },
     showBeside,
     openSideBySide,
-    closeSideBySide: () => void (editor.props.compareDismissible === false || close()),
+    closeSideBySide() {
+      if (editor.props.compareDismissible === false || !comparedOriginal.value) return
+      const before = panelsBefore
+      close()
+      if (!before) return
+      if (before.dockTab !== 'compare') editor.showDock(before.dockTab)
+      editor.setRightPanelOpen(before.right)
+      editor.setLeftPanelOpen(before.left)
+    },
     isTranslation,
     pointAtUnit(side, blockIds, source) {
       const unit = translated.unitAt(side, blockIds)

@@ -69,6 +69,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.commands.paragraph': ['Paragraph settings', '段落设置'],
   'docx.commands.redo': ['Redo', '重做'],
   'docx.commands.save': ['Save', '保存'],
+  'docx.commands.saveDescription': ['Save the document with all changes', '保存文档及所有更改'],
   'docx.commands.saveAs': ['Save as', '另存为'],
   'docx.commands.styles': ['Styles', '样式'],
   'docx.commands.protect': ['Protect document', '保护文档'],
