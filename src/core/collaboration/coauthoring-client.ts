@@ -5,6 +5,7 @@ import {
   type Holder,
   negotiateReplayProtocol,
   type ParticipantPresence,
+  type ReplayNegotiation,
   type ServiceMessage,
   type SharedTransaction,
   type SubmissionReply,
@@ -12,7 +13,7 @@ import {
 import { AssetChannel, type AssetStore, type AssetUpload } from './asset-channel'
 import { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } from './base-version'
 import { IdPool, IdSpaceExhaustedError } from './id-pool'
-import { LeaseKeeper } from './lease-keeper'
+import { LeaseKeeper, type LeaseKeeperOptions } from './lease-keeper'
 import type { RemoteScopes } from './lease-table'
 import { scopesOverlap } from './scope-id'
 import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'
@@ -23,6 +24,8 @@ export interface EditOrigin {
   readonly actorId?: string
   /** Whom the comments mention that the edit adds. */
   readonly mentions?: readonly object[]
+  /** Where those comments were written; "composer" unless given. */
+  readonly commentSource?: string
 }
 
 /** What participants send one another: edits that everybody replays. */
@@ -64,6 +67,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
   /** Transactions say which parts they write. */
   readonly namesScopes?: boolean
+  /** What is different when the service grants a way to carry media. */
+  readonly negotiation?: Partial<Pick<ReplayNegotiation, 'kind' | 'supported' | 'failure'>>
   /** The stored version that the document was opened from is known from the beginning. */
   readonly knowsItsVersion?: boolean
 }
@@ -101,7 +106,9 @@ export interface CoauthoringOptions<Result = unknown> {
   readonly actorId?: string
   readonly actorName?: string
   readonly idLowWatermark?: number
-  readonly renewMarginMs?: number
+  /** Names the next transaction; never twice the same. */
+  readonly transactionId?: () => string
+  readonly renewMarginMs?: LeaseKeeperOptions['renewMarginMs']
   readonly leaseIdleMs?: number
   readonly onError?: (error: unknown, message?: unknown) => void
   /** An edit was taken out of the document again. */
@@ -120,7 +127,7 @@ export interface CoauthoringOptions<Result = unknown> {
 
 interface Change<Intent> extends LocalChange<ReplayTransaction<Intent>> {
   readonly uploads: readonly AssetUpload[]
-  readonly mentions: readonly object[]
+  readonly origin: EditOrigin
   readonly assets: ReadonlyMap<string, string>
   readonly settle: (outcome: EditOutcome) => void
   isSubmitted: boolean
@@ -184,7 +191,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       assetProtocol: ASSET_PROTOCOL,
       assets,
       kind: 'media',
-      supported: media ? [1, ASSET_PROTOCOL] : [1],
+      ...(document.negotiation ?? { supported: media ? [1, ASSET_PROTOCOL] : [1] }),
     })
     this.replayProtocol = granted === ASSET_PROTOCOL ? ASSET_PROTOCOL : 1
     this.cursor = createBaseVersionCursor(adapter, { seedFromAdapter: document.knowsItsVersion === true })
@@ -378,12 +385,13 @@ export class CoauthoringClient<Intent extends object, Result> {
   private commit(
     intents: readonly Intent[],
     uploads: readonly AssetUpload[],
-    { source, actorId: maker, mentions = [] }: EditOrigin = { source: 'user' },
+    origin: EditOrigin = { source: 'user' },
   ): SharedEdit<Result> {
+    const { source, actorId: maker } = origin
     const { participantId } = this.adapter
     const { actorId = maker ?? participantId, actorName } = this.options
     const transaction: ReplayTransaction<Intent> = {
-      id: `${participantId}:${this.session}:${++this.count}`,
+      id: this.options.transactionId?.() ?? `${participantId}:${this.session}:${++this.count}`,
       source,
       actorId,
       ...(actorName !== undefined && { actorName }),
@@ -412,7 +420,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       scopes,
       details,
       uploads,
-      mentions,
+      origin,
       assets: this.assets ? this.document.media!.references(intents) : new Map(),
       settle,
       isSubmitted: false,
@@ -544,7 +552,8 @@ export class CoauthoringClient<Intent extends object, Result> {
       .catch((error: unknown) => this.report(error))
   }
 
-  private commentsOf({ transaction, mentions }: Change<Intent>): readonly AddedComment[] {
+  private commentsOf({ transaction, origin }: Change<Intent>): readonly AddedComment[] {
+    const { mentions = [], commentSource: source = 'composer' } = origin
     const { id: transactionId, actorId, actorName = actorId, intents } = transaction
     return (this.document.commentsOf?.(intents) ?? []).map(({ id, parentId, text }) => ({
       documentId: this.adapter.documentId ?? '',
@@ -556,7 +565,7 @@ export class CoauthoringClient<Intent extends object, Result> {
       revision: this.revision,
       text,
       mentions,
-      source: 'composer',
+      source,
       actor: { id: actorId, name: actorName },
     }))
   }

@@ -18,7 +18,7 @@ const LOW_WATERMARK = 16
 
 /** Numbers for new things, from blocks that the service gives to one participant alone. */
 export class IdPool {
-  private readonly runs = new Map<string, { next: number; readonly end: number }[]>()
+  private readonly runs = new Map<string, { readonly start: number; next: number; readonly end: number }[]>()
   private readonly requests = new Map<string, Promise<boolean>>()
   private readonly lowWatermark: number
   private interruption = new Interruption()
@@ -31,11 +31,13 @@ export class IdPool {
     for (const segment of adapter.idSegments ?? []) this.add(segment)
   }
 
-  /** Segments without a space or a number in them are passed over. */
+  /** Segments without a space or a number in them are passed over, and those with numbers that came before. */
   add({ space, start, count }: IdSegment): void {
     if (!space || !(count > 0)) return
     const runs = this.runs.get(space) ?? []
-    this.runs.set(space, [...runs, { next: start, end: start + count }])
+    const end = start + count
+    if (runs.some((run) => start < run.end && run.start < end)) return
+    this.runs.set(space, [...runs, { start, next: start, end }])
   }
 
   available(space: string): number {

@@ -3,8 +3,8 @@ import { Interruption } from './interruption'
 import { LeaseTable } from './lease-table'
 
 export interface LeaseKeeperOptions {
-  /** How long before its end a lease is renewed. */
-  readonly renewMarginMs?: number
+  /** How long before its end a lease is renewed, perhaps by the time that it has left. */
+  readonly renewMarginMs?: number | ((left: number) => number)
   /** How long a lease outlives the last change under it. */
   readonly leaseIdleMs?: number
   readonly now: () => number
@@ -69,8 +69,9 @@ export class LeaseKeeper {
     this.stopRenewing(leaseId)
     const { now, renewMarginMs = 5000 } = this.options
     const left = expiresAt - now()
+    const margin = typeof renewMarginMs === 'function' ? renewMarginMs(left) : renewMarginMs
     // Short leases aren't renewed all the time.
-    const delay = left - Math.min(renewMarginMs, left / 2)
+    const delay = left - Math.min(margin, left / 2)
     this.renewals.set(
       leaseId,
       later(() => void this.renew(leaseId), delay),

@@ -127,7 +127,9 @@ export class TestService {
         this.links.delete(participantId)
         this.tellPresence()
       },
-      idSegments: ['slideId', 'shapeId', 'commentId', 'pageId'].map((space) => segment(space, 40)),
+      idSegments: [this.options.format === 'vsdx' ? 'pageId' : 'slideId', 'shapeId', 'commentId'].map((space) =>
+        segment(space, 40),
+      ),
       requestIdSegment: (space) => ask(() => segment(space ?? 'paraId', 40)),
     }
     return adapter as CollaborationAdapter<Transaction>

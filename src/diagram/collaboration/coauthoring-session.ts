@@ -5,6 +5,7 @@ import {
   CoauthoringRefusedError,
   type CollaborationAdapter,
   type Holder,
+  type IdSegment,
   type Rejection,
   expandAssetReferences,
   extractInlineMedia,
@@ -29,6 +30,10 @@ import { changedDetails, computeVsdxWriteScopes } from './write-scopes'
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
 
 export interface DrawingCoauthoringOptions extends CoauthoringOptions<VsdxTransactionResult> {
+  /** How long a page is kept after the last change; for ever with Infinity. */
+  readonly idleReleaseMs?: number
+  readonly clock?: () => number
+  readonly onStatus?: (status: DrawingStatus) => void
   /** Told of edits that were refused after they had been made. */
   readonly onRefused?: (error: CoauthoringRefusedError) => void
 }
@@ -68,6 +73,8 @@ function reasonOfDrop({ reason, refusal }: Rejection): string {
   return 'submission-rejected'
 }
 
+const ID_SPACES: readonly IdSpace[] = ['shapeId', 'commentId', 'pageId']
+
 const carried = { identities: 'carried' } as const
 
 /** All pages as the probed actions would leave them. */
@@ -94,9 +101,11 @@ function sharedDrawing(
 ): CoauthoredDocument<VsdxAction, VsdxTransactionResult> {
   return {
     format: 'vsdx',
+    // Whatever else is granted, pictures travel inside the transactions.
+    negotiation: { kind: 'pictures' },
     namesScopes: true,
     knowsItsVersion: true,
-    idSpaces: ['shapeId', 'commentId', 'pageId'] satisfies IdSpace[],
+    idSpaces: ID_SPACES,
     prepare(actions, take: TakeId) {
       if (settled.has(actions)) return actions
       const names = new SharedNames(take, given, session.peekPages())
@@ -144,6 +153,18 @@ function sharedDrawing(
   }
 }
 
+/** A service that gives the same numbers twice would have different things called the same. */
+function checkSegments(segments: readonly IdSegment[]): void {
+  for (const [index, { space, start, count }] of segments.entries()) {
+    const isKnown = ID_SPACES.some((one) => one === space)
+    if (!isKnown || !(start > 0 && count > 0) || ![start, count, start + count].every(Number.isSafeInteger)) {
+      throw new Error('Invalid VSDX id segment')
+    }
+    const isSame = (one: IdSegment) => one.space === space && one.start < start + count && start < one.start + one.count
+    if (segments.slice(0, index).some(isSame)) throw new Error('Overlapping VSDX id segments')
+  }
+}
+
 /** Pages are given back soon after the last change, so that others can draw on them. */
 const LEASE_IDLE_MS = 5000
 
@@ -156,6 +177,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
   private readonly tell: (status: DrawingStatus) => void
   /** By the edit that is being made. */
   private renamed: Renamed | undefined
+  /** As the service had confirmed it at the end. */
+  private last: readonly VsdxPage[] | undefined
   private readonly history: Record<Direction, HistoryEntry[]> = { undo: [], redo: [] }
 
   constructor(
@@ -166,12 +189,15 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     if (adapter.format !== undefined && adapter.format !== 'vsdx') {
       throw new Error('Expected a VSDX collaboration adapter')
     }
+    const { clock = events.now, idleReleaseMs = events.leaseIdleMs ?? LEASE_IDLE_MS, onStatus } = events
+    if (!(idleReleaseMs >= 0)) throw new Error('VSDX idleReleaseMs must be non-negative or Infinity')
+    checkSegments(adapter.idSegments ?? [])
     if (drawing.isShared) throw new Error('VSDX collaboration is already connected')
     if (drawing.hasOwnEdits) throw new Error('Connect collaboration before editing the loaded base document')
     let detach = () => {}
     const given = new GivenNumbers()
     const settled = new WeakSet<readonly VsdxAction[]>()
-    const listeners = new Set<(status: DrawingStatus) => void>()
+    const listeners = new Set<(status: DrawingStatus) => void>(onStatus && [onStatus])
     const tell = (status: DrawingStatus) => {
       for (const listener of Array.from(listeners)) {
         try {
@@ -185,8 +211,12 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
       sharedDrawing(drawing, given, settled, (renamed) => (this.renamed = renamed)),
       adapter,
       {
-        leaseIdleMs: LEASE_IDLE_MS,
         ...events,
+        leaseIdleMs: idleReleaseMs,
+        // More are wanted when that many are left, not only when there are fewer.
+        idLowWatermark: (events.idLowWatermark ?? 16) + 1,
+        renewMarginMs: events.renewMarginMs ?? ((left) => 0.4 * left),
+        ...(clock && { now: clock }),
         onRollback(transactionId, outcome) {
           tell({ ...refusedStatus(reasonOfDrop(outcome), outcome), droppedIds: [transactionId] })
           events.onRollback?.(transactionId, outcome)
@@ -207,7 +237,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
           tell({ type: 'error', reason: textOf(error) })
           events.onError?.(error, message)
         },
-        onEnded(reason) {
+        onEnded: (reason) => {
+          this.last = drawing.peekPages()
           detach()
           tell({ type: 'ended', reason })
           events.onEnded?.(reason)
@@ -237,9 +268,9 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
     return () => void this.listeners.delete(listener)
   }
 
-  /** The drawing as the service has confirmed it. */
+  /** The drawing as the service has confirmed it, also after the end. */
   saveShadow(): Uint8Array<ArrayBuffer> {
-    return this.drawing.saveBytes(this.atConfirmed(() => this.drawing.peekPages()))
+    return this.drawing.saveBytes(this.last ?? this.atConfirmed(() => this.drawing.peekPages()))
   }
 
   private write(

@@ -5,7 +5,12 @@ import { type OfficeKernelError, OfficeKernelInstance } from '../../core/kernels
 import { createKernel } from '../../kernels/vsdx'
 import type { VsdxAction, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
-import { type DrawingCoauthoringOptions, DrawingCoauthoringSession } from './index'
+import {
+  connectionOf,
+  type DrawingCoauthoringOptions,
+  DrawingCoauthoringSession,
+  type DrawingTransaction,
+} from './index'
 
 function dice(seed: number): (below: number) => number {
   let state = seed
@@ -44,10 +49,14 @@ const base: readonly VsdxPage[] = [
   { id: 1, name: 'Two', width: 1000, height: 800, elements: [shape(6)] },
 ]
 
-function join(service: TestService, name: string, options: DrawingCoauthoringOptions = {}) {
+function open() {
   const kernel = OfficeKernelInstance.from(createKernel)
   const { bytes } = kernel.request<{ bytes: number[] }>({ op: 'createBlank' })
-  const { session } = VsdxKernelEditorSession.open(kernel, Uint8Array.from(bytes), base)
+  return VsdxKernelEditorSession.open(kernel, Uint8Array.from(bytes), base)
+}
+
+function join(service: TestService, name: string, options: DrawingCoauthoringOptions = {}) {
+  const { session } = open()
   const client = new DrawingCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
     leaseIdleMs: 0,
     ...options,
@@ -263,6 +272,50 @@ test('hosts read what the service has confirmed, and hear of refusals', async ()
   expect(heard[0]).toEqual({ type: 'remapped', remap: { elements: {}, pages: {} } })
   expect(heard).toContainEqual({ type: 'refused', reason: 'submission-rejected', droppedIds: [expect.any(String)] })
   expect(heard.at(-1)).toEqual({ type: 'ended', reason: 'left' })
+})
+
+const segment = (space: string, start: number) => ({ space, start, count: 10 })
+
+test.each([
+  ['Expected a VSDX collaboration adapter', { format: 'pptx' }],
+  ['Invalid VSDX id segment', { idSegments: [segment('slideId', 1)] }],
+  ['Invalid VSDX id segment', { idSegments: [segment('pageId', 0)] }],
+  ['Overlapping VSDX id segments', { idSegments: [segment('pageId', 1), segment('pageId', 5)] }],
+  ['sends pictures through the asset channel', { capabilities: ['vsdx-replay:2'], assets: undefined }],
+])('hosts are told what is wrong with their service: %s', (message, given) => {
+  const { session } = open()
+  const adapter = { ...new TestService({ format: 'vsdx' }).join<DrawingTransaction>('ann'), ...given }
+  expect(() => new DrawingCoauthoringSession(session, adapter as typeof adapter)).toThrow(message)
+})
+
+test('hosts hold a shared drawing by the names that they know', async () => {
+  const service = new TestService({ format: 'vsdx', capabilities: ['vsdx-replay:3'] })
+  const { session } = open()
+  const heard: string[] = []
+  const options = { clock: () => 5, idleReleaseMs: Infinity, transactionId: () => 'mine' }
+  const client = new DrawingCoauthoringSession(session, service.join('ann'), {
+    ...options,
+    onStatus: ({ type }) => heard.push(type),
+  })
+  const shared = connectionOf(client)
+  session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] }])
+  await service.settle()
+  service.store()
+  await service.settle()
+  expect([shared.replayProtocol, shared.revision(), shared.checkpointed(), shared.participants()]).toEqual([
+    1,
+    1,
+    true,
+    [],
+  ])
+  expect([shared.baseVersion(), service.leaseCount]).toEqual([{ versionId: 'version-1', throughRevision: 1 }, 1])
+  expect(service.log[0]!.transaction).toMatchObject({ id: 'mine', timestamp: 5 })
+  await shared.leave()
+  session.transact([{ type: 'elements.delete', pageId: 0, elementIds: ['shape-2'] }])
+  const kernel = OfficeKernelInstance.from(createKernel)
+  const shadow = VsdxKernelEditorSession.open(kernel, shared.saveShadow()).session
+  expect(shadow.peekPages()[0]!.elements).toHaveLength(2)
+  expect(heard).toEqual(expect.arrayContaining(['remapped', 'presence', 'ended']))
 })
 
 test('hosts hear who holds what was to be changed', async () => {

@@ -4,3 +4,4 @@ export {
   type DrawingStatus,
   type DrawingTransaction,
 } from './coauthoring-session'
+export { connectionOf, type DrawingConnection } from './connection'

@@ -20,6 +20,12 @@ export interface DeckCoauthoringOptions extends CoauthoringOptions<PptxSessionCh
   readonly onRefused?: (error: PptxCollaborationRefusedError) => void
 }
 
+/** What a host may say of the comments that an edit adds. */
+export interface DeckEditOptions {
+  readonly commentMentions?: readonly object[]
+  readonly commentSource?: string
+}
+
 /** An open presentation that several people work on. Edits of its session go this way until it ends. */
 export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSessionChange> {
   constructor(
@@ -48,7 +54,7 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
     })
     detach = session.attachCollaboration({
       apply: (actions, { mentions }) => {
-        const { result, rejection, done } = this.edit(actions, { source: 'user', ...(mentions && { mentions }) })
+        const { result, rejection, done } = this.edit(actions, mentions && { commentMentions: mentions })
         if (rejection) throw new PptxCollaborationRefusedError(rejection)
         void done.then((outcome) => {
           if (outcome.status === 'rejected') options.onRefused?.(new PptxCollaborationRefusedError(outcome))
@@ -59,6 +65,15 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
       isPreparing: () => this.isPreparing,
       tellRefused: () => this.tellRollbacks(),
       dispose: () => void this.leave(),
+    })
+  }
+
+  override edit(actions: EditorAction | readonly EditorAction[], options: DeckEditOptions = {}) {
+    const { commentMentions: mentions, commentSource } = options
+    return super.edit('type' in actions ? [actions] : actions, {
+      source: 'user',
+      ...(mentions && { mentions }),
+      ...(commentSource !== undefined && { commentSource }),
     })
   }
 }

@@ -120,6 +120,11 @@ test('edits of a shared deck go through co-authoring until it ends', async () =>
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
+test('a host hears that the service speaks another way', () => {
+  const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:3'] })
+  expect(() => join(service, bytes(), 'ann')).toThrow(expect.objectContaining({ code: 'NotSupported' }))
+})
+
 test('pictures travel by the asset channel, and are saved by everybody', async () => {
   const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:2'] })
   const source = bytes()
@@ -181,14 +186,17 @@ test('the service hears of comments with the edit that adds them', async () => {
   const refuses = ({ commentSubmissions }: { readonly commentSubmissions?: unknown }) =>
     void heard.push(commentSubmissions)
   const service = new TestService({ format: 'pptx', refuses })
-  const { session } = join(service, bytes(), 'ann', { actorName: 'Ann' })
+  const { session, client } = join(service, bytes(), 'ann', { actorName: 'Ann' })
   const slideId = session.peekDocument().slides[0]!.id
   const comment = { type: 'addSlideComment', slideId, text: 'Ask Bob', x: 0, y: 0 } as const
   applyEditorActions(session, [comment], { mentions: [{ id: 'bob' }] })
   applyEditorActions(session, [{ type: 'updateSlideVisibility', slideId, hidden: true }])
+  client.edit({ ...comment, text: 'Done' }, { commentSource: 'review' })
   await service.settle()
+  const actor = { id: 'ann', name: 'Ann' }
   expect(heard).toMatchObject([
-    [{ kind: 'thread', text: 'Ask Bob', mentions: [{ id: 'bob' }], actor: { id: 'ann', name: 'Ann' } }],
+    [{ kind: 'thread', text: 'Ask Bob', mentions: [{ id: 'bob' }], source: 'composer', actor }],
     undefined,
+    [{ text: 'Done', source: 'review' }],
   ])
 })

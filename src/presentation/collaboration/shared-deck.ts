@@ -8,6 +8,7 @@ import {
   referToAssets,
   type ReplayTransaction,
 } from '@/core/collaboration'
+import { OfficeKernelError } from '@/core/kernels'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { changeDetails, computeWriteScopes } from './change-scopes'
@@ -43,6 +44,7 @@ export function sharedDeck(
 ): CoauthoredDocument<EditorAction, PptxSessionChange> {
   return {
     format: 'pptx',
+    negotiation: { supported: [1, 2], failure: (message) => new OfficeKernelError('NotSupported', message) },
     idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
     prepare: (actions, take) => referToAssets(prepareActions(session, actions, take, commentAuthor)),
     plan(transaction): PlannedChange<PptxSessionChange> {

@@ -2,7 +2,12 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from '
 import { type CollaborationAdapter, isKeptOut, type ParticipantPresence } from '@/core/collaboration'
 import { type DocumentFrameState, useSharedDocument } from '@/ui/document'
 import type { PresenceParticipant } from '@/ui/tools'
-import type { DrawingCoauthoringOptions, DrawingCoauthoringSession, DrawingTransaction } from '../../collaboration'
+import type {
+  DrawingCoauthoringOptions,
+  DrawingCoauthoringSession,
+  DrawingConnection,
+  DrawingTransaction,
+} from '../../collaboration'
 import type { DrawingBinding } from '../drawing-binding'
 import type { DrawingSelection } from '../drawing-selection'
 import type { PresencePeer } from '../editor-context'
@@ -34,10 +39,7 @@ export interface DrawingCoauthoring {
   /** What happened last to the shared drawing, until another one is opened. */
   readonly trouble: Readonly<ShallowRef<SharingTrouble | undefined>>
   /** Shares the open drawing. Fails when none is open, or when it is shared already. */
-  join(
-    adapter: CollaborationAdapter<DrawingTransaction>,
-    options?: DrawingJoinOptions,
-  ): Promise<DrawingCoauthoringSession>
+  join(adapter: CollaborationAdapter<DrawingTransaction>, options?: DrawingJoinOptions): Promise<DrawingConnection>
 }
 
 export interface SharingTrouble {
@@ -91,9 +93,9 @@ export function useDrawingCoauthoring({
     ),
     texts,
     trouble,
-    join: (adapter, options = {}) =>
-      share(options, async (heard) => {
-        const { DrawingCoauthoringSession: Session } = await import('../../collaboration')
+    async join(adapter, options = {}) {
+      const { DrawingCoauthoringSession: Session, connectionOf } = await import('../../collaboration')
+      const session = await share(options, (heard) => {
         const { value: open } = drawing.session
         if (!open) throw new Error('No drawing is open')
         finishTyping()
@@ -115,6 +117,8 @@ export function useDrawingCoauthoring({
           }
         })
         return joined
-      }),
+      })
+      return connectionOf(session)
+    },
   }
 }
