@@ -58,7 +58,7 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   // Ann is at work there, and Bob is told so.
   await bob.stage.getByText('Harbours').click()
   await userEvent.keyboard('{End}!')
-  await expect.element(page.getByText('Ann is working on this part.')).toBeVisible()
+  await expect.element(page.getByText('What you have typed follows when they pause.')).toBeVisible()
   expect(ann.texts()).toContain('Harbours')
   // What he has typed waits until she pauses.
   await expect.poll(() => ann.texts(), { timeout: 20_000 }).toContain('Harbours!')
