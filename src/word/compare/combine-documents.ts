@@ -273,7 +273,7 @@ function withDeletedText(paragraph: ParagraphBlock): ParagraphBlock {
 
 function withoutMarks(block: WordBlock): WordBlock {
   if (block.type === 'paragraph') {
-    const { markRevision: _, propertyRevision: __, ...rest } = block
+    const { markRevision: _, markFormatRevision: __, propertyRevision: ___, ...rest } = block
     return rest
   }
   if (block.type !== 'table') return block

@@ -122,7 +122,7 @@ const weave = (marks: ChangeMarks, nodes: readonly InlineNode[], changes: WovenC
   changes.additions.length + changes.stretches.length > 0 ? new ChangeWeaver(changes, marks).run(nodes) : nodes
 
 function newParagraph({ originals }: BlockComparison, model: ParagraphBlock): ParagraphBlock {
-  const { markRevision: _, propertyRevision: __, ...rest } = model
+  const { markRevision: _, markFormatRevision: __, propertyRevision: ___, ...rest } = model
   return originals.block({ ...rest, children: [] }) as ParagraphBlock
 }
 

@@ -38,6 +38,7 @@ export function copyBlocks(edit: DocumentEdit, blocks: readonly WordBlock[]): Wo
     if (block.type === 'paragraph') {
       const {
         markRevision: _,
+        markFormatRevision: ______,
         propertyRevision: __,
         generatedList: ___,
         generatedListEnd: ____,

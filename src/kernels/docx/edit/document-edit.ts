@@ -589,7 +589,7 @@ export class DocumentEdit {
       ? [paragraph.children.slice(0, stretch.to), paragraph.children.slice(stretch.to)]
       : keepControlWhole(splitInlines(paragraph.children, at.offset))
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
-    const { markRevision, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
+    const { markRevision, markFormatRevision: ______, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
     const id = this.ids.paragraph()
     const next = isAtEnd ? this.following(paragraph) : paragraph
     const { pageBreakBefore: __, ...format } = next.format

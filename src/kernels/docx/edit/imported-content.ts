@@ -293,7 +293,8 @@ export class ImportedContent {
   }
 
   private paragraph(block: ParagraphBlock): ParagraphBlock {
-    const { styleId = 'Normal', listId, generatedList, markRevision, propertyRevision, numbering: _, ...rest } = block
+    const { styleId = 'Normal', listId, generatedList, numbering: _, ...marked } = block
+    const { markRevision, markFormatRevision, propertyRevision, ...rest } = marked
     const { isTracked } = this.edit
     const id = this.newId(block.id, this.edit.ids.paragraph())
     const style = this.style(styleId)
@@ -304,6 +305,7 @@ export class ImportedContent {
       ...(listId !== undefined && { listId: listId === '0' ? listId : this.lists.of(listId) }),
       ...(generatedList && { generatedList: this.list(generatedList) }),
       ...(markRevision && !isTracked && { markRevision: this.revised(markRevision) }),
+      ...(markFormatRevision && !isTracked && { markFormatRevision: this.revised(markFormatRevision) }),
       ...(propertyRevision && !isTracked && { propertyRevision: this.revised(propertyRevision) }),
       children: this.copyNodes(block.children),
     }

@@ -17,6 +17,7 @@ function collect(blocks: readonly WordBlock[], found = none()): References {
   for (const block of blocks) {
     if (block.type === 'paragraph') {
       addRevision(block.markRevision)
+      addRevision(block.markFormatRevision)
       addRevision(block.propertyRevision)
       collectInlines(block.children, found)
     } else if (block.type === 'table') {

@@ -7,11 +7,12 @@ import {
   type ParagraphBlock,
   type ParagraphFormat,
   type ParagraphPropertyRevision,
+  type RevisionNode,
   type WordBlock,
 } from '@/word/model'
 import { readChunk } from '../convert/chunk'
 import { cleanHtml } from '../convert/html-clean'
-import { childOf, chosenBranch, numberOf, valueOf, type XmlElement } from '../xml/element'
+import { childOf, chosenBranch, findIn, numberOf, valueOf, type XmlElement } from '../xml/element'
 import { anchorComments } from './comment-anchors'
 import { boundText } from './bound-text'
 import { openControl } from './content-control'
@@ -167,6 +168,7 @@ export class BlockReader {
       type: 'paragraph',
       children,
       ...readParagraphProperties(context, part, id, properties),
+      ...readMarkFormatRevision(context, id, findIn(properties, 'w:rPr', 'w:rPrChange'), children),
       ...softBreakFormats(context, part, element, children),
       ...(section && isEmptyInlines(children) && { sectionBreakCarrier: true }),
       ...(children.length > 0 && isOnlyFieldCode(children) && { fieldCodeOnly: true }),
@@ -227,7 +229,7 @@ export function readParagraphProperties(
     ...(borders && { __paragraphBorders: borders }),
     ...(markFormat && Object.keys(markFormat).length > 0 && { __paragraphMarkFormat: markFormat }),
     ...readMarkRevision(context, blockId, mark),
-    ...readPropertyRevision(context, blockId, childOf(properties, 'w:pPrChange')),
+    ...readPropertyRevision(context, blockId, properties),
   }
 }
 
@@ -311,9 +313,35 @@ function readMarkRevision(context: ReadContext, blockId: string, mark: XmlElemen
   }
 }
 
-function readPropertyRevision(context: ReadContext, blockId: string, change: XmlElement | undefined) {
+function readMarkFormatRevision(
+  context: ReadContext,
+  blockId: string,
+  change: XmlElement | undefined,
+  children: readonly InlineNode[],
+): Pick<ParagraphBlock, 'markFormatRevision'> {
   if (!change) return {}
-  const before = childOf(change, 'w:pPr')
+  const { 'w:author': author, 'w:date': date } = change.attributes
+  const ofText = children.findLast(
+    (node): node is RevisionNode =>
+      node.type === 'revision' &&
+      node.changeType === 'format' &&
+      node.author === author &&
+      node.date?.slice(0, 16) === date?.slice(0, 16),
+  )
+  const id =
+    ofText?.revisionId ?? context.revision(change, { type: 'format', blockId, paragraphFormat: true, ...context.place })
+  const previousFormat = readTextFormat(context.theme, childOf(change, 'w:rPr'))
+  return { markFormatRevision: defined({ id, author, date, previousFormat }) }
+}
+
+function readPropertyRevision(context: ReadContext, blockId: string, properties: XmlElement) {
+  const formats = childOf(properties, 'w:pPrChange')
+  // That a paragraph came into a list may be noted there alone.
+  const change = formats ?? findIn(properties, 'w:numPr', 'w:ins')
+  if (!change) return {}
+  const before = formats
+    ? childOf(formats, 'w:pPr')
+    : { ...properties, children: properties.children.filter(({ name }) => name !== 'w:numPr') }
   const { 'w:author': author, 'w:date': date } = change.attributes
   const styleId = valueOf(before, 'w:pStyle')
   const own = readParagraphFormat(context.theme, before).format

@@ -9,6 +9,7 @@ import {
   type InlineNode,
   parseFieldInstruction,
   type PictureNode,
+  type RevisionNode,
   type TextFormat,
   type TextNode,
 } from '@/word/model'
@@ -28,6 +29,7 @@ import { boundText } from './bound-text'
 import { openControl } from './content-control'
 import { readTextFormat } from './formats'
 import { readDrawing } from './drawing'
+import { readTrackedEquation } from './tracked-equation'
 import { readVml } from './vml'
 
 /** What stands in the text without showing there: an end of a range, a piece of a field's code. */
@@ -80,6 +82,11 @@ const GROUPS: Readonly<Record<string, DocxElementType>> = {
   'w:customXml': 'customXml',
   'w:dir': 'bidirectional',
   'w:bdo': 'bidirectional',
+  ...Object.fromEntries(
+    ['Ins', 'Del', 'MoveFrom', 'MoveTo'].flatMap((change) =>
+      ['Start', 'End'].map((end) => [`w:customXml${change}Range${end}`, 'controlRange'] as const),
+    ),
+  ),
 }
 
 const CHANGES: Readonly<Record<string, 'insert' | 'delete'>> = {
@@ -193,7 +200,7 @@ export class InlineReader {
       }
       case 'm:oMath':
       case 'm:oMathPara':
-        return void nodes.push(this.at(element, this.equation(element, path)))
+        return void nodes.push(...this.equations(element, path))
       case 'mc:AlternateContent': {
         const branch = chosenBranch(element)
         if (branch) this.branch(element, branch, path, nodes)
@@ -443,8 +450,40 @@ export class InlineReader {
     }
   }
 
-  private equation(element: XmlElement, path: string): InlineNode {
-    const ooxml = this.part.source.slice(element.start, element.end)
+  /** With changes inside it, one that was put in the place of another. */
+  private equations(element: XmlElement, path: string): readonly InlineNode[] {
+    const tracked = readTrackedEquation(this.part.source, element)
+    if (!tracked) return [this.at(element, this.equation(element, path))]
+    // These have no place in the source: what is copied from there would have the changes in it.
+    const { before, after, change } = tracked
+    if (this.changes > 0) return [this.equation(element, path, after || before)]
+    const { 'w:author': author, 'w:date': date } = change.attributes
+    const halves = [
+      ['delete', before],
+      ['insert', after],
+    ] as const
+    return halves.flatMap(([changeType, ooxml]): RevisionNode[] => {
+      if (!ooxml) return []
+      const facts = { type: changeType, blockId: this.blockId, ...this.context.place }
+      return [
+        {
+          id: `${nodeId('revision', path)}-${changeType}`,
+          type: 'revision',
+          revisionId: this.context.revision(change, facts),
+          changeType,
+          ...(author !== undefined && { author }),
+          ...(date !== undefined && { date }),
+          children: [{ ...this.equation(element, path, ooxml), id: `${nodeId('math', path)}-${changeType}` }],
+        },
+      ]
+    })
+  }
+
+  private equation(
+    element: XmlElement,
+    path: string,
+    ooxml = this.part.source.slice(element.start, element.end),
+  ): InlineNode {
     const id = nodeId('math', path)
     const { root, compatibility } = importOmmlMathAst(ooxml, `${id}-root`)
     return {

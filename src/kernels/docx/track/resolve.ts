@@ -86,9 +86,38 @@ function decideInlines(nodes: readonly InlineNode[], decision: Decision): readon
   return isChanged ? joinCuts(out) : nodes
 }
 
+function decideMarkFormat(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
+  const { markFormatRevision: change, ...decided } = paragraph
+  if (!change || !decision.isMeant(change.id)) return paragraph
+  if (decision.accepts) return decided
+  const { __paragraphMarkFormat: _, ...rest } = decided
+  const { previousFormat = {} } = change
+  return Object.keys(previousFormat).length > 0 ? { ...rest, __paragraphMarkFormat: previousFormat } : rest
+}
+
+const holds = (nodes: readonly InlineNode[], isWanted: (node: InlineNode) => boolean): boolean =>
+  nodes.some((node) => isWanted(node) || holds(childrenOf(node) ?? [], isWanted))
+
+const isControlRange = ({ sourceType }: InlineNode) => sourceType === 'controlRange'
+
+/** A control that came or went with its text: the marks of that go with the last change, and so does an empty one. */
+function settleControls(nodes: readonly InlineNode[]): readonly InlineNode[] {
+  const isOpen = holds(nodes, ({ type }) => type === 'revision') || !holds(nodes, isControlRange)
+  if (isOpen) return nodes
+  const settle = (list: readonly InlineNode[]): readonly InlineNode[] =>
+    list.flatMap((node) => {
+      const inner = childrenOf(node)
+      if (isControlRange(node) || !inner?.some(isControlRange)) return isControlRange(node) ? [] : [node]
+      const children = settle(inner)
+      return children.length > 0 ? [{ ...node, children } as InlineNode] : []
+    })
+  return settle(nodes)
+}
+
 function decideParagraph(paragraph: ParagraphBlock, decision: Decision): ParagraphBlock {
-  const children = decideInlines(paragraph.children, decision)
-  let next = children === paragraph.children ? paragraph : { ...paragraph, children }
+  const decided = decideInlines(paragraph.children, decision)
+  const children = decided === paragraph.children ? decided : settleControls(decided)
+  let next = decideMarkFormat(children === paragraph.children ? paragraph : { ...paragraph, children }, decision)
   const change = paragraph.propertyRevision
   if (!change || !decision.isMeant(change.id)) return next
   const { propertyRevision: _, ...rest } = next

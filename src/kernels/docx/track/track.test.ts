@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
-import { readZip } from '@/ooxml'
+import { OpenXmlPackage } from '@/ooxml'
 import { collectTextSpans, type DocxCommand, type ParagraphBlock, type TableBlock } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
 
 const start = body('One two', 'three', 'four')
 type Make = (kernel: WordKernel) => DocxCommand
+const documentXml = (kernel: WordKernel) => new OpenXmlPackage(kernel.save()).load('word/document.xml') ?? ''
 const at = (kernel: WordKernel, paragraph: number, offset: number) => ({ blockId: ids(kernel)[paragraph]!, offset })
 
 const changes: [name: string, make: Make, accepted: string[]][] = [
@@ -225,7 +226,7 @@ test('the set-up of a section is a change that can be taken back, and another pr
     again.open(kernel.save())
     return again
   }
-  const markup = new TextDecoder().decode(readZip(kernel.save()).get('word/document.xml')!.bytes())
+  const markup = documentXml(kernel)
   expect(markup).toContain(change)
   expect(saved().document.revisions).toMatchObject([
     { author: 'Bo', type: 'format', section: expect.any(String) },
@@ -276,4 +277,50 @@ test('other looks of tables, rows and cells are changes that can be taken back',
   }
   run(kernel, { type: 'table.format', tableId, format: { alignment: 'right' } }, tracked)
   expect(kernel.document.revisions).toHaveLength(2)
+})
+
+const by = 'w:author="Bob" w:date="2020-01-01T00:00:00Z"'
+const plain = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+const sign = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
+const control = (content: string) =>
+  `<w:customXmlInsRangeStart w:id="1" ${by}/><w:sdt><w:sdtPr><w:tag w:val="t"/></w:sdtPr><w:sdtContent><w:customXmlInsRangeEnd w:id="1"/>${content}<w:customXmlInsRangeStart w:id="2" ${by}/></w:sdtContent></w:sdt><w:customXmlInsRangeEnd w:id="2"/>`
+
+test.each([
+  [
+    'the code of a deleted field',
+    `<w:del w:id="1" ${by}><w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:delInstrText>PAGE</w:delInstrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r><w:r><w:delText>3</w:delText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r></w:del>`,
+    ['a', 'a<w:instrText>PAGE</w:instrText>3'],
+  ],
+  [
+    'the look of a paragraph mark',
+    `<w:pPr><w:rPr><w:b/><w:rPrChange w:id="1" ${by}><w:rPr><w:caps/></w:rPr></w:rPrChange></w:rPr></w:pPr>`,
+    ['<w:b/>a', '<w:caps/>a'],
+  ],
+  [
+    'the list that a paragraph came into',
+    `<w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/><w:ins w:id="1" ${by}/></w:numPr></w:pPr>`,
+    ['<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>a', 'a'],
+  ],
+  [
+    'signs of an equation',
+    `<m:oMath>${sign('x')}<w:del w:id="1" ${by}>${sign('+y')}</w:del><w:ins w:id="2" ${by}>${sign('-z')}</w:ins></m:oMath>`,
+    ['ax-z', 'ax+y'],
+  ],
+  ['a content control', control(`<w:ins w:id="3" ${by}>${plain('s')}</w:ins>`), ['a<w:sdt>s</w:sdt>', 'a']],
+])('%s, changed by another program, is settled with nothing left of the change', (_, markup, expected) => {
+  const isProperty = markup.startsWith('<w:pPr>')
+  const paragraph = `<w:p>${isProperty ? markup + plain('a') : plain('a') + markup}</w:p>`
+  const settled = (['revision.accept', 'revision.reject'] as const).map((type) => {
+    const kernel = openDocument(paragraph + body('end'))
+    run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'The ' })
+    const again = new WordKernel()
+    again.open(kernel.save())
+    run(again, { type })
+    const xml = documentXml(again)
+    const [first = ''] = /<w:p\b.*?<\/w:p>/.exec(xml) ?? []
+    const told =
+      /<(?:w:(?:ins|del\w*|customXml\w+|\w+Change|instrText|numPr|ilvl|numId|b|caps)|\/w:(?:instrText|numPr)|\/?w:sdt)\b[^>]*>/
+    return first.replaceAll(/<[^>]*>/g, (tag) => (told.test(tag) ? tag : ''))
+  })
+  expect(settled).toEqual(expected)
 })

@@ -20,6 +20,10 @@ import { saysTheSame, type SourceElement } from './source'
 import { writeTable } from './table'
 import { textRules } from './text-format'
 
+/** A change of the list is written with those of the paragraph's other properties. */
+const LIST = /<w:numPr>.*?<\/w:numPr>/s
+const LIST_CHANGE = /<w:(?:ins|numberingChange)\b[^>]*\/>/g
+
 /** Writes lists of blocks. What is as it was read is copied. */
 export class BlockWriter {
   constructor(
@@ -126,7 +130,9 @@ export class BlockWriter {
     const known: PropertySource<ParagraphBlock> | undefined =
       element && before?.type === 'paragraph' ? { element, source: source!.source, value: before } : undefined
     const more = this.markProperties(block, known) + (section?.xml ?? '') + this.previousProperties(block)
-    const inner = writeProperties(save.paragraphRules, block, known, more)
+    const inner = writeProperties(save.paragraphRules, block, known, more).replace(LIST, (list) =>
+      list.replace(LIST_CHANGE, ''),
+    )
     return inner === '' ? '' : `<w:pPr>${inner}</w:pPr>`
   }
 
@@ -141,8 +147,15 @@ export class BlockWriter {
     const { markRevision: mark } = block
     const names = mark?.move ? { insert: 'w:moveTo', delete: 'w:moveFrom' } : { insert: 'w:ins', delete: 'w:del' }
     const revision = mark ? `${this.part.change(names[mark.type], mark)}/>` : ''
-    const inner = writeProperties(textRules, block.__paragraphMarkFormat ?? {}, source, revision)
+    const change = this.previousMarkFormat(block)
+    const inner = writeProperties(textRules, block.__paragraphMarkFormat ?? {}, source, revision + change)
     return inner === '' ? '' : `<w:rPr>${inner}</w:rPr>`
+  }
+
+  private previousMarkFormat({ markFormatRevision: change }: ParagraphBlock): string {
+    if (!change) return ''
+    const before = writeProperties(textRules, change.previousFormat ?? {}, undefined)
+    return `${this.part.change('w:rPrChange', change)}><w:rPr>${before}</w:rPr></w:rPrChange>`
   }
 
   private previousProperties({ propertyRevision: change }: ParagraphBlock): string {

@@ -245,7 +245,7 @@ export class InlineWriter {
       !around.isDeleted
     const code = isSameCode ? codeOf(source!.xml) : undefined
     const format = firstFormat(children)
-    if (code) this.add(code)
+    if (code) this.add(namedCode(code, false))
     else {
       const data = node.formField ? writeFormField(node.formField) : ''
       const begin = `<w:fldChar w:fldCharType="begin"${writeAttributes(flags)}${data ? `>${data}</w:fldChar>` : '/>'}`
@@ -302,7 +302,7 @@ export class InlineWriter {
 
   /** Marks that were read are copied; copies of them elsewhere are written anew. */
   private marker(node: MarkerNode, source: SourceNode | undefined, around: Around): void {
-    if (source?.run) return this.content(source.xml, source.run.format, source, around)
+    if (source?.run) return this.content(namedCode(source.xml, around.isDeleted), source.run.format, source, around)
     if (source) return this.add(source.xml)
     const { sourceType, sourceId, name, fieldCharType, dirty, instruction, rangeElement, author, date } = node
     if (rangeElement !== undefined) {
@@ -321,6 +321,10 @@ export class InlineWriter {
     }
   }
 }
+
+/** Deleted fields have their code in an element of its own. */
+const namedCode = (xml: string, isDeleted = false): string =>
+  xml.replaceAll(/(<\/?w:)(?:delI|i)nstrText\b/g, isDeleted ? '$1delInstrText' : '$1instrText')
 
 const formatOf = (node: InlineNode): TextFormat | undefined =>
   'format' in node ? (node.format as TextFormat | undefined) : undefined

@@ -15,6 +15,9 @@ const CONTENT = /^word\/(?!comments)[^/]+\.xml$/
 const MARKS =
   /<(?:[\w.-]+:)?(commentRangeStart|commentReference|ins|del|moveFrom|moveTo|cellIns|cellDel|cellMerge|\w+Change)\b([^>]*)>/g
 
+/** Changes inside these are read as one of the whole list or equation, which may be of another kind than its marks. */
+const WHOLE = /<(?:[\w.-]+:)?(numPr|oMath)\b[^>]*>[\s\S]*?<\/(?:[\w.-]+:)?\1>/g
+
 const kindOf = (name: string): WordRevision['type'] =>
   /^(?:ins|moveTo|cellIns)$/.test(name) ? 'insert' : /^(?:del|moveFrom|cellDel)$/.test(name) ? 'delete' : 'format'
 
@@ -95,7 +98,14 @@ function readMarks(file: OpenXmlPackage) {
   const seen = new Set<string>()
   for (const path of file.entries.keys()) {
     if (!CONTENT.test(path)) continue
-    for (const [markup, name = '', attributes = ''] of (file.load(path) ?? '').matchAll(MARKS)) {
+    const xml = file.load(path) ?? ''
+    for (const [whole] of xml.matchAll(WHOLE)) {
+      for (const [, , attributes = ''] of whole.matchAll(MARKS)) {
+        const { author = '', date } = attributesOf(attributes)
+        for (const type of ['insert', 'delete', 'format'] as const) changes.add(changeKey(type, author, date))
+      }
+    }
+    for (const [markup, name = '', attributes = ''] of xml.matchAll(MARKS)) {
       if (name.startsWith('comment')) anchored.add(/\bid\s*=\s*["']([^"']*)/.exec(attributes)?.[1] ?? '')
       else {
         // Runs of one change say the same but for their numbers.

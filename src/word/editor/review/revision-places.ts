@@ -75,6 +75,7 @@ function findPlaces(document: WordDocument): Places {
       add(block.propertyRevision, place)
       if (around) for (const id of revisionsIn(block.children)) add({ id }, around)
       else visitInlines(block.children, block.id)
+      add(block.markFormatRevision, place)
       add(block.markRevision, place)
     }
   }
@@ -147,7 +148,7 @@ export function revisionsAt(
   const add = (...revisions: readonly ({ readonly id: string } | undefined)[]) => {
     for (const revision of revisions) if (revision) whole.add(revision.id)
   }
-  add(paragraph.markRevision, paragraph.propertyRevision)
+  add(paragraph.markRevision, paragraph.markFormatRevision, paragraph.propertyRevision)
   for (const tableId of new Set(pending.flatMap(({ table }) => (table ? [table.tableId] : [])))) {
     const table = findTable(document, tableId)
     for (const row of table?.rows ?? []) {

@@ -58,6 +58,17 @@ export function describeRevisions(document: WordDocument, translate: Translate):
           addFormat(change.id, describe(block, previous), describe(previous, block))
         }
         visit(block.children, block)
+        const { markFormatRevision: mark } = block
+        if (mark) {
+          const [before, after] = [mark.previousFormat, block.__paragraphMarkFormat].map(
+            (format = {}): InlineNode[] => [{ id: block.id, type: 'text', text: '', format }],
+          )
+          addFormat(
+            mark.id,
+            describeFormatChange(after!, before!, translate),
+            describeFormatChange(before!, after!, translate),
+          )
+        }
       } else if (block.type === 'table') {
         for (const { cells, revision } of block.rows) {
           for (const cell of cells) {

@@ -53,6 +53,10 @@ export interface ParagraphPropertyRevision extends PropertyRevision {
   readonly previousNumbering?: ParagraphNumbering
 }
 
+export interface MarkFormatRevision extends PropertyRevision {
+  readonly previousFormat?: TextFormat
+}
+
 export interface ParagraphBlock extends SourceKeys {
   readonly id: string
   readonly type: 'paragraph'
@@ -77,6 +81,8 @@ export interface ParagraphBlock extends SourceKeys {
   readonly markRevision?: MarkRevision
   readonly propertyRevision?: ParagraphPropertyRevision
   readonly __paragraphMarkFormat?: TextFormat
+  /** A tracked change of that. It goes with a change of the paragraph's text where both were made at once. */
+  readonly markFormatRevision?: MarkFormatRevision
   readonly __paragraphBorders?: readonly ParagraphBorder[]
   /** A line break's id to its run's format. */
   readonly __docxSourceSoftBreakFormats?: Readonly<Record<string, TextFormat>>

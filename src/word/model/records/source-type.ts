@@ -26,6 +26,8 @@ export type DocxElementType =
   | 'proofError'
   | 'permissionRange'
   | 'moveRange'
+  /** Says that a control was put round text, or taken away from it. */
+  | 'controlRange'
   | 'footer'
   | 'header'
   | 'footnoteReference'
