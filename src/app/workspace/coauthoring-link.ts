@@ -15,7 +15,7 @@ export class CoauthoringLink {
   async join(artifactId: string, adapter: CollaborationAdapter, options?: object): Promise<unknown> {
     const tab = findTab(this.workspace, artifactId)
     const editor = tab && (workOf(this.workspace, tab).exposed as SharedEditor | undefined)
-    const join = editor?.joinCollaboration ?? editor?.connectCollaboration
+    const join = editor?.connectCollaboration ?? editor?.joinCollaboration
     if (!join) throw new AppFailure('coauthoring.notShareable')
     return join(adapter, options)
   }

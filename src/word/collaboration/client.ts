@@ -35,6 +35,7 @@ import {
   type WordEditorController,
   type WordTransaction,
 } from '@/word/session'
+import { bindingOf, type DocxSessionBinding } from './binding'
 import { type BlockHold, blockHoldOf, scopesOfBlocks } from './block-scopes'
 import { InboundPump } from './inbound-pump'
 import {
@@ -64,6 +65,8 @@ export interface DocxCollaborationOptions {
   /** Where this person is at work, for others to see. Told at once, and whenever it changes. */
   readonly onSelection?: (selection: Pick<WordSelection, 'anchor' | 'focus'> | undefined) => void
   readonly onParticipants?: (participants: readonly ParticipantPresence[]) => void
+  /** The undo history no longer matches what the service has recorded. */
+  readonly onHistoryUnreconciled?: () => void
   readonly onBaseVersionAdvanced?: (version: BaseVersion) => void
   /** A stored version has all that this document has. */
   readonly onStored?: () => void
@@ -126,6 +129,9 @@ function negotiate({ capabilities, assets }: Pick<CollaborationAdapter, 'capabil
  */
 export class DocxCollaboration {
   readonly replayProtocol: number
+  readonly supportsTransactionBatches = true
+  /** What the editor does for the shared document, for hosts that look. */
+  readonly session: DocxSessionBinding
   private readonly cursor
   private readonly assets
   private readonly transport: SubmissionTransport<RemoteTransaction>
@@ -233,6 +239,15 @@ export class DocxCollaboration {
         onRollback: (rollback) => this.rolledBack(rollback),
       },
     )
+    this.session = bindingOf({
+      controller,
+      gate: this.gate,
+      paraIds: this.paraIds,
+      participantId,
+      ended: () => this.ended,
+      end: (way) => this.end(way === 'leave' ? 'left' : 'terminated'),
+      onParticipants: (participants) => options.onParticipants?.(participants),
+    })
     this.pump = new InboundPump(
       (message) => this.handle(message),
       (error, message) => this.report(error, message),
@@ -559,11 +574,14 @@ export class DocxCollaboration {
     this.transport.forget(transactionId)
     void this.sendReady()
     const { actorId, actorName, timestamp } = stamps
+    const { collaboration } = this.controller
+    const wasReconciled = !collaboration.isHistoryUnreconciled
     this.gate.acknowledge(transactionId, {
       ...(actorId !== undefined && { actorId }),
       ...(actorName !== undefined && { actorName }),
       ...(timestamp !== undefined && { timestamp }),
     })
+    if (wasReconciled && collaboration.isHistoryUnreconciled) this.options.onHistoryUnreconciled?.()
   }
 
   /** Changes that were made without knowing somebody else's in the same paragraph are taken back. */
@@ -591,7 +609,7 @@ export class DocxCollaboration {
       case 'transaction':
         return this.incoming(message.transaction)
       case 'presence':
-        return this.showParticipants(message.participants)
+        return this.session.setPresence(message.participants)
       case 'lease-lost':
         return void this.gate.leaseLost(message.leaseId)
       case 'base-version-advanced':
@@ -636,19 +654,6 @@ export class DocxCollaboration {
     )
     if (!bringsDocument || revision <= this.revision) return apply()
     return this.controller.collaboration.prepareDocumentAssets(transaction).then(apply)
-  }
-
-  private showParticipants(participants: readonly ParticipantPresence[]): void {
-    const known = participants.map((one) => ({ ...one, ...blockHoldOf({ ...one, scopes: one.heldScopes }) }))
-    const others = known.filter(({ participantId }) => participantId !== this.adapter.participantId)
-    this.gate.setRemoteHolds(
-      others.flatMap(({ participantId, accountId, displayName, blockIds, exclusive }) => {
-        if (blockIds.length === 0 && !exclusive) return []
-        const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
-        return [{ holder, blockIds, exclusive }]
-      }),
-    )
-    this.options.onParticipants?.(known.map(({ blockIds, ...one }) => ({ ...one, heldBlockIds: blockIds })))
   }
 
   private async reconnect(): Promise<void> {

@@ -1,2 +1,3 @@
 export { blockHoldOf, blocksOfScopes, scopesOfBlocks } from './block-scopes'
+export { type DocxJoinOptions, type DocxSessionBinding, joinDocxSession } from './binding'
 export { DocxCollaboration, type DocxCollaborationOptions } from './client'

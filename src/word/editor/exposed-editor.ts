@@ -17,8 +17,11 @@ export function createExposedEditor(
   editor: DocxEditorController,
   {
     settings,
-    coauthoring: { connectCollaboration },
-  }: { readonly settings: HostSettings; readonly coauthoring: Pick<DocxCoauthoring, 'connectCollaboration'> },
+    coauthoring: { connectCollaboration, joinCollaboration },
+  }: {
+    readonly settings: HostSettings
+    readonly coauthoring: Pick<DocxCoauthoring, 'connectCollaboration' | 'joinCollaboration'>
+  },
 ) {
   const { controller, snapshot, props, emit } = editor
   const zones = createHostZoneStore({
@@ -89,7 +92,7 @@ export function createExposedEditor(
       print: () => editor.print(),
     }),
     connectCollaboration,
-    joinCollaboration: connectCollaboration,
+    joinCollaboration,
     getSnapshot: () => snapshot.value,
     getDocument: () => snapshot.value.document,
     getSelection: () => snapshot.value.selection,

@@ -1,10 +1,15 @@
 import { computed, type ComputedRef, inject, type InjectionKey, provide, ref, shallowRef, watch } from 'vue'
 import type { CollaborationAdapter, Holder } from '@/core/collaboration'
-import { useSharedDocument } from '@/ui/document'
+import { type SharingEvents, useSharedDocument } from '@/ui/document'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
 import type { StatusBarItem } from '@/ui/shell'
 import type { PresenceEntry } from '@/word/canvas'
-import type { DocxCollaboration, DocxCollaborationOptions } from '@/word/collaboration'
+import type {
+  DocxCollaboration,
+  DocxCollaborationOptions,
+  DocxJoinOptions,
+  DocxSessionBinding,
+} from '@/word/collaboration'
 import { WordEditorError } from '@/word/model'
 import type { LeaseRollback, RemoteTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
@@ -12,12 +17,17 @@ import { useDocxPresenceStatus } from './presence-status'
 import { createDocxPresenceStore, holderName } from './presence-store'
 import { useDocxTypedTexts } from './typed-texts'
 
+/** A shared session, whoever carries its messages. */
+type Sharing = Pick<DocxCollaboration, 'ended' | 'latestEdit' | 'exclusiveSession' | 'canEdit' | 'leave'>
+
 export interface DocxCoauthoring {
   /** Shares the open document. Fails when it is shared already. */
   connectCollaboration(
     adapter: CollaborationAdapter<RemoteTransaction>,
     options?: DocxCollaborationOptions,
   ): Promise<DocxCollaboration>
+  /** The same for hosts with a client of their own, which carries the transactions. */
+  joinCollaboration(options: DocxJoinOptions): Promise<DocxSessionBinding>
   readonly people: ComputedRef<readonly PresenceParticipant[]>
   readonly statusItems: ComputedRef<readonly StatusBarItem[]>
   /** Where somebody is at work; nothing when unknown. */
@@ -34,7 +44,7 @@ export function useDocxCoauthoring(
   editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut'>,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
-  const { session, share, takeBackComment } = useSharedDocument<DocxCollaboration>({ frame: () => editor.frame })
+  const { session, share, takeBackComment } = useSharedDocument<Sharing>({ frame: () => editor.frame })
   const selfId = ref<string>()
   const refusal = shallowRef<StatusBarItem>()
   const typed = useDocxTypedTexts(controller, () => session.value)
@@ -74,26 +84,33 @@ export function useDocxCoauthoring(
     if (!denial && refusal.value?.id === 'collab-lease-reverted') refusal.value = undefined
   })
 
+  function checkIsFree() {
+    if (!session.value || session.value.ended) return
+    throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
+  }
+  const withRollbacks = <Leases extends { readonly onRollback?: (rollback: LeaseRollback) => void }>(
+    leases?: Leases,
+  ) => ({
+    ...(leases as Leases),
+    onRollback(rollback: LeaseRollback) {
+      rolledBack(rollback)
+      for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) takeBackComment(id)
+      leases?.onRollback?.(rollback)
+    },
+  })
+
   const connectCollaboration: DocxCoauthoring['connectCollaboration'] = async (adapter, options = {}) => {
-    if (session.value && !session.value.ended) {
-      throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
-    }
-    return share(options, async (heard) => {
+    checkIsFree()
+    let client!: DocxCollaboration
+    await share(options, async (heard) => {
       const { DocxCollaboration: Client } = await import('@/word/collaboration')
       await controller.ready()
       selfId.value = adapter.participantId
       const { resourceMemoryBudgetBytes } = editor.props
-      return new Client(controller, adapter, {
+      client = new Client(controller, adapter, {
         ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
         ...heard,
-        leases: {
-          ...options.leases,
-          onRollback(rollback) {
-            rolledBack(rollback)
-            for (const id of [...rollback.transactionIds, ...rollback.unrevertedTransactionIds]) takeBackComment(id)
-            options.leases?.onRollback?.(rollback)
-          },
-        },
+        leases: withRollbacks(options.leases),
         onTypingKeptOut(stretches) {
           typed.keep(stretches)
           options.onTypingKeptOut?.(stretches)
@@ -107,7 +124,43 @@ export function useDocxCoauthoring(
           heard.onParticipants?.(participants)
         },
       })
+      return client
     })
+    return client
+  }
+
+  const joinCollaboration: DocxCoauthoring['joinCollaboration'] = async (options) => {
+    checkIsFree()
+    let binding!: DocxSessionBinding
+    await share({}, async (heard: SharingEvents<never>) => {
+      const { joinDocxSession } = await import('@/word/collaboration')
+      await controller.ready()
+      selfId.value = options.participantId
+      let ended = false
+      const onLeave = () => {
+        ended = true
+        heard.onEnded?.('left')
+        options.onLeave?.()
+      }
+      binding = joinDocxSession(
+        controller,
+        { ...options, leases: withRollbacks(options.leases), onLeave },
+        (participants) => {
+          presence.setParticipants(participants)
+          heard.onParticipants?.(participants)
+        },
+      )
+      return {
+        get ended() {
+          return ended
+        },
+        latestEdit: undefined,
+        exclusiveSession: binding.exclusiveSession,
+        canEdit: (id) => binding.canEdit(id),
+        leave: () => binding.leave(),
+      }
+    })
+    return binding
   }
 
   const entries = computed(() =>
@@ -123,6 +176,7 @@ export function useDocxCoauthoring(
 
   return {
     connectCollaboration,
+    joinCollaboration,
     people: computed(() => presence.peers.value),
     statusItems: computed(() => {
       const label = tr('docx.collab.status.typingWaits')

@@ -26,6 +26,7 @@ import { survivingSelection } from '../transactions/surviving-selection'
 import { preparePolicy } from '../transactions/transaction-policy'
 import { type Acknowledgement, confirmTransactions } from './confirmation'
 import { InsertionPayloads } from './insertion-payload'
+import type { ReadyTransaction } from './edit-lease-gate'
 import { applyRemoteTransaction, assertDispatchIntent, type RemoteTransaction } from './remote-transactions'
 import { analyzeTransactionImpact } from './transaction-impact'
 import type { UnconfirmedTransaction, WriteGuard } from './write-guard'
@@ -130,7 +131,7 @@ export class WordCollaboration {
   }
 
   /** What others need to make the same change. Media that they may lack come along. */
-  portableTransaction(transaction: WordTransaction): RemoteTransaction {
+  portableTransaction(transaction: ReadyTransaction['transaction']): RemoteTransaction {
     const { id, participantId, intents, replicatedIntents = intents, actorName, timestamp } = transaction
     const actorId = transaction.actorId ?? intents[0]?.actorId
     return {
