@@ -44,6 +44,7 @@ function collectInlines(nodes: readonly InlineNode[], found: References): void {
     else if (node.type === 'endnoteReference') found.notes.add(node.endnoteId)
     else if (node.type === 'inlineGroup' && node.contentControlId !== undefined)
       found.controls.add(node.contentControlId)
+    if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) collect(textBlocks, found)
     const children = childrenOf(node)
     if (children) collectInlines(children, found)
   }

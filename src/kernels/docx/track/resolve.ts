@@ -1,5 +1,7 @@
 import {
+  blockText,
   childrenOf,
+  type DrawingNode,
   finalMarkupRuns,
   type HeaderFooter,
   type HeaderFooterMarkup,
@@ -22,6 +24,7 @@ import {
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
 import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
+import { holdsBoxes } from '../lists/labels'
 import type { MarkerNode } from '../read/inline'
 import { richTextOf } from '../read/rich-text'
 import { templateText } from '../read/section'
@@ -64,9 +67,24 @@ function decideRevision(node: RevisionNode, decision: Decision): readonly Inline
   return node.children.filter((child) => isRangeEnd(child) && !decision.endsWithMove(child))
 }
 
+/** The texts of boxes are lists of blocks like the body. */
+function decideBoxes(drawing: DrawingNode, decision: Decision): DrawingNode {
+  const elements = drawing.elements.map((element) => {
+    const textBlocks = element.textBlocks && decideBlocks(element.textBlocks, decision)
+    if (!textBlocks || textBlocks === element.textBlocks) return element
+    return { ...element, textBlocks, text: textBlocks.map(blockText).join('\n') }
+  })
+  return elements.every((element, index) => element === drawing.elements[index]) ? drawing : { ...drawing, elements }
+}
+
 function decideInlines(nodes: readonly InlineNode[], decision: Decision): readonly InlineNode[] {
   let isChanged = false
   const out = nodes.flatMap((node): readonly InlineNode[] => {
+    if (holdsBoxes(node)) {
+      const next = decideBoxes(node, decision)
+      if (next !== node) isChanged = true
+      return [next]
+    }
     const children = childrenOf(node)
     if (!children) return [node]
     if (decision.endsWithMove(node)) {

@@ -324,3 +324,22 @@ test.each([
   })
   expect(settled).toEqual(expected)
 })
+
+test('changes in text boxes are settled with the others, and go with their box', () => {
+  const box = (content: string) =>
+    `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${content}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const changed = `<w:p>${plain('a')}<w:ins w:id="1" ${by}>${plain('b')}</w:ins></w:p>`
+  const open = () => openDocument(box(changed) + body('end'))
+  for (const [type, text] of [
+    ['revision.accept', 'ab'],
+    ['revision.reject', 'a'],
+  ] as const) {
+    const kernel = open()
+    run(kernel, { type, revisionIds: [kernel.document.revisions[0]!.id] })
+    const [content = ''] = /<w:txbxContent>.*<\/w:txbxContent>/.exec(documentXml(kernel)) ?? []
+    expect([content.replaceAll(/<[^>]*>/g, ''), content.includes('w:ins')]).toEqual([text, false])
+  }
+  const kernel = open()
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] })
+  expect(kernel.document.revisions).toEqual([])
+})

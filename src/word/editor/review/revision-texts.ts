@@ -44,11 +44,12 @@ export function describeRevisions(document: WordDocument, translate: Translate):
           addFormat(revisionId, describe(children, previousChildren), describe(previousChildren, children))
         }
       }
+      if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) visitBlocks(textBlocks)
       const children = childrenOf(node)
       if (children) visit(children, place)
     }
   }
-  const visitBlocks = (blocks: readonly WordBlock[]) => {
+  function visitBlocks(blocks: readonly WordBlock[]) {
     for (const block of blocks) {
       if (block.type === 'paragraph') {
         const { propertyRevision: change } = block
