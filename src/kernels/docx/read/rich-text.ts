@@ -3,14 +3,32 @@ import {
   type InlineNode,
   type MarkupRevision,
   type ParagraphBlock,
+  type ParagraphChanges,
+  type RevisionNode,
   type RichTextParagraph,
   type RichTextRun,
   stableStringify,
+  type TextFormat,
   type WordBlock,
 } from '@/word/model'
 import { defined } from './formats'
 
 type Around = Pick<RichTextRun, 'controls' | 'hyperlink' | 'revision'>
+
+/** A tracked change as runs of headers and notes name it. */
+export function markupRevision(node: RevisionNode): MarkupRevision {
+  const { revisionId: id, changeType: type, author, date, previousChildren } = node
+  const [before] = previousChildren ?? []
+  const previousFormat = before && 'format' in before ? (before.format as TextFormat | undefined) : undefined
+  return defined({ id, type, author, date, previousFormat })
+}
+
+/** Those of a paragraph apart from its text. */
+export function paragraphChanges(block: ParagraphBlock): { readonly changes?: ParagraphChanges } {
+  const { markRevision, markFormatRevision, propertyRevision } = block
+  if (!markRevision && !markFormatRevision && !propertyRevision) return {}
+  return { changes: defined({ markRevision, markFormatRevision, propertyRevision }) }
+}
 
 /** The runs of a comment or note. Objects stand as their alternative text; marks show nothing. */
 export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}): RichTextRun[] {
@@ -46,8 +64,7 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
         break
       }
       case 'revision': {
-        const { revisionId: id, changeType: type, author, date } = node
-        const revision: MarkupRevision = defined({ id, type, author, date })
+        const revision = markupRevision(node)
         for (const run of richTextRuns(node.children, { ...around, revision })) add(run)
         break
       }
@@ -81,14 +98,13 @@ type ControlsRound = ReturnType<typeof controlsRound>
 export const controlIdsRound = (around: ControlsRound | undefined, id: string): readonly string[] =>
   (around?.get(id) ?? []).map((control) => control.id)
 
-export function richTextParagraph(
-  { children, format, styleId }: ParagraphBlock,
-  controls: readonly string[] = [],
-): RichTextParagraph {
+export function richTextParagraph(block: ParagraphBlock, controls: readonly string[] = []): RichTextParagraph {
+  const { children, format, styleId } = block
   return {
     runs: richTextRuns(children),
     ...(Object.keys(format).length > 0 && { format }),
     ...(styleId !== undefined && { styleId }),
+    ...paragraphChanges(block),
     ...(controls.length > 0 && { controls }),
   }
 }

@@ -29,7 +29,7 @@ import {
 import { BlockReader } from './blocks'
 import { nodeId, openPart, type ReadContext, type SourcePart } from './context'
 import { defined, readColor } from './formats'
-import { controlIdsRound } from './rich-text'
+import { controlIdsRound, markupRevision, paragraphChanges } from './rich-text'
 import type { WordTheme } from './theme'
 
 const px = (value: string | undefined) => {
@@ -268,6 +268,7 @@ function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterM
     ...(styleId !== undefined && { styleId }),
     ...(format.tabStops && { tabStops: format.tabStops }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...paragraphChanges(block),
     partPath,
   }
 }
@@ -276,8 +277,7 @@ function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterM
 function trackedRuns(nodes: readonly InlineNode[], partPath: string): HeaderFooterRun[] {
   return nodes.flatMap((node) => {
     if (node.type !== 'revision') return headerFooterRunsFromInlines([node], partPath)
-    const { revisionId: id, changeType: type, author, date } = node
-    const revision = defined({ id, type, author, date })
+    const revision = markupRevision(node)
     return headerFooterRunsFromInlines(node.children, partPath, { revision }).map((run) => ({ ...run, revision }))
   })
 }

@@ -26,8 +26,10 @@ import { joinCuts } from '../edit/inline-edit'
 import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import { holdsBoxes } from '../lists/labels'
 import type { MarkerNode } from '../read/inline'
-import { richTextOf } from '../read/rich-text'
-import { templateText } from '../read/section'
+import { richTextOf, richTextParagraph } from '../read/rich-text'
+import { markupOf, templateText } from '../read/section'
+import { headerBlock } from '../write/header-footer'
+import { richTextBlocks } from '../write/rich-text'
 import { withPreviousFormats } from './changes'
 import { type TablePart, withoutLooks, withPreviousSetup } from './properties'
 
@@ -302,14 +304,44 @@ function decideRuns<Run extends { readonly revision?: MarkupRevision }>(
   })
 }
 
+type MarkedLine = Pick<HeaderFooterMarkup, 'changes'> & {
+  readonly runs: readonly { readonly revision?: MarkupRevision }[]
+  readonly markup?: readonly { readonly revision?: MarkupRevision }[]
+}
+
+/** Whether more than pieces of text is decided: what paragraphs look like, or where they end. */
+const isParagraphMeant = ({ changes = {}, runs, markup = runs }: MarkedLine, { isMeant }: Decision): boolean =>
+  Object.values(changes).some((change) => change && isMeant(change.id)) ||
+  markup.some(({ revision }) => revision?.type === 'format' && isMeant(revision.id))
+
+/** Decides lines as the blocks that they stand for. Those that stay the same keep all that blocks don't say. */
+function decideAsBlocks<Line extends { readonly controls?: readonly string[] }>(
+  lines: readonly Line[],
+  decision: Decision,
+  blocks: readonly WordBlock[],
+  lineOf: (block: WordBlock, line: Line) => Line | undefined,
+): readonly Line[] {
+  return decideBlocks(blocks, decision).flatMap((block): Line[] => {
+    const at = blocks.findIndex(({ id }) => id === block.id)
+    const line = lines[at]!
+    const next = block === blocks[at] ? line : lineOf(block, line)
+    return next ? [{ ...next, ...(line.controls && { controls: line.controls }) }] : []
+  })
+}
+
 function decideNotes(notes: readonly WordNote[], decision: Decision): readonly WordNote[] {
   let isChanged = false
   const out = notes.map((note) => {
-    const decided = note.body?.map((paragraph): RichTextParagraph => {
+    const known = note.body?.some((paragraph) => isParagraphMeant(paragraph, decision))
+      ? decideAsBlocks(note.body, decision, richTextBlocks(note.body, note.id), (block) =>
+          block.type === 'paragraph' ? richTextParagraph(block) : undefined,
+        )
+      : note.body
+    const decided = known?.map((paragraph): RichTextParagraph => {
       const runs = decideRuns(paragraph.runs, decision)
       return runs === paragraph.runs ? paragraph : { ...paragraph, runs }
     })
-    if (!decided?.some((paragraph, index) => paragraph !== note.body![index])) return note
+    if (!decided || isSameList(decided, note.body!)) return note
     isChanged = true
     const body = withoutEmptied(decided, note.body!, (one) => one.runs.length === 0)
     return { ...note, body, text: richTextOf(body) }
@@ -328,7 +360,15 @@ function withoutEmptied<Line>(
 }
 
 function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decision: Decision) {
-  const decided = content?.map((one): HeaderFooterMarkup => {
+  const known = content?.some((line) => isParagraphMeant(line, decision))
+    ? decideAsBlocks(
+        content,
+        decision,
+        content.map((line, index) => headerBlock(line, `line ${index}`)),
+        (block, { partPath = '' }) => markupOf([block], partPath, new Map())[0],
+      )
+    : content
+  const decided = known?.map((one): HeaderFooterMarkup => {
     if (one.table) {
       const table = decideTable(one.table, decision)
       return table && table !== one.table ? { ...one, table } : one
@@ -339,9 +379,12 @@ function decideMarkup(content: readonly HeaderFooterMarkup[] | undefined, decisi
     const left = runs.some((run) => run.revision)
     return { ...rest, runs: finalMarkupRuns(runs), ...(left && { markup: runs }) }
   })
-  if (!decided?.some((one, index) => one !== content![index])) return content
+  if (!decided || isSameList(decided, content!)) return content
   return withoutEmptied(decided, content!, ({ runs, markup, table }) => !table && !markup && runs.length === 0)
 }
+
+const isSameList = <One>(now: readonly One[], before: readonly One[]): boolean =>
+  now.length === before.length && now.every((one, index) => one === before[index])
 
 const CONTENTS = { content: 'text', firstPageContent: 'firstPageText', evenPageContent: 'evenPageText' } as const
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
 import { collectTextSpans, type DocxCommand, type ParagraphBlock, type TableBlock } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
 
 const start = body('One two', 'three', 'four')
@@ -343,3 +344,43 @@ test('changes in text boxes are settled with the others, and go with their box',
   run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] })
   expect(kernel.document.revisions).toEqual([])
 })
+
+test.each(['header', 'footnote'] as const)(
+  'paragraph ends and looks in a %s are settled with nothing left',
+  (place) => {
+    const lines = [
+      `<w:p><w:pPr><w:jc w:val="center"/><w:rPr><w:ins w:id="1" ${by}/></w:rPr><w:pPrChange w:id="2" ${by}><w:pPr><w:jc w:val="right"/></w:pPr></w:pPrChange></w:pPr>${plain('One')}</w:p>`,
+      `<w:p><w:r><w:rPr><w:b/><w:rPrChange w:id="3" ${by}><w:rPr><w:caps/></w:rPr></w:rPrChange></w:rPr><w:t>two</w:t></w:r></w:p>`,
+    ].join('')
+    const isHeader = place === 'header'
+    const text = isHeader
+      ? `<w:hdr${NAMESPACES}>${lines}</w:hdr>`
+      : `<w:footnotes${NAMESPACES}><w:footnote w:id="2">${lines}</w:footnote></w:footnotes>`
+    const path = `word/${place}s.xml`
+    const open = () =>
+      openDocument({
+        body: isHeader ? body('Text') : `<w:p>${plain('Text')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`,
+        // Styles, numbering and settings come first.
+        section: isHeader ? '<w:sectPr><w:headerReference w:type="default" r:id="rId4"/></w:sectPr>' : '<w:sectPr/>',
+        parts: [
+          {
+            path,
+            kind: isHeader ? 'header' : 'footnotes',
+            type: `application/vnd.openxmlformats-officedocument.wordprocessingml.${isHeader ? 'header' : 'footnotes'}+xml`,
+            text,
+          },
+        ],
+      })
+    const settled = (['revision.accept', 'revision.reject'] as const).map((type) => {
+      const kernel = open()
+      expect(kernel.document.revisions).toHaveLength(3)
+      run(kernel, { type })
+      const xml = new OpenXmlPackage(kernel.save()).load(path) ?? ''
+      return (xml.match(/<\/w:p>|<w:(?:jc|b|caps|ins|\w+Change)\b[^>]*>|(?<=<w:t>)\w+/g) ?? []).join('')
+    })
+    expect(settled).toEqual([
+      '<w:jc w:val="center"/>One</w:p><w:b/>two</w:p>',
+      '<w:jc w:val="right"/>One<w:caps/>two</w:p>',
+    ])
+  },
+)

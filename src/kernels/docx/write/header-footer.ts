@@ -11,9 +11,7 @@ import {
   type InlineNode,
   lacksPageNumber,
   markupMatchesRuns,
-  type MarkupRevision,
   type ParagraphBlock,
-  type RevisionNode,
   withPageNumber,
   type WordBlock,
   type WordSection,
@@ -25,6 +23,7 @@ import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
 import { PartWriter } from './part-writer'
 import { tag } from './property-table'
+import { trackedNode } from './rich-text'
 import { saysTheSame } from './source'
 
 export interface SectionSourceRecord {
@@ -145,32 +144,21 @@ function textArt(text: string): string {
 export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
   if (markup.table) return markup.table
   const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
-  const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
+  const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat, changes } = markup
   const block: ParagraphBlock = {
     id,
     type: 'paragraph',
-    children: controlledNodes(runs, id, (run, index) => [tracked(nodeOf(run, `${id} ${index}`), run.revision)]),
+    children: controlledNodes(runs, id, (run, index) => {
+      const node = nodeOf(run, `${id} ${index}`)
+      return [run.revision ? trackedNode(node, run.revision) : node]
+    }),
     format: { ...format, ...(alignment !== undefined && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId !== undefined && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
+    ...changes,
   }
   return block
-}
-
-function tracked(node: InlineNode, revision: MarkupRevision | undefined): InlineNode {
-  if (!revision) return node
-  const { id: revisionId, type: changeType, author, date } = revision
-  const change: RevisionNode = {
-    id: `${node.id} change`,
-    type: 'revision',
-    revisionId,
-    changeType,
-    ...(author !== undefined && { author }),
-    ...(date !== undefined && { date }),
-    children: [node],
-  }
-  return change
 }
 
 function nodeOf(run: HeaderFooterRun, id: string): InlineNode {

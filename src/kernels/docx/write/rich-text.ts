@@ -2,7 +2,9 @@ import {
   controlledNodes,
   fieldOfRun,
   type InlineNode,
+  type MarkupRevision,
   type ParagraphBlock,
+  type RevisionNode,
   type RichTextParagraph,
   type RichTextRun,
 } from '@/word/model'
@@ -14,11 +16,12 @@ export function richTextBlocks(
   lead: readonly InlineNode[] = [],
 ): ParagraphBlock[] {
   const paragraphs = body.length > 0 ? body : [{ runs: [] }]
-  return paragraphs.map(({ runs, format = {}, styleId }: RichTextParagraph, index) => ({
+  return paragraphs.map(({ runs, format = {}, styleId, changes }: RichTextParagraph, index) => ({
     id: `${key} ${index}`,
     type: 'paragraph',
     format,
     ...(styleId !== undefined && { styleId }),
+    ...changes,
     children: [
       ...(index === 0 ? lead : []),
       ...controlledNodes(runs, `${key} ${index}`, (run, at) => [nodeOf(run, `${key} ${index} ${at}`)]),
@@ -29,12 +32,25 @@ export function richTextBlocks(
 function nodeOf({ text, format = {}, hyperlink, field, revision }: RichTextRun, id: string): InlineNode {
   let node: InlineNode = { id, type: 'text', text, format }
   if (field) node = fieldOfRun(field, `${id} field`, [node])
-  if (revision) {
-    const { id: revisionId, type: changeType, author, date } = revision
-    const who = { ...(author !== undefined && { author }), ...(date !== undefined && { date }) }
-    node = { id: `${id} change`, type: 'revision', revisionId, changeType, ...who, children: [node] }
-  }
+  if (revision) node = trackedNode(node, revision)
   return hyperlink ? { id: `${id} link`, type: 'hyperlink', ...hyperlink, children: [node] } : node
+}
+
+/** A run's node with the change that the run names. */
+export function trackedNode(node: InlineNode, revision: MarkupRevision): RevisionNode {
+  const { id: revisionId, type: changeType, previousFormat, ...who } = revision
+  const id = `${node.id} change`
+  return {
+    ...who,
+    id,
+    type: 'revision',
+    revisionId,
+    changeType,
+    children: [node],
+    ...(previousFormat && {
+      previousChildren: [{ id: `${id} before`, type: 'text', text: '', format: previousFormat }],
+    }),
+  }
 }
 
 /** A record's text as paragraphs, when it has no richer form that agrees with it. */

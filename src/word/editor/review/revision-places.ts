@@ -3,7 +3,9 @@ import {
   findTable,
   headerFooterVariant,
   type InlineNode,
+  type MarkupRevision,
   type ParagraphBlock,
+  type ParagraphChanges,
   paragraphsOf,
   type TableBlock,
   type WordBlock,
@@ -38,8 +40,18 @@ function findPlaces(document: WordDocument): Places {
     if (revision && !places.has(revision.id)) places.set(revision.id, place)
   }
   const notes = new Map([...document.footnotes, ...document.endnotes].map((note) => [note.id, note]))
+  const addLine = (
+    runs: readonly { readonly revision?: MarkupRevision }[],
+    changes: ParagraphChanges = {},
+    place: RevisionPlace,
+  ) => {
+    add(changes.propertyRevision, place)
+    for (const { revision } of runs) add(revision, place)
+    add(changes.markFormatRevision, place)
+    add(changes.markRevision, place)
+  }
   const addNote = (note: WordNote | undefined, place: RevisionPlace) => {
-    for (const { runs } of note?.body ?? []) for (const { revision } of runs) add(revision, place)
+    for (const { runs, changes } of note?.body ?? []) addLine(runs, changes, place)
   }
   const visitInlines = (nodes: readonly InlineNode[], blockId: string) => {
     for (const node of nodes) {
@@ -82,8 +94,8 @@ function findPlaces(document: WordDocument): Places {
   const addRunning = ({ header, footer }: WordSection, place: RevisionPlace) => {
     for (const record of [header, footer]) {
       for (const variant of ['default', 'first', 'even']) {
-        for (const { markup = [], table } of headerFooterVariant(record, variant).content ?? []) {
-          for (const { revision } of markup) add(revision, place)
+        for (const { markup = [], table, changes } of headerFooterVariant(record, variant).content ?? []) {
+          addLine(markup, changes, place)
           if (table) visitBlocks([table], place)
         }
       }

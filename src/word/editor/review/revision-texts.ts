@@ -8,7 +8,10 @@ import {
   inlineText,
   type InlineNode,
   type ParagraphBlock,
+  type ParagraphChanges,
   type PlainRun,
+  type RichTextParagraph,
+  type TextFormat,
   type WordBlock,
   type WordDocument,
   type WordRevision,
@@ -33,6 +36,20 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   const addFormat = (id: string, before: string, after: string) => {
     if (!texts.has(id)) texts.set(id, before === after ? after : `${before} → ${after}`)
   }
+  const addTextFormat = (id: string, ...formats: readonly (TextFormat | undefined)[]) => {
+    const [before, after] = formats.map((format = {}): InlineNode[] => [{ id, type: 'text', text: '', format }])
+    addFormat(id, describeFormatChange(after!, before!, translate), describeFormatChange(before!, after!, translate))
+  }
+  /** What became of a paragraph's own looks and of those of its mark. */
+  const addChanges = (paragraph: Described & ParagraphChanges & Pick<ParagraphBlock, '__paragraphMarkFormat'>) => {
+    const { propertyRevision: change, markFormatRevision: mark } = paragraph
+    if (change) {
+      const previous = { format: change.previousFormat ?? {}, styleId: change.previousStyleId }
+      const describe = (from: Described, to: Described) => describeParagraphFormatChange(from, to, translate)
+      addFormat(change.id, describe(paragraph, previous), describe(previous, paragraph))
+    }
+    if (mark) addTextFormat(mark.id, mark.previousFormat, paragraph.__paragraphMarkFormat)
+  }
   const visit = (nodes: readonly InlineNode[], place: unknown) => {
     for (const node of nodes) {
       if (node.type === 'revision') {
@@ -52,24 +69,8 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   function visitBlocks(blocks: readonly WordBlock[]) {
     for (const block of blocks) {
       if (block.type === 'paragraph') {
-        const { propertyRevision: change } = block
-        if (change) {
-          const previous = { format: change.previousFormat ?? {}, styleId: change.previousStyleId }
-          const describe = (from: Described, to: Described) => describeParagraphFormatChange(from, to, translate)
-          addFormat(change.id, describe(block, previous), describe(previous, block))
-        }
+        addChanges(block)
         visit(block.children, block)
-        const { markFormatRevision: mark } = block
-        if (mark) {
-          const [before, after] = [mark.previousFormat, block.__paragraphMarkFormat].map(
-            (format = {}): InlineNode[] => [{ id: block.id, type: 'text', text: '', format }],
-          )
-          addFormat(
-            mark.id,
-            describeFormatChange(after!, before!, translate),
-            describeFormatChange(before!, after!, translate),
-          )
-        }
       } else if (block.type === 'table') {
         for (const { cells, revision } of block.rows) {
           for (const cell of cells) {
@@ -81,19 +82,23 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       }
     }
   }
-  const visitRuns = (runs: readonly PlainRun[]) => {
+  const visitLine = ({ format = {}, styleId, changes }: RichTextParagraph, runs: readonly PlainRun[]) => {
+    addChanges({ format, styleId, ...changes })
     for (const run of runs) {
-      if (run.revision) add(run.revision.id, 'text' in run ? run.text : 'fieldType' in run ? run.fieldType : '', runs)
+      const { revision } = run
+      if (revision?.type === 'format') {
+        addTextFormat(revision.id, revision.previousFormat, 'format' in run ? run.format : undefined)
+      } else if (revision) add(revision.id, 'text' in run ? run.text : 'fieldType' in run ? run.fieldType : '', runs)
     }
   }
   visitBlocks(document.blocks)
   for (const { body = [] } of [...document.footnotes, ...document.endnotes]) {
-    for (const { runs } of body) visitRuns(runs)
+    for (const line of body) visitLine(line, line.runs)
   }
   for (const record of document.sections.flatMap(({ header, footer }) => [header, footer])) {
     for (const variant of ['default', 'first', 'even']) {
-      for (const { markup = [], table } of headerFooterVariant(record, variant).content ?? []) {
-        visitRuns(markup)
+      for (const { markup = [], table, ...line } of headerFooterVariant(record, variant).content ?? []) {
+        visitLine({ ...line, runs: [] }, markup)
         if (table) visitBlocks([table])
       }
     }

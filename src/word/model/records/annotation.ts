@@ -1,3 +1,4 @@
+import type { ParagraphChanges } from './block'
 import type { ParagraphFormat, TextFormat } from './format'
 import type { MarkupRevision, RevisionMove, RevisionProvenance } from './inline'
 import type { TextRange } from './position'
@@ -22,6 +23,7 @@ export interface RichTextParagraph {
   readonly runs: readonly RichTextRun[]
   readonly format?: ParagraphFormat
   readonly styleId?: string
+  readonly changes?: ParagraphChanges
   /** Content controls round the whole paragraph, the outermost first. */
   readonly controls?: readonly string[]
 }

@@ -99,6 +99,9 @@ export interface ParagraphBlock extends SourceKeys {
   readonly __docxNavigationOutlineLevel?: number
 }
 
+/** Tracked changes of a paragraph apart from its text. */
+export type ParagraphChanges = Pick<ParagraphBlock, 'markRevision' | 'markFormatRevision' | 'propertyRevision'>
+
 export interface CellBorder {
   readonly style: string
   readonly widthPt?: number

@@ -265,6 +265,8 @@ export interface MarkupRevision {
   readonly type: 'insert' | 'delete' | 'format'
   readonly author?: string
   readonly date?: string
+  /** What stood there before a change of format. */
+  readonly previousFormat?: TextFormat
 }
 
 /** Names a tracked move; the text left and the text arrived bear the same name. */

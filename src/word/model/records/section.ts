@@ -1,5 +1,5 @@
 import type { RunSurroundings } from './annotation'
-import type { PropertyRevision, TableBlock } from './block'
+import type { ParagraphChanges, PropertyRevision, TableBlock } from './block'
 import type { LineHeightRule, ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
 
@@ -73,6 +73,7 @@ export interface HeaderFooterMarkup {
   /** The package part that it came from. */
   readonly partPath?: string
   readonly lineHeightRule?: LineHeightRule
+  readonly changes?: ParagraphChanges
   /** The runs with their tracked changes. */
   readonly markup?: readonly HeaderFooterRun[]
 }
