@@ -105,10 +105,6 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
     '无法读取此图片：文件已损坏或格式不符。',
   ],
   'imageEditor.failure.EncodingError': ['The image could not be decoded.', '无法解码该图片。'],
-  'imageEditor.failure.heic': ['This device can’t decode HEIC photos.', '这台设备无法解码 HEIC 照片。'],
-  'imageEditor.failure.noSize': ['The picture has no size that could be used.', '图片没有可用的尺寸。'],
-  'imageEditor.failure.conversionFailed': ['The picture could not be converted.', '图片转换失败。'],
-  'imageEditor.failure.tooLarge': ['Pictures above 128 MB can’t be opened.', '图片超过 128 MB，无法打开。'],
   'imageEditor.failure.large': [
     'The picture is too large for this. Make it smaller first.',
     '图片过大，无法处理。请先缩小图片。',

@@ -52,8 +52,9 @@ export function workOffPage<Request, Answer>(work: (request: Request) => Promise
     work(data).then(
       (answer) => reply({ answer }),
       (error: unknown) => {
-        const { code, details } = error instanceof OfficeKernelError ? error : {}
-        reply({ failure: { message: error instanceof Error ? error.message : String(error), code, details } })
+        const { code, details } = error as Partial<OfficeKernelError>
+        const message = error instanceof Error ? error.message : String(error)
+        reply({ failure: { message, ...(typeof code === 'string' && { code, details }) } })
       },
     )
   })

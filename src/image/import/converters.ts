@@ -104,7 +104,7 @@ export const IMAGE_IMPORT_CONVERTERS: readonly ArtifactConverter[] = rows.map(
       async convert(input, { signal }) {
         if (input.kind !== 'bytes') throw new TypeError(`${id} converts raw bytes.`)
         if (input.blob.size > maxInputBytes) {
-          throw Object.assign(new RangeError('图片超过 128 MB，无法打开。'), { code: 'tooLarge' })
+          throw Object.assign(new RangeError('图片超过 128 MB，无法打开。'), { code: 'pictureTooLarge' })
         }
         assertRunning(signal, 'Import aborted')
         const png = await toPng(input.blob)

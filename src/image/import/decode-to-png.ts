@@ -6,7 +6,7 @@ export const maxImportSide = 8192
 export const maxImportPixels = 16_000_000
 const vectorSide = 1024
 
-/** Says in the reader's language, with `image.CODE`, why a picture can't be shown. */
+/** Says in the reader's language, with `failure.CODE`, why a picture can't be shown. */
 export const importFailure = (code: string, message: string): Error => Object.assign(new Error(message), { code })
 
 /** A picture that the web view can show, as a PNG of a size that every device can hold. */
@@ -17,7 +17,9 @@ export async function decodeToPng(picture: Blob, mimeType: string, isVector = fa
     const image = new Image()
     image.decoding = 'async'
     image.src = address
-    await image.decode()
+    await image.decode().catch((cause: unknown) => {
+      throw Object.assign(importFailure('damaged', 'The picture could not be decoded.'), { cause })
+    })
     const natural = { width: image.naturalWidth, height: image.naturalHeight }
     const size = (isVector && (await viewBoxSize(blob))) || natural
     if (!(size.width > 0 && size.height > 0)) throw importFailure('noSize', '图片没有可用的尺寸。')

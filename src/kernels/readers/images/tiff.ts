@@ -35,7 +35,8 @@ export function decodeTiffPage(file: Uint8Array, index: number): { readonly page
   const [width, height] = [tag(page, 256) ?? 0, tag(page, 257) ?? 0]
   if (!(width > 0 && height > 0)) throw damaged()
   if (width * height > maxPixels) {
-    throw new KernelFailure('LimitExceeded', `A TIFF page may have at most ${maxPixels / 1_000_000} million pixels.`)
+    const message = `A TIFF page may have at most ${maxPixels / 1_000_000} million pixels.`
+    throw new KernelFailure('LimitExceeded', message, { reason: 'limit' })
   }
   const pixels = readPixels(buffer, page, directories)
   if (pixels.length < width * height * 4) throw damaged()
@@ -47,7 +48,8 @@ export function decodeTiffPage(file: Uint8Array, index: number): { readonly page
   }
 }
 
-const damaged = (cause?: unknown) => new KernelFailure('InvalidData', 'The TIFF file is damaged.', undefined, { cause })
+const damaged = (cause?: unknown) =>
+  new KernelFailure('InvalidData', 'The TIFF file is damaged.', { reason: 'damaged' }, { cause })
 
 function readDirectories(buffer: ArrayBuffer): IFD[] {
   if (!secureDirectories(new Uint8Array(buffer))) throw damaged()
@@ -68,7 +70,8 @@ const decodeImage = UTIF.decodeImage as (file: ArrayBuffer, page: IFD, all: read
 function readPixels(buffer: ArrayBuffer, page: IFD, directories: readonly IFD[]): Uint8Array {
   const compression = tag(page, 259) ?? 1
   if (!knownCompressions.has(compression)) {
-    throw new KernelFailure('NotSupported', `TIFF pictures of compression ${compression} can't be read.`)
+    const message = `TIFF pictures of compression ${compression} can't be read.`
+    throw new KernelFailure('NotSupported', message, { reason: 'unsupported' })
   }
   if (!secureStrips(page, buffer.byteLength)) throw damaged()
   try {

@@ -48,6 +48,7 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'Somebody else is working on this part. Try again in a moment.',
     '其他人正在编辑此部分，请稍后再试。',
   ],
+  'failure.conversionFailed': ['The picture could not be converted.', '图片转换失败。'],
   'failure.damaged': [
     'This file is damaged. Ask for another copy of it, or open an earlier version.',
     '此文件已损坏。请重新获取一份副本，或打开较早的版本。',
@@ -64,6 +65,7 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file is in an older format, or it is not what its name says. Save it in a current format, then open it again.',
     '此文件为旧格式，或其内容与文件名不符。请另存为当前格式，然后重新打开。',
   ],
+  'failure.heic': ['This device can’t decode HEIC photos.', '这台设备无法解码 HEIC 照片。'],
   'failure.inner': [
     'That didn’t work. Try again; if it fails again, save your work and open the document anew.',
     '操作未能完成。请重试；如仍然失败，请先保存，然后重新打开文档。',
@@ -86,10 +88,12 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
     'This file has lost its content: the part “{part}” is missing. Ask for another copy of it, or open an earlier version.',
     '此文件已丢失其内容：缺少部件“{part}”。请重新获取一份副本，或打开较早的版本。',
   ],
+  'failure.noSize': ['The picture has no size that could be used.', '图片没有可用的尺寸。'],
   'failure.offline': [
     'There is no connection, and this part of the editor isn’t on the device yet. Connect, then try again.',
     '当前没有网络连接，且此设备尚未下载编辑器的这一部分。请连接网络后重试。',
   ],
+  'failure.pictureTooLarge': ['Pictures above 128 MB can’t be opened.', '图片超过 128 MB，无法打开。'],
   'failure.QuotaExceededError': [
     'This device has no room left to keep drafts. Save your work as a file, then delete documents that you no longer need from the recent list.',
     '此设备已没有空间保存草稿。请将文档另存为文件，并从最近列表中删除不再需要的文档。',
