@@ -1,14 +1,40 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { readDataTransfer, writeClipboardContentToTransfer } from './event-data'
 import { readSystemClipboard, writeSystemClipboard } from './system-clipboard'
 import { withLostFormats } from './written-copy'
 
 afterEach(() => vi.restoreAllMocks())
 
-test('a copy that the browser refuses is pasted until something else is copied', async () => {
+function refuseClipboard() {
   const refuse = () => Promise.reject(new DOMException('', 'NotAllowedError'))
   vi.spyOn(navigator.clipboard, 'write').mockImplementation(refuse)
   vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(refuse)
+}
+
+test('where the clipboard is refused, a click still copies', async () => {
+  refuseClipboard()
+  const ownCopy = vi.fn()
+  document.addEventListener('copy', ownCopy)
+  const [button, field] = [document.createElement('button'), document.createElement('textarea')]
+  document.body.append(button, field)
+  const isCopied = new Promise((resolve) => {
+    button.addEventListener('click', () => resolve(writeSystemClipboard({ plainText: 'ship' })), { once: true })
+  })
+  await userEvent.click(button)
+  expect(await isCopied).toBe(true)
+  expect(ownCopy).not.toHaveBeenCalled()
+  await userEvent.click(field)
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect(field.value).toBe('ship')
+  document.removeEventListener('copy', ownCopy)
+  button.remove()
+  field.remove()
+})
+
+test('a copy that the browser refuses is pasted until something else is copied', async () => {
+  refuseClipboard()
+  vi.spyOn(document, 'execCommand').mockReturnValue(false)
   const content = { plainText: 'ship', customFormats: [{ mime: 'a/ship', payload: '1' }] }
   expect(await writeSystemClipboard(content)).toBe(false)
   const elsewhere = new DataTransfer()

@@ -1,5 +1,6 @@
 import { customFormatsOf, emptyReadResult, isMetafileType, normalizeMimeType } from './clipboard-content'
 import type { ClipboardContent, ClipboardReadResult } from './clipboard-content'
+import { writeClipboardContentToTransfer } from './event-data'
 import { forgetCopy, keepCopy, keptCopy } from './kept-copy'
 import { rememberCopy, withLostFormats } from './written-copy'
 
@@ -18,9 +19,30 @@ const blobOf = (text: string, type: string) => new Blob([text], { type })
  */
 export async function writeSystemClipboard(content: ClipboardContent): Promise<boolean> {
   forgetCopy()
-  const isTaken = await offerToSystem(content)
+  const isTaken = (await offerToSystem(content)) || copyByCommand(content)
   if (!isTaken) keepCopy(content)
   return isTaken
+}
+
+/**
+ * Copies as the keys do. Browsers allow that after a click or a key also where they offer no clipboard: on pages that
+ * aren't served safely, and in frames whose page doesn't grant it.
+ */
+function copyByCommand(content: ClipboardContent): boolean {
+  if (typeof document === 'undefined') return false
+  let isWritten = false
+  const write = (event: ClipboardEvent) => {
+    // Else the editor would answer with what is selected.
+    event.stopImmediatePropagation()
+    event.preventDefault()
+    isWritten = writeClipboardContentToTransfer(event.clipboardData, content)
+  }
+  window.addEventListener('copy', write, { capture: true })
+  try {
+    return document.execCommand('copy') && isWritten
+  } finally {
+    window.removeEventListener('copy', write, { capture: true })
+  }
 }
 
 /** As `writeSystemClipboard`, for a copy that the system has in a plainer form already. */

@@ -1,4 +1,5 @@
 import { effectScope } from 'vue'
+import { writeSystemClipboard } from '@/ui/canvas'
 import type { MenuItem } from '@/ui/menu'
 import { type DocxCommand, fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
 import { PASTE_OPTIONS } from '../insert/clipboard'
@@ -100,7 +101,10 @@ function regionCommands(editor: DocxEditorController, region: HTMLElement, isOff
       icon: 'copy',
       label: tr('docx.context.copyText'),
       disabled: text === '',
-      run: () => navigator.clipboard.writeText(text).catch(editor.reportFailure),
+      async run() {
+        if (await writeSystemClipboard({ plainText: text })) return
+        editor.showClipboardStatus(tr('docx.clipboard.copyDenied'), 'warning')
+      },
     },
   ]
 }

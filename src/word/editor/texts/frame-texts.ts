@@ -4,6 +4,10 @@ import { defineTexts } from '@/ui/base'
 export const frameTexts = /* @__PURE__ */ defineTexts({
   'common.close': ['Close', '关闭'],
   'common.delete': ['Delete', '删除'],
+  'docx.clipboard.copyDenied': [
+    "The browser doesn't allow copying. Select the text and press Ctrl+C.",
+    '浏览器不允许复制。请选择文字并按 Ctrl+C。',
+  ],
   'docx.clipboard.copyFailed': ['Nothing could be copied. Select something first.', '无法复制。请先选择内容。'],
   'docx.clipboard.empty': ['There is nothing to paste.', '剪贴板中没有可粘贴的内容。'],
   'docx.clipboard.pastedCharacters': ['{count} characters pasted', '已粘贴 {count} 个字符'],
