@@ -108,7 +108,7 @@ export function loadPreferences(): EpubReaderPreferences {
   return {
     ...loaded,
     fontSize: (fontSizes as readonly number[]).includes(loaded.fontSize) ? loaded.fontSize : usual.fontSize,
-    theme: loaded.theme in readerThemes ? loaded.theme : 'auto',
+    theme: Object.hasOwn(readerThemes, loaded.theme) ? loaded.theme : 'auto',
   }
 }
 

@@ -1,4 +1,5 @@
 import { computed, inject, nextTick, provide, shallowRef, watch, type InjectionKey } from 'vue'
+import { writeSystemClipboard } from '@/ui/canvas'
 import type { BookContentsEntry } from '../book/archive'
 import { loadEpubBook, type EpubBook } from '../book/book'
 import { EpubRenderer, type EpubLocation, type EpubRendererEvents, type EpubSelection } from '../renderer/renderer'
@@ -53,8 +54,10 @@ interface EditedNote {
   readonly id: string
   readonly quote: string
   readonly text: string
-  readonly isNew: boolean
 }
+
+/** How long a message stays, in milliseconds. */
+const messageTime = 6000
 
 /** An open book with everything that a person does in it; the components around it only show it. */
 export function useEpubReader(options: ReaderOptions) {
@@ -75,6 +78,8 @@ export function useEpubReader(options: ReaderOptions) {
   const note = shallowRef<EditedNote>()
   /** Where a jump began, to go back to. */
   const returnPlace = shallowRef<{ readonly label: string; readonly target: EpubTarget }>()
+  /** Where the last jump led. */
+  const goal = shallowRef<EpubTarget>()
   let forgetting: ReturnType<typeof setTimeout> | undefined
   let openings = 0
   let key = ''
@@ -89,7 +94,13 @@ export function useEpubReader(options: ReaderOptions) {
     animate: preferences.value.animate && !options.prefersStillness(),
   }))
   watch(settings, (next) => renderer.value?.updateSettings(next))
-  const report = (error: unknown) => (message.value = error instanceof Error ? error.message : String(error))
+  let silence: ReturnType<typeof setTimeout> | undefined
+  function say(words: string) {
+    clearTimeout(silence)
+    message.value = words
+    silence = setTimeout(() => (message.value = ''), messageTime)
+  }
+  const report = (error: unknown) => say(error instanceof Error ? error.message : String(error))
 
   function closeMenus() {
     selection.value = openHighlight.value = footnote.value = undefined
@@ -99,11 +110,12 @@ export function useEpubReader(options: ReaderOptions) {
     renderer.value?.destroy()
     book.value?.archive.close()
     if (cover.value) URL.revokeObjectURL(cover.value.url)
-    book.value = renderer.value = location.value = cover.value = returnPlace.value = undefined
+    book.value = renderer.value = location.value = cover.value = returnPlace.value = goal.value = undefined
   }
 
   async function open(source: EpubSource): Promise<void> {
     const current = ++openings
+    keepPosition()
     release()
     opening.value = true
     failure.value = message.value = ''
@@ -147,10 +159,9 @@ export function useEpubReader(options: ReaderOptions) {
       ...events,
       relocate(place) {
         location.value = place
-        const { index, point, page, pages, chapterFraction } = place
-        const fraction = preferences.value.flow === 'scrolled' ? chapterFraction : page / Math.max(1, pages)
-        state.value = { ...state.value, position: { index, fraction, ...(point && { point }) } }
-        savePosition()
+        state.value = { ...state.value, position: positionOf(place) }
+        clearTimeout(saving)
+        saving = setTimeout(keepPosition, 400)
       },
       selection(selected) {
         selection.value = selected ?? undefined
@@ -170,14 +181,19 @@ export function useEpubReader(options: ReaderOptions) {
     }
   }
 
+  /** What leads back to the beginning of what is on screen. */
+  function positionOf({ index, point, page, pages, chapterFraction, fixed }: EpubLocation) {
+    const isScrolled = preferences.value.flow === 'scrolled' && !fixed
+    return { index, fraction: isScrolled ? chapterFraction : page / Math.max(1, pages), ...(point && { point }) }
+  }
   let saving: ReturnType<typeof setTimeout> | undefined
-  function savePosition() {
-    clearTimeout(saving)
-    saving = setTimeout(() => change(), 400)
+  function keepPosition() {
+    if (saving !== undefined) change()
   }
   /** Saves the book's state, with a change of its marks. */
   function change(marks?: (kept: EpubBookState) => Partial<EpubBookState>) {
     clearTimeout(saving)
+    saving = undefined
     const { highlights } = state.value
     const kept = withLaterMarks(key, state.value)
     state.value = saveBookState(key, { ...kept, ...marks?.(kept) })
@@ -195,10 +211,30 @@ export function useEpubReader(options: ReaderOptions) {
     add(book.value?.toc ?? [], 0)
     return flat
   })
-  /** The last heading at or before a chapter. */
-  const entryOf = (index: number) =>
-    flatContents.value.findLast(({ entry }) => entry.index !== undefined && entry.index <= index && entry.label)?.entry
-  const chapterLabel = (index: number) => entryOf(index)?.label || text()('untitledChapter')
+  const headings = computed(() => flatContents.value.flatMap(({ entry }) => (entry.label ? [entry] : [])))
+  /** The heading with which a chapter begins, else the last one before it. */
+  const headingOf = (chapter: number) =>
+    headings.value.find(({ index }) => index === chapter) ??
+    headings.value.findLast(({ index }) => index !== undefined && index < chapter)
+  const chapterLabel = (index: number) => headingOf(index)?.label ?? text()('untitledChapter')
+  /** The heading of the first text on screen, or the one on screen that a person went to. */
+  const heading = computed(() => {
+    const { index, point } = location.value ?? {}
+    if (index === undefined) return undefined
+    const { index: wantedIndex, fragment: wanted } = goal.value ?? {}
+    return (
+      headings.value.findLast((entry) => {
+        if (entry.index !== index || !entry.fragment) return false
+        return index === wantedIndex && entry.fragment === wanted && renderer.value?.isElementVisible(wanted)
+      }) ??
+      headings.value.findLast(
+        (entry) =>
+          entry.index === index && (!entry.fragment || (point && renderer.value?.isAtOrBefore(entry.fragment, point))),
+      ) ??
+      headingOf(index)
+    )
+  })
+  const headingLabel = computed(() => heading.value?.label ?? text()('untitledChapter'))
 
   const bookmark = computed(() => {
     const place = location.value
@@ -209,13 +245,12 @@ export function useEpubReader(options: ReaderOptions) {
   function go(target: EpubTarget, isJump = true) {
     const place = location.value
     if (isJump && place && !(target.index === place.index && target.search)) {
-      const { index, point, page, pages } = place
-      const fraction = page / Math.max(1, pages)
-      returnPlace.value = { label: chapterLabel(index), target: { index, fraction, ...(point && { point }) } }
+      returnPlace.value = { label: headingLabel.value, target: positionOf(place) }
       clearTimeout(forgetting)
       forgetting = setTimeout(() => (returnPlace.value = undefined), 8000)
     }
     closeMenus()
+    goal.value = target
     void renderer.value?.display(target)
   }
   const search = useBookSearch({
@@ -236,10 +271,10 @@ export function useEpubReader(options: ReaderOptions) {
   function removeBookmark(id: string) {
     change(({ bookmarks }) => ({ bookmarks: bookmarks.filter((each) => each.id !== id) }))
   }
-  function editNote(id: string, isNew = false) {
+  function editNote(id: string) {
     const highlight = state.value.highlights.find((each) => each.id === id)
     closeMenus()
-    if (highlight) note.value = { id, quote: highlight.text, text: highlight.note ?? '', isNew }
+    if (highlight) note.value = { id, quote: highlight.text, text: highlight.note ?? '' }
   }
 
   return {
@@ -262,7 +297,8 @@ export function useEpubReader(options: ReaderOptions) {
     returnPlace,
     flatContents,
     bookmark,
-    entryOf,
+    heading,
+    headingLabel,
     chapterLabel,
     open,
     go,
@@ -284,15 +320,8 @@ export function useEpubReader(options: ReaderOptions) {
       if (!place || !renderer.value) return
       const present = bookmark.value
       if (present) return removeBookmark(present.id)
-      const { index, point, page, pages } = place
-      const added = {
-        id: newId(),
-        index,
-        ...(point && { point }),
-        fraction: page / Math.max(1, pages),
-        excerpt: renderer.value.excerpt(point),
-        createdAt: Date.now(),
-      }
+      const excerpt = renderer.value.excerpt(place.point)
+      const added = { id: newId(), ...positionOf(place), excerpt, createdAt: Date.now() }
       change(({ bookmarks }) => ({ bookmarks: sortBookmarks([...bookmarks, added]) }))
     },
     removeBookmark,
@@ -305,7 +334,7 @@ export function useEpubReader(options: ReaderOptions) {
       change(({ highlights }) => ({ highlights: sortHighlights([...highlights, added]) }))
       closeMenus()
       renderer.value?.clearSelection()
-      if (withNote) editNote(added.id, true)
+      if (withNote) editNote(added.id)
     },
     saveNote(words: string) {
       const edited = note.value
@@ -314,18 +343,15 @@ export function useEpubReader(options: ReaderOptions) {
     },
     async copy(words: string) {
       closeMenus()
-      try {
-        await navigator.clipboard.writeText(words)
-        message.value = text()('copied')
-      } catch (error) {
-        report(error)
-      }
+      const isCopied = await writeSystemClipboard({ plainText: words })
+      say(text()(isCopied ? 'copied' : 'copyDenied'))
     },
     close() {
       openings++
       search.stop()
       clearTimeout(forgetting)
-      if (key) change()
+      clearTimeout(silence)
+      keepPosition()
       release()
     },
   }

@@ -22,7 +22,7 @@ export function drawAnnotations(
     const range = annotation.index === index ? decodeRange(document.body, annotation) : undefined
     if (!range) continue
     ranges.set(annotation.id, range)
-    add(`vornix-hl-${annotation.color in annotationColors ? annotation.color : 'yellow'}`, range)
+    add(`vornix-hl-${Object.hasOwn(annotationColors, annotation.color) ? annotation.color : 'yellow'}`, range)
     if (annotation.note) add('vornix-note', range)
   }
   if (searchHit?.startContainer.ownerDocument === document) add('vornix-search', searchHit)

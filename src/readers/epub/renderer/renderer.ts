@@ -330,9 +330,7 @@ export class EpubRenderer {
       const place = decodePoint(document.body, target.point)
       return place && characterRect(place.node, place.offset)
     }
-    if (!target.fragment) return undefined
-    const element = document.getElementById(target.fragment) ?? document.getElementsByName(target.fragment)[0]
-    return element?.getBoundingClientRect()
+    return target.fragment ? elementNamed(document, target.fragment)?.getBoundingClientRect() : undefined
   }
 
   async next(): Promise<void> {
@@ -395,18 +393,18 @@ export class EpubRenderer {
   refresh(): void {
     const { clientWidth, clientHeight } = this.host
     const isSame = Math.floor(clientWidth) === this.#size.width && Math.floor(clientHeight) === this.#size.height
-    if (!this.#first || this.#isDestroyed || isSame || clientWidth === 0) return
-    const wanted = this.isFixed && this.order.spread(this.#first.index, this.#isSpread())
-    if (wanted && wanted.join() !== this.#current.map(({ index }) => index).join()) {
-      void this.display({ index: this.#first.index })
-      return
-    }
+    if (this.#isDestroyed || isSame || clientWidth === 0) return
     this.#layOutAgain()
   }
 
   #layOutAgain(): void {
     const view = this.#first
     if (!view) return
+    const spread = this.isFixed && this.order.spread(view.index, this.#isSpread())
+    if (spread && spread.join() !== this.#current.map(({ index }) => index).join()) {
+      void this.display({ index: view.index })
+      return
+    }
     const point = this.capturePoint()
     const { chapterFraction = 0 } = this.location ?? {}
     this.#measure()
@@ -489,6 +487,21 @@ export class EpubRenderer {
     const place = decodePoint(view.document.body, point)
     const box = place && characterRect(place.node, place.offset)
     return !!box && this.#isOnScreen(box)
+  }
+
+  /** Whether an element of the chapter stands at a place or before it. */
+  isAtOrBefore(fragment: string, point: EpubPoint): boolean {
+    const { document } = this.#first ?? {}
+    const element = document && elementNamed(document, fragment)
+    const node = element && decodePoint(document.body, point)?.node
+    return (
+      !!node && (element === node || (element.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING) > 0)
+    )
+  }
+
+  isElementVisible(fragment: string): boolean {
+    const element = this.#first && elementNamed(this.#first.document, fragment)
+    return !!element && this.#isOnScreen(element.getBoundingClientRect())
   }
 
   /** Text from a place on, for a bookmark. */
@@ -615,6 +628,9 @@ export class EpubRenderer {
     this.#resources.dispose()
   }
 }
+
+const elementNamed = (document: Document, name: string): Element | undefined =>
+  document.getElementById(name) ?? document.getElementsByName(name)[0]
 
 function caretAt(
   document: Document,
