@@ -12,7 +12,6 @@ import {
   paragraphsOf,
   parseFieldInstruction,
   REFERENCE_FIELD_TYPES,
-  type RichTextRun,
   type TextRange,
   walkInlineNodes,
   type WordBlock,
@@ -20,6 +19,7 @@ import {
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchTextFormat } from '../edit/inline-edit'
 import { findNode, replaceNode, unwrapNodes, wrapRange } from '../edit/inline-nodes'
+import { setSections } from '../edit/section-breaks'
 import type { CommandFamily } from './family'
 
 /** "#name" leads to a bookmark of the document. */
@@ -126,7 +126,7 @@ export function addBookmark(edit: DocumentEdit, range: TextRange, name: string):
   edit.selection = selection
 }
 
-/** Links lead to it from notes and text boxes, too. */
+/** Links lead to it from headers, notes and text boxes, too. */
 function renameBookmark(edit: DocumentEdit, name: string, newName: string): void {
   requireBookmark(edit, name)
   checkName(edit, newName, name)
@@ -134,27 +134,18 @@ function renameBookmark(edit: DocumentEdit, name: string, newName: string): void
     if (link.anchor === name) return { ...link, anchor: newName }
     return link.url === `#${name}` ? { ...link, url: `#${newName}` } : link
   }
-  for (const kind of ['footnotes', 'endnotes'] as const) {
-    const leadsHere = ({ hyperlink }: RichTextRun) => !!hyperlink && renamedLink(hyperlink) !== hyperlink
-    const notes = edit.get(kind)
-    if (!notes.some(({ body = [] }) => body.some(({ runs }) => runs.some(leadsHere)))) continue
-    const renamedRun = (run: RichTextRun): RichTextRun =>
-      run.hyperlink ? { ...run, hyperlink: renamedLink(run.hyperlink) } : run
-    edit.set(
-      kind,
-      notes.map((note) =>
-        note.body ? { ...note, body: note.body.map((line) => ({ ...line, runs: line.runs.map(renamedRun) })) } : note,
-      ),
-    )
+  const renamedCode = (instruction: string): string => {
+    const { fieldType, target } = parseFieldInstruction(instruction)
+    if (!REFERENCE_FIELD_TYPES.includes(fieldType) || target !== name) return instruction
+    return instruction.replace(/^(\s*\S+\s+)("[^"]*"|\S+)/, (_, start: string) => start + newName)
   }
   const renamedNode = (node: InlineNode): InlineNode => {
     if (node.type === 'bookmark' && node.name === name) return { ...node, name: newName }
     if (node.type === 'hyperlink') return renamedLink(node)
     if (node.type === 'inlineDrawing') return renamedInBoxes(node)
     if (node.type !== 'field') return node
-    const { fieldType, target } = parseFieldInstruction(node.instruction)
-    if (!REFERENCE_FIELD_TYPES.includes(fieldType) || target !== name) return node
-    const instruction = node.instruction.replace(/^(\s*\S+\s+)("[^"]*"|\S+)/, (_, start: string) => start + newName)
+    const instruction = renamedCode(node.instruction)
+    if (instruction === node.instruction) return node
     return { ...node, instruction, ...(node.target !== undefined && { target: newName }) }
   }
   const renamedInBoxes = (node: DrawingNode): DrawingNode => {
@@ -168,6 +159,24 @@ function renameBookmark(edit: DocumentEdit, name: string, newName: string): void
     const children = mapNodes(paragraph.children, renamedNode)
     if (children !== paragraph.children) edit.replace({ ...edit.paragraph(paragraph.id), children })
   }
+
+  // Headers and notes hold links and fields in several forms, all of which name their target in the same way.
+  const renamedInside = <Value>(value: Value): Value => {
+    if (typeof value !== 'object' || value === null) return value
+    if (Array.isArray(value)) {
+      const next = value.map(renamedInside)
+      return next.every((one, index) => one === value[index]) ? value : (next as Value)
+    }
+    let next = value
+    for (const [key, old] of Object.entries(value)) {
+      const isCode = key === 'instruction' && typeof old === 'string'
+      const now = isCode ? renamedCode(old) : renamedInside(old)
+      if (now !== old) next = { ...next, [key]: now }
+    }
+    return renamedLink(next as Pick<HyperlinkNode, 'url' | 'anchor'>) as Value
+  }
+  for (const kind of ['footnotes', 'endnotes'] as const) edit.set(kind, renamedInside(edit.get(kind)))
+  setSections(edit, renamedInside(edit.get('sections')))
 }
 
 function requireBookmark(edit: DocumentEdit, name: string): ParagraphBlock[] {

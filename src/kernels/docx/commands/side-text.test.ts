@@ -166,13 +166,23 @@ test('links that are made in notes and text boxes lead out of the part that they
   expect(saved.load('word/_rels/document.xml.rels')).toContain('Target="https://box.example/"')
 })
 
-test('a bookmark that gets another name keeps the links of notes and text boxes', () => {
+test('a bookmark that gets another name keeps the links and fields of headers, notes and text boxes', () => {
+  const reference = `<w:fldSimple w:instr="REF there \\h">${words('a')}</w:fldSimple>`
   const kernel = openDocument({
     body: body(
       '<w:p><w:bookmarkStart w:id="1" w:name="there"/>' +
         `${words('a')}<w:bookmarkEnd w:id="1"/><w:r><w:footnoteReference w:id="1"/></w:r>${shape(`<w:p>${link}</w:p>`)}</w:p>`,
     ),
-    parts: [notesOf(`<w:p>${link}</w:p>`)],
+    section: '<w:sectPr><w:headerReference w:type="default" r:id="rId5"/></w:sectPr>',
+    parts: [
+      notesOf(`<w:p>${link}${reference}</w:p>`),
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: type('header'),
+        text: `<w:hdr ${W}><w:p>${link}${reference}</w:p></w:hdr>`,
+      },
+    ],
   })
   const links = () =>
     collectBookmarkTargets(kernel.document).map(({ name, dependencies }) => [name, dependencies.length])
@@ -180,5 +190,8 @@ test('a bookmark that gets another name keeps the links of notes and text boxes'
   run(kernel, { type: 'bookmark.rename', name: 'there', newName: 'here' })
   expect(links()).toEqual([['here', 2]])
   const saved = new OpenXmlPackage(kernel.save())
-  for (const part of ['footnotes', 'document']) expect(saved.load(`word/${part}.xml`)).toContain('w:anchor="here"')
+  for (const part of ['footnotes', 'document', 'header1']) {
+    expect(saved.load(`word/${part}.xml`)).toContain('w:anchor="here"')
+    expect(saved.load(`word/${part}.xml`)).not.toContain('there')
+  }
 })

@@ -1,5 +1,18 @@
 import { KernelFailure } from '@/kernels/frame'
+import type { WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
+
+/** Puts the next versions of all sections into the list, and into the breaks that begin them. */
+export function setSections(edit: DocumentEdit, next: readonly WordSection[]): void {
+  const before = edit.get('sections')
+  const changed = new Map(next.flatMap((section, index) => (section === before[index] ? [] : [[section.id, section]])))
+  if (changed.size === 0) return
+  edit.set('sections', next)
+  for (const block of edit.blocks.blocks) {
+    const section = block.type === 'sectionBreak' && changed.get(block.section.id)
+    if (section) edit.replace({ ...block, section })
+  }
+}
 
 /** Removes a section break. The section that began after it takes over the blocks of the one before. */
 export function removeSectionBreak(edit: DocumentEdit, breakId: string): void {

@@ -23,6 +23,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
+import { setSections } from '../edit/section-breaks'
 import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import { holdsBoxes } from '../lists/labels'
 import type { MarkerNode } from '../read/inline'
@@ -431,7 +432,7 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
     for (const block of blocks) if (!before.has(block)) edit.affected.add(block.id)
     edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
   }
-  edit.set('sections', decideSections(document.sections, decision))
+  setSections(edit, decideSections(document.sections, decision))
   edit.set('footnotes', decideNotes(document.footnotes, decision))
   edit.set('endnotes', decideNotes(document.endnotes, decision))
   edit.set(
