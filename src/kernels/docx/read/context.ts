@@ -28,6 +28,8 @@ export interface SourcePart {
   readonly path: string
   readonly source: string
   readonly relationships: ReadonlyMap<string, PackageRelationship>
+  /** What stands behind the source, where that is a piece of the part. */
+  readonly rest?: () => string
 }
 
 export function openPart(file: OpenXmlPackage, path: string): SourcePart {

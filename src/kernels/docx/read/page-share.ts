@@ -1,4 +1,4 @@
-import { childOf, descendants, numberOf, type XmlElement } from '../xml/element'
+import { childOf, descendants, shareOf, type XmlElement } from '../xml/element'
 import type { SourcePart } from './context'
 
 /** Twentieths of a point to a pixel. */
@@ -41,21 +41,27 @@ function areasOf(section: string): { readonly width: Areas; readonly height: Are
  * section's properties stand behind its text, or in `ownSection` when the very paragraph ends it.
  */
 export function sizeByPage(
-  { source }: SourcePart,
+  { source, rest }: SourcePart,
   frame: XmlElement,
   ownSection: XmlElement | undefined,
 ): { readonly widthPx?: number; readonly heightPx?: number } {
-  const shareOf = (name: string, value: string) => {
+  const sizeOf = (name: string, value: string) => {
     const element = childOf(frame, name)
-    const share = (numberOf(childOf(element, value)?.text) ?? 0) / 100_000
+    const share = shareOf(childOf(element, value)?.text) ?? 0
     return share > 0 ? { share, of: element!.attributes.relativeFrom ?? 'page' } : undefined
   }
-  const wide = shareOf('wp14:sizeRelH', 'wp14:pctWidth')
+  const wide = sizeOf('wp14:sizeRelH', 'wp14:pctWidth')
   // A box that is as high as its text has no other height.
-  const high = descendants(frame, 'a:spAutoFit').length > 0 ? undefined : shareOf('wp14:sizeRelV', 'wp14:pctHeight')
+  const high = descendants(frame, 'a:spAutoFit').length > 0 ? undefined : sizeOf('wp14:sizeRelV', 'wp14:pctHeight')
   if (!wide && !high) return {}
-  const start = ownSection?.start ?? source.slice(frame.end).search(/<(?:\w+:)?sectPr\b/) + frame.end
-  const areas = start < frame.end && !ownSection ? undefined : areasOf(source.slice(start, start + 4000))
+  const firstSection = (text: string) => {
+    const start = text.search(/<(?:\w+:)?sectPr\b/)
+    return start < 0 ? undefined : text.slice(start)
+  }
+  const section = ownSection
+    ? source.slice(ownSection.start)
+    : (firstSection(source.slice(frame.end)) ?? (rest && firstSection(rest())))
+  const areas = section === undefined ? undefined : areasOf(section.slice(0, 4000))
   const lengthOf = (share: typeof wide, lengths: Areas | undefined) => {
     const whole = share && lengths?.[share.of]
     return whole ? Math.round((whole * share.share * 1000) / UNITS_PER_PIXEL) / 1000 : undefined

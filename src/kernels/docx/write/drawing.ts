@@ -53,8 +53,19 @@ function writeWrap({ wrap, wrapText = 'bothSides', wrapPolygon }: ObjectPlacemen
   return `<${name} wrapText="${wrapText}"><wp:wrapPolygon edited="0">${polygon}</wp:wrapPolygon></${name}>`
 }
 
+/** What the file says of sizes as shares of the page, for a size that nobody changed. */
+function pageShares({ widthPx, heightPx }: ObjectLike, source: SourceNode | undefined): string {
+  const before = source?.node as Partial<ObjectLike> | undefined
+  const frame = source?.xml.slice(source.xml.lastIndexOf('</a:graphic>')) ?? ''
+  const share = (side: 'H' | 'V', isSame: boolean) => {
+    const [element] = (isSame && new RegExp(`<wp14:sizeRel${side}\\b.*?</wp14:sizeRel${side}>`, 's').exec(frame)) || []
+    return element?.replace(/^<[^\s>]+/, `$&${declaredPrefixes('wp14')}`) ?? ''
+  }
+  return share('H', before?.widthPx === widthPx) + share('V', before?.heightPx === heightPx)
+}
+
 /** The frame round a picture or shapes: its size and its place in the text. */
-function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, id: string | undefined): string {
+function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, source: SourceNode | undefined): string {
   const { wrap = 'inline', distanceFromTextPx: distance = {}, widthPx, heightPx } = node
   const isInline = wrap === 'inline'
   const distances = {
@@ -69,7 +80,7 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, id: str
     (effect
       ? tag('wp:effectExtent', { l: emu(effect.left), t: emu(effect.top), r: emu(effect.right), b: emu(effect.bottom) })
       : '')
-  const number = id ?? part.drawingId()
+  const number = docPrId(source) ?? part.drawingId()
   const name = 'name' in node && node.name ? node.name : `Object ${number}`
   const altText = 'altText' in node ? node.altText : undefined
   const facts = `${tag('wp:docPr', { id: number, name, descr: altText })}<wp:cNvGraphicFramePr/>`
@@ -88,7 +99,7 @@ function writeFrame(part: PartWriter, node: ObjectLike, graphic: string, id: str
     `<wp:anchor${attributes(flags)}><wp:simplePos x="0" y="0"/>` +
     writePosition('positionH', node.horizontalPosition, 'column') +
     writePosition('positionV', node.verticalPosition, 'paragraph') +
-    `${extent}${writeWrap(node)}${facts}${graphic}</wp:anchor>`
+    `${extent}${writeWrap(node)}${facts}${graphic}${pageShares(node, source)}</wp:anchor>`
   )
 }
 
@@ -105,9 +116,8 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   const graphic = source && graphicOf(node, source)
   const diagram = node.type === 'inlineDrawing' && !graphic ? diagramOf(node) : undefined
   if (diagram) return writeDiagram(part, node as DrawingNode, diagram, source, names)
-  const id = docPrId(source)
   const content = graphic ?? writeGraphic(part, node, names, source)
-  const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, id)}</w:drawing>`
+  const drawing = `<w:drawing${names.drawing}>${writeFrame(part, node, content, source)}</w:drawing>`
   // Programs that don't know shapes leave them out.
   const prefix = /<(wps|wpg|wpc):(?:wsp|wgp|wpc)\b/.exec(content)?.[1]
   if (!prefix || node.type === 'inlinePicture') return drawing
@@ -120,11 +130,11 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
 function writeChart(part: PartWriter, node: DrawingNode, source: SourceNode | undefined, names: Names): string {
   const before = source?.node.type === 'inlineDrawing' ? source.node : undefined
   const relationshipId = saveChart(part, node, before)
-  const id = before?.id === node.id ? docPrId(source) : undefined
   const graphic =
     `<a:graphic><a:graphicData uri="${names.chart}"><c:chart xmlns:c="${names.chart}" r:id="${relationshipId ?? ''}"/>` +
     '</a:graphicData></a:graphic>'
-  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, id)}</w:drawing>`
+  const known = before?.id === node.id ? source : undefined
+  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, known)}</w:drawing>`
 }
 
 function writeDiagram(
@@ -136,11 +146,11 @@ function writeDiagram(
 ): string {
   const before = source?.node.type === 'inlineDrawing' ? source.node : undefined
   const ids = writeAttributes({ ...saveDiagram(part, node, diagram, before) })
-  const id = before?.id === node.id ? docPrId(source) : undefined
   const graphic =
     `<a:graphic><a:graphicData uri="${names.diagram}"><dgm:relIds xmlns:dgm="${names.diagram}"${ids}/></a:graphicData>` +
     '</a:graphic>'
-  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, id)}</w:drawing>`
+  const known = before?.id === node.id ? source : undefined
+  return `<w:drawing${names.drawing}>${writeFrame(part, node, graphic, known)}</w:drawing>`
 }
 
 const docPrId = (source: SourceNode | undefined) => /<wp:docPr\b[^>]*?\sid="(\d+)"/.exec(source?.xml ?? '')?.[1]

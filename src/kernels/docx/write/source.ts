@@ -130,7 +130,8 @@ export class SourceIndex {
     const place = this.body.children.get(path)
     if (!place) return undefined
     const { element, source } = this.bodyChild(...place)
-    const tree = new SourceTree({ ...this.body.part, source }, element, path)
+    const rest = () => this.body.part.source.slice(place[1])
+    const tree = new SourceTree({ ...this.body.part, source, rest }, element, path)
     this.fill(tree, (reader) => reader.read(element, path))
     return tree
   }

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { OpenXmlPackage } from '@/ooxml'
+import type { DocxCommand, DrawingNode, ParagraphBlock, WordDocument } from '@/word/model'
+import { openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const section = '<w:sectPr><w:pgSz w:w="15000" w:h="12000"/></w:sectPr>'
+const size = (way: 'H' | 'V', name: string) =>
+  `<wp14:sizeRel${way} relativeFrom="page"><wp14:${name}>50%</wp14:${name}></wp14:sizeRel${way}>`
+const drawingOf = ({ blocks }: WordDocument) => (blocks[0] as ParagraphBlock).children[0] as DrawingNode
+
+test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: string]>([
+  ['both when only the place changes', { verticalPosition: { relativeTo: 'page', offsetPx: 9 } }, 'HV'],
+  ['the height when somebody sets the width', { widthPx: 300 }, 'V'],
+])('a drawing keeps its size as a share of the page: %s', (_, format, left) => {
+  const kernel = openDocument(
+    '<w:p><w:r><w:drawing><wp:anchor xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing">' +
+      '<wp:extent cx="900000" cy="900000"/><wp:wrapNone/><wp:docPr id="1" name="Box"/><a:graphic>' +
+      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
+      `<wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>${size('H', 'pctWidth')}${size('V', 'pctHeight')}` +
+      `</wp:anchor></w:drawing></w:r></w:p>${section}`,
+  )
+  expect(drawingOf(kernel.document)).toMatchObject({ widthPx: 500, heightPx: 400 })
+  run(kernel, { type: 'drawing.format', drawingId: drawingOf(kernel.document).id, format })
+  const bytes = kernel.save()
+  const text = new OpenXmlPackage(bytes).load('word/document.xml')!
+  expect([...text.matchAll(/<wp14:sizeRel(\w)/g)].map(([, way]) => way).join('')).toBe(left)
+  const again = new WordKernel()
+  again.open(bytes)
+  expect(drawingOf(again.document)).toMatchObject({ heightPx: 400, widthPx: 500, ...format })
+})
