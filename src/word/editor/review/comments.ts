@@ -533,6 +533,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
         next = step > 0 ? Math.max(after, 0) : (after > 0 ? after : list.length) - 1
       }
       revealThread(list[next]!)
+      if (!hasCommentMargin.value) void showPanel()
     },
   }
 }

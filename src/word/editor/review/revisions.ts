@@ -1,5 +1,12 @@
 import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
-import { authorNameAt, findParagraph, inlineOffsetOf, type WordPosition, type WordRevision } from '@/word/model'
+import {
+  authorNameAt,
+  type DocxCommand,
+  findParagraph,
+  inlineOffsetOf,
+  type WordPosition,
+  type WordRevision,
+} from '@/word/model'
 import {
   isRevisionAuthorShown,
   type ReviewDisplayMode,
@@ -33,7 +40,12 @@ export interface DocxRevisions extends DocxReviewPermissions {
   navigateRevision(step: 1 | -1): void
   decideRevisions(decision: Decision, revisionIds: readonly string[]): Promise<boolean>
   /** Asks first, with what it is about, and leaves out what this person may not decide. */
-  decideMany(decision: Decision, revisions: readonly WordRevision[]): Promise<boolean>
+  decideMany(
+    decision: Decision,
+    revisions: readonly WordRevision[],
+    /** What is done in the same step. */
+    further?: readonly DocxCommand[],
+  ): Promise<boolean>
   /** Why nothing can be decided, where people may wonder. */
   readonly decisionDenial: ComputedRef<string | undefined>
   /** Settles the change at the caret and goes on to the next one; without one at the caret it goes to the first. */
@@ -127,9 +139,20 @@ export function useDocxRevisions(
   }
   const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
 
-  async function decideRevisions(decision: Decision, revisionIds: readonly string[]): Promise<boolean> {
+  async function decideRevisions(
+    decision: Decision,
+    revisionIds: readonly string[],
+    further: readonly DocxCommand[] = [],
+  ): Promise<boolean> {
     if (decisionsBarred() || revisionIds.length === 0) return false
-    return editor.dispatchConfirmingUnmarked({ type: `revision.${decision}`, revisionIds })
+    return editor.dispatchConfirmingUnmarked([{ type: `revision.${decision}`, revisionIds }, ...further])
+  }
+  /** With the other halves of moves, which are decided together. */
+  function withWholeMoves(revisions: readonly WordRevision[]): readonly WordRevision[] {
+    const moves = new Set(revisions.flatMap(({ move }) => move?.name ?? []))
+    if (moves.size === 0) return revisions
+    const chosen = new Set(revisions)
+    return pendingRevisions.value.filter((one) => chosen.has(one) || (one.move && moves.has(one.move.name)))
   }
 
   const reviewerName = (author: string | undefined) =>
@@ -154,8 +177,12 @@ export function useDocxRevisions(
     const touched = comments > 0 ? [t('batch.comments', { count: number(comments) })] : []
     return [...kinds, t('batch.authors', { authors }), ...touched].join(' · ')
   }
-  async function decideMany(decision: Decision, given: readonly WordRevision[]): Promise<boolean> {
-    const revisions = decisionsBarred() ? [] : permissions.decidableRevisions(given)
+  async function decideMany(
+    decision: Decision,
+    given: readonly WordRevision[],
+    further?: readonly DocxCommand[],
+  ): Promise<boolean> {
+    const revisions = decisionsBarred() ? [] : withWholeMoves(permissions.decidableRevisions(given))
     const { revision } = editor.snapshot.value
     if (revisions.length > 1) {
       const count = editor.editorI18n.value.number(revisions.length)
@@ -169,6 +196,7 @@ export function useDocxRevisions(
     return decideRevisions(
       decision,
       revisions.map(({ id }) => id),
+      further,
     )
   }
 

@@ -182,8 +182,9 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
       const current = editor.revisionAtSelection.value
       if (id === 'this') return void (current && (await editor.decideRevisions(decision, [current.id])))
       const list = id === 'allShown' ? editor.shownPendingRevisions.value : editor.pendingRevisions.value
-      if (!(await editor.decideMany(decision, list)) || id !== 'allAndStop') return
-      if (setDocumentTracking(false)) setPersonal(false)
+      const ends = id === 'allAndStop'
+      const stop = ends && isDocumentTracked() ? [{ type: 'tracking.set', enabled: false } as const] : []
+      if ((await editor.decideMany(decision, list, stop)) && ends) setPersonal(false)
     },
   }
 }

@@ -70,9 +70,9 @@ const EXPLAINED: Readonly<Record<string, { readonly id: string; readonly key: st
   trackingLocked: { id: 'collab-tracking-locked', key: 'docx.collab.status.trackingLocked' },
 }
 
-/** Accepting and rejecting take marks away, and need none. */
+/** Accepting and rejecting take marks away, and need none. Tracking may end with the last of them. */
 const decides = (commands: readonly { readonly type: string }[]) =>
-  commands.every(({ type }) => type === 'revision.accept' || type === 'revision.reject')
+  commands.every(({ type }) => /^(?:revision\.(?:accept|reject)|tracking\.set)$/.test(type))
 
 const onlySelects = (commands: readonly { readonly type: string }[]) =>
   commands.every(({ type }) => type === 'selection.set')
