@@ -3,12 +3,13 @@ import {
   inlineLength,
   isDeletion,
   joinPlainRuns,
+  type ParagraphChanges,
   type PlainRun,
   runNodes,
   runsOfNodes,
   splitInlines,
 } from '@/word/model'
-import { changeRange, insertNodes, removeRange } from '../edit/inline-edit'
+import { changeRange, insertNodes, isSameFormat, removeRange } from '../edit/inline-edit'
 import { type ChangeAuthor, deleteTracked, insertTracked } from './changes'
 
 /*
@@ -83,6 +84,13 @@ export function changeRuns<Run extends PlainRun>(
   })
 }
 
+/** A change of format stays as long as the format does. */
+function withFormatChange(run: PlainRun, before: PlainRun): PlainRun {
+  const formatOf = (one: PlainRun) => ('format' in one && one.format) || {}
+  const stays = before.revision?.type === 'format' && isSameFormat(formatOf(before), formatOf(run))
+  return stays ? ({ ...run, revision: before.revision } as PlainRun) : run
+}
+
 /** The nodes with the formats and objects of others that say the same. */
 function withLooks(nodes: Nodes, next: Nodes): Nodes {
   let out = nodes
@@ -90,11 +98,22 @@ function withLooks(nodes: Nodes, next: Nodes): Nodes {
   for (const node of next) {
     const end = start + inlineLength([node])
     const { run } = node as WithRun
-    out = changeRange(out, start, end, (one) => [{ ...one, run } as WithRun])
+    out = changeRange(out, start, end, (one) => [
+      { ...one, run: withFormatChange(run, (one as WithRun).run) } as WithRun,
+    ])
     start = end
   }
   return out
 }
+
+/** The ids of the tracked changes of a paragraph outside of the body. */
+export const changesOfLine = (
+  runs: readonly Pick<PlainRun, 'revision'>[],
+  changes: ParagraphChanges = {},
+): readonly string[] => [
+  ...runs.flatMap(({ revision }) => revision?.id ?? []),
+  ...Object.values(changes).flatMap((change) => change?.id ?? []),
+]
 
 /** Pairs the paragraphs of two versions: those that say the same at both ends, and the others in turn. */
 export function pairLines<Line>(

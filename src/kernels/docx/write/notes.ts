@@ -20,6 +20,9 @@ export interface NotesOfKind {
 const separator = (kind: NoteKind, type: string, id: number, element: string) =>
   `<w:${kind} w:type="${type}" w:id="${id}"><w:p><w:r><w:${element}/></w:r></w:p></w:${kind}>`
 
+/** A paragraph up to its text. Its properties may have earlier ones inside them. */
+const START = /^<w:p\b[^>]*>(?:<w:pPr>(?:<w:pPr>[\s\S]*?<\/w:pPr>|(?!<\/w:pPr>)[\s\S])*<\/w:pPr>)?/
+
 function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Numbers): string {
   const { customMark, labelSeparator } = note
   const mark: InlineNode = {
@@ -35,10 +38,7 @@ function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Nu
   const xml = BlockWriter.writeLines(part, lines.length > 0 ? lines : [{ runs: [] }], blocks)
   // The note's number stands before everything else in its first paragraph.
   const reference = `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:${kind}Ref/></w:r>`
-  const withMark =
-    customMark === undefined
-      ? xml.replace(/^(<w:p\b[^>]*>(?:<w:pPr>[\s\S]*?<\/w:pPr>)?)/, (start) => start + reference)
-      : xml
+  const withMark = customMark === undefined ? xml.replace(START, (start) => start + reference) : xml
   return `<w:${kind} w:id="${numbers.of(note.id)}">${withMark}</w:${kind}>`
 }
 
