@@ -18,8 +18,10 @@ interface Pinch {
   readonly frame: DOMRect
 }
 
+const isNarrow = ({ clientWidth }: HTMLElement) => clientWidth <= 600
+
 /** Room around the picture, on both sides together; less on phones, as in the stage's style. */
-const stageMargin = (stageWidth: number) => (stageWidth > 600 ? 96 : 24)
+const stageMargin = (stage: HTMLElement) => (isNarrow(stage) ? 24 : 96)
 
 /** How far a point of the picture has moved from under the pointer, along one axis. */
 function drift(point: number, start: number, length: number, newStart: number, newLength: number): number {
@@ -44,7 +46,8 @@ export function useZoomPan(
     if (!stage.value) return minZoom
     const { width, height } = size.value
     const { clientWidth, clientHeight } = stage.value
-    const room = (length: number) => Math.max(80, length - stageMargin(clientWidth))
+    const margin = stageMargin(stage.value)
+    const room = (length: number) => Math.max(80, length - margin)
     return Math.min(1, room(clientWidth) / width, room(clientHeight) / height) * 100
   }
   /** Photos are so large that phones show them whole only far below the usual least zoom. */
@@ -52,7 +55,12 @@ export function useZoomPan(
   const tenths = (value: number) => Math.round(clampZoom(value) * 10) / 10
   const setZoom = (value: number) => (zoom.value = value < minZoom ? clampZoom(value) : Math.round(clampZoom(value)))
 
-  const fitImage = () => void (stage.value && setZoom(fittingZoom()))
+  function fitImage() {
+    if (!stage.value) return
+    // A whole percent more of a photo is wider than what a phone has around it.
+    if (isNarrow(stage.value)) zoom.value = clampZoom(fittingZoom())
+    else setZoom(fittingZoom())
+  }
 
   const scrollOf = ({ scrollLeft: x, scrollTop: y }: HTMLElement): Point => ({ x, y })
 
