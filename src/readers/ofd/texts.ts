@@ -25,10 +25,6 @@ export const ofdTexts = /* @__PURE__ */ defineTexts({
   'ofd.pagePosition': ['Page {page} of {total}', '第 {page} 页，共 {total} 页'],
   'ofd.action': ['Document action {type}', '文档动作 {type}'],
   'ofd.closeMedia': ['Close media', '关闭媒体'],
-  'ofd.mediaUnsupported': [
-    'This browser cannot play the document’s media format.',
-    '此浏览器无法播放该文档的媒体格式。',
-  ],
   'ofd.loadFailed': ['The OFD document could not be opened', '无法打开 OFD 文档'],
   'ofd.notes': ['Notes on this document: {count}', '关于此文档的说明：{count}'],
   'ofd.note.changed-after-signing': ['The document was changed after it was signed.', '文档在签名后被修改过。'],
@@ -58,5 +54,9 @@ export const ofdTexts = /* @__PURE__ */ defineTexts({
   'ofd.failure.UnknownAttachment': ['The attachment is missing.', '找不到该附件。'],
   'ofd.failure.UnknownDestination': ['The document doesn’t have this place.', '文档中没有此位置。'],
   'ofd.failure.UnknownMedia': ['The sound or film is missing.', '找不到该音频或视频。'],
+  'ofd.failure.UnplayableMedia': [
+    'This browser cannot play the document’s media format.',
+    '此浏览器无法播放该文档的媒体格式。',
+  ],
   'ofd.failure.UnsupportedLink': ['Links of this kind can’t be opened.', '无法打开此类链接。'],
 })

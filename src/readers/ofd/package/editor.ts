@@ -113,9 +113,11 @@ export class OfdPackageEditor {
 
   private mediaIn(archive: OfdArchive, resource: string, id: string): Blob | undefined {
     const root = archive.xml(resource)
-    const media = descendants(root, 'MultiMedia').findLast((entry) => readOfdAttribute(entry, 'ID') === id)
-    const file = media && firstText(media, 'MediaFile')
-    if (!file) return undefined
+    const media = descendants(root, 'MultiMedia').findLast(
+      (entry) => readOfdAttribute(entry, 'ID') === id && firstText(entry, 'MediaFile'),
+    )
+    if (!media) return undefined
+    const file = firstText(media, 'MediaFile')
     const format = readOfdAttribute(media, 'Format').toLowerCase() || endingOf(file)
     const bytes = this.read(resourceFile(resource, readOfdAttribute(root, 'BaseLoc'), file))
     return new Blob([bytes], { type: mediaTypes[format] ?? binary })

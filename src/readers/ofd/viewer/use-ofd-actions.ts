@@ -54,7 +54,12 @@ export function useOfdActions({ source, mediaElement, activePage, goTo }: OfdAct
     const element = mediaElement()
     if (!element) throw new Error('Media playback is unavailable.')
     element.volume = volume / 100
-    await element.play()
+    try {
+      await element.play()
+    } catch (cause) {
+      if (!element.error) throw cause
+      throw new OfdFailure('UnplayableMedia', 'This browser cannot play the document’s media format.')
+    }
     if (!synchronous) return
     const ended = new Promise<void>((resolve, reject) => {
       element.addEventListener('ended', () => resolve(), { once: true })
