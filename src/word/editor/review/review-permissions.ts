@@ -21,24 +21,28 @@ function decidableParagraphs({ ranges }: ReviewPolicy): ReadonlySet<string> {
   return new Set([...idsOf('resolve').filter((id) => !suggested.has(id)), ...idsOf('edit')])
 }
 
-/** Those changes that lie wholly in such paragraphs. Headers and notes belong to nobody's range. */
+/** Those changes that lie wholly in such paragraphs, moves with both their halves. Headers and notes belong to nobody's range. */
 export function decidableByPolicy(
   document: WordDocument,
   policy: ReviewPolicy,
   revisions: readonly WordRevision[],
 ): readonly WordRevision[] {
   const allowed = decidableParagraphs(policy)
+  const moves = new Set(revisions.flatMap(({ move }) => move?.name ?? []))
+  const halves = document.revisions.filter(({ move }) => move && moves.has(move.name))
   const barred = new Set<string>()
   for (const paragraph of paragraphsOf(document)) {
     if (allowed.has(paragraph.id)) continue
-    const { inText, whole } = revisionsAt(document, paragraph, revisions)
+    const { inText, whole } = revisionsAt(document, paragraph, [...revisions, ...halves])
     for (const id of [...inText, ...whole]) barred.add(id)
   }
   const places = revisionPlaces(document)
-  return revisions.filter(({ id }) => {
+  const isFree = ({ id }: WordRevision) => {
     const place = places.get(id)
     return place && !place.isRunning && place.referenceId === undefined && !barred.has(id)
-  })
+  }
+  const heldMoves = new Set(halves.filter((one) => !isFree(one)).map(({ move }) => move!.name))
+  return revisions.filter((one) => isFree(one) && !(one.move && heldMoves.has(one.move.name)))
 }
 
 export function useDocxReviewPermissions(

@@ -99,10 +99,16 @@ test.each([
   ['resolve suggest', []],
   ['comment', []],
 ])('rights to %s in one paragraph leave the changes of the others', (levels, expected) => {
-  const made = ['a', 'b'].map((id) => ({ ...paragraph, id, children: [change(id, 'insert', text(id))] }))
-  const document = { ...documentOf(paragraph), blocks: made }
+  const made = ['a', 'b'].map((id) => {
+    const children = [change(id, 'insert', text(id)), change(`moved ${id}`, 'insert', text('x'))]
+    return { ...paragraph, id, children }
+  })
   const ranges = levels.split(' ').map((access) => ({ id: access, access: access as 'edit', blockIds: ['a'] }))
-  const revisions = ['a', 'b'].map((id) => ({ id, type: 'insert' as const, status: 'pending' as const }))
+  const revisions = ['a', 'b'].flatMap((id) => {
+    const one = { id, type: 'insert' as const, status: 'pending' as const }
+    return [one, { ...one, id: `moved ${id}`, move: { name: 'm' } }]
+  })
+  const document = { ...documentOf(paragraph), blocks: made, revisions }
   const found = decidableByPolicy(document, { ranges, commentDeletion: 'reject' }, revisions)
   expect(found.map(({ id }) => id)).toEqual(expected)
 })

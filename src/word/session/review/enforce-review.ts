@@ -151,12 +151,13 @@ function propertiesOf(paragraph: ParagraphBlock): string {
   return stableStringify(properties)
 }
 
-/** What a paragraph says, however its text is split into runs and whatever comments stand in it. */
+/** What a paragraph says, however its text is split into runs and whatever comments and ends of moves stand in it. */
 function contentSignature(paragraph: ParagraphBlock): string {
   const tokens: (string | { text: string; readonly format: string })[] = []
   const visit = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
-      if (node.type === 'commentAnchor') visit(node.children)
+      const isPlace = node.type === 'inlineGroup' && node.sourceType === 'moveRange'
+      if (node.type === 'commentAnchor' || isPlace) visit(node.children)
       else if (node.type === 'text') {
         const format = stableStringify(node.format)
         const last = tokens.at(-1)
