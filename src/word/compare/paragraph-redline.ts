@@ -36,15 +36,23 @@ export function redlineParagraph(
 /** Refusing the change leaves the paragraph in the list in which it is now. */
 export function propertyRevision(
   marks: ChangeMarks,
-  original: Pick<ParagraphBlock, 'format' | 'styleId'>,
+  original: Pick<ParagraphBlock, 'format' | 'styleId' | 'listId'>,
   revised: ParagraphBlock,
 ) {
   const { type: _, ...mark } = marks.mark('format', { blockId: revised.id, paragraphFormat: true })
   const { listType: __, listLevel: ___, ...previous } = original.format
-  const { listType, listLevel } = revised.format
+  const { listType, listLevel, leftIndentPt, firstLineIndentPt } = revised.format
+  // A list brings its indents along.
+  const isNewInList = revised.listId !== undefined && original.listId === undefined
   return {
     ...mark,
-    previousFormat: { ...previous, ...(listType && { listType }), ...(listLevel !== undefined && { listLevel }) },
+    previousFormat: {
+      ...(isNewInList && leftIndentPt !== undefined && { leftIndentPt }),
+      ...(isNewInList && firstLineIndentPt !== undefined && { firstLineIndentPt }),
+      ...previous,
+      ...(listType && { listType }),
+      ...(listLevel !== undefined && { listLevel }),
+    },
     ...(original.styleId !== undefined && { previousStyleId: original.styleId }),
     ...(revised.listId !== undefined && { previousListId: revised.listId }),
     ...(revised.listLevel !== undefined && { previousListLevel: revised.listLevel }),
