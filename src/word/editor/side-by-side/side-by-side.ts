@@ -225,6 +225,8 @@ export function useDocxSideBySide(
         const blockId = side === 'removed' ? diff.originalBlockId : diff.currentBlockId
         const whole = () => wholeOf(document, blockId)
         const marked = words.length > 0 || (isText && options.compareWordLevel.value) ? words : whole()
+        // A style is marked where it is chosen: nobody can tell it from the text that stands for it.
+        if (diff.kind === 'style' && diff.id !== activeCompareDiffId.value) return []
         // Other looks and structures are marked without being struck out or underlined.
         const found = marked.map((stretch) => ({ ...stretch, kind: isText ? kind : 'diff-format' }))
         if (diff.id !== activeCompareDiffId.value) return found
@@ -254,6 +256,21 @@ export function useDocxSideBySide(
       if (near !== undefined) void editor.revealBlock(near)
     }
   }
+
+  watch(compareFilter, () => (activeCompareDiffId.value = compareDiffs.value[0]?.id ?? ''))
+  watch(
+    compareDiffs,
+    (list, before) => {
+      if (!comparedOriginal.value || isTranslation.value) return
+      const isActive = ({ id }: CompareDiff) => id === activeCompareDiffId.value
+      if (list.some(isActive)) return
+      // Where one was settled, the next one takes its place.
+      const next = list[Math.min(Math.max(0, before.findIndex(isActive)), list.length - 1)]
+      if (activeCompareDiffId.value || !next) activeCompareDiffId.value = next?.id ?? ''
+      else selectCompareDiff(next.id)
+    },
+    { flush: 'post' },
+  )
 
   async function openSideBySide(source: OriginalSource = { kind: 'opened' }): Promise<void> {
     try {

@@ -73,7 +73,7 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
   'docx.merge.keep.remote': ['Theirs', '对方的'],
   'docx.merge.keep.both': ['Both', '两者'],
   'docx.merge.deleted': ['Deleted', '已删除'],
-  'docx.merge.emptyParagraph': ['Empty paragraph', '空段落'],
+  'docx.compare.emptyParagraph': ['Empty paragraph', '空段落'],
   'docx.compare.none': ['Nothing is compared', '未进行比较'],
   'docx.compare.noneDescription': [
     'Review > Compare shows another document beside this one.',
