@@ -374,6 +374,8 @@ export function createDocxEditorController(
       root: () => editorRoot.value,
     }),
   } satisfies Partial<DocxEditorController>)
+  // First: what is typed in a note takes the commands of many others.
+  Object.assign(editor, useDocxRegions(editor))
   const textTarget = textTargetOf(editor)
   Object.assign(editor, {
     styles: useDocxStyles(editor),
@@ -384,20 +386,19 @@ export function createDocxEditorController(
     ...useDocxLists(textTarget),
     ...useDocxSections(editor),
     ...useDocxInsertText(editor, textTarget),
-    ...useDocxCheckBoxes(editor),
+    ...useDocxCheckBoxes(editor, textTarget),
     ...useDocxClipboard(editor),
     ...useDocxEmbeddedObjects(editor),
     ...useDocxTables(editor),
     ...useDocxPictures(editor),
     ...useDocxReferences(editor, textTarget),
     ...useDocxCitations(editor),
-    ...useDocxContentControls(editor),
+    ...useDocxContentControls(editor, textTarget),
     ...useDocxEqualValues(editor),
     ...useDocxGeneratedLists(editor),
     ...useDocxAuthorities(editor),
     ...useDocxReadingMode(editor),
     ...useDocxNoteSettings(editor),
-    ...useDocxRegions(editor),
     ...useDocxPrinting(editor),
     ...useDocxRevisions(editor),
     ...useDocxComments(editor, { user: reviewUser, emit }),

@@ -1,4 +1,5 @@
 import {
+  type CommandControls,
   type ContentControl,
   type DocxCommand,
   type HeaderFooterMarkup,
@@ -36,11 +37,13 @@ export interface HeaderFooterDraft {
   readonly links: Readonly<Record<string, boolean>>
   /** Commands for the check boxes that were ticked, by region. */
   readonly ticked: Readonly<Record<string, readonly DocxCommand[]>>
+  /** New content controls, by region. */
+  readonly made: Readonly<Record<string, CommandControls>>
   /** By section. */
   readonly options: Readonly<Record<string, Partial<PageOptions>>>
 }
 
-export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, ticked: {}, options: {} }
+export const emptyDraft: HeaderFooterDraft = { contents: {}, links: {}, ticked: {}, made: {}, options: {} }
 
 const VARIANTS: readonly Variant[] = ['default', 'first', 'even']
 const keyOf = ({ sectionId, kind, variant }: RegionKey) => `${sectionId}\n${kind}\n${variant}`
@@ -103,8 +106,10 @@ export const withContent = (
   key: RegionKey,
   content: readonly HeaderFooterMarkup[],
   ticked: readonly DocxCommand[] = [],
+  made: CommandControls = {},
 ): HeaderFooterDraft => ({
   ...draft,
+  made: { ...draft.made, [keyOf(key)]: made },
   contents: { ...draft.contents, [keyOf(key)]: content },
   ticked: { ...draft.ticked, [keyOf(key)]: ticked },
 })
@@ -174,10 +179,10 @@ function regionCommands(sections: readonly WordSection[], draft: HeaderFooterDra
   }
   const content = draft.contents[keyOf(key)]
   if (!content || (!wasLinked && plain(content) === plain(regionContentOf(sections, emptyDraft, key)))) return []
-  return [{ type: 'headerFooter.set', ...key, content }, ...(draft.ticked[keyOf(key)] ?? [])]
+  return [{ type: 'headerFooter.set', ...key, content, ...draft.made[keyOf(key)] }, ...(draft.ticked[keyOf(key)] ?? [])]
 }
 
-/** The document's content controls with the boxes ticked as the draft has them. */
+/** The document's content controls with those that the draft adds, and the boxes ticked as it has them. */
 export function draftControls(
   controls: readonly ContentControl[],
   draft: HeaderFooterDraft,
@@ -189,8 +194,9 @@ export function draftControls(
         command.type === 'checkBox.update' ? [[command.target.id, command.checked] as const] : [],
       ),
   )
-  if (ticked.size === 0) return controls
-  return controls.map((control) => {
+  const made = Object.values(draft.made).flatMap(({ contentControls = [] }) => contentControls)
+  if (ticked.size === 0 && made.length === 0) return controls
+  return [...controls, ...made].map((control) => {
     const checked = ticked.get(control.id)
     return checked === undefined ? control : { ...control, checkBox: { ...control.checkBox, checked } }
   })

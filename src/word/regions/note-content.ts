@@ -22,9 +22,10 @@ export function noteDocument(
   owner: WordDocument,
   widthPx: number,
 ): WordDocument {
+  const name = crypto.randomUUID()
   const blocks = noteParagraphs({ ...note, customMark: '' }, kind).map((paragraph, index): ParagraphBlock => {
     const children = paragraph.children.filter(({ type }) => !MARKS.includes(type))
-    return { ...paragraph, id: `note-p${index}`, children }
+    return { ...paragraph, id: `${name}-p${index}`, children }
   })
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }

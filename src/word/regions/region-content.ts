@@ -64,15 +64,19 @@ function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview):
   }
 }
 
-/** A header's or footer's content as a document of its own, with the looks of the one that it belongs to. */
+/**
+ * A header's or footer's content as a document of its own, with the looks of the one that it belongs to. `name` begins the
+ * names of its paragraphs.
+ */
 export function regionDocument(
   content: readonly HeaderFooterMarkup[],
   owner: WordDocument,
   widthPx: number,
   preview: FieldPreview,
+  name = 'hf',
 ): WordDocument {
-  const blocks = content.map((markup, index) => blockOf(markup, `hf-p${index}`, preview))
-  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`hf-p${blocks.length}`))
+  const blocks = content.map((markup, index) => blockOf(markup, `${name}-p${index}`, preview))
+  if (blocks.at(-1)?.type !== 'paragraph') blocks.push(createParagraph(`${name}-p${blocks.length}`))
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
   return {

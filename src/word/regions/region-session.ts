@@ -48,6 +48,8 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
     isReady.value = false
     const mode = isReadonly() ? 'readonly' : 'edit'
     const own = new WordEditorController({ document, documentName: 'region', mode })
+    // What is made here has a name that nothing in the document around it has.
+    own.collaboration.setSiteId(crypto.randomUUID().slice(0, 8))
     controller.value = own
     snapshot.value = own.getSnapshot()
     let { revision } = snapshot.value

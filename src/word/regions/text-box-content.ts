@@ -1,7 +1,6 @@
 import {
   controlsOfLines,
   createBlankDocument,
-  mapNodes,
   mapParagraphs,
   type ParagraphBlock,
   type TextFormat,
@@ -43,28 +42,15 @@ export function textBoxDocument(element: WordDrawingElement, owner: WordDocument
   }
 }
 
-/**
- * The edited blocks as the document takes them: new ones under names that nothing there has, and new lists with their
- * look, since their numbers mean other lists there.
- */
+/** The edited blocks as the document takes them. New lists come with their look, since their numbers mean others there. */
 export function textBoxBlocks(
   blocks: readonly WordBlock[],
-  { blocks: before, numberingDefinitions }: WordDocument,
+  { numberingDefinitions }: WordDocument,
 ): readonly WordBlock[] {
-  const known = new Set<string>()
-  mapParagraphs(before, (paragraph) => {
-    known.add(paragraph.id)
-    mapNodes(paragraph.children, (node) => (known.add(node.id), node))
-    return paragraph
-  })
   const lists = new Set(numberingDefinitions.map(({ id }) => id))
-  const prefix = `box-${crypto.randomUUID().slice(0, 8)}`
-  const named = <Item extends { readonly id: string }>(item: Item): Item =>
-    known.has(item.id) ? item : { ...item, id: `${prefix}-${item.id}` }
   return mapParagraphs(blocks, (paragraph) => {
-    const own = { ...named(paragraph), children: mapNodes(paragraph.children, named) }
-    const { numbering, listId, listLevel: _, ...rest } = own
-    if (!numbering || (listId !== undefined && lists.has(listId))) return own
+    const { numbering, listId, listLevel: _, ...rest } = paragraph
+    if (!numbering || (listId !== undefined && lists.has(listId))) return paragraph
     const { format, level, levelText, marker } = numbering
     const isBullet = format === 'bullet'
     const __pastedList = {

@@ -18,6 +18,7 @@ import {
   type WordDrawingElement,
 } from '@/word/model'
 import { chartOf, newChart, patchChart } from '../charts/chart-data'
+import { bringControls } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
@@ -289,8 +290,10 @@ export const drawingCommands = {
 
   'drawing.element.add': (edit, { drawingId, element }) =>
     changeElements(edit, drawingId, (elements) => added(edit, elements, element)),
-  'drawing.element.update': (edit, { drawingId, elementId, changes }) =>
-    changeChosen(edit, drawingId, [elementId], ([element]) => [patchElement(edit, element!, changes)]),
+  'drawing.element.update'(edit, { drawingId, elementId, changes, ...text }) {
+    bringControls(edit, text)
+    changeChosen(edit, drawingId, [elementId], ([element]) => [patchElement(edit, element!, changes)])
+  },
   'drawing.element.delete'(edit, { drawingId, elementId }) {
     changeElements(edit, drawingId, (elements) => {
       chosenOf(elements, [elementId])

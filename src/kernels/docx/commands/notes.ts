@@ -1,5 +1,6 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  type CommandControls,
   controlIdsIn,
   type InlineNode,
   type NoteSeparators,
@@ -8,10 +9,11 @@ import {
   type WordNote,
   type WordPosition,
 } from '@/word/model'
+import { bringControls } from '../edit/brought-controls'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
-import { changeRuns, finalText, pairLines } from '../track/runs'
+import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
 import { bodyOf, richTextBlocks } from '../write/rich-text'
 import { type Content, contentOf } from './comments'
 import type { CommandFamily } from './family'
@@ -51,7 +53,13 @@ function noteOf(edit: DocumentEdit, kind: Kind, id: string): WordNote {
   return note
 }
 
-function addNote(edit: DocumentEdit, kind: Kind, at: WordPosition, content: Content & { customMark?: string }): void {
+function addNote(
+  edit: DocumentEdit,
+  kind: Kind,
+  at: WordPosition,
+  content: Content & CommandControls & { customMark?: string },
+): void {
+  bringControls(edit, content)
   const { customMark } = content
   const noteId = edit.ids.next('created')
   const { format: _, ...typing } = { format: undefined, ...typingFormat(edit.paragraph(at.blockId), at.offset) }
@@ -69,17 +77,19 @@ function addNote(edit: DocumentEdit, kind: Kind, at: WordPosition, content: Cont
 }
 
 const changesOf = ({ body = [] }: WordNote): string[] =>
-  body.flatMap(({ runs }) => runs.flatMap(({ revision }) => (revision ? [revision.id] : [])))
+  body.flatMap(({ runs, changes }) => changesOfLine(runs, changes))
 
 /** Tracked changes in the note stay, and the edit becomes one of them while changes are tracked. */
-function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content): void {
+function editNote(edit: DocumentEdit, kind: Kind, id: string, content: Content & CommandControls): void {
+  bringControls(edit, content)
   const note = noteOf(edit, kind, id)
   const by = edit.isTracked ? edit.changeAuthorIn({ note: { kind, noteId: id } }) : undefined
   const { body: given } = contentOf(content)
   const textOf = ({ runs }: RichTextParagraph) => finalText(runs)
   const body = pairLines(bodyOf(note), given, textOf).flatMap(([before, after]): RichTextParagraph[] => {
     const runs = changeRuns(before?.runs ?? [], after?.runs ?? [], by)
-    return after || runs.length > 0 ? [{ ...(after ?? before!), runs }] : []
+    const changes = before?.changes && { changes: before.changes }
+    return after || runs.length > 0 ? [{ ...(after ?? before!), ...changes, runs }] : []
   })
   const next = { ...note, text: richTextOf(body), body }
   edit.affected.add(id)

@@ -23,13 +23,16 @@ import {
   withPageNumber,
   type WordSection,
 } from '@/word/model'
+import { bringControls } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
 import { trackedSetup } from '../track/properties'
-import { changeRuns, finalText, pairLines } from '../track/runs'
+import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
+import { headerBlock } from '../write/header-footer'
 import type { CommandFamily } from './family'
+import { keepLinkStyle } from './links'
 
 function sectionIndex(edit: DocumentEdit, id: string): number {
   const index = edit.get('sections').findIndex((section) => section.id === id)
@@ -236,7 +239,8 @@ function rewriteLines(
     if (now?.table || (old?.table && !now)) return now ? [now] : []
     const markup = changeRuns(old && !old.table ? markedRuns(old) : [], now?.runs ?? [], by)
     if (!now && markup.length === 0) return []
-    const { markup: _, ...line } = now ?? { ...old!, runs: [] }
+    const { markup: _, ...rest } = now ?? { ...old!, runs: [] }
+    const line = { ...rest, ...(old?.changes && { changes: old.changes }) }
     return [markup.some((run) => run.revision) ? { ...line, runs: finalMarkupRuns(markup), markup } : line]
   })
 }
@@ -252,8 +256,7 @@ function dropLostRecords(edit: DocumentEdit, before: readonly WordSection[]): vo
       sections
         .flatMap(({ header, footer }) => [header, footer])
         .flatMap((record) => (['default', 'first', 'even'] as const).map((one) => headerFooterVariant(record, one)))
-        .flatMap(({ content = [] }) => content.flatMap(({ markup = [] }) => markup))
-        .flatMap(({ revision }) => (revision ? [revision.id] : [])),
+        .flatMap(({ content = [] }) => content.flatMap(({ markup = [], changes }) => changesOfLine(markup, changes))),
     )
   const left = changesOf(edit.get('sections'))
   edit.dropRevisions(new Set([...changesOf(before)].filter((id) => !left.has(id))))
@@ -314,7 +317,13 @@ export function setHeaderLines(
 }
 
 function setHeaderFooter(edit: DocumentEdit, command: DocxCommand<'headerFooter.set'>): void {
-  const { sectionId, kind, variant = 'default', remove, text, content, format, mediaAssets: _, ...options } = command
+  const { sectionId, kind, variant = 'default', remove, text, content, format, ...more } = command
+  const { mediaAssets: _, contentControls: ____, ...options } = more
+  bringControls(edit, command)
+  if (content) {
+    const blocks = content.map((line, index) => headerBlock(line, String(index)))
+    keepLinkStyle(edit, blocks)
+  }
   const index = sectionIndex(edit, sectionId)
   const names = MEMBERS[variant]
   const before = edit.get('sections')

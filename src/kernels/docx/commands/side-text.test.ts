@@ -98,6 +98,7 @@ test.each<[name: string, command: (document: WordDocument) => DocxCommand, chang
     { 6: 'new' },
   ],
   ['a title', () => ({ type: 'contentControl.update', id: '5', title: 'Day' }), {}],
+  ['a title in a text box', () => ({ type: 'contentControl.update', id: '6', title: 'Boxed' }), {}],
 ])('content controls of headers and notes outlive changes there: %s', (_, command, changed) => {
   const kernel = opened()
   expect(textsOf(kernel.document)).toEqual(before)
@@ -133,6 +134,50 @@ test('a new paragraph of a text box joins the control round the one before it', 
   for (const { document } of [kernel, again]) expect(textsOf(document)).toEqual({ 1: 'one\none' })
   run(kernel, { type: 'drawing.element.update', drawingId, elementId: element.id, changes: { textBlocks: [end] } })
   expect(kernel.document.contentControls).toEqual([])
+})
+
+test('new content controls come with the text of a header, note or text box', () => {
+  const kernel = openDocument({
+    body: body(
+      `<w:p>${words('a')}<w:r><w:footnoteReference w:id="1"/></w:r>${shape(`<w:p>${words('b')}</w:p>`)}</w:p>`,
+    ),
+    parts: [notesOf(`<w:p>${words('See')}</w:p>`)],
+  })
+  const { sections, footnotes, blocks } = kernel.document
+  const drawing = (blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
+  const [line] = drawing.elements[0]!.textBlocks as [ParagraphBlock]
+  const controlOf = (id: string, title: string, blockId: string) => ({
+    contentControls: [{ id, title, blockIds: [blockId], rootBlockIds: [blockId] }],
+  })
+  const inRun = { text: 'Ann', controls: ['71'] }
+  run(kernel, [
+    {
+      type: 'headerFooter.set',
+      sectionId: sections[0]!.id,
+      kind: 'header',
+      content: [{ runs: [{ text: 'For ' }, inRun] }],
+      ...controlOf('71', 'Client', 'made'),
+    },
+    {
+      type: 'footnote.edit',
+      footnoteId: footnotes[0]!.id,
+      body: [{ runs: [{ text: 'Why' }], controls: ['72'] }],
+      ...controlOf('72', 'Reason', 'made'),
+    },
+    {
+      type: 'drawing.element.update',
+      drawingId: drawing.id,
+      elementId: drawing.elements[0]!.id,
+      changes: { textBlocks: [line] },
+      ...controlOf('73', 'Box', line.id),
+    },
+  ])
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(textsOf(document)).toEqual({ 71: 'Ann', 72: 'Why', 73: 'b' })
+    expect(new Set(document.contentControls.map(({ title }) => title))).toEqual(new Set(['Client', 'Reason', 'Box']))
+  }
 })
 
 test('links that are made in notes and text boxes lead out of the part that they stand in, and look like links', () => {

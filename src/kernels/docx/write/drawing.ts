@@ -113,7 +113,7 @@ export function writeDrawingNode(part: PartWriter, node: ObjectLike, source: Sou
   }
   if (node.type === 'inlinePicture' && node.embeddedObject)
     return writeEmbeddedObject(part, node, embed(part, node) ?? '')
-  const graphic = source && graphicOf(node, source)
+  const graphic = source && !part.save.isDirtyNode(node) ? graphicOf(node, source) : undefined
   const diagram = node.type === 'inlineDrawing' && !graphic ? diagramOf(node) : undefined
   if (diagram) return writeDiagram(part, node as DrawingNode, diagram, source, names)
   const content = graphic ?? writeGraphic(part, node, names, source)

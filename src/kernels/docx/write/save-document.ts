@@ -358,8 +358,11 @@ export function isSameBlock(block: WordBlock | undefined, before: WordBlock): bo
   return saysTheSame(block, before)
 }
 
-const isDirtyNode = (node: InlineNode, dirty: ReadonlySet<string>): boolean =>
-  dirty.has(node.id) || (childrenOf(node)?.some((child) => isDirtyNode(child, dirty)) ?? false)
+function isDirtyNode(node: InlineNode, dirty: ReadonlySet<string>): boolean {
+  if (dirty.has(node.id)) return true
+  if (node.type !== 'inlineDrawing') return childrenOf(node)?.some((child) => isDirtyNode(child, dirty)) ?? false
+  return node.elements.some(({ textBlocks = [] }) => textBlocks.some((block) => isDirty(block, dirty)))
+}
 
 function isDirty(block: WordBlock, dirty: ReadonlySet<string>): boolean {
   if (dirty.has(block.id)) return true

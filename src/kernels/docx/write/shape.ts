@@ -287,7 +287,10 @@ export function writeShape(
     return child && known ? sourceText(known, child) : ''
   }
   const before = known?.value
-  const hasSameText = before && saysTheSame([before.textBlocks, before.text], [element.textBlocks, element.text])
+  const hasSameText =
+    before &&
+    saysTheSame([before.textBlocks, before.text], [element.textBlocks, element.text]) &&
+    !element.textBlocks?.some((block) => part.save.isDirty(block))
   const blocks = element.textBlocks ?? (element.text ? textBlocks(element) : undefined)
   const text = hasSameText
     ? kept('txbx') || kept('linkedTxbx')

@@ -9,6 +9,7 @@ type Fields = Readonly<Record<string, AiSchema>>
 type Added =
   | 'type'
   | 'mediaAssets'
+  | 'contentControls'
   | 'nativePosition'
   | 'nativeIdSeed'
   | 'nativeTableGuards'

@@ -1,4 +1,5 @@
 import { computed, ref, watch, type ComputedRef, type Ref } from 'vue'
+import { isEqual } from '@/schema'
 import {
   type ContentControl,
   controlAt,
@@ -39,6 +40,7 @@ export interface DocxContentControls {
 
 export const isLockedAgainstRemoval = ({ lock }: ContentControl) => lock === 'sdtLocked' || lock === 'sdtContentLocked'
 
+/** New controls stand in the `target`, which is the note or text box that is typed in, or the document. */
 export function useDocxContentControls(
   editor: Pick<
     DocxEditorController,
@@ -56,7 +58,9 @@ export function useDocxContentControls(
     | 'revealInlineObject'
     | 'showDock'
     | 'focusDocument'
+    | 'textRegion'
   >,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
 ): DocxContentControls {
   const chosenId = ref<string>()
   const isFillingControls = ref(false)
@@ -65,12 +69,17 @@ export function useDocxContentControls(
     document().contentControls.filter((control) => isControlInText(document(), control)),
   )
   const textRange = () => {
-    const { selection } = editor.snapshot.value
+    const { selection } = target.snapshot.value
     return selection && (selection.kind ?? 'text') === 'text' ? selection : undefined
   }
   watch(
-    () => editor.snapshot.value.selection,
-    () => (chosenId.value = undefined),
+    () => [target.snapshot.value.selection, editor.textRegion.value] as const,
+    ([selection, region], [selected, before]) => {
+      // Whoever goes from a note to the properties of its control leaves the note.
+      if (before && !region) {
+        chosenId.value ??= selected ? controlAt(before.snapshot.value!.document, selected)?.id : undefined
+      } else if (region !== before || !isEqual(selection, selected)) chosenId.value = undefined
+    },
     { flush: 'sync' },
   )
 
@@ -106,15 +115,16 @@ export function useDocxContentControls(
 
   function insert(command: DocxCommand<'contentControl.insert'>) {
     const known = new Set(contentControls.value.map(({ id }) => id))
-    editor.applyChange({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
+    target.applyChange({ title: editor.tr('docx.contentControls.defaultTitle'), ...command })
+    editor.textRegion.value?.handOver()
     const made = contentControls.value.find(({ id }) => !known.has(id))
     if (made) selectContentControl(made.id, true)
   }
 
   const selectedContentControl = computed(() => {
-    const { document: current, selection } = editor.snapshot.value
-    const chosen = contentControls.value.find(({ id }) => id === chosenId.value)
-    return chosen ?? (selection ? controlAt(current, selection) : undefined)
+    const { document: current, selection } = target.snapshot.value
+    const find = (wanted: string | undefined) => contentControls.value.find(({ id }) => id === wanted)
+    return find(chosenId.value) ?? find(selection ? controlAt(current, selection)?.id : undefined)
   })
 
   return {
@@ -132,9 +142,9 @@ export function useDocxContentControls(
       if (!range) return
       if (around === 'text') return insert({ type: 'contentControl.insert', range })
       const ends = [range.anchor.blockId, range.focus.blockId]
-      const { blocks } = document()
-      const isInBody = ends.every((end) => blocks.some(({ id }) => id === end))
-      const ids = (isInBody ? blocks : paragraphsOf(document())).map(({ id }) => id)
+      const { document: text } = target.snapshot.value
+      const isAtTop = ends.every((end) => text.blocks.some(({ id }) => id === end))
+      const ids = (isAtTop ? text.blocks : paragraphsOf(text)).map(({ id }) => id)
       const [from, to] = ends.map((end) => ids.indexOf(end)).sort((a, b) => a - b)
       insert({ type: 'contentControl.insert', blockIds: ids.slice(from, to! + 1) })
     },

@@ -78,7 +78,11 @@ export function checkBoxHalfPoints(text: string): number {
   return 2 * Math.min(1584, Math.max(1, points || 1))
 }
 
-export function useDocxCheckBoxes(editor: DocxEditorController): DocxCheckBoxes {
+/** New boxes stand in the `target`, which is the note or text box that is typed in, or the document. */
+export function useDocxCheckBoxes(
+  editor: DocxEditorController,
+  target: Pick<DocxEditorController, 'snapshot' | 'applyChange'>,
+): DocxCheckBoxes {
   const document = () => editor.snapshot.value.document
   const formCheckBox = shallowRef<FormCheckBoxDraft>()
   const isCheckBoxLocked = (box: InlineControl) => isLockedIn(document(), box)
@@ -102,11 +106,11 @@ export function useDocxCheckBoxes(editor: DocxEditorController): DocxCheckBoxes 
 
   return {
     insertCheckBox(kind = 'contentControl') {
-      const { selection } = editor.snapshot.value
+      const { selection } = target.snapshot.value
       if (!selection || editor.readonlySurface.value || (selection.kind ?? 'text') !== 'text') return
       const { anchor, focus } = selection
       const { blockId, offset } = anchor.blockId === focus.blockId && focus.offset < anchor.offset ? focus : anchor
-      editor.applyChange({ type: 'checkBox.insert', at: { blockId, offset }, kind })
+      target.applyChange({ type: 'checkBox.insert', at: { blockId, offset }, kind })
     },
     checkBoxesFor(event) {
       const inSelection = selectedBoxes()

@@ -1,6 +1,6 @@
 import type { WordDrawingElement } from '../records/drawing'
 import type { DrawingNode } from '../records/inline'
-import type { CommandMedia, Optional, Patch, Place } from './fields'
+import type { CommandControls, CommandMedia, Optional, Patch, Place } from './fields'
 import { command } from './row'
 
 export interface DrawingChartSpec {
@@ -170,10 +170,12 @@ export const drawingCommands = {
     markdown: false,
   }),
   'drawing.element.update': command<
-    DrawingOnly & CommandMedia & { readonly elementId: string; readonly changes: Patch<Omit<WordDrawingElement, 'id'>> }
+    DrawingOnly &
+      CommandMedia &
+      CommandControls & { readonly elementId: string; readonly changes: Patch<Omit<WordDrawingElement, 'id'>> }
   >()({
     aims: 'word-drawing-element',
-    fields: 'mediaAssets drawingId elementId changes',
+    fields: 'mediaAssets contentControls drawingId elementId changes',
     writes: 'changes.{element}',
     protection: 'tracked',
     reach: 'named',

@@ -1,4 +1,4 @@
-import type { RichTextParagraph } from '../records/annotation'
+import type { ContentControl, RichTextParagraph } from '../records/annotation'
 import type { ParagraphFormat, TextFormat } from '../records/format'
 import type { TextRange, WordPosition } from '../records/position'
 
@@ -34,6 +34,11 @@ export type Optional<T> = { readonly [Key in keyof T]?: T[Key] }
 export type NativePosition = { readonly nativePosition?: boolean }
 
 export type After = { readonly afterBlockId?: string | null }
+
+/** Text beside the body says which content controls stand in it; here are those that the document doesn't have yet. */
+export interface CommandControls {
+  readonly contentControls?: readonly ContentControl[]
+}
 
 export interface NoteContent {
   readonly text?: string

@@ -1,6 +1,6 @@
 import type { NoteSeparator } from '../records/document'
 import type { HeaderFooter, HeaderFooterMarkup, SectionType, WordSection } from '../records/section'
-import type { After, CommandMedia, NoteContent, Patch, Place } from './fields'
+import type { After, CommandControls, CommandMedia, NoteContent, Patch, Place } from './fields'
 import { command } from './row'
 
 export type HeaderFooterKind = 'header' | 'footer'
@@ -82,7 +82,8 @@ export const sectionCommands = {
   }),
   'headerFooter.set': command<
     HeaderFooterOptions &
-      CommandMedia & {
+      CommandMedia &
+      CommandControls & {
         readonly text?: string
         readonly content?: readonly HeaderFooterMarkup[]
         readonly format?: HeaderFooter['format']
@@ -91,7 +92,7 @@ export const sectionCommands = {
   >()({
     aims: 'word-header-footer',
     fields:
-      'mediaAssets sectionId kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
+      'mediaAssets contentControls sectionId kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
     writes:
       'kind variant text content format includePageNumber differentFirstPage differentOddEven linkedToPrevious pageNumberFormat pageNumberStart remove',
     protection: 'tracked',
@@ -99,17 +100,17 @@ export const sectionCommands = {
     markdown: false,
     inHeaderFooter: true,
   }),
-  'footnote.add': command<Place & NoteContent & { readonly customMark?: string }>()({
+  'footnote.add': command<Place & NoteContent & CommandControls & { readonly customMark?: string }>()({
     aims: 'word-footnote',
-    fields: 'at text body customMark',
+    fields: 'contentControls at text body customMark',
     writes: '$operation text body customMark',
     protection: 'tracked',
     reach: 'named',
     markdown: false,
   }),
-  'footnote.edit': command<NoteContent & { readonly footnoteId: string }>()({
+  'footnote.edit': command<NoteContent & CommandControls & { readonly footnoteId: string }>()({
     aims: 'word-footnote',
-    fields: 'footnoteId text body',
+    fields: 'contentControls footnoteId text body',
     writes: '$operation text body',
     protection: 'tracked',
     reach: 'named',
@@ -123,17 +124,17 @@ export const sectionCommands = {
     reach: 'named',
     markdown: false,
   }),
-  'endnote.add': command<Place & NoteContent & { readonly customMark?: string }>()({
+  'endnote.add': command<Place & NoteContent & CommandControls & { readonly customMark?: string }>()({
     aims: 'word-endnote',
-    fields: 'at text body customMark',
+    fields: 'contentControls at text body customMark',
     writes: '$operation text body customMark',
     protection: 'tracked',
     reach: 'named',
     markdown: false,
   }),
-  'endnote.edit': command<NoteContent & { readonly endnoteId: string }>()({
+  'endnote.edit': command<NoteContent & CommandControls & { readonly endnoteId: string }>()({
     aims: 'word-endnote',
-    fields: 'endnoteId text body',
+    fields: 'contentControls endnoteId text body',
     writes: '$operation text body',
     protection: 'tracked',
     reach: 'named',

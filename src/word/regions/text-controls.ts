@@ -1,4 +1,4 @@
-import type { ContentControl, DocxCommand, WordDocument } from '@/word/model'
+import type { CommandControls, ContentControl, DocxCommand, WordDocument } from '@/word/model'
 
 /** Check boxes that were ticked in a piece of text, as the document around it takes them. Their signs stand in the text. */
 export const tickingCommands = (
@@ -11,3 +11,12 @@ export const tickingCommands = (
     if (!before || checked === (before.checked === true)) return []
     return [{ type: 'checkBox.update', target: { kind: 'contentControl', id }, checked }]
   })
+
+/** Controls that were made in a piece of text, for the command that brings it into the document around it. */
+export function madeControls(
+  { contentControls }: Pick<WordDocument, 'contentControls'>,
+  known: readonly ContentControl[],
+): CommandControls {
+  const made = contentControls.filter(({ id }) => !known.some((control) => control.id === id))
+  return made.length > 0 ? { contentControls: made } : {}
+}

@@ -1,0 +1,9 @@
+import type { CommandControls } from '@/word/model'
+import type { DocumentEdit } from './document-edit'
+
+/** Takes over the content controls that text beside the body brings with it. Those that are known stay as they are. */
+export function bringControls(edit: DocumentEdit, { contentControls = [] }: CommandControls): void {
+  const known = edit.get('contentControls')
+  const added = contentControls.filter(({ id }) => !known.some((control) => control.id === id))
+  if (added.length > 0) edit.set('contentControls', [...known, ...added])
+}

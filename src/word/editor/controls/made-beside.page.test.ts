@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { contentControlText, headerFooterVariant } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+test('content controls and links are made in headers and notes', async () => {
+  const editor = await openEditor('<w:p><w:r><w:t>Harbour</w:t></w:r></w:p>')
+  const controls = () => {
+    const document = editor.getDocument()
+    return document.contentControls.map((one) => [one.title, contentControlText(document, one)])
+  }
+  const surround = async () => {
+    await userEvent.keyboard('{Shift>}{Home}{/Shift}')
+    await page.getByRole('button', { name: 'Content control', exact: true }).last().click()
+    await page.getByRole('menuitem', { name: 'Around the selected text' }).click()
+  }
+  await page.getByText('Harbour').first().click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Footnote' }).click()
+  await expect.element(page.getByRole('group', { name: 'Footnote' })).toBeVisible()
+  await userEvent.keyboard('Ships')
+  await surround()
+  // Its properties are at hand, also while the note is left for them.
+  await page.getByRole('textbox', { name: 'Title' }).fill('What')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(controls).toEqual([['What', 'Ships']])
+
+  await page.getByRole('button', { name: 'Header', exact: true }).click()
+  const dialog = page.getByRole('dialog', { name: 'Headers and footers' })
+  await expect.element(dialog.getByRole('textbox', { name: 'Document text' })).toHaveFocus()
+  await userEvent.keyboard('Anna')
+  await surround()
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await page.getByLabelText('Address').fill('https://example.org/')
+  await userEvent.keyboard('{Enter}')
+  await dialog.getByRole('button', { name: 'Apply' }).click()
+  await expect.poll(() => controls().at(-1)?.[1]).toBe('Anna')
+  const { content } = headerFooterVariant(editor.getDocument().sections[0]!.header, 'default')
+  expect(content![0]!.runs).toMatchObject([{ text: 'Anna', hyperlink: { url: 'https://example.org/' } }])
+})
