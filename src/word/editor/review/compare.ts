@@ -1,5 +1,6 @@
 import { ref, type Ref } from 'vue'
 import { requestFileDelivery } from '@/core/host'
+import { WordEditorError } from '@/word/model'
 import { type CompareOptions, createWordEditorController } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 
@@ -30,7 +31,7 @@ export interface DocxCompare {
 export function useDocxCompare(
   editor: Pick<
     DocxEditorController,
-    'controller' | 'props' | 'editorFileName' | 'tr' | 'reportFailure' | 'showClipboardStatus'
+    'controller' | 'props' | 'editorFileName' | 'reviewPolicyInForce' | 'tr' | 'reportFailure' | 'showClipboardStatus'
   >,
 ): DocxCompare {
   async function read(side: CompareSide): Promise<Blob> {
@@ -43,6 +44,10 @@ export function useDocxCompare(
   return {
     compareDialogOpen: ref(false),
     async generateTrackedComparison({ original, revised, outputName, ...options }) {
+      if (outputName === undefined && editor.reviewPolicyInForce.value) {
+        const details = { reason: 'reviewPolicy' }
+        throw new WordEditorError('PermissionDenied', 'Controlled review allows no comparison in place.', details)
+      }
       const older = await read(original)
       if (outputName === undefined) {
         return (await editor.controller.compareWith(older, options)).transaction !== undefined

@@ -155,6 +155,22 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
     'This document is larger than can be worked with here. Split it into several documents.',
     '此文档超出可处理的大小。请将其拆分为多个文档。',
   ],
+  'docx.failure.lockedControl': [
+    'Nothing was changed: the contents of “{name}” are locked, and the other document differs there.',
+    '未作更改：“{name}”的内容已锁定，而另一文档在此处不同。',
+  ],
+  'docx.failure.ReadOnly': [
+    'This document is protected. This change isn’t allowed.',
+    '此文档受保护，不允许进行此更改。',
+  ],
+  'docx.failure.reviewPolicy': [
+    'The rules of this review don’t allow this change here.',
+    '此次审阅的规则不允许在此处进行该更改。',
+  ],
+  'docx.failure.RevisionConflict': [
+    'The document has changed meanwhile. Try it again.',
+    '文档在此期间已更改，请重试。',
+  ],
   'docx.output.downloadStarted': ['{fileName} is being downloaded.', '正在下载 {fileName}。'],
   'docx.output.exportAnyway': ['Export anyway', '仍然导出'],
   'docx.output.issues': ['Open issues in this document: {count}', '此文档中待处理的问题：{count} 个'],
