@@ -6,6 +6,7 @@ import {
   insertInlineAt,
   type InlineNode,
   inlineNodeLength,
+  mapParagraphs,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -25,20 +26,31 @@ function rangeText(document: WordDocument, range: TextRange): string {
   return spanText(paragraphs.slice(first, last + 1).map(paragraphText), start, end)
 }
 
-/** Two records of one comment, in different files. */
-const identityOf = ({ durableId, author, createdAt, text }: WordComment) =>
-  durableId ?? [author, createdAt, text].join('\u0000')
+/** What two records of one comment have in common. Files keep whole seconds, and name comments when they are written. */
+const identitiesOf = ({ durableId, author, createdAt, text }: WordComment): readonly string[] => [
+  ...(durableId === undefined ? [] : [durableId]),
+  [author, createdAt === undefined ? '' : Math.floor(createdAt / 1000), text].join('\u0000'),
+]
+
+/** Finds the comment of one document that is also in another one. */
+export function findSameComment<Comment extends WordComment>(comments: readonly Comment[]) {
+  const known = new Map(comments.toReversed().flatMap((comment) => identitiesOf(comment).map((key) => [key, comment])))
+  return (comment: WordComment): Comment | undefined =>
+    identitiesOf(comment)
+      .map((key) => known.get(key))
+      .find(Boolean)
+}
 
 /**
  * Adds the comments that only the original has, each where its text stands now, or at the start when that is left out.
  * `places` tells where paragraphs of the original are in the result.
  */
-export function carryComments(
+export function withComments(
   original: WordDocument,
   result: WordDocument,
   places: ReadonlyMap<string, string>,
-): { readonly comments: readonly WordComment[]; readonly changed: ReadonlyMap<string, ParagraphBlock> } {
-  const known = new Set(result.comments.map(identityOf))
+): WordDocument {
+  const sameAs = findSameComment(result.comments)
   const anchors = collectCommentAnchors(original.blocks)
   const taken = new Set(result.comments.map(({ id }) => id))
   const changed = new Map<string, ParagraphBlock>()
@@ -46,7 +58,7 @@ export function carryComments(
   const [first] = paragraphsOf(result)
   let number = 0
   for (const comment of original.comments) {
-    if (known.has(identityOf(comment))) continue
+    if (sameAs(comment)) continue
     const range = anchors.get(comment.id)?.range
     const place = range && findParagraph(result, places.get(range.anchor.blockId) ?? '')
     const target = place ?? first
@@ -71,7 +83,9 @@ export function carryComments(
       }),
     })
   }
-  return { comments, changed }
+  if (comments.length === 0) return result
+  const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
+  return { ...result, blocks: mapParagraphs(result.blocks, withAnchors), comments: [...result.comments, ...comments] }
 }
 
 /** Puts a comment's anchor round some text. What the text lies only partly in is taken in whole. */

@@ -16,7 +16,7 @@ import {
 import { alignItems } from './align-items'
 import { beginComparison } from './begin-comparison'
 import { type BlockComparison, BlockRedline } from './block-redline'
-import { carryComments } from './carry-comments'
+import { withComments } from './carry-comments'
 import { combineParagraphs, textBefore } from './combine-paragraphs'
 import { contentBefore } from './pending-changes'
 import { combineRuns, variants } from './run-redline'
@@ -67,13 +67,7 @@ export function combineDocuments(
     document = { ...document, footnotes: combined('footnote'), endnotes: combined('endnote') }
   }
   if (scope.comments) {
-    const { comments, changed } = carryComments(original, document, combination.redline.places)
-    const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
-    document = {
-      ...document,
-      blocks: changed.size > 0 ? mapParagraphs(document.blocks, withAnchors) : document.blocks,
-      comments: [...document.comments, ...comments],
-    }
+    document = withComments(original, document, combination.redline.places)
   }
   const { records } = marks
   return { document: { ...document, revisions: [...revised.revisions, ...records] }, added: records.length }

@@ -8,7 +8,7 @@ import {
 } from '@/word/model'
 import { beginComparison } from './begin-comparison'
 import { BlockRedline } from './block-redline'
-import { carryComments } from './carry-comments'
+import { withComments } from './carry-comments'
 import { redlineNotes, redlineSections } from './run-redline'
 import { type ComparisonOptions, wholeScope } from './scope'
 
@@ -59,13 +59,7 @@ export function buildRedlineDocument(
     }
   }
   if (scope.comments) {
-    const { comments, changed } = carryComments(original, document, redline.places)
-    const withAnchors = (paragraph: ParagraphBlock) => changed.get(paragraph.id) ?? paragraph
-    document = {
-      ...document,
-      blocks: changed.size > 0 ? mapParagraphs(document.blocks, withAnchors) : document.blocks,
-      comments: [...document.comments, ...comments],
-    }
+    document = withComments(original, document, redline.places)
   } else if (!nextId) {
     document = { ...document, blocks: mapParagraphs(document.blocks, withoutAnchors), comments: [] }
   }

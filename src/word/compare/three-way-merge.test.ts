@@ -125,7 +125,7 @@ test.each<[string, mine: string, theirs: string, choice: MergeChoice, merged: st
   const merge = detectMergeConflicts(base, local, remote)
   expect(merge.conflicts).toHaveLength(conflicts)
   const choices = new Map(merge.conflicts.map(({ id }) => [id, choice]))
-  const { blocks } = applyMergeResolution(local, remote, merge, choices)
+  const { blocks } = applyMergeResolution(base, local, remote, merge, choices)
   expect(blocks.map(textOf).join(' / ')).toBe(merged)
   expect(new Set(blocks.map(({ id }) => id)).size).toBe(blocks.length)
 })

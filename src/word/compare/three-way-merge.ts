@@ -1,16 +1,20 @@
 import {
   blockPlainText,
   createParagraph,
-  indexNodes,
+  type InlineNode,
+  type ParagraphBlock,
   type TableBlock,
   type TableCell,
   walkBlocks,
   type WordBlock,
   type WordDocument,
 } from '@/word/model'
-import { ChangeMarks } from './change-marks'
+import { beginComparison } from './begin-comparison'
+import type { BlockComparison } from './block-redline'
 import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
-import { OriginalContent } from './original-content'
+import { redlineInlines } from './inline-redline'
+import { mergeComments } from './merge-comments'
+import { wholeScope } from './scope'
 
 /** "local" is the open document, "remote" the other copy. */
 export type MergeChoice = 'local' | 'remote' | 'both'
@@ -29,7 +33,8 @@ export interface MergeConflict {
 /** One place of the merged document. */
 type MergePiece =
   | { readonly kind: 'local'; readonly block: WordBlock }
-  | { readonly kind: 'remote'; readonly block: WordBlock }
+  /** `local` is what the open document has in its place. */
+  | { readonly kind: 'remote'; readonly block: WordBlock; readonly local?: WordBlock }
   | { readonly kind: 'conflict'; readonly conflict: MergeConflict }
   /** Both have changed it, which is settled cell by cell, in the order of its cells. */
   | {
@@ -44,6 +49,8 @@ export interface ThreeWayMerge {
   readonly conflicts: readonly MergeConflict[]
   /** What comes over from the other copy without a question. */
   readonly takenCount: number
+  /** By each block of the other copy, the same one of the open document. */
+  readonly places: ReadonlyMap<string, string>
 }
 
 /** The blocks of the body of which something differs, by the names that they have in the base. */
@@ -161,10 +168,11 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
         }
       } else if (changedRemotely.has(baseId)) {
         const isSame = isMine && textOf(block) === textOf(theirs) && !diffBlocks(local, block, remote, theirs)
-        if (isMine && !isSame) {
-          piece = mergeTable(bases.get(baseId), block, theirs) ?? conflict(baseId, block, theirs)
-        } else if (!isMine) {
-          piece = { kind: 'remote', block: theirs }
+        const table = isSame ? undefined : mergeTable(bases.get(baseId), block, theirs)
+        if (table) piece = table
+        else if (isMine && !isSame) piece = conflict(baseId, block, theirs)
+        else if (!isMine) {
+          piece = { kind: 'remote', block: theirs, local: block }
           takenCount++
         }
       }
@@ -192,7 +200,12 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
       takenCount++
     }
   }
-  return { pieces: [...after.values()].flat(), conflicts, takenCount }
+  const places = new Map<string, string>()
+  for (const [id, baseId] of toRemote.originalOf) {
+    const localId = toLocal.currentOf.get(baseId)
+    if (localId !== undefined) places.set(id, localId)
+  }
+  return { pieces: [...after.values()].flat(), conflicts, takenCount, places }
 }
 
 /** Whether two blocks that say the same look different. */
@@ -204,17 +217,26 @@ function diffBlocks(mine: WordDocument, a: WordBlock, theirs: WordDocument, b: W
 
 /** The merged document. Conflicts without a choice stay as they are in the open document. */
 export function applyMergeResolution(
+  base: WordDocument,
   local: WordDocument,
   remote: WordDocument,
-  { pieces }: ThreeWayMerge,
+  { pieces, places: known }: ThreeWayMerge,
   choices: ReadonlyMap<string, MergeChoice>,
   nextId?: () => string,
 ): WordDocument {
-  const marks = new ChangeMarks({}, new Set(indexNodes(local.blocks).keys()), nextId)
-  const theirs = new OriginalContent(remote, local, marks)
+  const { comparison, marks, originals: theirs } = beginComparison(remote, local, wholeScope, {}, nextId)
+  const places = new Map(known)
+  const taken = (block: WordBlock, mine?: WordBlock): WordBlock => {
+    if (block.type === 'paragraph' && mine?.type === 'paragraph') return overwrite(comparison, block, mine)
+    const copy = theirs.block(block)
+    const ids: string[] = []
+    walkBlocks([copy], ({ id }) => void ids.push(id))
+    walkBlocks([block], ({ id }) => void places.set(id, ids.shift()!))
+    return copy
+  }
   const settle = (piece: MergePiece): readonly WordBlock[] => {
     if (piece.kind === 'local') return [piece.block]
-    if (piece.kind === 'remote') return [theirs.block(piece.block)]
+    if (piece.kind === 'remote') return [taken(piece.block, piece.local)]
     if (piece.kind === 'table') {
       const table = piece.side === 'local' ? piece.table : (theirs.block(emptyTable(piece.table)) as TableBlock)
       let at = 0
@@ -227,12 +249,37 @@ export function applyMergeResolution(
     }
     const { id, local: mine, remote: other } = piece.conflict
     const choice = choices.get(id) ?? 'local'
-    return [
-      ...(mine && choice !== 'remote' ? [mine] : []),
-      ...(other && choice !== 'local' ? [theirs.block(other)] : []),
-    ]
+    if (choice === 'remote') return other ? [taken(other, mine)] : []
+    return [...(mine ? [mine] : []), ...(other && choice === 'both' ? [taken(other)] : [])]
   }
   const blocks = pieces.flatMap(settle)
   const last = local.blocks.at(-1)
-  return { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
+  const merged = { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
+  return mergeComments(base, local, remote, merged, places)
 }
+
+/** A paragraph that says what the other copy does, with the comments, bookmarks and controls of the open document. */
+function overwrite(comparison: BlockComparison, other: ParagraphBlock, mine: ParagraphBlock): ParagraphBlock {
+  const look = comparison.originals.block({ ...other, children: [] }) as ParagraphBlock
+  const { styleId: _, listId: __, listLevel: ___, numbering: ____, ...own } = mine
+  const marked = redlineInlines(comparison, other.children, mine.children, { blockId: mine.id })
+  return {
+    ...own,
+    format: look.format,
+    ...(look.styleId !== undefined && { styleId: look.styleId }),
+    ...(look.listId !== undefined && { listId: look.listId }),
+    ...(look.listLevel !== undefined && { listLevel: look.listLevel }),
+    ...(look.numbering && { numbering: look.numbering }),
+    children: refuse(marked, new Set(comparison.marks.records.map(({ id }) => id))),
+  }
+}
+
+/** Content as it is when changes are refused. */
+const refuse = (nodes: readonly InlineNode[], changes: ReadonlySet<string>): readonly InlineNode[] =>
+  nodes.flatMap((node): readonly InlineNode[] => {
+    if (node.type === 'revision' && changes.has(node.revisionId)) {
+      if (node.changeType === 'insert') return []
+      return node.previousChildren ?? node.children
+    }
+    return 'children' in node ? [{ ...node, children: refuse(node.children, changes) } as InlineNode] : [node]
+  })

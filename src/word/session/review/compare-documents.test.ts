@@ -99,6 +99,58 @@ test('another copy is merged as one step, and its new note comes along', async (
   expect(contentsOf(controller.getDocument()).texts[0]).toBe('Title')
 })
 
+test('merging keeps the comments and bookmarks of both copies, and brings back none that was deleted', async () => {
+  const controller = await openTexts(['The first clause is short.', 'The second clause is long.', 'The end'])
+  const comment = (blockId: string, text: string): DocxCommand => ({
+    type: 'comment.add',
+    range: { anchor: at(blockId, 4), focus: at(blockId, 9) },
+    text,
+  })
+  controller.transact([comment('p1', 'Open'), comment('p2', 'Settled')])
+  const opened = controller.getDocument()
+  const [open, settled] = opened.comments.map(({ id }) => id) as [string, string]
+  controller.transact([
+    insert('p1', 0, 'Now '),
+    comment('p3', 'Theirs'),
+    { type: 'comment.reply', commentId: open, text: 'Yes' },
+  ])
+  const copy = await controller.preview()
+  controller.undo()
+  controller.transact([
+    comment('p1', 'Mine'),
+    { type: 'bookmark.add', range: { anchor: at('p1', 4), focus: at('p1', 9) }, name: 'clause' },
+    { type: 'comment.delete', commentId: settled },
+  ])
+  const { conflicts, apply } = await controller.prepareMerge(copy, opened)
+  expect(conflicts).toEqual([])
+  apply(new Map())
+  const merged = createWordEditorController()
+  const { document } = await merged.loadView(await controller.preview())
+  expect(contentsOf(document).texts[0]).toBe('Now The first clause is short.')
+  expect(
+    document.comments.map(({ id, text, replies = [] }) => [
+      text,
+      replies.length,
+      merged.getCommentThreadSnapshot(id)?.anchor?.text,
+    ]),
+  ).toEqual([
+    ['Open', 1, 'first'],
+    ['Mine', 0, 'first'],
+    ['Theirs', 0, 'end'],
+  ])
+  expect(JSON.stringify(document.blocks[0])).toContain('"name":"clause"')
+})
+
+test('what is locked is never changed by a comparison', async () => {
+  const older = await openTexts(['The old clause'])
+  const controller = await openTexts(['The new clause'])
+  const range = { anchor: at('p1', 4), focus: at('p1', 7) }
+  controller.execute({ type: 'contentControl.insert', id: 'held', range, lock: 'contentLocked' })
+  await expect(controller.compareWith(await older.preview())).rejects.toMatchObject({ code: 'PermissionDenied' })
+  controller.execute({ type: 'contentControl.update', id: 'held', lock: 'sdtLocked' })
+  expect((await controller.compareWith(await older.preview())).transaction).toBeDefined()
+})
+
 test('tracked changes of two copies come together, each by its author', async () => {
   const controller = await openTexts(['Title', 'The first clause is short.', 'The second clause is long.', 'The end'])
   const tracked = (actorName: string, ...commands: DocxCommand[]) => {

@@ -1,5 +1,6 @@
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type ThreeWayMerge } from '@/word/compare'
 import { OpenXmlPackage } from '@/ooxml'
+import { isEqual } from '@/schema'
 import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import {
   type AuxiliaryOptions,
@@ -77,8 +78,9 @@ export async function prepareMerge(
       }
       const name = `word-merge-${Date.now().toString(36)}-${++merges}`
       let number = 0
-      const merged = applyMergeResolution(current, other.document, merge, choices, () => `${name}-${++number}`)
-      if (changedBlockIds(current, merged).length === 0) return undefined
+      const merged = applyMergeResolution(started, current, other.document, merge, choices, () => `${name}-${++number}`)
+      const isSame = changedBlockIds(current, merged).length === 0 && isEqual(merged.comments, current.comments)
+      if (isSame) return undefined
       return bringIn(merged, current, library, other.assets, execute)
     },
   }
