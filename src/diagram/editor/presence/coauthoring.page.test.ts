@@ -30,7 +30,8 @@ test('two people draw on one page, and see each other', { timeout: 120_000 }, as
       () => host.remove(),
     )
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
+    // Both stay where they have drawn until the end.
+    await editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }), { leaseIdleMs: 120_000 })
     const elements = () => (editor.vm.getDocument().pages as readonly VsdxPage[])[0]!.elements
     return { editor, host, elements }
   }

@@ -46,7 +46,7 @@ async function share(service: TestService, leaseIdleMs?: number) {
 
 test('two people write in one presentation, and see each other', { timeout: 120_000 }, async () => {
   const service = new TestService({ format: 'pptx' })
-  const { ann, bob } = await share(service, 5000)
+  const { ann, bob } = await share(service, 120_000)
 
   await ann.stage.getByText('Harbour').click()
   await userEvent.keyboard('{End}s')
@@ -60,14 +60,16 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await userEvent.keyboard('{End}!')
   await expect.element(page.getByText('What you have typed follows when they pause.')).toBeVisible()
   expect(ann.texts()).toContain('Harbours')
-  // What he has typed waits until she pauses.
-  await expect.poll(() => ann.texts(), { timeout: 20_000 }).toContain('Harbours!')
+  // What he has typed waits until she has gone on.
+  service.expireLeases()
+  await expect.poll(() => ann.texts()).toContain('Harbours!')
   expect(bob.texts()).toContain('Harbours!')
 
   // A comment that is refused there stays in its field.
   const composer = () => bob.host.querySelector<HTMLTextAreaElement>('.qrn-kit-ui-comments-editor textarea')
   bob.editor.vm.openCommentsPanel()
   await expect.poll(composer).not.toBeNull()
+  service.expireLeases()
   ann.host.querySelector<HTMLElement>('[data-editor-editing]')!.focus()
   await userEvent.keyboard('{End}?')
   await expect.poll(() => bob.texts()).toContain('Harbours!?')
@@ -86,6 +88,7 @@ test('two people write in one presentation, and see each other', { timeout: 120_
   await expect.poll(() => notes(bob).value).toBe('Sail')
   notes(bob).setSelectionRange(0, 0)
   await begin(bob, 'Now ')
+  service.expireLeases()
   await expect.poll(() => notes(ann).value).toBe('Now Sail')
   expect(notes(ann).selectionStart).toBeGreaterThan(0)
 

@@ -9,8 +9,8 @@ import DocxEditor from '../DocxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-/** Editors of one document with these paragraphs. */
-async function share(service: TestService, ...texts: string[]) {
+/** Editors of one document with these paragraphs. Whoever has written somewhere is at work there for `idleReleaseMs`. */
+async function share(service: TestService, texts: string[], idleReleaseMs?: number) {
   await page.viewport(1280, 1200)
   const source = openDocument(body(...texts)).save()
   const join = async (name: string) => {
@@ -29,7 +29,9 @@ async function share(service: TestService, ...texts: string[]) {
       () => host.remove(),
     )
     await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
-    await editor.vm.connectCollaboration(service.join(name, { baseRevision: 0 }))
+    await editor.vm.connectCollaboration(service.join(name, { baseRevision: 0 }), {
+      leases: idleReleaseMs ? { idleReleaseMs } : {},
+    })
     const texts = () => paragraphsOf(editor.vm.getDocument()).map(paragraphText)
     return { editor, host, texts, place: page.elementLocator(host) }
   }
@@ -38,13 +40,14 @@ async function share(service: TestService, ...texts: string[]) {
 
 test('two people write in one document, and see each other', { timeout: 120_000 }, async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
-  const { ann, bob } = await share(service, 'The harbour', 'The ships')
+  const { ann, bob } = await share(service, ['The harbour', 'The ships'], 120_000)
 
   await ann.place.getByText('The harbour').first().click()
   await userEvent.keyboard('{End} town')
   await expect.poll(() => ann.texts()).toEqual(['The harbour town', 'The ships'])
   await expect.poll(() => bob.texts()).toEqual(['The harbour town', 'The ships'])
   await expect.poll(() => bob.host.querySelector('[data-name="Ann"]')).not.toBeNull()
+  service.expireLeases()
   await expect.element(bob.place.getByText('1 other is here')).toBeVisible()
 
   // Elsewhere, both write at the same time.
@@ -60,8 +63,9 @@ test('two people write in one document, and see each other', { timeout: 120_000 
   await userEvent.keyboard('{End}!')
   await expect.element(bob.place.getByText('Ann is editing this part.')).toBeVisible()
   expect([ann.texts()[0], bob.texts()[0]]).toEqual(['In The harbour town', 'In The harbour town'])
-  // What he has typed waits until she pauses.
-  await expect.poll(() => ann.texts()[0], { timeout: 20_000 }).toBe('In The harbour town!')
+  // What he has typed waits until she has gone on.
+  service.expireLeases()
+  await expect.poll(() => ann.texts()[0]).toBe('In The harbour town!')
 
   // What the service has stored isn't unsaved any more.
   const unsaved = () => [ann, bob].map(({ editor }) => editor.vm.isDirty())
@@ -77,7 +81,7 @@ test('two people write in one document, and see each other', { timeout: 120_000 
 test('what is typed where somebody else is at work comes in as it was typed', { timeout: 120_000 }, async () => {
   // Everything is on its way until the test lets it go on, Ann's first.
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
-  const { ann, bob } = await share(service, 'Quays')
+  const { ann, bob } = await share(service, ['Quays'])
   const goOn = async (turns: number) => {
     for (let turn = 0; turn < turns; turn++) {
       service.step()

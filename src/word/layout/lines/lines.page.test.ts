@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
+import { createOpenFontResolver } from '@/text/fonts/view'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
 import { withLayoutSettings } from '../settings'
 import { createRunMeasurer } from '../measure/run-measurer'
@@ -6,6 +7,23 @@ import { floatExclusion } from './exclusions'
 import { planParagraph } from './line-planner'
 
 const base: TextFormat = { fontFamily: 'Arial', fontSizePt: 12 }
+/** Comes along, and takes its ideographs from Noto Sans. */
+const open: TextFormat = { ...base, fontFamily: 'Arimo' }
+const CHINESE = [
+  '中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！',
+  '（闭合的括号）在行末可以（省去空白）（其他标点）不行。',
+] as const
+const KOREAN = '오픈소스 소프트웨어의 사용 정책은 문서로 작성되어야 합니다.'
+
+// Lines are right once the fonts are there, and those that come along are the same everywhere.
+beforeAll(async () => {
+  const fonts = createOpenFontResolver()
+  const used = { Arimo: 'A', 'Noto Sans SC': `${CHINESE.join('')}一二三四五六七八九十、`, 'Noto Sans KR': KOREAN }
+  await Promise.all(
+    Object.entries(used).map(([family, characters]) => fonts.resolve({ format: 'docx', family, characters })),
+  )
+})
+
 let ids = 0
 const run = (text: string, format: TextFormat = {}): InlineNode => ({
   id: `${ids++}`,
@@ -29,7 +47,7 @@ const plan = (block: ParagraphBlock, width: number, grid?: number) => planParagr
 /** Where the page itself ends the lines of a text. */
 function drawnLineEnds(text: string, width: number, css = ''): number[] {
   const box = document.body.appendChild(document.createElement('p'))
-  box.style.cssText = `position: absolute; width: ${width}px; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 16px Arial; font-kerning: none; ${css}`
+  box.style.cssText = `position: absolute; width: ${width}px; margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; font: 16px Arimo, 'Noto Sans SC', 'Noto Sans KR'; font-kerning: none; ${css}`
   box.textContent = text
   const range = document.createRange()
   const topAt = (index: number) => {
@@ -52,9 +70,9 @@ test.each([
   [english, 333, {}, ''],
   [english, 250, { firstLineIndentPt: 24 }, 'text-indent: 24pt'],
   ['Donaudampfschifffahrtsgesellschaftskapitän', 90, {}, ''],
-  ['中文排版的规则，是标点不能出现在一行的开头。所以（例如）要这样断行！', 130, {}, ''],
-  ['（闭合的括号）在行末可以（省去空白）（其他标点）不行。', 120, {}, ''],
-  ['오픈소스 소프트웨어의 사용 정책은 문서로 작성되어야 합니다.', 120, {}, 'word-break: keep-all'],
+  [CHINESE[0], 130, {}, ''],
+  [CHINESE[1], 120, {}, ''],
+  [KOREAN, 120, {}, 'word-break: keep-all'],
 ])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
   for (const [characterSpacingControl, trim] of [
     ['doNotCompress', 'space-all'],
@@ -62,24 +80,23 @@ test.each([
   ] as const) {
     const lines = withLayoutSettings(
       { characterSpacingControl },
-      () => plan(paragraph([run(text)], format), width).lines,
+      () => plan(paragraph([run(text, open)], format), width).lines,
     )
     expect(lines.map(({ end }) => end)).toEqual(drawnLineEnds(text, width, `${css}; text-spacing-trim: ${trim}`))
   }
 })
 
-test('marks make room for one more letter', async () => {
+test('marks make room for one more letter', () => {
   const ends = (text: string, format: ParagraphFormat, characterSpacingControl = 'doNotCompress') =>
     withLayoutSettings({ characterSpacingControl }, () => {
-      const letter = createRunMeasurer([{ text: '一', format: base }], base)!.width(0, 1)
-      const { lines, punctuation } = plan(paragraph([run(text)], format), letter * 10)
+      const letter = createRunMeasurer([{ text: '一', format: open }], open)!.width(0, 1)
+      const { lines, punctuation } = plan(paragraph([run(text, open)], format), letter * 10)
       return [lines.map(({ end }) => end), [...(punctuation?.keys() ?? [])]]
     })
   const text = '一二三四五六七八九十。一二三、四五、六七八九十一二'
   // A stop hangs over the end of its line; squeezed marks draw a letter into theirs.
   const alignment = 'justify'
-  // However the machine draws ideographs, once it has the fonts that it wants for them.
-  await expect.poll(() => ends(text, { alignment })).toEqual([[11, 21, 25], [10]])
+  expect(ends(text, { alignment })).toEqual([[11, 21, 25], [10]])
   expect(ends(text, { alignment, __overflowPunctuation: false })).toEqual([[9, 19, 25], []])
   expect(ends(text, {})).toEqual([[9, 19, 25], []])
   expect(ends(text, { alignment }, 'compressPunctuation')).toEqual([
