@@ -32,6 +32,8 @@ interface Sharing {
 export interface CommentDrafts {
   /** Does what writes it into the document. False when that was refused. */
   send(draft: WrittenDraft, write: () => unknown): Promise<boolean>
+  /** To be told while `send` writes, by editors that know at once that the document didn't take it. */
+  refuse(): void
   /** An edit that was in the document has been taken out again. */
   takeBack(transactionId: string): void
   /** The field goes away with what stands in it. */
@@ -64,6 +66,7 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
   const early = new Set<string>()
   /** On their way, and whether their field has gone meanwhile. */
   const leaving = new Map<WrittenDraft, boolean>()
+  let isRefused = false
   const add = (draft: WrittenDraft) => void (waiting.value = [...waiting.value, draft])
   function takeBack(transactionId: string) {
     const draft = sent.get(transactionId)
@@ -75,8 +78,11 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
   async function write(draft: WrittenDraft, act: () => unknown): Promise<boolean> {
     const shared = sharing()
     const { latestEdit: before, delayedEdit: delayedBefore } = shared ?? {}
+    isRefused = false
     try {
-      await act()
+      const done = act()
+      if (isRefused) throw new Error('The comment was refused')
+      await done
     } catch (error) {
       // What gets into the document later looks like a refusal to the editor.
       if (!shared?.delayedEdit || shared.delayedEdit === delayedBefore) throw error
@@ -101,12 +107,16 @@ function createCommentDrafts(sharing: () => Sharing | undefined): CommentDrafts 
       try {
         isTaken = await write(draft, act)
         return isTaken
+      } catch {
+        // The editor tells why.
+        return false
       } finally {
         if (!isTaken && leaving.get(draft)) add(draft)
         leaving.delete(draft)
         if (leaving.size === 0) early.clear()
       }
     },
+    refuse: () => void (isRefused = true),
     takeBack,
     keep(draft) {
       const own = [...leaving.keys()].find((one) => one.use === draft.use && one.itemId === draft.itemId)
