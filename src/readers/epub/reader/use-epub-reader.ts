@@ -175,6 +175,7 @@ export function useEpubReader(options: ReaderOptions) {
         closeMenus()
         footnote.value = { text: note, rect, target }
       },
+      place: (target) => go(target),
       external: (url) => void window.open(url, '_blank', 'noopener,noreferrer'),
       loading: (isLoading) => (busy.value = isLoading),
       error: report,

@@ -55,6 +55,8 @@ export interface EpubRendererEvents {
   annotation?(id: string, rect: Box): void
   footnote?(text: string, rect: Box, target: EpubTarget): void
   external?(url: string): void
+  /** A link to another place in the book. */
+  place?(target: EpubTarget): void
   key?(event: KeyboardEvent): void
 }
 
@@ -573,7 +575,7 @@ export class EpubRenderer {
   #follow(view: EpubChapterView, anchor: Element): void {
     const link = followLink(this.book, view, anchor)
     if (link?.kind === 'external') this.events.external?.(link.url)
-    else if (link?.kind === 'place') void this.display(link.target)
+    else if (link?.kind === 'place') this.events.place?.(link.target)
     else if (link) this.events.footnote?.(link.text, this.#toHost(view, anchor.getBoundingClientRect()), link.target)
   }
 
