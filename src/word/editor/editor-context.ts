@@ -111,6 +111,8 @@ export interface DocxEditorCore {
   /** The same once a dialog has closed, unless another one stays open. */
   returnFocus(): void
   /** Says something at the edge of the pages. */
+  /** Asks before a document with open issues leaves, when the host wants that. Answers whether it may. */
+  confirmOutput(action: 'save' | 'export'): Promise<boolean>
   showClipboardStatus(message: string, tone?: NoticeTone): void
   /** Tells the person and the host; aborts are no failures. */
   reportFailure(reason: unknown): void

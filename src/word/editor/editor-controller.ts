@@ -311,6 +311,18 @@ export function createDocxEditorController(
     delay: () => props.autoSaveDelay ?? 1200,
     save: () => output.saveUnattended(),
   })
+  async function confirmOutput(action: 'save' | 'export') {
+    const { issuePreflight = 'off' } = props
+    const isAsked = issuePreflight === 'save-and-export' || issuePreflight === action
+    const count = isAsked ? editor.issues.value.length : 0
+    if (count === 0) return true
+    const goesOn = await dialogs.confirm(tr('docx.output.issues', { count }), {
+      confirmLabel: tr(`docx.output.${action}Anyway`),
+      cancelLabel: tr('docx.output.showIssues'),
+    })
+    if (!goesOn) editor.showDock('issues')
+    return goesOn
+  }
   const output = useDocxOutput({
     controller,
     isDirty: () => snapshot.value.dirty || isTypingKeptOut.value,
@@ -318,18 +330,7 @@ export function createDocxEditorController(
     emit,
     exportPdf: async (options) => (await editor.exportPdf(options)).blob,
     commitPendingInput: () => editor.handOverText(),
-    async confirm(action) {
-      const { issuePreflight = 'off' } = props
-      const isAsked = issuePreflight === 'save-and-export' || issuePreflight === action
-      const count = isAsked ? editor.issues.value.length : 0
-      if (count === 0) return true
-      const goesOn = await dialogs.confirm(tr('docx.output.issues', { count }), {
-        confirmLabel: tr(`docx.output.${action}Anyway`),
-        cancelLabel: tr('docx.output.showIssues'),
-      })
-      if (!goesOn) editor.showDock('issues')
-      return goesOn
-    },
+    confirm: confirmOutput,
     onDownload: (fileName) => say(tr('docx.output.downloadStarted', { fileName })),
     onSaved(file) {
       frame.saved(file)
@@ -342,6 +343,7 @@ export function createDocxEditorController(
     ...write,
     ...documentOpening,
     ...output,
+    confirmOutput,
     ...useDocxDocumentStatistics(() => snapshot.value.document),
     ...useDocxMenuCatalogs(tr, () => selectionFormat.value),
     ...useDocxParagraphDialog(

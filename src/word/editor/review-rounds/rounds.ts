@@ -136,6 +136,9 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       copy.dispose()
     }
   }
+  const exportCopy = async (work: Parameters<typeof withCopy<void>>[0]) => {
+    if (await editor.confirmOutput('export')) await withCopy(work)
+  }
   /** It leaves the house, so it is read again first. */
   async function deliverCopy(copy: WordEditorController, kind: 'clean' | 'redline') {
     const { document } = copy.getSnapshot()
@@ -291,7 +294,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       await deliver(new Blob([text], { type }), 'review', format, 'export')
     },
     exportCleanCopy: (retention) =>
-      withCopy(async (copy, document) => {
+      exportCopy(async (copy, document) => {
         const gone = goneComments(document, retention)
         const commands: DocxCommand[] = [
           ...gone.map((commentId) => ({ type: 'comment.delete', commentId }) as const),
@@ -303,7 +306,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         await deliverCopy(copy, 'clean')
       }),
     exportRedlineCopy: () =>
-      withCopy(async (copy, document) => {
+      exportCopy(async (copy, document) => {
         if (!hasPendingChanges(document)) {
           const { openedFile } = editor.controller
           const author = actor()

@@ -75,6 +75,10 @@ export const infoTexts = /* @__PURE__ */ defineTexts({
     "The protection keeps people from changes by mistake. It doesn't encrypt the document.",
     '保护可防止误改，但不会加密文档。',
   ],
+  'docx.info.passwordVerifierPreserved': [
+    'Its password stays as long as the restriction does.',
+    '限制不变时，其密码保持不变。',
+  ],
   'docx.info.formsLocksHelp': [
     'Form fields and content controls can be filled in; everything else stays as it is.',
     '可填写窗体域和内容控件，其余内容保持不变。',
