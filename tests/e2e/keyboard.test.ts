@@ -10,6 +10,8 @@ interface Editor {
   readonly begin?: (page: Page) => Promise<void>
   /** Buttons that lead away from the text, so that no letters are expected; keys still belong to the document. */
   readonly leaving?: RegExp
+  /** Buttons that open a dialog, though they look like others. */
+  readonly dialogs?: RegExp
 }
 
 const clickInto = (selector: string) => async (page: Page) => {
@@ -18,14 +20,14 @@ const clickInto = (selector: string) => async (page: Page) => {
 }
 
 const editors: readonly Editor[] = [
-  { kind: 'Document', surface: '.qrn-kit-docx-word-page' },
+  { kind: 'Document', surface: '.qrn-kit-docx-word-page', dialogs: /^Paragraph$/ },
   {
     kind: 'Presentation',
     surface: '.qrn-kit-pptx-stage',
     begin: clickInto('.qrn-kit-pptx-stage'),
     leaving: /^(New|Delete) slide$/,
   },
-  { kind: 'Workbook', surface: '.qrn-kit-xlsx-grid' },
+  { kind: 'Workbook', surface: '.qrn-kit-xlsx-grid', dialogs: /^(Insert|Delete)$/ },
   {
     kind: 'Drawing',
     surface: '.qrn-kit-vsdx-stage',
@@ -51,39 +53,24 @@ test.for(editors)('one types on after every button of the Home tab: $kind', asyn
   await commands.getByRole('button', { name: 'Save as' }).click({ trial: true })
   await editor.begin?.(page)
 
-  const dead: string[] = []
+  const opened = page.locator('[data-ui-overlay] [data-state="open"]').first()
   for (let index = 0; index < (await commands.locator('button').count()); index++) {
     const button = commands.locator('button').nth(index)
     const name = (await button.getAttribute('aria-label')) ?? (await button.innerText())
     if (ELSEWHERE.test(name) || !(await button.isVisible()) || !(await button.isEnabled())) continue
-    const opens = (await button.getAttribute('aria-haspopup')) !== null
+    const opens = editor.dialogs?.test(name) || (await button.getAttribute('aria-haspopup')) !== null
     await button.click()
-    const opened = page.locator('[data-ui-overlay] [data-state="open"]').first()
-    const isOpen = () => opened.isVisible()
-    if (opens) await opened.waitFor({ timeout: 5000 }).catch(() => {})
-    else await page.waitForTimeout(250)
-    const close = async () => {
-      if (await isOpen()) await page.keyboard.press('Escape')
-      await opened.waitFor({ state: 'hidden', timeout: 5000 })
+    if (opens) {
+      await opened.waitFor()
+      await page.keyboard.press('Escape')
+      await opened.waitFor({ state: 'hidden' })
     }
-    await close()
     if (editor.leaving?.test(name)) {
       await editor.begin?.(page)
       continue
     }
-    const arrives = async (typed: string) => {
-      await page.keyboard.type(typed)
-      const arrived = expect.poll(() => surface.textContent(), { timeout: 3000 }).toContain(typed)
-      return arrived.then(
-        () => true,
-        () => false,
-      )
-    }
-    if (await arrives(`q${index}z`)) continue
-    // What loads with its first use can open late on a busy machine.
-    const cameLate = await isOpen()
-    if (cameLate) await close()
-    if (!cameLate || !(await arrives(`v${index}w`))) dead.push(name)
+    const typed = `q${index}z`
+    await page.keyboard.type(typed)
+    await expect.poll(() => surface.textContent(), { message: `after ${name}` }).toContain(typed)
   }
-  expect(dead).toEqual([])
 })
