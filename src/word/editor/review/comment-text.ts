@@ -10,13 +10,13 @@ export function commentBodyToRichText({ body, text }: Body): readonly CommentPar
   if (!body || body.map(({ runs }) => runs.map((run) => run.text).join('')).join('\n') !== text) return undefined
   return body.map(({ runs }) => ({
     runs: runs.map(({ text: said, format = {}, hyperlink }) => {
-      const { bold, italic, underline, strikethrough, color, highlight } = format
+      const { bold, italic, underline, strikethrough, doubleStrikethrough, color, highlight } = format
       return {
         text: said,
         ...(bold && { bold }),
         ...(italic && { italic }),
         ...(underline && underline !== 'none' && { underline: true }),
-        ...(strikethrough && { strikethrough }),
+        ...((strikethrough || doubleStrikethrough) && { strikethrough: true }),
         ...(color && color !== 'auto' && { color: /^[\da-f]{6}$/i.test(color) ? `#${color}` : color }),
         ...(highlight && highlight !== 'none' && { highlight }),
         ...(hyperlink?.url && { href: hyperlink.url }),
