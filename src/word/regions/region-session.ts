@@ -19,14 +19,19 @@ export interface RegionSession {
   readonly isReady: Readonly<ShallowRef<boolean>>
   /** What is typed next gets it. */
   readonly typingFormat: ShallowRef<TextFormat>
-  /** Begins anew with other content. */
-  begin(document: WordDocument): Promise<void>
+  /** Begins anew with other content. `author` makes its tracked changes. */
+  begin(document: WordDocument, author?: RegionAuthor): Promise<void>
   write(commands: readonly DocxCommand[]): void
   select(selection: WordSelection | null): void
   selectObject(nodeId: string, blockId: string): void
   format(): SelectionFormat
   /** Undoing and formats by keys belong to the piece, not to the document around it. */
   onKeydown(event: KeyboardEvent): void
+}
+
+export interface RegionAuthor {
+  readonly id: string
+  readonly name: string
 }
 
 export interface RegionListeners {
@@ -43,13 +48,14 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
   const typingFormat = shallowRef<TextFormat>({})
   let isDisposed = false
 
-  async function begin(document: WordDocument) {
+  async function begin(document: WordDocument, author?: RegionAuthor) {
     controller.value?.dispose()
     isReady.value = false
     const mode = isReadonly() ? 'readonly' : 'edit'
     const own = new WordEditorController({ document, documentName: 'region', mode })
     // What is made here has a name that nothing in the document around it has.
     own.collaboration.setSiteId(crypto.randomUUID().slice(0, 8))
+    if (author) own.setDefaultActor(author)
     controller.value = own
     snapshot.value = own.getSnapshot()
     let { revision } = snapshot.value

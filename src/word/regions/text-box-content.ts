@@ -24,13 +24,20 @@ function plainBlocks({ id, text = '', textFormat, textAlignment }: WordDrawingEl
 }
 
 /** A shape's text as a document of its own. */
-export function textBoxDocument(element: WordDrawingElement, owner: WordDocument, widthPx: number): WordDocument {
+export function textBoxDocument(
+  element: WordDrawingElement,
+  owner: WordDocument,
+  widthPx: number,
+  trackChanges = false,
+): WordDocument {
   const { styles, tableStyles, numberingDefinitions, settings, themeColors, themeFonts } = owner
   const none = { top: 0, right: 0, bottom: 0, left: 0, header: 0, footer: 0 }
   const blocks = element.textBlocks?.length ? element.textBlocks : plainBlocks(element)
   return {
     ...createBlankDocument('text-box'),
     blocks,
+    trackChanges,
+    revisions: owner.revisions,
     contentControls: controlsOfLines([], blocks, owner.contentControls),
     styles,
     tableStyles,

@@ -22,6 +22,7 @@ import { bringControls } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { formatOf, patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
+import { recordChanges } from '../edit/references'
 import { copyBlocks } from './copy-blocks'
 import { newDiagram } from './diagrams'
 import type { CommandFamily } from './family'
@@ -97,6 +98,7 @@ function patchElement(
   if (!changes.textBlocks) return next
   const textBlocks = withPastedLists(edit, changes.textBlocks)
   keepLinkStyle(edit, textBlocks)
+  recordChanges(edit, textBlocks)
   const controls = edit.get('contentControls')
   const fitted = controlsAfterBoxChange(controls, element.textBlocks ?? [], textBlocks)
   if (fitted !== controls) edit.set('contentControls', fitted)

@@ -1,4 +1,11 @@
-import { childrenOf, type InlineNode, type WordBlock, type WordDocument, type WordRevision } from '@/word/model'
+import {
+  childrenOf,
+  type InlineNode,
+  walkBlocks,
+  type WordBlock,
+  type WordDocument,
+  type WordRevision,
+} from '@/word/model'
 import type { BodyDifference } from './difference'
 import type { DocumentEdit } from './document-edit'
 
@@ -48,6 +55,45 @@ function collectInlines(nodes: readonly InlineNode[], found: References): void {
     const children = childrenOf(node)
     if (children) collectInlines(children, found)
   }
+}
+
+/** Keeps records of tracked changes that came with blocks, as those of text boxes do, which are edited apart. */
+export function recordChanges(edit: DocumentEdit, blocks: readonly WordBlock[]): void {
+  const known = new Set(edit.get('revisions').map(({ id }) => id))
+  const made: WordRevision[] = []
+  const add = (
+    change: Pick<WordRevision, 'id' | 'author' | 'date' | 'move'> | undefined,
+    facts: Pick<WordRevision, 'type' | 'blockId' | 'paragraphMark' | 'paragraphFormat' | 'table'>,
+  ) => {
+    if (!change || known.has(change.id)) return
+    known.add(change.id)
+    const { id, author, date, move } = change
+    const by = { ...(author !== undefined && { author }), ...(date !== undefined && { date }), ...(move && { move }) }
+    made.push({ id, ...by, ...facts, status: 'pending' })
+  }
+  walkBlocks(blocks, (block) => {
+    const { id: blockId } = block
+    if (block.type === 'table') {
+      for (const { id: rowId, revision, cells } of block.rows) {
+        if (revision) add(revision, { type: revision.type, blockId, table: { tableId: blockId, rowId } })
+        for (const { id: cellId, revision: mark } of cells) {
+          if (mark) add(mark, { type: mark.type, blockId, table: { tableId: blockId, rowId, cellId } })
+        }
+      }
+    }
+    if (block.type !== 'paragraph') return
+    add(block.propertyRevision, { type: 'format', blockId, paragraphFormat: true })
+    const visit = (nodes: readonly InlineNode[]) => {
+      for (const node of nodes) {
+        if (node.type === 'revision') add({ ...node, id: node.revisionId }, { type: node.changeType, blockId })
+        visit(childrenOf(node) ?? [])
+      }
+    }
+    visit(block.children)
+    add(block.markFormatRevision, { type: 'format', blockId, paragraphFormat: true })
+    if (block.markRevision) add(block.markRevision, { type: block.markRevision.type, blockId, paragraphMark: true })
+  })
+  if (made.length > 0) edit.set('revisions', [...edit.get('revisions'), ...made])
 }
 
 const KINDS = ['revisions', 'comments', 'notes', 'controls'] as const

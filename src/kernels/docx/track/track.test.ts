@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import { collectTextSpans, type DocxCommand, type ParagraphBlock, type TableBlock } from '@/word/model'
+import {
+  collectTextSpans,
+  type DocxCommand,
+  type DrawingNode,
+  type ParagraphBlock,
+  type TableBlock,
+} from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
@@ -341,6 +347,22 @@ test('changes in text boxes are settled with the others, and go with their box',
     expect([content.replaceAll(/<[^>]*>/g, ''), content.includes('w:ins')]).toEqual([text, false])
   }
   const kernel = open()
+  // Boxes are edited apart, and come back with what was marked there.
+  const [paragraph] = kernel.document.blocks as readonly ParagraphBlock[]
+  const drawing = paragraph!.children.find((node): node is DrawingNode => node.type === 'inlineDrawing')!
+  const [element] = drawing.elements
+  const mark = { id: 'mark', type: 'delete', author: 'Ann', date: '2026-01-02T03:04:05Z' } as const
+  const textBlocks = [{ ...(element!.textBlocks![0] as ParagraphBlock), markRevision: mark }]
+  run(kernel, {
+    type: 'drawing.element.update',
+    drawingId: drawing.id,
+    elementId: element!.id,
+    changes: { textBlocks, text: 'ab' },
+  })
+  expect(saved(kernel).document.revisions.map(({ type, author }) => `${type} ${author}`)).toEqual([
+    'insert Bob',
+    'delete Ann',
+  ])
   run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] })
   expect(kernel.document.revisions).toEqual([])
 })
