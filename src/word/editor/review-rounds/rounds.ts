@@ -310,7 +310,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
         if (!hasPendingChanges(document)) {
           const { openedFile } = editor.controller
           const author = actor()
-          const by = { originalAuthor: author, revisedAuthor: author }
+          const by = { originalAuthor: author, revisedAuthor: author, marksLocked: true }
           const compared = openedFile && (await copy.compareWith(openedFile, by))
           if (!compared?.transaction) return editor.showClipboardStatus(t('nothingChanged'))
         }

@@ -55,7 +55,7 @@ export function useDocxCompare(
       const copy = createWordEditorController({ documentName: outputName })
       try {
         await copy.loadView(await read(revised), { documentName: outputName })
-        const { transaction } = await copy.compareWith(older, options)
+        const { transaction } = await copy.compareWith(older, { ...options, marksLocked: true })
         if (!transaction) return false
         await requestFileDelivery({ blob: await copy.save(), fileName: outputName, intent: 'open' })
         return true

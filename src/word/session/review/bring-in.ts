@@ -49,8 +49,9 @@ export function bringIn(
   assets: Parameters<MediaLibrary['addAll']>[0],
   execute: ExecuteCommand,
   options?: TransactionOptions,
+  marksLocked = false,
 ): WordTransaction {
-  assertLocksHold(result, current)
+  if (!marksLocked) assertLocksHold(result, current)
   const plan = planDocumentRestore(result, current, new Set(changedBlockIds(current, result)))
   const command: DocxCommand = {
     type: 'document.restore',

@@ -146,9 +146,12 @@ test('what is locked is never changed by a comparison', async () => {
   const controller = await openTexts(['The new clause'])
   const range = { anchor: at('p1', 4), focus: at('p1', 7) }
   controller.execute({ type: 'contentControl.insert', id: 'held', range, lock: 'contentLocked' })
-  await expect(controller.compareWith(await older.preview())).rejects.toMatchObject({ code: 'PermissionDenied' })
+  const compare = async (marksLocked: boolean) => controller.compareWith(await older.preview(), { marksLocked })
+  await expect(compare(false)).rejects.toMatchObject({ code: 'PermissionDenied' })
+  expect((await compare(true)).transaction).toBeDefined()
+  controller.undo()
   controller.execute({ type: 'contentControl.update', id: 'held', lock: 'sdtLocked' })
-  expect((await controller.compareWith(await older.preview())).transaction).toBeDefined()
+  expect((await compare(false)).transaction).toBeDefined()
 })
 
 test('tracked changes of two copies come together, each by its author', async () => {

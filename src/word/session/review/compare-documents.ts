@@ -11,6 +11,8 @@ import { bringIn } from './bring-in'
 
 export interface CompareOptions extends AuxiliaryOptions, ComparisonOptions {
   readonly transaction?: TransactionOptions
+  /** Marks differences in locked content controls too, as in a copy made to be read. */
+  readonly marksLocked?: boolean
 }
 
 export interface ComparedDocuments extends Omit<RedlineDocument, 'document'> {
@@ -69,5 +71,8 @@ export async function compareDocuments(
     current.revisions.length === 0 &&
     result.comments.length === current.comments.length
   if (isSame) return counts
-  return { ...counts, transaction: bringIn(result, current, library, old.assets, execute, transaction) }
+  return {
+    ...counts,
+    transaction: bringIn(result, current, library, old.assets, execute, transaction, options.marksLocked),
+  }
 }
