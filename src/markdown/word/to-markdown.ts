@@ -140,7 +140,9 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  return withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask) + attributesOf(paragraph)
+  const text = withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask)
+  // Alone, they would belong to the block before.
+  return text.trim() ? text + attributesOf(paragraph) : text
 }
 
 /** A blank line would end the paragraph. */

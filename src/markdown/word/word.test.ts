@@ -205,4 +205,6 @@ it.each([
   expect(await edited((paragraph) => ({ type: 'text.insert', at: end(paragraph), text: 'X' }))).toBe(typedInto)
   if (split === undefined) return
   expect(await edited(({ id }) => ({ type: 'paragraph.split', at: { blockId: id, offset: 3 } }))).toBe(split)
+  const pushed = await edited(({ id }) => ({ type: 'paragraph.split', at: { blockId: id, offset: 0 } }))
+  expect(pushed.trim()).toContain(source.split('\n')[0]!.replace(/^[#-] /, ''))
 })

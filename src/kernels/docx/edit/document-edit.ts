@@ -589,7 +589,11 @@ export class DocumentEdit {
       ? [paragraph.children.slice(0, stretch.to), paragraph.children.slice(stretch.to)]
       : keepControlWhole(splitInlines(paragraph.children, at.offset))
     const isAtEnd = right.length === 0 || inlineLength(right) === 0
-    const { markRevision, markFormatRevision: ______, generatedListEnd, sectionBreakCarrier: _, ...first } = paragraph
+    const { markRevision, markFormatRevision: ______, generatedListEnd, sectionBreakCarrier: _, ...kept } = paragraph
+    // What others know the text by goes with it.
+    const movesAll = !isAtEnd && inlineLength(left) === 0
+    const { sourceAnchors, ...rest } = kept
+    const first = movesAll ? rest : kept
     const id = this.ids.paragraph()
     const next = isAtEnd ? this.following(paragraph) : paragraph
     const { pageBreakBefore: __, ...format } = next.format
@@ -599,6 +603,7 @@ export class DocumentEdit {
       id,
       format,
       children: right,
+      ...(movesAll && sourceAnchors && { sourceAnchors }),
       ...(markRevision && { markRevision }),
       // Both halves have been changed.
       ...(propertyRevision && !isAtEnd && { propertyRevision }),
