@@ -58,7 +58,6 @@ export interface DocumentTab {
   mobileMode: 'reading' | 'editing'
   /** Put the caret in as soon as the editor is there. */
   mobileAutofocusPending: boolean
-  mobilePptxView?: 'all' | 'single'
 }
 
 type SeededFields =

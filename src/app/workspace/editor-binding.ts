@@ -57,7 +57,7 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
       return { viewMode, leftPanel: false, rightPanel: false, statusBar: false }
     }
     case 'pptx':
-      return { slideViewMode: tab.mobilePptxView ?? 'all', requestLandscape: requestPresentationLandscape }
+      return { requestLandscape: requestPresentationLandscape }
     case 'docx':
       return { view: 'web', showRuler: false, webViewportMinHeight: 0 }
     default:

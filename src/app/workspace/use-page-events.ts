@@ -25,6 +25,8 @@ interface ShellHooks {
 }
 
 const PHONE_LAYOUT = '(max-width: 760px)'
+/** Held sideways, a phone is wider than that. */
+const isPhoneScreen = () => matchMedia('(pointer: coarse)').matches && Math.min(screen.width, screen.height) <= 500
 const UPDATE_CHECK_DELAY = 1500
 
 /** Connects the workspace with the page and the native host for as long as its root is mounted. */
@@ -42,8 +44,9 @@ export function usePageEvents(workspace: Workspace, handleBack: () => boolean, c
   onMounted(() => {
     const phone = window.matchMedia(PHONE_LAYOUT)
     const readLayout = () => {
-      if (state.phone === phone.matches) return
-      state.phone = phone.matches
+      const isPhone = phone.matches || isPhoneScreen()
+      if (state.phone === isPhone) return
+      state.phone = isPhone
       // Drafts are kept by themselves on phones only.
       for (const tab of state.tabs) if (tab.editor) watchRevisions(workspace, tab)
     }

@@ -1,8 +1,10 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { emf } from '@/graphics/metafile/metafile.fixture'
 import { toDataUrl } from '@/ooxml'
 import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../model'
 import { createPartSource, deckSlideOptions, PartCache, RenderedSlide } from '../render'
+import PresentationPlayer from './PresentationPlayer.vue'
 import { previewSlide } from './preview'
 import { SlideStage } from './stage'
 
@@ -157,4 +159,29 @@ test('one vector picture is shown wherever slides have it, also where it was pas
   const shown = () => [...rendered.node.querySelectorAll('img')].filter(({ naturalWidth }) => naturalWidth > 0).length
   await expect.poll(shown).toBe(3)
   await expect.poll(() => rendered.node.textContent).toBe('Image format unsupportedimage/x-emf · image2.emf')
+})
+
+test('on phones swipes go on, and taps bring the controls', async () => {
+  const deck: PptxDocument = {
+    id: 'deck',
+    version: 1,
+    slideSize: { width: 960, height: 540 },
+    slides: ['First', 'Second', 'Third'].map((text) => ({ id: text, elements: [box('a', text)] })),
+  }
+  const player = mount(PresentationPlayer, { props: { deck, parts, isPhone: true }, attachTo: document.body })
+  const at = (selector: string) => document.querySelector<HTMLElement>(selector)!
+  const touch = (type: 'touchstart' | 'touchend', clientX: number) => {
+    const finger = new Touch({ identifier: 1, target: at('.vornhall-show-stage'), clientX, clientY: 99 })
+    const fingers = { changedTouches: [finger], touches: type === 'touchstart' ? [finger] : [] }
+    finger.target.dispatchEvent(new TouchEvent(type, { bubbles: true, ...fingers }))
+  }
+  await vi.waitFor(() => expect(at('.vornhall-show-stage').textContent).toContain('First'))
+  at('.vornhall-show-stage').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  at('.vornhall-show-stage').click()
+  await vi.waitFor(() => expect(at('.vornhall-player__controls').checkVisibility()).toBe(true))
+  expect(player.emitted('slide')).toEqual([[0]])
+  touch('touchstart', 200)
+  touch('touchend', 120)
+  expect(player.emitted('slide')).toEqual([[0], [1]])
+  player.unmount()
 })
