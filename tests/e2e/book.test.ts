@@ -1,4 +1,3 @@
-import { expect } from 'vitest'
 import { createZipEntry, writeZip } from '@/ooxml'
 import { test } from './open-page'
 
@@ -35,5 +34,5 @@ test('a book opens where it was left, with its bookmarks', async ({ openPage }) 
   await page.getByRole('searchbox').fill('two')
   await page.getByRole('button', { name: 'Two', exact: false }).last().click()
   await page.getByText('Page 1 of').first().waitFor()
-  expect(await page.locator('.vornix-epub-toolbar').innerText()).toContain('Two')
+  await page.locator('.vornix-epub-toolbar').getByText('Two').waitFor()
 })

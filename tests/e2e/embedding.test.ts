@@ -61,7 +61,7 @@ test.for(editors)(
       ] as const)
     const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
     await expect.poll(() => ask('ready'), { timeout: 60_000 }).toBe(true)
-    expect(await heard()).toEqual(expect.arrayContaining(['ready', 'loaded']))
+    await expect.poll(heard).toEqual(expect.arrayContaining(['ready', 'loaded']))
     expect(await ask('isDirty')).toBe(false)
     const commands = () => {
       const { api } = window.host.editor as unknown as {
@@ -73,7 +73,7 @@ test.for(editors)(
 
     await editor.type(page)
     await expect.poll(() => ask('isDirty')).toBe(true)
-    expect(await heard()).toContain('change')
+    await expect.poll(heard).toContain('change')
     // The host runs commands of the editor's by their names.
     const run = (id: string) => page.evaluate((name) => window.host.commands.run(name), `${format}.${id}`)
     await run('edit.undo')
@@ -155,7 +155,7 @@ test.for(editors)(
     expect(await page.getByRole('group', { name: 'Clipboard' }).count()).toBe(0)
     await set({ ribbonSections: ['home.clipboard'], chrome: false })
     await expect.poll(() => page.getByRole('group', { name: 'Clipboard' }).count()).toBe(1)
-    expect(await page.getByRole('group', { name: 'Font' }).count()).toBe(0)
+    await expect.poll(() => page.getByRole('group', { name: 'Font' }).count()).toBe(0)
     expect(await page.getByRole('slider', { name: 'Zoom' }).count()).toBe(0)
 
     await ask('destroy')
@@ -215,7 +215,7 @@ test('a host of a Word editor chooses panels, puts its own things into it, and s
   const heard = () => page.evaluate(() => window.host.events.map(({ name }) => name))
   await expect.poll(heard).toContain('commentHover')
   await page.getByRole('tab', { name: 'Review' }).click()
-  expect(await page.getByRole('group', { name: 'Comments' }).count()).toBe(1)
+  await expect.poll(() => page.getByRole('group', { name: 'Comments' }).count()).toBe(1)
   await page.evaluate(() => void (window.host.props['comments'] = false))
   await expect.poll(() => page.getByRole('group', { name: 'Comments' }).count()).toBe(0)
 })

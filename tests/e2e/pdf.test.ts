@@ -58,11 +58,11 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   await page.mouse.down()
   const right = x + boxes[1]!.width - 1
   await page.mouse.move(right, middle(boxes[1]!), { steps: 10 })
-  expect(await selected()).toBe('First line Second line')
+  await expect.poll(selected).toBe('First line Second line')
   const gap = (boxes[1]!.y + boxes[1]!.height + boxes[2]!.y) / 2
   await page.mouse.move(right, gap, { steps: 10 })
   await page.mouse.up()
-  expect(await selected()).toBe('First line Second line')
+  await expect.poll(selected).toBe('First line Second line')
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {
@@ -89,9 +89,9 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   await page.getByRole('button', { name: 'Note', exact: true }).click()
   const note = page.getByRole('button', { name: 'Comment by Author' })
   await note.waitFor()
-  expect(await field.inputValue()).toBe('Ada')
+  await expect.poll(() => field.inputValue()).toBe('Ada')
 
   await page.getByRole('button', { name: 'Undo' }).click()
   await note.waitFor({ state: 'detached' })
-  expect(await field.inputValue()).toBe('Ada')
+  await expect.poll(() => field.inputValue()).toBe('Ada')
 })

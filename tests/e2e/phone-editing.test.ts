@@ -15,18 +15,17 @@ test('on a phone a text is read, then edited with its commands in a sheet', asyn
   await page.getByRole('button', { name: 'Edit document' }).click()
   const tools = page.getByRole('toolbar', { name: 'Editing tools' })
   await tools.getByRole('button', { name: 'Insert' }).click()
-  await ribbon.waitFor()
-  expect(await page.getByRole('tab', { name: 'Insert' }).getAttribute('aria-selected')).toBe('true')
+  await page.getByRole('tab', { name: 'Insert', selected: true }).waitFor()
 
   await tools.getByRole('button', { name: 'Find' }).click()
-  expect(await ribbon.isVisible()).toBe(false)
+  await ribbon.waitFor({ state: 'hidden' })
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
   await page.keyboard.type('harbour')
   await expect.poll(() => page.locator('[data-find-result]').count()).toBe(2)
 
   await page.getByRole('button', { name: 'Done editing' }).click()
   await page.getByRole('heading', { name: 'Plan' }).waitFor()
-  expect(await tools.count()).toBe(0)
+  await tools.waitFor({ state: 'detached' })
 
   // A tap on the text begins to write there.
   await page.getByText('First the harbour').click({ position: { x: 2, y: 8 } })

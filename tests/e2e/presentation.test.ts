@@ -52,7 +52,7 @@ test('a presentation is typed in, arranged, undone, saved and opened again', asy
   await page.keyboard.press('ArrowDown')
 
   await page.getByRole('button', { name: 'New slide' }).first().click()
-  expect(await slides(page).count()).toBe(3)
+  await expect.poll(() => slides(page).count()).toBe(3)
   await page.locator('.qrn-kit-pptx-stage [data-prompt="Click to add title"]').click()
   await page.keyboard.type('Ships')
 

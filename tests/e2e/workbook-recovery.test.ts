@@ -25,7 +25,7 @@ test('a page that goes away in the middle of typing gives the work back, once', 
   const question = page.getByRole('dialog', { name: 'Restore unsaved changes?' })
   await question.getByRole('button', { name: 'Restore' }).click()
   await expect.poll(() => cell(page, 'B4').textContent()).toBe('16')
-  expect(await cell(page, 'B3').textContent()).toBe('12')
+  await expect.poll(() => cell(page, 'B3').textContent()).toBe('12')
   await page.getByRole('img', { name: 'Unsaved changes' }).waitFor()
 
   // Who closes it without saving has decided, and isn't asked again.
