@@ -3,6 +3,7 @@ import {
   createParagraph,
   type InlineNode,
   type ParagraphBlock,
+  paragraphText,
   type TableBlock,
   type TableCell,
   walkBlocks,
@@ -41,11 +42,17 @@ type MergePiece =
       readonly kind: 'table'
       readonly side: 'local' | 'remote'
       readonly table: TableBlock
-      readonly cells: readonly (readonly MergePiece[])[]
+      readonly local: TableBlock
+      readonly cells: readonly MergedList[]
     }
 
-export interface ThreeWayMerge {
+interface MergedList {
   readonly pieces: readonly MergePiece[]
+  /** Which blocks of the open document took part. Those that others have deleted, undecided yet, didn't. */
+  readonly localIds: ReadonlySet<string>
+}
+
+export interface ThreeWayMerge extends MergedList {
   readonly conflicts: readonly MergeConflict[]
   /** What comes over from the other copy without a question. */
   readonly takenCount: number
@@ -106,7 +113,7 @@ function frameOf(base: TableBlock, local: TableBlock, remote: TableBlock): 'loca
 const byId = (blocks: readonly WordBlock[]) => new Map(blocks.map((block) => [block.id, block]))
 const textOf = (block: WordBlock | undefined) => (block ? blockPlainText(block) : '')
 
-/** Puts together what became of one document in two copies. */
+/** Puts together what became of one document in two copies. None of them has pending changes. */
 export function detectMergeConflicts(base: WordDocument, local: WordDocument, remote: WordDocument): ThreeWayMerge {
   const [toLocal, toRemote] = [diffDocuments(base, local), diffDocuments(base, remote)]
   const changedLocally = withNewContent(changedBlocks(base, toLocal), toLocal, local)
@@ -133,9 +140,9 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
       const merge = detectMergeConflicts(inCell(base, old![at]!), inCell(local, cell), inCell(remote, theirs![at]!))
       conflicts.push(...merge.conflicts)
       takenCount += merge.takenCount
-      return merge.pieces
+      return merge
     })
-    return { kind: 'table', side, table: side === 'local' ? block : other, cells }
+    return { kind: 'table', side, table: side === 'local' ? block : other, local: block, cells }
   }
   const conflict = (baseId: string, mine?: WordBlock, theirs?: WordBlock): MergePiece => {
     const made: MergeConflict = {
@@ -205,7 +212,7 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
     const localId = toLocal.currentOf.get(baseId)
     if (localId !== undefined) places.set(id, localId)
   }
-  return { pieces: [...after.values()].flat(), conflicts, takenCount, places }
+  return { pieces: [...after.values()].flat(), localIds: new Set(locals.keys()), conflicts, takenCount, places }
 }
 
 /** Whether two blocks that say the same look different. */
@@ -215,19 +222,32 @@ function diffBlocks(mine: WordDocument, a: WordBlock, theirs: WordDocument, b: W
   return differences.some(({ kind }) => kind !== 'style')
 }
 
-/** The merged document. Conflicts without a choice stay as they are in the open document. */
+/**
+ * The merged document. Conflicts without a choice stay as they are in the open document. `local` is that document with its
+ * pending changes, which stay.
+ */
 export function applyMergeResolution(
   base: WordDocument,
   local: WordDocument,
   remote: WordDocument,
-  { pieces, places: known }: ThreeWayMerge,
+  merge: ThreeWayMerge,
   choices: ReadonlyMap<string, MergeChoice>,
   nextId?: () => string,
 ): WordDocument {
   const { comparison, marks, originals: theirs } = beginComparison(remote, local, wholeScope, {}, nextId)
-  const places = new Map(known)
+  const places = new Map(merge.places)
+  const locals = new Map<string, WordBlock>()
+  walkBlocks(local.blocks, (block) => void locals.set(block.id, block))
+  const own = <Block extends WordBlock>(block: Block) => (locals.get(block.id) ?? block) as Block
+  /** Paragraphs that the other copy has as one with the next, which a pending change makes of them here. */
+  const joined = new Set<string>()
   const taken = (block: WordBlock, mine?: WordBlock): WordBlock => {
-    if (block.type === 'paragraph' && mine?.type === 'paragraph') return overwrite(comparison, block, mine)
+    if (block.type === 'paragraph' && mine?.type === 'paragraph') {
+      const pending = own(mine)
+      if (paragraphText(pending) === paragraphText(mine)) return overwrite(comparison, block, pending)
+      joined.add(mine.id)
+      return overwrite(comparison, block, mine)
+    }
     const copy = theirs.block(block)
     const ids: string[] = []
     walkBlocks([copy], ({ id }) => void ids.push(id))
@@ -235,27 +255,60 @@ export function applyMergeResolution(
     return copy
   }
   const settle = (piece: MergePiece): readonly WordBlock[] => {
-    if (piece.kind === 'local') return [piece.block]
+    if (piece.kind === 'local') return [own(piece.block)]
     if (piece.kind === 'remote') return [taken(piece.block, piece.local)]
-    if (piece.kind === 'table') {
-      const table = piece.side === 'local' ? piece.table : (theirs.block(emptyTable(piece.table)) as TableBlock)
-      let at = 0
-      const settled = (cell: TableCell): TableCell => {
-        const inside = piece.cells[at++]!.flatMap(settle)
-        return { ...cell, blocks: inside.length > 0 ? inside : [createParagraph(marks.freeId(`${cell.id}-text`))] }
-      }
-      const rows = table.rows.map((row) => ({ ...row, cells: row.cells.map(settled) }))
-      return [{ ...table, rows }]
-    }
+    if (piece.kind === 'table') return [settleTable(piece)]
     const { id, local: mine, remote: other } = piece.conflict
     const choice = choices.get(id) ?? 'local'
     if (choice === 'remote') return other ? [taken(other, mine)] : []
-    return [...(mine ? [mine] : []), ...(other && choice === 'both' ? [taken(other)] : [])]
+    return [...(mine ? [own(mine)] : []), ...(other && choice === 'both' ? [taken(other)] : [])]
   }
-  const blocks = pieces.flatMap(settle)
+  /** `blocks` are those of the open document. */
+  const settleList = ({ pieces, localIds }: MergedList, blocks: readonly WordBlock[]): readonly WordBlock[] => {
+    const after = new Map<string, WordBlock[]>([['', []]])
+    let last = ''
+    for (const piece of pieces) {
+      const block = localOf(piece)
+      if (block) after.set((last = block.id), [])
+      after.get(last)!.push(...settle(piece))
+    }
+    let isJoined = false
+    const merged = blocks.flatMap((block) => {
+      if (!localIds.has(block.id)) return isJoined ? [] : [block]
+      isJoined = joined.has(block.id)
+      return after.get(block.id) ?? []
+    })
+    return [...after.get('')!, ...merged]
+  }
+  const settleTable = ({ side, table, local: mine, cells }: MergePiece & { readonly kind: 'table' }): TableBlock => {
+    const merged = new Map(cellsOf(mine).map((cell, at) => [cell.id, cells[at]!]))
+    const pending = own(mine)
+    const frame = side === 'local' ? pending : (theirs.block(emptyTable(table)) as TableBlock)
+    const blocksOf = ({ id, blocks }: TableCell) => {
+      const list = merged.get(id)
+      if (!list) return blocks
+      const inside = settleList(list, blocks)
+      return inside.length > 0 ? inside : [createParagraph(marks.freeId(`${id}-text`))]
+    }
+    const sources =
+      side === 'local' ? cellsOf(pending) : cellsOf(mine).map((cell) => ({ ...cell, blocks: cell.blocks.map(own) }))
+    let at = 0
+    const rows = frame.rows.map((row) => ({
+      ...row,
+      cells: row.cells.map((cell) => ({ ...cell, blocks: blocksOf(sources[at++]!) })),
+    }))
+    return { ...frame, rows }
+  }
+  const blocks = settleList(merge, local.blocks)
   const last = local.blocks.at(-1)
   const merged = { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
   return mergeComments(base, local, remote, merged, places)
+}
+
+/** What stands in the open document where a piece comes. */
+function localOf(piece: MergePiece): WordBlock | undefined {
+  if (piece.kind === 'conflict') return piece.conflict.local
+  return piece.kind === 'local' ? piece.block : piece.local
 }
 
 /** A paragraph that says what the other copy does, with the comments, bookmarks and controls of the open document. */

@@ -99,7 +99,7 @@ test('another copy is merged as one step, and its new note comes along', async (
   expect(contentsOf(controller.getDocument()).texts[0]).toBe('Title')
 })
 
-test('merging keeps the comments and bookmarks of both copies, and brings back none that was deleted', async () => {
+test('merging keeps comments, bookmarks and pending changes, and brings back no comment that was deleted', async () => {
   const controller = await openTexts(['The first clause is short.', 'The second clause is long.', 'The end'])
   const comment = (blockId: string, text: string): DocxCommand => ({
     type: 'comment.add',
@@ -107,6 +107,9 @@ test('merging keeps the comments and bookmarks of both copies, and brings back n
     text,
   })
   controller.transact([comment('p1', 'Open'), comment('p2', 'Settled')])
+  controller.execute({ type: 'tracking.set', enabled: true })
+  controller.execute({ type: 'text.delete', range: { anchor: at('p1', 20), focus: at('p1', 25) } })
+  controller.execute({ type: 'tracking.set', enabled: false })
   const opened = controller.getDocument()
   const [open, settled] = opened.comments.map(({ id }) => id) as [string, string]
   controller.transact([
@@ -126,7 +129,8 @@ test('merging keeps the comments and bookmarks of both copies, and brings back n
   apply(new Map())
   const merged = createWordEditorController()
   const { document } = await merged.loadView(await controller.preview())
-  expect(contentsOf(document).texts[0]).toBe('Now The first clause is short.')
+  expect(contentsOf(document).texts[0]).toBe('Now The first clause is .')
+  expect(document.revisions.map(({ type }) => type)).toEqual(['delete'])
   expect(
     document.comments.map(({ id, text, replies = [] }) => [
       text,

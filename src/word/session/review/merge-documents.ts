@@ -2,14 +2,11 @@ import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type Thre
 import { OpenXmlPackage } from '@/ooxml'
 import { isEqual } from '@/schema'
 import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
-import {
-  type AuxiliaryOptions,
-  type AuxiliarySource,
-  readAuxiliaryDocument,
-  withAuxiliarySession,
-} from '../insertion/auxiliary-document'
+import { type AuxiliaryOptions, type AuxiliarySource, withAuxiliarySession } from '../insertion/auxiliary-document'
 import { CarriedMedia } from '../insertion/carried-media'
 import type { ExecuteCommand } from '../insertion/document-insertion'
+import type { CompactWordSession } from '../kernel/compact-session'
+import { compileCompactWordKernel } from '../kernel/kernel-module'
 import { changedBlockIds, WordModelSession } from '../kernel/model-session'
 import type { MediaLibrary } from '../media/media-library'
 import { pictureToPng } from '../media/picture-preview'
@@ -50,13 +47,14 @@ export async function prepareMerge(
   const assertCurrent = library.guard()
   requireKernel(state, 'merging documents')
   const other = await withAuxiliarySession(copy, options, (session, readable) => ({
-    ...new CarriedMedia(session, () => library.newId()).carry(settledDocument(new WordModelSession(session))),
+    ...new CarriedMedia(session, () => library.newId()).carry(settledOf(session)),
     file: new OpenXmlPackage(readable),
   }))
-  const started = isDocument(base) ? base : await readAuxiliaryDocument(base, options)
+  const started = isDocument(base) ? await settledCopy(base) : await withAuxiliarySession(base, options, settledOf)
   throwIfAborted(options.signal, OPERATION)
   assertCurrent()
-  const merge = detectMergeConflicts(started, current, other.document)
+  const settled = settledDocument(requireKernel(state, 'merging documents'))
+  const merge = detectMergeConflicts(started, settled, other.document)
   let onReady = () => {}
   const pictures = new PictureSources({
     package: () => other.file,
@@ -83,6 +81,19 @@ export async function prepareMerge(
       if (isSame) return undefined
       return bringIn(merged, current, library, other.assets, execute)
     },
+  }
+}
+
+const settledOf = (session: CompactWordSession) => settledDocument(new WordModelSession(session))
+
+/** The document as it would be with all its pending changes accepted, in a kernel of its own. */
+async function settledCopy(document: WordDocument): Promise<WordDocument> {
+  if (document.revisions.length === 0) return document
+  const { session } = await WordModelSession.create(await compileCompactWordKernel(), document)
+  try {
+    return settledOf(session)
+  } finally {
+    session.close()
   }
 }
 
