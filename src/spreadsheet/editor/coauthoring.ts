@@ -73,7 +73,6 @@ export function useWorkbookCoauthoring(ports: CoauthoringPorts): WorkbookCoautho
       share(options, async (heard) => {
         const source = await resolveDocumentSource(given ?? ports.source())
         if (!isFile(source)) throw new Error('Only a saved workbook can be shared')
-        if (frame().files.isDirty.value) throw new Error('Save the changes of the workbook before it is shared')
         const { WorkbookCoauthoringSession: Session } = await import('../collaboration')
         const { kernelModuleUrl } = frame().props
         const shared = await openWorkbookSession(source, {

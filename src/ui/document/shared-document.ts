@@ -64,6 +64,8 @@ export function useSharedDocument<
   const i18n = useEditorI18n(documentTexts)
   const comments = provideCommentDrafts(() => session.value)
   let onSelection: SharingEvents<Place>['onSelection']
+  /** The revision up to which others have the document, too; nothing for kept work. */
+  let common: number | undefined
 
   async function share<Options extends SharingEvents<Place>>(
     options: Options,
@@ -72,6 +74,10 @@ export function useSharedDocument<
     if (session.value && !session.value.ended) throw new Error('This editor is already co-authoring')
     const frame = ports.frame()
     await until(() => !frame.document.loading.value)
+    // Nobody else would ever get those, and what comes from others would go into the wrong places.
+    if (frame.files.isDirty.value && frame.revision() !== common) {
+      throw new Error('Connect collaboration before editing the loaded base document')
+    }
     let joined: Session | undefined
     const heard: SharingEvents<Place> = {
       onRefused(error) {
@@ -94,6 +100,7 @@ export function useSharedDocument<
       onEnded(reason) {
         if (session.value === joined) {
           session.value = undefined
+          common = frame.revision()
           participants.value = []
           onSelection = undefined
           if (reason !== 'left') frame.tell(i18n.value.t('document.notShared'))
@@ -120,7 +127,12 @@ export function useSharedDocument<
       onSelection?.(place.value)
     })
   }
-  onMounted(() => watch(ports.frame().document.loading, comments.forget))
+  onMounted(() => {
+    const { document, kept, revision } = ports.frame()
+    watch(document.loading, comments.forget)
+    const noteOpened = () => (common = kept.isOpeningSnapshot() ? undefined : revision())
+    watch(document.loading, (isLoading) => isLoading || noteOpened(), { flush: 'sync', immediate: true })
+  })
   // Before the document is closed.
   onBeforeUnmount(() => void session.value?.leave())
 

@@ -85,9 +85,10 @@ export function useDeckCoauthoring({
     people,
     session,
     showOthers: (list) => void (session.value || (participants.value = list)),
-    join: (adapter, options = {}) =>
-      share(options, async (heard) => {
-        const { CoauthoringSession: Session } = await import('../../collaboration')
+    async join(adapter, options = {}) {
+      const { CoauthoringSession: Session } = await import('../../collaboration')
+      // At once from here on, or somebody could type before it is shared.
+      return share(options, (heard) => {
         const { value: open } = deck.session
         if (!open) throw new Error('No presentation is open')
         return new Session(open, adapter, {
@@ -102,6 +103,7 @@ export function useDeckCoauthoring({
             options.onAssetsResolved?.(assetIds)
           },
         })
-      }),
+      })
+    },
   }
 }

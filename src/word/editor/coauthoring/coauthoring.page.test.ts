@@ -9,26 +9,25 @@ import DocxEditor from '../DocxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
+async function open(source: Uint8Array<ArrayBuffer>, onSelectionChange: (selection: unknown) => void = () => {}) {
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '600px'
+  const props = { source: source.slice(), fileName: 'harbour.docx', onSelectionChange }
+  const editor = mount(DocxEditor, { attachTo: host, props })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+  return { editor, host }
+}
+
 /** Editors of one document with these paragraphs. Whoever has written somewhere is at work there for `idleReleaseMs`. */
 async function share(service: TestService, texts: string[], idleReleaseMs?: number) {
   await page.viewport(1280, 1200)
   const source = openDocument(body(...texts)).save()
   const join = async (name: string) => {
-    const host = document.body.appendChild(document.createElement('div'))
-    host.style.height = '600px'
-    const editor = mount(DocxEditor, {
-      attachTo: host,
-      props: {
-        source: source.slice(),
-        fileName: 'harbour.docx',
-        onSelectionChange: (selection) => service.present(name, { selection }),
-      },
-    })
-    cleanups.push(
-      () => editor.unmount(),
-      () => host.remove(),
-    )
-    await vi.waitFor(() => expect(editor.vm.ready()).toBe(true), 60_000)
+    const { editor, host } = await open(source, (selection) => service.present(name, { selection }))
     await editor.vm.connectCollaboration(service.join(name, { baseRevision: 0 }), {
       leases: idleReleaseMs ? { idleReleaseMs } : {},
     })
@@ -103,4 +102,25 @@ test('what is typed where somebody else is at work comes in as it was typed', { 
   cleanups.push(() => clearInterval(clock))
   await expect.poll(() => ann.texts(), { timeout: 30_000 }).toEqual(['See the Quays town'])
   await expect.poll(() => bob.texts()).toEqual(['See the Quays town'])
+})
+
+test('what nobody else has is not shared', { timeout: 120_000 }, async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const { editor } = await open(openDocument(body('Quays')).save())
+  const connect = () => editor.vm.connectCollaboration(service.join('Ann', { baseRevision: service.revision }))
+  const type = () => {
+    const [first] = paragraphsOf(editor.vm.getDocument())
+    editor.vm.dispatch({ type: 'text.insert', at: { blockId: first!.id, offset: 0 }, text: 'Old ' })
+  }
+  type()
+  await expect(connect()).rejects.toThrow('before editing')
+  editor.vm.undo()
+  const client = await connect()
+  type()
+  await expect.poll(() => service.revision).toBe(1)
+  await client.leave()
+  // The others have all of it, though no file does.
+  await (await connect()).leave()
+  type()
+  await expect(connect()).rejects.toThrow('before editing')
 })

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, inject, type InjectionKey, provide, ref, shallowRef, watch } from 'vue'
 import type { CollaborationAdapter, Holder } from '@/core/collaboration'
+import { until } from '@/ui/base'
 import { type SharingEvents, useSharedDocument } from '@/ui/document'
 import { presenceColor, type PresenceParticipant } from '@/ui/tools'
 import type { StatusBarItem } from '@/ui/shell'
@@ -84,6 +85,11 @@ export function useDocxCoauthoring(
     if (!denial && refusal.value?.id === 'collab-lease-reverted') refusal.value = undefined
   })
 
+  async function prepared() {
+    await until(() => !editor.frame.document.loading.value)
+    await controller.ready()
+    return import('@/word/collaboration')
+  }
   function checkIsFree() {
     if (!session.value || session.value.ended) return
     throw new WordEditorError('InvalidArgument', 'The editor is already in a co-authoring session; leave it first.')
@@ -102,9 +108,9 @@ export function useDocxCoauthoring(
   const connectCollaboration: DocxCoauthoring['connectCollaboration'] = async (adapter, options = {}) => {
     checkIsFree()
     let client!: DocxCollaboration
-    await share(options, async (heard) => {
-      const { DocxCollaboration: Client } = await import('@/word/collaboration')
-      await controller.ready()
+    const { DocxCollaboration: Client } = await prepared()
+    // At once from here on, or somebody could type before it is shared.
+    await share(options, (heard) => {
       selfId.value = adapter.participantId
       const { resourceMemoryBudgetBytes } = editor.props
       client = new Client(controller, adapter, {
@@ -132,9 +138,8 @@ export function useDocxCoauthoring(
   const joinCollaboration: DocxCoauthoring['joinCollaboration'] = async (options) => {
     checkIsFree()
     let binding!: DocxSessionBinding
-    await share({}, async (heard: SharingEvents<never>) => {
-      const { joinDocxSession } = await import('@/word/collaboration')
-      await controller.ready()
+    const { joinDocxSession } = await prepared()
+    await share({}, (heard: SharingEvents<never>) => {
       selfId.value = options.participantId
       let ended = false
       const onLeave = () => {
