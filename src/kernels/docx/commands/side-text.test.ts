@@ -174,6 +174,12 @@ test('new content controls come with the text of a header, note or text box', ()
   ])
   const again = new WordKernel()
   again.open(kernel.save())
+  // Text that only gets a control round it hasn't changed.
+  const body72 = [{ runs: [{ text: 'Why', controls: ['74'] }], controls: ['72'] }]
+  const command = { type: 'footnote.edit', footnoteId: footnotes[0]!.id, body: body72 } as const
+  run(kernel, { ...command, ...controlOf('74', 'Word', 'made') }, { intents: [{ tracked: true }] })
+  expect(kernel.document.revisions).toEqual([])
+  run(kernel, { type: 'contentControl.unwrap', id: '74' })
   for (const { document } of [kernel, again]) {
     expect(textsOf(document)).toEqual({ 71: 'Ann', 72: 'Why', 73: 'b' })
     expect(new Set(document.contentControls.map(({ title }) => title))).toEqual(new Set(['Client', 'Reason', 'Box']))

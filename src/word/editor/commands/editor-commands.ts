@@ -1,4 +1,4 @@
-import type { ComputedRef } from 'vue'
+import { type ComputedRef, watch } from 'vue'
 import { type CommandRow, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
@@ -52,14 +52,6 @@ export function useDocxCommands(
     ],
     ['file.print', 'print', editor.print, always, 'Ctrl+P', 'paper, pdf'],
     [
-      'file.versionHistory',
-      'history',
-      () => editor.showDock('versions'),
-      panel('versions'),
-      undefined,
-      'versions, history, restore, recovery',
-    ],
-    [
       'edit.undo',
       'undo',
       editor.historyTarget.undo,
@@ -77,6 +69,14 @@ export function useDocxCommands(
     ['format.paragraph', 'paragraph', editor.openParagraphDialog, selected, undefined, 'indent, spacing, tabs, list'],
     ['format.styles', 'font', () => editor.showDock('styles'), panel('styles'), undefined, 'styles pane, heading'],
     [
+      'file.versionHistory',
+      'history',
+      () => editor.showDock('versions'),
+      panel('versions'),
+      undefined,
+      'versions, history, restore, recovery',
+    ],
+    [
       'references.bookmarks',
       'bookmark',
       () => (editor.bookmarkManagerOpen.value = true),
@@ -84,7 +84,6 @@ export function useDocxCommands(
       undefined,
       'bookmark, anchor',
     ],
-    ['references.crossReference', 'anchor', () => editor.openCrossReferenceDialog(), withReferences],
     [
       'references.citation',
       'quote',
@@ -94,12 +93,12 @@ export function useDocxCommands(
       'citation, csl, bibliography, reference',
     ],
     [
-      'references.update',
-      'reload',
-      editor.updateFields,
-      editable,
+      'review.editor',
+      'accessibility',
+      () => editor.showDock('issues'),
+      panel('issues'),
       undefined,
-      'fields, table of contents, index, update all',
+      'spelling, grammar, accessibility',
     ],
     [
       'review.revisions',
@@ -117,30 +116,6 @@ export function useDocxCommands(
       'Ctrl+Shift+E',
       'tracking, revision',
     ],
-    [
-      'review.protect',
-      'lock',
-      () => (editor.documentInfoTab.value = 'protection'),
-      always,
-      undefined,
-      'password, read-only, restrict',
-    ],
-    [
-      'review.editor',
-      'accessibility',
-      () => editor.showDock('issues'),
-      panel('issues'),
-      undefined,
-      'spelling, grammar, accessibility',
-    ],
-    [
-      'file.properties',
-      'metadata',
-      () => (editor.documentInfoTab.value = 'properties'),
-      always,
-      undefined,
-      'author, title, metadata',
-    ],
     ['view.comments', 'comments', () => editor.showDock('comments'), panel('comments')],
     [
       'view.contentControls',
@@ -150,8 +125,6 @@ export function useDocxCommands(
       undefined,
       'cc, content control, tag',
     ],
-    ['view.compare', 'layout-comparison', () => editor.openSideBySide(), always, undefined, 'side by side, difference'],
-    ['view.shortcuts', 'keyboard', () => (editor.shortcutHelpOpen.value = true), always, undefined, 'keys, help'],
     [
       'view.outline',
       'table-of-contents',
@@ -160,8 +133,45 @@ export function useDocxCommands(
       undefined,
       'navigation, headings',
     ],
+    ['view.shortcuts', 'keyboard', () => (editor.shortcutHelpOpen.value = true), always, undefined, 'keys, help'],
+    ['view.compare', 'layout-comparison', () => editor.openSideBySide(), always, undefined, 'side by side, difference'],
+    ['references.crossReference', 'anchor', () => editor.openCrossReferenceDialog(), withReferences],
+    [
+      'references.update',
+      'reload',
+      editor.updateFields,
+      editable,
+      undefined,
+      'fields, table of contents, index, update all',
+    ],
+    [
+      'review.protect',
+      'lock',
+      () => (editor.documentInfoTab.value = 'protection'),
+      always,
+      undefined,
+      'password, read-only, restrict',
+    ],
+    [
+      'file.properties',
+      'metadata',
+      () => (editor.documentInfoTab.value = 'properties'),
+      always,
+      undefined,
+      'author, title, metadata',
+    ],
     ['view.fitWidth', 'match-width', editor.fitWidth, always],
     ['view.wholePage', 'layout', editor.wholePage, always],
   ]
-  return useCommandRows(editor.frame, rows, 'docx.commands', (id) => `docx.commands.${id.split('.')[1]}`)
+  const registry = useCommandRows(editor.frame, rows, 'docx.commands', (id) => `docx.commands.${id.split('.')[1]}`)
+  watch(
+    () => props.commandRegistry,
+    (given) => {
+      if (!given || registry.value === given) return
+      const taken = given.list({ format: 'docx' }).find(({ id }) => rows.some(([own]) => id === `docx.${own}`))
+      editor.emit('error', new Error(`Editor command ${taken?.id} is already registered.`))
+    },
+    { immediate: true },
+  )
+  return registry
 }
