@@ -26,6 +26,10 @@ export function useDocxCommands(
     const can = editable()
     return can === true ? editor.isInBody.value || because('noSelection') : can
   }
+  const citing = () => {
+    const can = withReferences()
+    return can === true ? editor.canCite.value || because('noSelection') : can
+  }
   const tracking = () => {
     const can = editable()
     return can === true ? (editor.trackingFixedReason.value ?? true) : can
@@ -88,7 +92,7 @@ export function useDocxCommands(
       'references.citation',
       'quote',
       () => editor.openCitationBuilder(),
-      withReferences,
+      citing,
       undefined,
       'citation, csl, bibliography, reference',
     ],
