@@ -1,5 +1,6 @@
 import { createApp } from 'vue'
 import { AgentLink } from '@/core/artifacts'
+import { lendRandomIds } from '@/core/host'
 import { installInterfaceLetters } from '@/text/fonts/view'
 import { CoauthoringLink } from './workspace/coauthoring-link'
 import { createWorkspace, type WorkspaceOptions } from './workspace/workspace'
@@ -7,6 +8,7 @@ import WorkspaceRoot from './workspace/WorkspaceRoot.vue'
 
 /** Shows the workspace in an element of the page. */
 export function startWorkspace(element: string | Element, options?: WorkspaceOptions): void {
+  lendRandomIds()
   const workspace = createWorkspace(options)
   createApp(WorkspaceRoot, { workspace }).mount(element)
   void installInterfaceLetters()

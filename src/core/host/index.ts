@@ -22,6 +22,7 @@ export {
 export { handleBackInside, registerBackHandler, type BackHandler } from './back-gesture'
 export { bookPreviewOf, registerEpubPreview, type BookPreview } from './book-preview'
 export { allowOutsidePictures, mayLoadPicture } from './outside-pictures'
+export { lendRandomIds } from './random-ids'
 export { readSourceBytes } from './source-bytes'
 export { announceStage, resolveDocumentSource } from './document-source'
 export type { DocumentSource, DownloadProgress, OpeningStage, OpeningWatch } from './document-source'

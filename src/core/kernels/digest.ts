@@ -1,10 +1,4 @@
-/** SHA-256 as 64 lower-case hexadecimal digits. */
-export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  let text = ''
-  for (const byte of digest) text += byte.toString(16).padStart(2, '0')
-  return text
-}
+import { sha256Hex } from '@/ooxml'
 
 /** The same bytes, or a refusal: they are not the kernel that this build expects. */
 export async function verifySha256(bytes: Uint8Array<ArrayBuffer>, digest: string): Promise<Uint8Array<ArrayBuffer>> {

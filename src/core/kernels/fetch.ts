@@ -1,4 +1,5 @@
-import { sha256Hex, verifySha256 } from './digest'
+import { sha256Hex } from '@/ooxml'
+import { verifySha256 } from './digest'
 import { isNode } from './platform'
 
 /** Where Android's web view serves the files packaged with the application. */

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { compileKernelModule } from './compile'
-import { sha256Hex } from './digest'
+import { sha256Hex } from '@/ooxml'
 import { loadSoundAndChangedKernel } from './loading.fixture'
 import { resolveKernelAssetUrl } from './locate'
 

@@ -1,4 +1,4 @@
-import { sha256Hex } from './digest'
+import { sha256Hex } from '@/ooxml'
 
 /** Names media by its content, so that all who hold the same bytes use the same id. */
 export async function collaborationAssetId(media: Uint8Array | Blob): Promise<string> {

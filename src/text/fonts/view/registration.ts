@@ -1,3 +1,4 @@
+import { sha256Hex } from '@/ooxml'
 import {
   type FontRegistrationHandle,
   type FontRegistry,
@@ -178,6 +179,5 @@ export async function fontSourceKey(source: FontSource): Promise<string> {
 
 async function digestOf(source: Blob | ArrayBuffer | Uint8Array): Promise<string> {
   const bytes = source instanceof Blob ? await source.arrayBuffer() : source
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as BufferSource))
-  return `sha256:${Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+  return `sha256:${await sha256Hex(bytes instanceof Uint8Array ? (bytes as Uint8Array<ArrayBuffer>) : new Uint8Array(bytes))}`
 }
