@@ -18,6 +18,7 @@ export default defineConfig({
     isolate: false,
     // Generous, because others work on the same machine.
     testTimeout: 60_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
     setupFiles: [fileURLToPath(new URL('tests/patient-waits.ts', import.meta.url))],
     projects: [

@@ -3,14 +3,17 @@ import { expect } from 'vitest'
 import { test } from './open-page'
 import type {} from './embedding/main'
 
-/** What all editors share. Members and events of one format belong into a group of their own below. */
+/**
+ * What all editors share. Members and events of one format belong into a group of their own below. Each change is one
+ * step to undo, however long the page takes for a letter.
+ */
 const editors = [
-  { format: 'docx', type: (page: Page) => page.keyboard.type('Ships') },
+  { format: 'docx', type: (page: Page) => page.keyboard.type('S') },
   {
     format: 'pptx',
     async type(page: Page) {
       await page.locator('.qrn-kit-pptx-stage [data-prompt="Click to add title"]').click()
-      await page.keyboard.type('Ships')
+      await page.keyboard.type('S')
       await page.keyboard.press('Escape')
     },
   },

@@ -23,7 +23,9 @@ const sizes: MenuItem[] = [
 ]
 const open = () => document.querySelector<HTMLElement>('[role="menu"][data-state="open"]')
 const menuShown = () => vi.waitFor(() => expect(open()).not.toBeNull(), 15_000)
-const focusedText = (text: string) => vi.waitFor(() => expect(document.activeElement?.textContent).toContain(text))
+const ITEM = '[role^="menuitem"], .qrn-kit-ui-mobile-menu button'
+const focusedText = (text: string) =>
+  vi.waitFor(() => expect(document.activeElement?.closest(ITEM)?.textContent ?? '').toContain(text))
 
 test('a dropdown works by keyboard and marks what its trigger shows', async () => {
   const menu = mount(UiDropdown, {
