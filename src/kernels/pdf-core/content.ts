@@ -35,6 +35,16 @@ export function* readContent(bytes: Uint8Array): Generator<ContentOperation, voi
   }
 }
 
+/** How many graphics states a page's content leaves open: what follows it would be drawn within them. */
+export function openStates(content: Uint8Array): number {
+  let open = 0
+  for (const { operator } of readContent(content)) {
+    if (operator === 'q') open++
+    else if (operator === 'Q' && open) open--
+  }
+  return open
+}
+
 const longNames: Readonly<Record<string, string>> = {
   BPC: 'BitsPerComponent',
   CS: 'ColorSpace',

@@ -1,9 +1,12 @@
 import { Font as StandardMetrics, FontNames } from '@pdf-lib/standard-fonts'
 import { readCharacterMap } from './character-map'
-import { type Matrix, matrixOf } from './content'
+import { type Matrix, matrixOf, movedBox, readContent } from './content'
 import type { PdfFile } from './file'
-import { isDict, isList, isName, type PdfDict, type PdfValue } from './objects'
+import { isDict, isList, isName, type PdfDict, PdfStream, type PdfValue } from './objects'
+import { readBox } from './pages'
 import { knownCharacters, readUnicodeMap } from './unicode-map'
+
+type Reach = readonly [low: number, high: number]
 
 /** A sign as a text shows it. Lengths are those at size 1. */
 export interface ShownGlyph {
@@ -15,16 +18,21 @@ export interface ShownGlyph {
   /** The space between words is added to it. */
   readonly isWordSpace: boolean
   readonly text: string | undefined
+  /** How far it reaches below and above its line. */
+  readonly reach: Reach
   /** Where a sign of vertical text stands: from its origin to the middle of its top. */
   readonly origin?: readonly [number, number]
 }
 
 export interface ReadFont {
   readonly isVertical: boolean
-  /** Type 3 fonts draw by content of their own; this leads from their space to that of the text. */
-  readonly glyphMatrix?: Matrix
+  /** Type 3: its signs are drawings. */
+  readonly isDrawn: boolean
   glyphs(bytes: Uint8Array): ShownGlyph[]
 }
+
+/** Of nearly all letters in nearly all fonts. */
+const usualReach: Reach = [-0.2, 0.8]
 
 const standardNames = new Set<string>(Object.values(FontNames))
 
@@ -48,9 +56,10 @@ function simpleFont(file: PdfFile, dict: PdfDict): ReadFont | undefined {
   if (!widths.length && !metrics && !isDrawn) return undefined
   const text = readUnicodeMap(file, dict)
   const width = (code: number) => widths[code - first] ?? metrics?.(code) ?? missing ?? 0
+  const reach = glyphMatrix ? reachOfDrawings(file, dict, glyphMatrix) : () => usualReach
   return {
     isVertical: false,
-    ...(glyphMatrix && { glyphMatrix }),
+    isDrawn,
     glyphs: (bytes) =>
       Array.from(bytes, (code, index) => ({
         start: index,
@@ -58,7 +67,33 @@ function simpleFont(file: PdfFile, dict: PdfDict): ReadFont | undefined {
         advance: width(code) * scale,
         isWordSpace: code === 32,
         text: text(code),
+        reach: reach(code),
       })),
+  }
+}
+
+/** How far each drawing reaches: as it says itself, or else as all of its font do. */
+function reachOfDrawings(file: PdfFile, font: PdfDict, matrix: Matrix): (code: number) => Reach {
+  const heights = (box: readonly [number, number, number, number]): Reach => {
+    const [, low, , high] = movedBox(matrix, box)
+    return high > low ? [low, high] : usualReach
+  }
+  const all = heights(readBox(file, font.raw('FontBBox')) ?? [0, 0, 0, 0])
+  const drawings = file.dict(font.raw('CharProcs'))
+  const names = drawingNames(file, font)
+  const known = new Map<number, Reach>()
+  const read = (code: number): Reach => {
+    const drawing = file.get(drawings?.raw(names.get(code) ?? ''))
+    if (!(drawing instanceof PdfStream)) return all
+    const [first] = readContent(file.decode(drawing).data)
+    if (first?.operator !== 'd1') return all
+    const [, , left, low, right, high] = first.operands.map((value) => (typeof value === 'number' ? value : 0))
+    return heights([left!, low!, right!, high!])
+  }
+  return (code) => {
+    const reach = known.get(code) ?? read(code)
+    known.set(code, reach)
+    return reach
   }
 }
 
@@ -88,6 +123,7 @@ function compositeFont(file: PdfFile, dict: PdfDict): ReadFont | undefined {
   const textOf = readUnicodeMap(file, dict)
   return {
     isVertical: map.isVertical,
+    isDrawn: false,
     glyphs(bytes) {
       const glyphs: ShownGlyph[] = []
       for (let start = 0; start < bytes.length;) {
@@ -95,11 +131,12 @@ function compositeFont(file: PdfFile, dict: PdfDict): ReadFont | undefined {
         const end = Math.min(bytes.length, start + length)
         const width = widths.get(cid) ?? usual
         const isWordSpace = length === 1 && bytes[start] === 32
+        const reach = usualReach
         const text = textOf(bytes.subarray(start, end).reduce((sum, byte) => sum * 256 + byte, 0))
         if (map.isVertical) {
           const [step = usualStep, x = width / 2, y = usualTop] = steps.get(cid) ?? []
-          glyphs.push({ start, end, advance: step / 1000, isWordSpace, text, origin: [x / 1000, y / 1000] })
-        } else glyphs.push({ start, end, advance: width / 1000, isWordSpace, text })
+          glyphs.push({ start, end, advance: step / 1000, isWordSpace, text, reach, origin: [x / 1000, y / 1000] })
+        } else glyphs.push({ start, end, advance: width / 1000, isWordSpace, text, reach })
         start = end
       }
       return glyphs
@@ -136,4 +173,16 @@ function spread(
 export const glyphDrawings = (file: PdfFile, value: PdfValue): PdfDict | undefined => {
   const dict = file.get(value)
   return isDict(dict) && isName(dict.raw('Subtype'), 'Type3') ? file.dict(dict.raw('CharProcs')) : undefined
+}
+
+/** The drawing that stands for each code of a Type 3 font, by its name. */
+export function drawingNames(file: PdfFile, font: PdfDict): ReadonlyMap<number, string> {
+  const names = new Map<number, string>()
+  let code = 0
+  for (const entry of file.list(file.dict(font.raw('Encoding'))?.raw('Differences'))) {
+    const value = file.get(entry)
+    if (typeof value === 'number') code = value
+    else if (isName(value)) names.set(code++, value.text)
+  }
+  return names
 }

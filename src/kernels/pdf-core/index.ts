@@ -9,11 +9,12 @@ export {
   type Matrix,
   matrixOf,
   movedBox,
+  openStates,
   readContent,
 } from './content'
 export { PdfFile, type DecodedStream } from './file'
 export { deflate } from './filters'
-export { glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
+export { drawingNames, glyphDrawings, readFont, type ReadFont, type ShownGlyph } from './fonts'
 export { imagePixels } from './image-colors'
 export { checkJbig2Sizes, imageSamples, type ImageSamples } from './images'
 export { isBlank, PdfKeyword, PdfLexer } from './lexer'
@@ -31,6 +32,7 @@ export {
   PdfString,
   type PdfValue,
 } from './objects'
+export { pageContent } from './page-content'
 export { type Box, type NormalizedRect, PageGeometry, pageEntry, type PdfPage, readBox, readPages } from './pages'
 export { noteChange } from './note-change'
 export { addPicture, type EmbeddedPicture, uprightMatrix } from './picture'

@@ -10,6 +10,7 @@ import {
   matrixOf,
   movedBox,
   PageGeometry,
+  pageContent,
   pageEntry,
   PdfDict,
   PdfRef,
@@ -18,7 +19,6 @@ import {
   readContent,
   assertAllowed,
 } from '@/kernels/pdf-core'
-import { pageContent } from './redact/page-content'
 import type { PdfSource } from './source'
 
 export interface ImagesCommand {

@@ -1,8 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { latin1, type NormalizedRect, PdfFile } from '@/kernels/pdf-core'
+import { latin1, type NormalizedRect, pageContent, PdfFile } from '@/kernels/pdf-core'
 import { openPdf, samplePdf } from './document.fixture'
 import { PdfSource } from './source'
-import { pageContent } from './redact/page-content'
 
 const now = Date.UTC(2026, 0, 2)
 const rect: NormalizedRect = { x: 0.1, y: 0.2, width: 0.3, height: 0.4 }

@@ -6,11 +6,15 @@ import { meets } from './geometry'
 export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<number, readonly Box[]>): void {
   const { file, pages } = source
   const gone = new Set<number>()
+  /** Annotations that stand in their page's list, not in objects of their own. */
+  const goneWithin = new Set<PdfValue>()
   const all = pages.flatMap((page) => file.list(page.dict.raw('Annots')))
   for (const [pageNumber, regions] of regionsOf) {
     for (const entry of file.list(pages[pageNumber - 1]!.dict.raw('Annots'))) {
       const box = readBox(file, file.dict(entry)?.raw('Rect') ?? null)
-      if (entry instanceof PdfRef && box && regions.some((region) => meets(box, region))) gone.add(entry.number)
+      if (!box || !regions.some((region) => meets(box, region))) continue
+      if (entry instanceof PdfRef) gone.add(entry.number)
+      else goneWithin.add(entry)
     }
   }
   // Answers and pop-up windows go with what they belong to, and answers to these too.
@@ -24,8 +28,8 @@ export function removeAnnotations(source: PdfSource, regionsOf: ReadonlyMap<numb
       if (!isWidget && owners.some((owner) => owner instanceof PdfRef && gone.has(owner.number))) gone.add(entry.number)
     }
   }
-  if (!gone.size) return
-  const isLeft = (entry: PdfValue) => !(entry instanceof PdfRef && gone.has(entry.number))
+  if (!gone.size && !goneWithin.size) return
+  const isLeft = (entry: PdfValue) => !(entry instanceof PdfRef ? gone.has(entry.number) : goneWithin.has(entry))
   for (const page of pages) {
     const entries = file.list(page.dict.raw('Annots'))
     if (!page.ref || entries.every(isLeft)) continue
@@ -61,7 +65,7 @@ function pruneForm(file: PdfFile, gone: ReadonlySet<number>): void {
     })
   const fields = prune(file.list(form.raw('Fields')))
   if (!isChanged) return
-  const own = form.copy({ Fields: fields, XFA: undefined })
+  const own = form.copy({ Fields: fields })
   if (place instanceof PdfRef) file.set(place, own)
   else file.set(root, file.catalog.copy({ AcroForm: own }))
 }

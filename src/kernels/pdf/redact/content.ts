@@ -20,6 +20,7 @@ import {
   type PdfValue,
   readBox,
   readContent,
+  type ShownGlyph,
   writeValue,
 } from '@/kernels/pdf-core'
 import { numbers } from '../drawing'
@@ -174,6 +175,8 @@ class Pass {
         this.stack.push(state)
         break
       case 'Q':
+        // One too many on a page does nothing, but would end what is written around the page's content.
+        if (!this.stack.length && !this.depth) this.replace(operation, '')
         this.state = this.stack.pop() ?? state
         break
       case 'cm':
@@ -261,16 +264,24 @@ class Pass {
         this.applySettings(operation)
         break
       case 'scn':
-      case 'SCN':
-        if (operator === 'scn')
-          this.set({ pattern: isName(operands.at(-1)) ? (operands.at(-1) as PdfName).text : undefined })
+      case 'SCN': {
+        const name = operands.at(-1)
+        this.set({ [operator === 'scn' ? 'pattern' : 'linePattern']: isName(name) ? name.text : undefined })
         break
+      }
       case 'g':
       case 'rg':
       case 'k':
       case 'cs':
       case 'sc':
         this.set({ pattern: undefined })
+        break
+      case 'G':
+      case 'RG':
+      case 'K':
+      case 'CS':
+      case 'SC':
+        this.set({ linePattern: undefined })
         break
       case 'BDC':
       case 'BMC':
@@ -291,7 +302,13 @@ class Pass {
     const { state, place, regions, findings } = this
     const { font, size, stretch } = state
     const parts = Array.isArray(shown) ? (shown as readonly PdfValue[]) : [shown]
-    if (!parts.some((part) => part instanceof PdfString && part.bytes.length)) return
+    const move = (distance: number) =>
+      font?.isVertical ? place.advance(0, distance) : place.advance(distance * stretch, 0)
+    if (!parts.some((part) => part instanceof PdfString && part.bytes.length)) {
+      // A gap alone moves what follows too.
+      for (const part of parts) if (typeof part === 'number') move((-part / 1000) * size)
+      return
+    }
     if (!font || this.isLost) {
       this.passUnreadable()
       return
@@ -303,8 +320,6 @@ class Pass {
       if (typeof last === 'number') kept[kept.length - 1] = last + gap
       else kept.push(gap)
     }
-    const move = (distance: number) =>
-      font.isVertical ? place.advance(0, distance) : place.advance(distance * stretch, 0)
     for (const part of parts) {
       if (typeof part === 'number') {
         move((-part / 1000) * size)
@@ -320,7 +335,7 @@ class Pass {
       }
       for (const glyph of glyphs) {
         const step = glyph.advance * size + state.charSpace + (glyph.isWordSpace ? state.wordSpace : 0)
-        const box = this.glyphBox(glyph.advance, glyph.origin)
+        const box = this.glyphBox(glyph)
         const region = regions.findIndex((entry) => meets(box, entry))
         if (region >= 0) {
           flush(glyph.start)
@@ -335,15 +350,16 @@ class Pass {
     }
     if (!isHit) return
     this.hit()
-    if (font.glyphMatrix && state.fontValue instanceof PdfRef) findings.drawnFonts.add(state.fontValue.number)
+    if (font.isDrawn && state.fontValue instanceof PdfRef) findings.drawnFonts.add(state.fontValue.number)
     const rounded = kept.map((part) => (typeof part === 'number' ? Math.round(part * 1000) / 1000 : part))
     this.replace(operation, `${before}${writeValue(rounded)} TJ`)
   }
 
   /** The box of a sign on the page, a little smaller than the sign, so that neighbours of a region stay. */
-  private glyphBox(advance: number, origin: readonly [number, number] | undefined): readonly number[] {
+  private glyphBox({ advance, origin, reach }: ShownGlyph): readonly number[] {
     const { size, stretch, rise, matrix } = this.state
-    const [left, bottom, right, top] = origin ? [-0.5, advance, 0.5, 0] : [0, -0.2, Math.max(advance, 0.01), 0.8]
+    const [low, high] = reach
+    const [left, bottom, right, top] = origin ? [-0.5, advance, 0.5, 0] : [0, low, Math.max(advance, 0.01), high]
     const [x, y] = [(right - left) / 10, (top - bottom) / 10]
     const toText: Matrix = [size * stretch, 0, 0, size, 0, rise]
     return movedBox(combine(combine(toText, this.place.matrix), matrix), [left + x, bottom + y, right - x, top - y])
@@ -376,8 +392,10 @@ class Pass {
     // A plain rectangle tells nothing about what is drawn within it.
     if (!hits.length || (clips && path.isRectangle && !fills && !strokes)) return
     if (this.owner.context.onlyChecks) return
-    if (fills && state.pattern && this.isTelling(state.pattern))
+    const patterns = [fills && state.pattern, strokes && state.linePattern]
+    if (patterns.some((name) => name && this.isTelling(name))) {
       throw this.owner.unreadable('a pattern of text or pictures')
+    }
     const evenOdd = operator.includes('*')
     const areas = fills || clips ? path.areasWithout(hits, state.matrix) : ''
     let text = ''

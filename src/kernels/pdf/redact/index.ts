@@ -7,6 +7,7 @@ import {
   latin1Bytes,
   type NormalizedRect,
   PageGeometry,
+  pageContent,
   pageEntry,
   PdfDict,
   PdfName,
@@ -14,6 +15,7 @@ import {
   type PdfValue,
   writeWhole,
   noteChange,
+  openStates,
   assertAllowed,
 } from '@/kernels/pdf-core'
 import { numbers } from '../drawing'
@@ -21,13 +23,13 @@ import { PdfSource } from '../source'
 import { removeAnnotations } from './annotations'
 import { ContentRedactor } from './content'
 import {
+  dropSecondForm,
   dropSourceAttachments,
   emptyUnusedDrawings,
   hideInDescriptions,
   pruneResources,
   silenceStructure,
 } from './leftovers'
-import { pageContent } from './page-content'
 
 export interface RedactionRequest {
   readonly pageNumber: number
@@ -72,6 +74,7 @@ export function redactPages(
   const drawnFonts = new Set<number>()
   const marked = new Map<number, ReadonlySet<number>>()
   const texts: string[] = []
+  dropSecondForm(file)
   removeAnnotations(changed, regionsOf)
   for (const [pageNumber, regions] of regionsOf) {
     const page = pages[pageNumber - 1]!
@@ -89,7 +92,8 @@ export function redactPages(
     const black = regions.map(
       ([left, bottom, right, top]) => `${numbers(left, bottom, right - left, top - bottom)} re f\n`,
     )
-    const whole = joinChunks([latin1Bytes('q\n'), content, latin1Bytes(`\nQ\nq\n0 g\n${black.join('')}Q\n`)])
+    const end = '\nQ'.repeat(1 + openStates(content))
+    const whole = joinChunks([latin1Bytes('q\n'), content, latin1Bytes(`${end}\nq\n0 g\n${black.join('')}Q\n`)])
     const dict = new PdfDict()
     for (const key of pageKeys) {
       const value: PdfValue = current.has(key) ? current.raw(key) : page.inherited.raw(key)

@@ -1,10 +1,12 @@
 import {
+  drawingNames,
   glyphDrawings,
   isDict,
   isList,
   isName,
   latin1Bytes,
   deflate,
+  pageContent,
   pageEntry,
   PdfDict,
   type PdfFile,
@@ -14,14 +16,12 @@ import {
   PdfString,
   type PdfValue,
   readContent,
-  readFont,
   textOf,
   textString,
 } from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
-import { pageContent } from './page-content'
 
-const spoken = ['ActualText', 'Alt', 'E']
+const spoken = ['ActualText', 'Alt', 'E', 'T']
 
 /** Words in the document's structure that stand for content that lost something. */
 export function silenceStructure(file: PdfFile, marked: ReadonlyMap<number, ReadonlySet<number>>): void {
@@ -56,12 +56,15 @@ export function pruneResources(
   isRewritten: (page: number) => boolean,
 ): void {
   const { file, pages } = source
+  const isReplaced = (value: PdfValue) => value instanceof PdfRef && replaced.has(value.number)
   const lists = (resources: PdfDict, depth: number): boolean =>
-    ['XObject', 'Font', 'Pattern', 'ExtGState'].some((kind) =>
+    ['XObject', 'ExtGState', 'Properties'].some((kind) =>
       [...(file.dict(resources.raw(kind))?.entries.values() ?? [])].some((value) => {
-        if (value instanceof PdfRef && replaced.has(value.number)) return true
-        const inner = kind === 'XObject' && depth < 8 ? file.dict(file.dict(value)?.raw('Resources')) : undefined
-        return inner ? lists(inner, depth + 1) : false
+        const dict = file.dict(value)
+        if (kind === 'Properties') return spoken.some((key) => dict?.has(key))
+        if (kind === 'ExtGState') return isReplaced(file.dict(dict?.raw('SMask'))?.raw('G') ?? null)
+        const inner = depth < 8 ? file.dict(dict?.raw('Resources')) : undefined
+        return isReplaced(value) || (inner ? lists(inner, depth + 1) : false)
       }),
     )
   for (const [index, page] of pages.entries()) {
@@ -73,22 +76,56 @@ export function pruneResources(
   }
 }
 
+/** Which resources an operator names, by its first or last operand. */
+const namedBy: Readonly<Record<string, string>> = {
+  Do: 'XObject',
+  Tf: 'Font',
+  gs: 'ExtGState',
+  sh: 'Shading',
+  scn: 'Pattern',
+  SCN: 'Pattern',
+  BDC: 'Properties',
+  DP: 'Properties',
+}
+
+/** What a content names, and what its drawings name that have no resources of their own. */
+function collectNames(
+  file: PdfFile,
+  content: Uint8Array,
+  resources: PdfDict,
+  names: ReadonlyMap<string, Set<string>>,
+  depth: number,
+): void {
+  const collect = (drawing: PdfValue) => {
+    if (drawing instanceof PdfStream && !drawing.dict.has('Resources') && depth < 24) {
+      collectNames(file, file.decode(drawing).data, resources, names, depth + 1)
+    }
+  }
+  for (const { operator, operands } of readContent(content)) {
+    const kind = Object.hasOwn(namedBy, operator) ? namedBy[operator]! : ''
+    const name = operator === 'Tf' ? operands[0] : operands.at(-1)
+    const known = names.get(kind)
+    if (!known || !isName(name) || known.has(name.text)) continue
+    known.add(name.text)
+    const value = file.dict(resources.raw(kind))?.raw(name.text) ?? null
+    if (kind === 'XObject' && isName(file.dict(value)?.raw('Subtype') ?? null, 'Form')) collect(file.get(value))
+    else if (kind === 'Font' && !file.dict(value)?.has('Resources')) {
+      for (const drawing of glyphDrawings(file, value)?.entries.values() ?? []) collect(file.get(drawing))
+    }
+  }
+}
+
 /** Only what the content names. Forms within get private copies where they listed more. */
 function usedResources(file: PdfFile, content: Uint8Array, resources: PdfDict, depth: number): PdfDict {
-  const used = { XObject: new Set<string>(), Font: new Set<string>() }
-  for (const { operator, operands } of readContent(content)) {
-    const [name] = operands
-    if (!isName(name)) continue
-    if (operator === 'Do') used.XObject.add(name.text)
-    if (operator === 'Tf') used.Font.add(name.text)
-  }
+  const names = new Map(Object.values(namedBy).map((kind) => [kind, new Set<string>()]))
+  collectNames(file, content, resources, names, 0)
   const changes: Record<string, PdfValue> = {}
-  for (const kind of ['XObject', 'Font'] as const) {
+  for (const [kind, used] of names) {
     const listed = file.dict(resources.raw(kind))
     if (!listed) continue
     const kept = new PdfDict()
     for (const [name, value] of listed.entries) {
-      if (!used[kind].has(name)) continue
+      if (!used.has(name)) continue
       const form = kind === 'XObject' && depth < 24 ? file.get(value) : null
       const inner = form instanceof PdfStream ? file.dict(form.dict.raw('Resources')) : undefined
       if (form instanceof PdfStream && inner && value instanceof PdfRef) {
@@ -107,17 +144,21 @@ export function emptyUnusedDrawings(source: PdfSource, fonts: ReadonlySet<number
   if (!fonts.size) return
   const { file, pages } = source
   const used = new Map(Array.from(fonts, (number) => [number, new Set<number>()]))
-  const collect = (content: Uint8Array, resources: PdfDict | undefined, depth: number) => {
-    let codes: Set<number> | undefined
+  type Codes = Set<number> | undefined
+  const collect = (content: Uint8Array, resources: PdfDict | undefined, depth: number, outer?: Codes) => {
+    let codes = outer
+    const stack: Codes[] = []
     for (const { operator, operands } of readContent(content)) {
       const [first] = operands
-      if (operator === 'Tf' && isName(first)) {
+      if (operator === 'q') stack.push(codes)
+      else if (operator === 'Q') codes = stack.length ? stack.pop() : codes
+      else if (operator === 'Tf' && isName(first)) {
         const font = file.dict(resources?.raw('Font'))?.raw(first.text)
         codes = font instanceof PdfRef ? used.get(font.number) : undefined
       } else if (operator === 'Do' && isName(first) && depth < 24) {
         const form = file.get(file.dict(resources?.raw('XObject'))?.raw(first.text))
         if (form instanceof PdfStream && isName(form.dict.raw('Subtype'), 'Form')) {
-          collect(file.decode(form).data, file.dict(form.dict.raw('Resources')) ?? resources, depth + 1)
+          collect(file.decode(form).data, file.dict(form.dict.raw('Resources')) ?? resources, depth + 1, codes)
         }
       } else if (codes && /^(?:TJ|Tj|'|")$/.test(operator)) {
         const shown = operands.flatMap((value) => (isList(value) ? value : [value]))
@@ -132,15 +173,8 @@ export function emptyUnusedDrawings(source: PdfSource, fonts: ReadonlySet<number
   for (const [number, codes] of used) {
     const ref = new PdfRef(number)
     const drawings = glyphDrawings(file, ref)
-    const encoding = file.dict(file.dict(ref)?.raw('Encoding'))
-    if (!drawings || !encoding || !readFont(file, ref)) continue
-    const names = new Map<number, string>()
-    let code = 0
-    for (const entry of file.list(encoding.raw('Differences'))) {
-      const value = file.get(entry)
-      if (typeof value === 'number') code = value
-      else if (isName(value)) names.set(code++, value.text)
-    }
+    if (!drawings || !file.dict(ref)?.has('Encoding')) continue
+    const names = drawingNames(file, file.dict(ref)!)
     const keeps = new Set(Array.from(codes, (entry) => names.get(entry)))
     const empty = file.add(new PdfStream(new PdfDict(), latin1Bytes('0 0 d0')))
     const own = PdfDict.of(
@@ -148,6 +182,17 @@ export function emptyUnusedDrawings(source: PdfSource, fonts: ReadonlySet<number
     )
     file.set(ref, file.dict(ref)!.copy({ CharProcs: own }))
   }
+}
+
+/** A second form of the form, with all its words. A document that is nothing else keeps it: its pages don't show it. */
+export function dropSecondForm(file: PdfFile): void {
+  const root = file.trailer.raw('Root')
+  const place = file.catalog.raw('AcroForm')
+  const form = file.dict(place)
+  if (!form?.has('XFA') || !file.list(form.raw('Fields')).length) return
+  const own = form.copy({ XFA: undefined })
+  if (place instanceof PdfRef) file.set(place, own)
+  else if (root instanceof PdfRef) file.set(root, file.catalog.copy({ AcroForm: own }))
 }
 
 /** Attachments that hold the document's own source or another form of it. */
@@ -179,9 +224,15 @@ const square = '\u25a0'
 
 /** Replaces the whole text of a region where it stands in titles and descriptions. */
 export function hideInDescriptions(file: PdfFile, texts: readonly string[]): void {
-  const hidden = texts.map((text) => text.trim()).filter((text) => text.length >= 4)
-  if (!hidden.length) return
-  const replaced = (text: string) => hidden.reduce((result, word) => result.replaceAll(word, square), text)
+  // Pages often have gaps where a title has blanks.
+  const words = texts.map((text) => text.replaceAll(/\s+/g, '')).filter((text) => text.length >= 4)
+  if (!words.length) return
+  const hide = (text: string, written: (character: string) => string) =>
+    words.reduce((result, word) => {
+      const letters = Array.from(word, (letter) => written(letter).replaceAll(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+      return result.replaceAll(new RegExp(letters.join('\\s*'), 'gu'), square)
+    }, text)
+  const replaced = (text: string) => hide(text, (letter) => letter)
   const change = (ref: PdfValue, keys: readonly string[]) => {
     const dict = file.get(ref)
     if (!(ref instanceof PdfRef) || !isDict(dict)) return
@@ -208,8 +259,7 @@ export function hideInDescriptions(file: PdfFile, texts: readonly string[]): voi
   const packet = file.get(metadata)
   if (!(metadata instanceof PdfRef) || !(packet instanceof PdfStream)) return
   const text = new TextDecoder().decode(file.decode(packet).data)
-  const escaped = (word: string) => word.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-  const clean = hidden.reduce((result, word) => result.replaceAll(escaped(word), square), text)
+  const clean = hide(text, (letter) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[letter] ?? letter)
   if (clean === text) return
   const isPlain = !packet.dict.has('Filter')
   const data = new TextEncoder().encode(clean)

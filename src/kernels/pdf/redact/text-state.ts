@@ -24,6 +24,8 @@ export interface GraphicsState {
   readonly rise: number
   /** The name of a pattern that areas are filled with. */
   readonly pattern: string | undefined
+  /** That of lines. */
+  readonly linePattern: string | undefined
 }
 
 export const initialState = (matrix: Matrix = identity): GraphicsState => ({
@@ -38,6 +40,7 @@ export const initialState = (matrix: Matrix = identity): GraphicsState => ({
   leading: 0,
   rise: 0,
   pattern: undefined,
+  linePattern: undefined,
 })
 
 /** Fonts that were read, by their objects. */

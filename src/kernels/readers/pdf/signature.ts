@@ -7,6 +7,8 @@ import {
   type Matrix,
   type NormalizedRect,
   noteChange,
+  openStates,
+  pageContent,
   PageGeometry,
   pageEntry,
   PdfDict,
@@ -61,13 +63,14 @@ export function drawSignature(
     : contents === null
       ? []
       : [page.dict.raw('Contents')]
+  const end = '\nQ'.repeat(1 + openStates(pageContent(file, page.dict)))
   const stream = (text: string) => file.add(new PdfStream(new PdfDict(), latin1Bytes(text)))
   file.set(
     page.ref,
     page.dict.copy({
       Resources: resources.copy({ XObject: pictures.copy({ [name]: ref }) }),
       // What the page has set must not reach the picture.
-      Contents: [stream('q\n'), ...parts, stream(`\nQ\nq ${matrix.join(' ')} cm /${name} Do Q\n`)],
+      Contents: [stream('q\n'), ...parts, stream(`${end}\nq ${matrix.join(' ')} cm /${name} Do Q\n`)],
     }),
   )
   const now = Date.now()

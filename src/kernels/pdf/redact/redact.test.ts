@@ -1,0 +1,121 @@
+import { describe, expect, it } from 'vitest'
+import { latin1, pageContent, PdfFile, PdfStream, readPages, writeValue } from '@/kernels/pdf-core'
+import { openPdf, pdfOf, streamOf } from '../document.fixture'
+
+interface Parts {
+  readonly content?: string
+  readonly resources?: string
+  readonly page?: string
+  readonly catalog?: string
+  /** Objects from number 8 on. */
+  readonly more?: readonly string[]
+  readonly info?: string
+}
+
+const secret = 'BT /F1 10 Tf 10 50 Td (Secret) Tj ET'
+const ownFont = '/Resources<</Font<</F1 7 0 R>>>>'
+
+/** Two pages that share their resources; on the first, the words stand 10 points from the left at half height. */
+const documentOf = ({ content = secret, resources = '', page = '', catalog = '', more = [], info }: Parts) =>
+  pdfOf(
+    [
+      `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
+      '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 200 100]>>',
+      `<</Type/Page/Parent 2 0 R/Resources 6 0 R/Contents 5 0 R${page}>>`,
+      '<</Type/Page/Parent 2 0 R/Resources 6 0 R>>',
+      streamOf(content),
+      `<</Font<</F1 7 0 R/F2 7 0 R/T 8 0 R>>${resources}>>`,
+      '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>',
+      ...more,
+    ],
+    info === undefined ? {} : { trailer: `/Info ${info}` },
+  )
+
+function redacted(parts: Parts) {
+  const { ask, save } = openPdf(documentOf(parts))
+  ask('redact', { redactions: [{ pageNumber: 1, rects: [{ x: 0.03, y: 0.4, width: 0.4, height: 0.15 }] }], now: 0 })
+  const file = new PdfFile(save())
+  const [page] = readPages(file)
+  const objects = Array.from({ length: file.size }, (_, number) => file.fetch(number))
+  const all = objects.map((value) => writeValue(value) + (value instanceof PdfStream ? file.decodedText(value) : ''))
+  return { all: all.join('\n'), content: latin1(pageContent(file, page!.dict)) }
+}
+
+describe('redacted words are gone from', () => {
+  it.each<[string, Parts]>([
+    ['text behind a gap', { content: 'BT /F1 10 Tf -100 50 Td [-11000] TJ (Secret) Tj ET' }],
+    ['text on a hidden layer', { content: `/OC /L BDC ${secret} EMC`, resources: '/Properties<</L<</Type/OCG>>>>' }],
+    [
+      'words that stand for a passage, in resources of all pages',
+      { content: `/Span /P BDC ${secret} EMC`, resources: '/Properties<</P<</ActualText(Secret)>>>>' },
+    ],
+    [
+      'masks',
+      {
+        content: '/G gs 0 0 200 100 re f',
+        resources: '/ExtGState<</G<</SMask<</S/Luminosity/G 8 0 R>>>>>>',
+        more: [streamOf(secret, `/Subtype/Form/BBox[0 0 200 100]${ownFont}`)],
+      },
+    ],
+    [
+      'notes that are written into their page',
+      { content: '', page: '/Annots[<</Subtype/FreeText/Rect[10 45 60 60]/Contents(Secret)>>]' },
+    ],
+    [
+      'the second form of a form',
+      {
+        catalog: '/AcroForm<</Fields[8 0 R]/XFA 9 0 R>>',
+        more: ['<</FT/Tx/T(a)/Subtype/Widget/Rect[100 10 150 20]>>', streamOf('<draw>Secret</draw>')],
+      },
+    ],
+    [
+      'titles, however its page keeps words apart',
+      {
+        content: 'BT /F1 10 Tf 10 50 Td [(The)-300(Secret)] TJ ET',
+        more: ['<</Title(The Secret)>>'],
+        info: '8 0 R',
+      },
+    ],
+    [
+      'the structure',
+      {
+        content: `/P <</MCID 0>> BDC ${secret} EMC`,
+        catalog: '/StructTreeRoot 8 0 R',
+        more: ['<</K 9 0 R>>', '<</S/P/Pg 3 0 R/K 0/ActualText(Secret)/T(Secret)>>'],
+      },
+    ],
+  ])('%s', (_, parts) => {
+    const { all } = redacted(parts)
+    expect(all).not.toContain('Secret')
+    expect(all).not.toContain(Buffer.from('Secret').toString('hex'))
+  })
+
+  it('fonts made of drawings, as large as these are', () => {
+    const drawing = streamOf('100 0 0 0 90 120 d1 0 0 90 120 re f')
+    const font = `<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FirstChar 97/Widths[100]/Encoding<</Differences[97/a]>>/CharProcs<</a 9 0 R>>>>`
+    const content = 'BT /T 1 Tf 0.1 0 0 0.1 10 43 Tm (a) Tj ET'
+    const { all } = redacted({ content, more: [font, drawing] })
+    expect(all).not.toContain('90 120 re')
+  })
+})
+
+it('covers regions where they are, whatever the page leaves open', () => {
+  const { content } = redacted({ content: 'Q q 0.5 0 0 0.5 0 0 cm q' })
+  expect(content).toMatch(/^q\n +q 0\.5 0 0 0\.5 0 0 cm q\s+Q\s+Q\s+Q\s+q\n0 g/)
+})
+
+it('refuses what it would leave in the file', () => {
+  const content = '/Pattern CS /P SCN 100 w 0 50 m 200 50 l S'
+  const more = [streamOf(secret, `/PatternType 1/BBox[0 0 200 100]/XStep 200/YStep 100${ownFont}`)]
+  expect(() => redacted({ content, resources: '/Pattern<</P 8 0 R>>', more })).toThrow(/pattern of text.*Nothing was/)
+})
+
+it('keeps the resources of drawings that have none of their own', () => {
+  const form = streamOf('BT /F2 10 Tf 150 10 Td (Kept) Tj ET', '/Subtype/Form/BBox[0 0 200 100]')
+  const { all } = redacted({
+    content: `${secret} /X Do`,
+    resources: '/XObject<</X 8 0 R>>',
+    more: [form],
+  })
+  expect(all).toMatch(/\/F2 7 0 R/)
+})
