@@ -28,13 +28,23 @@ export interface SourcePart {
   readonly path: string
   readonly source: string
   readonly relationships: ReadonlyMap<string, PackageRelationship>
-  /** What stands behind the source, where that is a piece of the part. */
+  /** Where the properties of its section are found, when they don't stand behind its text in the source. */
   readonly rest?: () => string
 }
 
 export function openPart(file: OpenXmlPackage, path: string): SourcePart {
   const relationships = new Map(file.loadRelationships(path).map((one) => [one.id, one]))
   return { path, source: file.load(path) ?? '', relationships }
+}
+
+/** A header or footer. Its section is the first one of the main part that shows it. */
+export function openHeader(file: OpenXmlPackage, path: string, main: SourcePart): SourcePart {
+  const rest = () => {
+    const id = Array.from(main.relationships.values()).find(({ partPath }) => partPath === path)?.id
+    const at = id === undefined ? -1 : main.source.indexOf(`:id="${id}"`)
+    return at < 0 ? '' : main.source.slice(main.source.lastIndexOf('<', main.source.lastIndexOf('sectPr', at)))
+  }
+  return { ...openPart(file, path), rest }
 }
 
 /** Gives every paragraph its identifier: the file's own, or one that follows from its place. */

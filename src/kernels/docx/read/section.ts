@@ -27,7 +27,7 @@ import {
   type XmlElement,
 } from '../xml/element'
 import { BlockReader } from './blocks'
-import { nodeId, openPart, type ReadContext, type SourcePart } from './context'
+import { nodeId, openHeader, type ReadContext, type SourcePart } from './context'
 import { defined, readColor } from './formats'
 import { controlIdsRound, markupRevision, paragraphChanges } from './rich-text'
 import type { WordTheme } from './theme'
@@ -199,7 +199,7 @@ export class SectionReader {
   private part(path: string, side: 'header' | 'footer', slot: string, sectionId: string): PartContent | undefined {
     if (!this.parts.has(path)) {
       this.parts.set(path, undefined)
-      const part = openPart(this.context.file, path)
+      const part = openHeader(this.context.file, path, this.main)
       if (part.source) {
         this.context.place = { headerFooter: { sectionId, part: side, slot } }
         const root = parseElement(part.source)

@@ -7,19 +7,19 @@ import { WordKernel } from '../word-kernel'
 const section = '<w:sectPr><w:pgSz w:w="15000" w:h="12000"/></w:sectPr>'
 const size = (way: 'H' | 'V', name: string) =>
   `<wp14:sizeRel${way} relativeFrom="page"><wp14:${name}>50%</wp14:${name}></wp14:sizeRel${way}>`
+const box =
+  '<w:p><w:r><w:drawing><wp:anchor xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing">' +
+  '<wp:extent cx="900000" cy="900000"/><wp:wrapNone/><wp:docPr id="1" name="Box"/><a:graphic>' +
+  '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
+  `<wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>${size('H', 'pctWidth')}${size('V', 'pctHeight')}` +
+  '</wp:anchor></w:drawing></w:r></w:p>'
 const drawingOf = ({ blocks }: WordDocument) => (blocks[0] as ParagraphBlock).children[0] as DrawingNode
 
 test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: string]>([
   ['both when only the place changes', { verticalPosition: { relativeTo: 'page', offsetPx: 9 } }, 'HV'],
   ['the height when somebody sets the width', { widthPx: 300 }, 'V'],
 ])('a drawing keeps its size as a share of the page: %s', (_, format, left) => {
-  const kernel = openDocument(
-    '<w:p><w:r><w:drawing><wp:anchor xmlns:wp14="http://schemas.microsoft.com/office/word/2010/wordprocessingDrawing">' +
-      '<wp:extent cx="900000" cy="900000"/><wp:wrapNone/><wp:docPr id="1" name="Box"/><a:graphic>' +
-      '<a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr/>' +
-      `<wps:spPr/><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>${size('H', 'pctWidth')}${size('V', 'pctHeight')}` +
-      `</wp:anchor></w:drawing></w:r></w:p>${section}`,
-  )
+  const kernel = openDocument(box + section)
   expect(drawingOf(kernel.document)).toMatchObject({ widthPx: 500, heightPx: 400 })
   run(kernel, { type: 'drawing.format', drawingId: drawingOf(kernel.document).id, format })
   const bytes = kernel.save()
@@ -28,4 +28,21 @@ test.each<[name: string, format: DocxCommand<'drawing.format'>['format'], left: 
   const again = new WordKernel()
   again.open(bytes)
   expect(drawingOf(again.document)).toMatchObject({ heightPx: 400, widthPx: 500, ...format })
+})
+
+test('a drawing in a header follows the pages of the section that shows it', () => {
+  const { document } = openDocument({
+    body: '<w:p/>',
+    section: section.replace('<w:pgSz', '<w:headerReference w:type="default" r:id="rId4"/><w:pgSz'),
+    parts: [
+      {
+        path: 'word/header1.xml',
+        kind: 'header',
+        type: 'application/vnd.openxmlformats-officedocument.wordprocessingml.header+xml',
+        text: `<w:hdr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${box}</w:hdr>`,
+      },
+    ],
+  })
+  const [run] = document.sections[0]!.header!.content![0]!.runs
+  expect(run).toMatchObject({ node: { widthPx: 500, heightPx: 400 } })
 })

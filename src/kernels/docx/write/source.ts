@@ -1,7 +1,7 @@
 import { type InlineNode, type TextFormat, type WordBlock, walkBlocks } from '@/word/model'
 import { BlockReader } from '../read/blocks'
 import type { BodySource } from '../read/body-source'
-import { openPart, type Origin, type ReadContext, type SourcePart } from '../read/context'
+import { openHeader, type Origin, type ReadContext, type SourcePart } from '../read/context'
 import { childOf, parseElement, readElement, scanXml, type XmlElement } from '../xml/element'
 
 /** A node as it was read, with its markup. */
@@ -137,7 +137,7 @@ export class SourceIndex {
   }
 
   private readPart(path: string): SourceTree | undefined {
-    const part = openPart(this.context.file, path)
+    const part = openHeader(this.context.file, path, this.body.part)
     if (part.source === '') return undefined
     const root = parseElement(part.source)
     const tree = new SourceTree(part, root, path)
