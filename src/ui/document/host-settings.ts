@@ -1,4 +1,5 @@
 import { shallowReactive, watch } from 'vue'
+import { lendRandomIds } from '@/core/host'
 
 interface Settable {
   readonly?: boolean
@@ -10,6 +11,8 @@ interface Settable {
  * a property that changes after such a call takes its place. `start` stands in for properties in the same way.
  */
 export function useHostSettings<Props extends Settable>(given: Props, start: Partial<Props> = {}) {
+  // Hosts' own pages may be served over plain http.
+  lendRandomIds()
   const set = shallowReactive<Record<PropertyKey, unknown>>({ ...start })
   for (const name of new Set(['readonly', 'fileName', ...Object.keys(start)])) {
     watch(
