@@ -1,7 +1,7 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect } from 'vitest'
 import { createZipEntry, writeZip } from '@/ooxml'
-import { test } from './open-page'
+import { phone, test } from './open-page'
 
 const root = (name: string, content: string) =>
   `<ofd:${name} xmlns:ofd="http://www.ofdspec.org/2016">${content}</ofd:${name}>`
@@ -55,4 +55,12 @@ test('an OFD document is read, searched and exported', async ({ openPage }) => {
   expect((await exported('TXT')).toString()).toBe('Invoice of the bakery\n\f\nTwelve loaves\n\f\nStamped and paid')
   const pdf = await PDFDocument.load(await exported('PDF'))
   expect(pdf.getPages().map((sheet) => Math.round(sheet.getHeight()))).toEqual([842, 842, 842])
+})
+
+test('its bookmarks are at hand on a phone', async ({ openPage }) => {
+  const tab = await openPage({ ...phone, locale: 'en' })
+  await tab.locator('input[type=file]').first().setInputFiles(file)
+  await tab.getByRole('button', { name: 'Bookmarks' }).tap()
+  await tab.getByText('The stamp', { exact: true }).tap()
+  await tab.getByText('Page 3 of 3').waitFor()
 })
