@@ -84,6 +84,8 @@ export interface Rejection {
   /** The ids that have run out. */
   readonly space?: string
   readonly message?: string
+  /** What failed on the document itself. */
+  readonly cause?: unknown
 }
 
 export type EditOutcome =
@@ -760,6 +762,7 @@ const notApplicable = (error: unknown): Rejection => ({
   status: 'rejected',
   reason: 'intent-not-applicable',
   message: messageOf(error),
+  cause: error,
 })
 
 const rejected = (rejection: Rejection) => ({ applied: false, rejection, done: Promise.resolve(rejection) }) as const

@@ -31,7 +31,7 @@ export {
   type SharedMedia,
 } from './coauthoring-client'
 export { IdPool, IdSpaceExhaustedError } from './id-pool'
-export { CoauthoringRefusedError, isKeptOut } from './refused-error'
+export { CoauthoringRefusedError, isKeptOut, refusalOf } from './refused-error'
 export { Interruption } from './interruption'
 export { type Arbitration, type Lease, LeaseTable } from './lease-table'
 export {

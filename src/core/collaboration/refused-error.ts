@@ -4,6 +4,10 @@ import type { Rejection } from './coauthoring-client'
 export const isKeptOut = ({ reason, refusal }: Rejection): boolean =>
   reason === 'contested' || reason === 'lease-denied' || refusal === 'lease-conflict'
 
+/** To be thrown for an edit that is refused at once. What isn't possible on the document itself says so as if it were one's own. */
+export const refusalOf = (rejection: Rejection, RefusedError = CoauthoringRefusedError): Error =>
+  rejection.cause instanceof Error ? rejection.cause : new RefusedError(rejection)
+
 /** An edit that didn't get into a shared document. `key` names what people are told, with `parameters` in it. */
 export class CoauthoringRefusedError extends Error {
   override readonly name: string = 'CoauthoringRefusedError'

@@ -8,6 +8,7 @@ import {
   type IdSegment,
   type Rejection,
   expandAssetReferences,
+  refusalOf,
   extractInlineMedia,
   hasInlineMedia,
   listAssetReferences,
@@ -294,8 +295,8 @@ export class DrawingCoauthoringSession extends CoauthoringClient<VsdxAction, Vsd
 
   private resultOf({ result, rejection, done }: SharedEdit<VsdxTransactionResult>): VsdxTransactionResult {
     if (rejection) {
-      this.tell(refusedStatus(reasonOfRefusal(rejection), rejection))
-      throw new CoauthoringRefusedError(rejection)
+      if (!rejection.cause) this.tell(refusedStatus(reasonOfRefusal(rejection), rejection))
+      throw refusalOf(rejection)
     }
     void done.then((outcome) => {
       if (outcome.status === 'rejected') this.events.onRefused?.(new CoauthoringRefusedError(outcome))

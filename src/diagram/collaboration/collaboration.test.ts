@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CoauthoringRefusedError } from '../../core/collaboration'
 import { TestService } from '../../core/collaboration/service.fixture'
-import { type OfficeKernelError, OfficeKernelInstance } from '../../core/kernels'
+import { OfficeKernelError, OfficeKernelInstance } from '../../core/kernels'
 import { createKernel } from '../../kernels/vsdx'
 import type { VsdxAction, VsdxElement, VsdxImage, VsdxPage, VsdxShape } from '../model'
 import { VsdxKernelEditorSession } from '../session'
@@ -114,7 +114,8 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
       else if (roll(6) === 0 && session.canRedo) steps += (session.redo(), 1)
       else if (roll(3) > 0) session.transact(randomActions(session, roll))
     } catch (error) {
-      if (!(error instanceof CoauthoringRefusedError)) throw error
+      // Some pages have nothing that could be changed.
+      if (!(error instanceof CoauthoringRefusedError || error instanceof OfficeKernelError)) throw error
     }
     for (let moves = roll(6); moves > 0; moves--) {
       service.step()

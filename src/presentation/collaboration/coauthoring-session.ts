@@ -3,6 +3,7 @@ import {
   type CoauthoringOptions,
   CoauthoringRefusedError,
   type CollaborationAdapter,
+  refusalOf,
 } from '@/core/collaboration'
 import type { EditorAction } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
@@ -55,7 +56,7 @@ export class CoauthoringSession extends CoauthoringClient<EditorAction, PptxSess
     detach = session.attachCollaboration({
       apply: (actions, { mentions }) => {
         const { result, rejection, done } = this.edit(actions, mentions && { commentMentions: mentions })
-        if (rejection) throw new PptxCollaborationRefusedError(rejection)
+        if (rejection) throw refusalOf(rejection, PptxCollaborationRefusedError)
         void done.then((outcome) => {
           if (outcome.status === 'rejected') options.onRefused?.(new PptxCollaborationRefusedError(outcome))
         })

@@ -4,6 +4,7 @@ import {
   type CoauthoringOptions,
   CoauthoringRefusedError,
   type CollaborationAdapter,
+  refusalOf,
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
@@ -99,7 +100,7 @@ export class WorkbookCoauthoringSession extends CoauthoringClient<SpreadsheetAct
     detach = session.attachCollaboration({
       apply: ({ actions }) => {
         const { result, rejection, done } = this.edit(actions as readonly SpreadsheetAction[])
-        if (rejection) throw new CoauthoringRefusedError(rejection)
+        if (rejection) throw refusalOf(rejection)
         void done.then((outcome) => {
           if (outcome.status === 'rejected') options.onRefused?.(new CoauthoringRefusedError(outcome))
         })

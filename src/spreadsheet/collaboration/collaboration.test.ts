@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../session'
-import { newKernel } from '../session/session.fixture'
+import { newKernel, sessionOf } from '../session/session.fixture'
 import { WorkbookCoauthoringSession, type WorkbookCoauthoringOptions } from './index'
 
 function dice(seed: number): (below: number) => number {
@@ -140,4 +140,18 @@ test('random numbers are the same everywhere after a change was taken back', () 
     return session.getSnapshot().workbook.worksheets[0]!.cells.A1!.cachedValue
   })
   expect(values[1]).toBe(values[0])
+})
+
+test('what a workbook refuses is refused in the same words when it is shared', () => {
+  const failure = (session: XlsxKernelSession) => {
+    try {
+      session.apply({ actions: [{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { formula: '=1 2' } }] })
+      return undefined
+    } catch (error) {
+      return error as Error
+    }
+  }
+  const [alone, shared] = [sessionOf({}), join(new TestService({ format: 'xlsx' }), 'ann').session].map(failure)
+  expect([shared?.message, shared?.cause]).toEqual([alone!.message, alone!.cause])
+  expect(shared).toBeInstanceOf(alone!.constructor)
 })
