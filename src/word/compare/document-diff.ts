@@ -58,7 +58,7 @@ const SAME_PLACE = 0.1
 const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|markup|numbering|__docx\w*|name)$/
 
 /** Equal for what looks and reads the same, whatever file it comes from. Files keep lengths less exactly. */
-const contentJson = (value: unknown) =>
+export const contentJson = (value: unknown) =>
   stableStringify(value, (holder, key, inner) => {
     if (SIDE_KEYS.test(key)) return undefined
     if (typeof inner === 'number') return Math.round(inner * 100) / 100

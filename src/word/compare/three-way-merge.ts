@@ -15,6 +15,7 @@ import type { BlockComparison } from './block-redline'
 import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
 import { redlineInlines } from './inline-redline'
 import { mergeComments } from './merge-comments'
+import { type TakenSurroundings, takenSurroundings, withSurroundings } from './merge-surroundings'
 import { wholeScope } from './scope'
 
 /** "local" is the open document, "remote" the other copy. */
@@ -58,6 +59,7 @@ export interface ThreeWayMerge extends MergedList {
   readonly takenCount: number
   /** By each block of the other copy, the same one of the open document. */
   readonly places: ReadonlyMap<string, string>
+  readonly surroundings: TakenSurroundings
 }
 
 /** The blocks of the body of which something differs, by the names that they have in the base. */
@@ -135,6 +137,8 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
       blocks,
       styles: [],
       sections: [],
+      footnotes: [],
+      endnotes: [],
     })
     const cells = mine!.map((cell, at) => {
       const merge = detectMergeConflicts(inCell(base, old![at]!), inCell(local, cell), inCell(remote, theirs![at]!))
@@ -212,7 +216,10 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
     const localId = toLocal.currentOf.get(baseId)
     if (localId !== undefined) places.set(id, localId)
   }
-  return { pieces: [...after.values()].flat(), localIds: new Set(locals.keys()), conflicts, takenCount, places }
+  const surroundings = takenSurroundings(base, local, remote)
+  takenCount += surroundings.headers.length + surroundings.notes.size
+  const pieces = [...after.values()].flat()
+  return { pieces, localIds: new Set(locals.keys()), conflicts, takenCount, places, surroundings }
 }
 
 /** Whether two blocks that say the same look different. */
@@ -302,7 +309,7 @@ export function applyMergeResolution(
   const blocks = settleList(merge, local.blocks)
   const last = local.blocks.at(-1)
   const merged = { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
-  return mergeComments(base, local, remote, merged, places)
+  return mergeComments(base, local, remote, withSurroundings(merged, merge.surroundings), places)
 }
 
 /** What stands in the open document where a piece comes. */

@@ -73,27 +73,31 @@ test('accepting all differences gives the revised document, refusing them the ol
   expect(none).toBeUndefined()
 })
 
-test('another copy is merged as one step, and its new note comes along', async () => {
+test('another copy is merged as one step, and its header and notes come along', async () => {
   const controller = await openTexts(['Title', 'The first clause is short.', 'The second clause is long.', 'The end'])
+  controller.execute({ type: 'footnote.add', at: at('p4', 7), text: 'See the old plan' })
   const opened = controller.getDocument()
   controller.transact([
+    header(opened.sections[0]!.id, 'Draft of June'),
+    { type: 'footnote.edit', footnoteId: opened.footnotes[0]!.id, text: 'See the new plan' },
     insert('p3', 4, 'quite '),
     { type: 'footnote.add', at: at('p4', 3), text: 'Theirs' },
     { type: 'paragraph.delete', blockIds: ['p1'] },
   ])
   const copy = await controller.preview()
-  while (controller.getSnapshot().history.canUndo) controller.undo()
+  controller.undo()
   controller.transact([insert('p3', 4, 'very '), insert('p2', 4, 'brand-new ')])
 
   const { conflicts, takenCount, apply } = await controller.prepareMerge(copy, opened)
   expect(conflicts.map(({ localText, remoteText }) => [localText, remoteText])).toEqual([
     ['The very second clause is long.', 'The quite second clause is long.'],
   ])
-  expect(takenCount).toBe(2)
+  expect(takenCount).toBe(4)
   apply(new Map([[conflicts[0]!.id, 'remote']]))
   expect(contentsOf(controller.getDocument())).toMatchObject({
     texts: ['The brand-new first clause is short.', 'The quite second clause is long.', expect.stringContaining('The')],
-    notes: ['Theirs'],
+    notes: ['Theirs', 'See the new plan'],
+    header: ['Draft of June'],
   })
   controller.undo()
   expect(contentsOf(controller.getDocument()).texts[0]).toBe('Title')

@@ -77,7 +77,9 @@ export async function prepareMerge(
       const name = `word-merge-${Date.now().toString(36)}-${++merges}`
       let number = 0
       const merged = applyMergeResolution(started, current, other.document, merge, choices, () => `${name}-${++number}`)
-      const isSame = changedBlockIds(current, merged).length === 0 && isEqual(merged.comments, current.comments)
+      const isSame =
+        changedBlockIds(current, merged).length === 0 &&
+        (['comments', 'sections', 'footnotes', 'endnotes'] as const).every((key) => isEqual(merged[key], current[key]))
       if (isSame) return undefined
       return bringIn(merged, current, library, other.assets, execute)
     },
