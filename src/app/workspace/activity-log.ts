@@ -1,5 +1,5 @@
 import type { OperationRecord } from '@/core/artifacts'
-import type { ActivityEntry, Workspace } from './workspace'
+import { type ActivityEntry, showPanel, type Workspace } from './workspace'
 
 const MOST_ENTRIES = 200
 
@@ -11,8 +11,16 @@ export function logActivity({ state }: Workspace, entry: ActivityEntry): void {
 
 /** Logs what connected AI applications do, as it happens. Gives the function that ends this. */
 export function followOperations(workspace: Workspace): () => void {
+  let hasWritten = false
   return workspace.registry.harness.subscribeOperations((record) => {
-    workspace.state.lastRequest = record.startedAt
+    const { state, platform } = workspace
+    if (!hasWritten && record.effect !== 'read') {
+      hasWritten = true
+      // Once: whoever closes the panel has seen it. On phones it would cover the document.
+      const isWanted = state.settings.openAiActivityAutomatically && !platform.mobile && !state.phone
+      if (isWanted) showPanel(workspace, 'activity', true)
+    }
+    state.lastRequest = record.startedAt
     logActivity(workspace, entryOf(workspace, record))
   })
 }
