@@ -1,6 +1,6 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import { type EditorI18nHolder } from '@/ui/base'
+import { type EditorI18nHolder, failureText } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import { extractPdfPages } from './operations'
 import { parsePdfPageSelection } from './page-selection'
@@ -59,7 +59,7 @@ export function usePdfPageExtraction(input: PdfExtractionInput, i18n: EditorI18n
       await requestFileDelivery({ blob, fileName, intent: 'export' })
     } catch (error) {
       if (signal.aborted || (error as Error).name === 'AbortError') return
-      await dialogs.alert(error instanceof Error ? error.message : String(error), { title })
+      await dialogs.alert(failureText(i18n.value, error, 'pdf'), { title })
     } finally {
       busy.value = false
     }
