@@ -55,7 +55,7 @@ export interface DocumentDiff {
 /** Paragraphs that share less are not the same one. */
 const ALIKE = 0.5
 const SAME_PLACE = 0.1
-const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|markup|numbering|__docx\w*|name)$/
+const SIDE_KEYS = /^(?:id|.*(?:Id|Ids|Path)|source\w*|src|pictureSource|markup|numbering|__docx\w*|name)$/
 
 /** Equal for what looks and reads the same, whatever file it comes from. Files keep lengths less exactly. */
 export const contentJson = (value: unknown) =>
