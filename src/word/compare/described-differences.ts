@@ -25,6 +25,7 @@ const MODIFIED: Readonly<Record<CompareDiff['kind'], readonly [key: string, word
   paragraph: ['textEdited', 'Edited text', 0],
   text: ['textEdited', 'Edited text', 0],
   format: ['formattingChanged', 'Formatting changed', 1],
+  note: ['inlineChanged', 'Note changed', 2],
   object: ['inlineChanged', 'Inline object or link changed', 2],
   table: ['tableStructureChanged', 'Table structure changed', 0],
   other: ['unsupportedEdited', 'Edited unsupported content', 0],

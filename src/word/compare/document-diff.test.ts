@@ -94,6 +94,18 @@ test.each<[string, WordDocument, WordDocument, string[]]>([
   expect(show(original, current)).toEqual(expected)
 })
 
+test('a note that says something else is a difference of its paragraph', () => {
+  const reference = { id: 'r', type: 'footnoteReference' as const, footnoteId: 'f' }
+  const noted = (text: string): WordDocument => {
+    const one = paragraph('The quay')
+    const blocks = [{ ...one, children: [...one.children, reference] } as ParagraphBlock]
+    return { ...documentOf(), blocks, footnotes: [{ id: 'f', text }] }
+  }
+  expect(show(noted('Built in 1890'), noted('Built in 1890'))).toEqual([])
+  const [one, ...more] = diffDocuments(noted('Built in 1890'), noted('Built in 1980')).differences
+  expect([one!.kind, one!.text, more]).toEqual(['note', 'Built in 1980', []])
+})
+
 test('hosts read what differs, in the order of the text', () => {
   const style = (id: string, bold: boolean) => ({ id, name: `${id} style`, textFormat: { bold } })
   const withStyles = (document: WordDocument, styles: WordDocument['styles']) => ({ ...document, styles })

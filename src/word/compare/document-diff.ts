@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import {
   blockPlainText,
   buildChapterIndex,
@@ -31,7 +32,7 @@ export interface CompareDiff {
   readonly id: string
   readonly category: 'content' | 'formatting' | 'structure'
   readonly change: 'insert' | 'delete' | 'modify'
-  readonly kind: 'paragraph' | 'table' | 'other' | 'text' | 'format' | 'object' | 'style' | 'page'
+  readonly kind: 'paragraph' | 'table' | 'other' | 'text' | 'format' | 'object' | 'note' | 'style' | 'page'
   /** Absent for what is new. */
   readonly originalBlockId?: string
   /** Absent for what is gone. */
@@ -182,12 +183,30 @@ const kindOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'table
 const categoryOf = ({ type }: WordBlock) => (type === 'paragraph' || type === 'opaque' ? 'content' : 'structure')
 const isEmpty = (block: WordBlock) => block.type === 'paragraph' && block.children.length === 0
 
+/** What the notes of a paragraph say. */
+function notesOf(paragraph: ParagraphBlock, texts: NoteTexts): readonly string[] {
+  const found: string[] = []
+  walkInlineNodes([paragraph], (node) => {
+    if (node.type === 'footnoteReference') found.push(texts.get(node.footnoteId) ?? '')
+    else if (node.type === 'endnoteReference') found.push(texts.get(node.endnoteId) ?? '')
+  })
+  return found
+}
+
+type NoteTexts = ReadonlyMap<string, string>
+const noteTexts = ({ footnotes, endnotes }: WordDocument): NoteTexts =>
+  new Map([...footnotes, ...endnotes].map(({ id, text }) => [id, text]))
+
 class Comparison {
   readonly differences: CompareDiff[] = []
   readonly currentOf = new Map<string, string>()
   readonly originalOf = new Map<string, string>()
 
-  constructor(private readonly chapterOf: (blockId: string) => string | undefined) {}
+  constructor(
+    private readonly chapterOf: (blockId: string) => string | undefined,
+    /** Of both documents; absent when their notes say the same. */
+    private readonly notes: readonly [NoteTexts, NoteTexts] | undefined,
+  ) {}
 
   add(
     key: string,
@@ -243,6 +262,15 @@ class Comparison {
   private pair(before: WordBlock, after: WordBlock) {
     this.currentOf.set(before.id, after.id)
     this.originalOf.set(after.id, before.id)
+    if (this.notes && before.type === 'paragraph' && after.type === 'paragraph') {
+      const [olds, nows] = [notesOf(before, this.notes[0]), notesOf(after, this.notes[1])]
+      const changed = nows.filter((text, index) => text !== olds[index])
+      if (olds.length === nows.length && changed.length > 0) {
+        const place = { originalBlockId: before.id, currentBlockId: after.id }
+        const text = changed.join('\n')
+        this.add(`${after.id}-note`, { ...place, category: 'content', change: 'modify', kind: 'note', text })
+      }
+    }
     if (before === after) {
       if (before.type === 'table') for (const block of cellBlocks(before)) this.pair(block, block)
       return
@@ -323,11 +351,16 @@ function styleUsers({ blocks }: WordDocument): ReadonlyMap<string, string> {
  */
 export function diffDocuments(original: WordDocument, current: WordDocument): DocumentDiff {
   let chapters: readonly ReadonlyMap<string, { readonly title: string; readonly level: number }>[] | undefined
-  const comparison = new Comparison((blockId) => {
-    chapters ??= [current, original].map((one) => buildChapterIndex(one).index.chapterByBlockId)
-    const chapter = chapters[0]!.get(blockId) ?? chapters[1]!.get(blockId)
-    return chapter && chapter.level > 0 ? chapter.title : undefined
-  })
+  const notes = [noteTexts(original), noteTexts(current)] as const
+  const saysSame = isEqual([...notes[0].values()], [...notes[1].values()])
+  const comparison = new Comparison(
+    (blockId) => {
+      chapters ??= [current, original].map((one) => buildChapterIndex(one).index.chapterByBlockId)
+      const chapter = chapters[0]!.get(blockId) ?? chapters[1]!.get(blockId)
+      return chapter && chapter.level > 0 ? chapter.title : undefined
+    },
+    saysSame ? undefined : notes,
+  )
   const [[before], [first]] = [original.blocks, current.blocks]
   if (original.sections !== current.sections && pageLook(original) !== pageLook(current)) {
     const place = {

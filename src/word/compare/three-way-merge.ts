@@ -69,7 +69,7 @@ function changedBlocks(base: WordDocument, { differences, currentOf }: DocumentD
   const changed = new Set<string>()
   const baseOf = new Map([...currentOf].map(([before, after]) => [after, before]))
   for (const { kind, originalBlockId, currentBlockId = '' } of differences) {
-    if (kind === 'style' || kind === 'page') continue
+    if (kind === 'style' || kind === 'page' || kind === 'note') continue
     // What is new inside of a table changes the table.
     const id = originalBlockId ?? baseOf.get(currentBlockId)
     const owner = id === undefined ? undefined : top.get(id)

@@ -34,6 +34,7 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
   'docx.compare.changed.text': ['Changed text', '文字已修改'],
   'docx.compare.changed.format': ['Changed format', '格式已修改'],
   'docx.compare.changed.object': ['Changed object or link', '对象或链接已修改'],
+  'docx.compare.changed.note': ['Changed note', '注释已修改'],
   'docx.compare.changed.table': ['Changed table layout', '表格结构已修改'],
   'docx.compare.changed.other': ['Changed content', '内容已修改'],
   'docx.compare.changed.style': ['Changed style', '样式已修改'],
