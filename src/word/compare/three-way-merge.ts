@@ -115,8 +115,16 @@ function frameOf(base: TableBlock, local: TableBlock, remote: TableBlock): 'loca
 const byId = (blocks: readonly WordBlock[]) => new Map(blocks.map((block) => [block.id, block]))
 const textOf = (block: WordBlock | undefined) => (block ? blockPlainText(block) : '')
 
-/** Puts together what became of one document in two copies. None of them has pending changes. */
-export function detectMergeConflicts(base: WordDocument, local: WordDocument, remote: WordDocument): ThreeWayMerge {
+/**
+ * Puts together what became of one document in two copies. None of them has pending changes. `heldIds` names blocks of the
+ * open document that are never changed without a question.
+ */
+export function detectMergeConflicts(
+  base: WordDocument,
+  local: WordDocument,
+  remote: WordDocument,
+  heldIds: ReadonlySet<string> = new Set(),
+): ThreeWayMerge {
   const [toLocal, toRemote] = [diffDocuments(base, local), diffDocuments(base, remote)]
   const changedLocally = withNewContent(changedBlocks(base, toLocal), toLocal, local)
   const changedRemotely = withNewContent(changedBlocks(base, toRemote), toRemote, remote)
@@ -141,7 +149,12 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
       endnotes: [],
     })
     const cells = mine!.map((cell, at) => {
-      const merge = detectMergeConflicts(inCell(base, old![at]!), inCell(local, cell), inCell(remote, theirs![at]!))
+      const merge = detectMergeConflicts(
+        inCell(base, old![at]!),
+        inCell(local, cell),
+        inCell(remote, theirs![at]!),
+        heldIds,
+      )
       conflicts.push(...merge.conflicts)
       takenCount += merge.takenCount
       return merge
@@ -170,7 +183,7 @@ export function detectMergeConflicts(base: WordDocument, local: WordDocument, re
     let piece: MergePiece | undefined = own
     if (baseId !== undefined && block.type !== 'sectionBreak') {
       const theirs = remotes.get(toRemote.currentOf.get(baseId) ?? '')
-      const isMine = changedLocally.has(baseId)
+      const isMine = changedLocally.has(baseId) || heldIds.has(block.id)
       if (!theirs) {
         if (isMine) piece = conflict(baseId, block)
         else {

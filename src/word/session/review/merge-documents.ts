@@ -1,7 +1,7 @@
 import { applyMergeResolution, detectMergeConflicts, type MergeChoice, type ThreeWayMerge } from '@/word/compare'
 import { OpenXmlPackage } from '@/ooxml'
 import { isEqual } from '@/schema'
-import { throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
+import { paragraphsOf, paragraphText, throwIfAborted, type WordDocument, WordEditorError } from '@/word/model'
 import { type AuxiliaryOptions, type AuxiliarySource, withAuxiliarySession } from '../insertion/auxiliary-document'
 import { CarriedMedia } from '../insertion/carried-media'
 import type { ExecuteCommand } from '../insertion/document-insertion'
@@ -54,7 +54,10 @@ export async function prepareMerge(
   throwIfAborted(options.signal, OPERATION)
   assertCurrent()
   const settled = settledDocument(requireKernel(state, 'merging documents'))
-  const merge = detectMergeConflicts(started, settled, other.document)
+  // Pending changes join these with the next paragraph: to take over another text would decide them.
+  const textOf = new Map(paragraphsOf(current).map((paragraph) => [paragraph.id, paragraphText(paragraph)]))
+  const joined = paragraphsOf(settled).filter((paragraph) => textOf.get(paragraph.id) !== paragraphText(paragraph))
+  const merge = detectMergeConflicts(started, settled, other.document, new Set(joined.map(({ id }) => id)))
   let onReady = () => {}
   const pictures = new PictureSources({
     package: () => other.file,
