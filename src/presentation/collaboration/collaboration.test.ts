@@ -181,6 +181,30 @@ test('a box that grows with its text is as high for everybody, wherever the text
   expect(slide(bob.session.peekDocument()).elements.at(-1)).toMatchObject({ y: 75, height: 100 })
 })
 
+test('applications name what they make as they like', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const source = bytes()
+  const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
+  const run = async (...actions: object[]) => {
+    expect(await ann.run(...(actions as EditorAction[])).done).toMatchObject({ status: 'acknowledged' })
+  }
+  await run({ type: 'createSlide', id: 'quay' }, { type: 'addTextBox', slideId: 'quay', id: 'title', text: 'One' })
+  await run(
+    { type: 'rewriteSlideText', slideId: 'quay', elementId: 'title', text: 'Two' },
+    { type: 'addSlideComment', slideId: 'quay', id: 'c', text: 'Why?' },
+    { type: 'addSlideComment', slideId: 'quay', text: 'So', parentId: 'c' },
+    { type: 'createSection', id: 'part', name: 'Part', slideIds: ['quay'] },
+    { type: 'renameSection', sectionId: 'part', name: 'Quays' },
+  )
+  await service.settle()
+  const { slides, sections } = bob.session.peekDocument()
+  const { elements, comments } = slides.at(-1)!
+  expect(elements).toMatchObject([{ type: 'text', paragraphs: [{ runs: [{ text: 'Two' }] }] }])
+  expect(comments![1]!.parentId).toBe(comments![0]!.id)
+  expect(sections!.at(-1)!.name).toBe('Quays')
+  expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
+})
+
 test('the service hears of comments with the edit that adds them', async () => {
   const heard: unknown[] = []
   const refuses = ({ commentSubmissions }: { readonly commentSubmissions?: unknown }) =>

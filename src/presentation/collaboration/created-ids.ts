@@ -85,7 +85,7 @@ function named(
   const newShapeId = () => `${String(given.slideId)}.${take('shapeId')}`
   const ids: Record<string, unknown> = {}
   if (action.type === 'createSection') {
-    if (lacks('id')) ids.id = `{${crypto.randomUUID().toUpperCase()}}`
+    if (lacks('id')) ids.id = newSectionId()
   } else if (action.type === 'addSlideComment') {
     if (lacks('id')) {
       const authorId = action.authorId ?? commentAuthor(before, action.authorName, () => String(take('commentId')))
@@ -113,6 +113,55 @@ function named(
   return Object.keys(ids).length > 0 ? ({ ...action, ...ids } as EditorAction) : action
 }
 
+/** Names that an application has chosen for what it made, with the ids that this has in the shared deck. */
+export type GivenNames = Map<string, string>
+
+const REFERENCE = /(?:Id|Ids)$|^relativeTo$/
+const ID_FIELD: ReadonlySet<string> = new Set(ID_FIELDS)
+
+/** Names of applications are found wherever a record refers to something. */
+function withIdsOf<T>(value: T, names: GivenNames, isReference = false): T {
+  if (typeof value === 'string') return ((isReference && names.get(value)) || value) as T
+  if (Array.isArray(value)) return value.map((one: unknown) => withIdsOf(one, names, isReference)) as T
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([field, one]) => [
+      field,
+      ID_FIELD.has(field) ? one : withIdsOf(one as unknown, names, REFERENCE.test(field)),
+    ]),
+  ) as T
+}
+
+const newSectionId = () => `{${crypto.randomUUID().toUpperCase()}}`
+
+/** Applications may name things as they like; others need ids that nobody else gives. */
+function withOwnIds(action: EditorAction, names: GivenNames, take: TakeId): EditorAction {
+  const next = (names.size > 0 ? withIdsOf(action, names) : action) as EditorAction & Record<string, unknown>
+  const slideId = String(next.slideId)
+  const makesSlide = next.type === 'createSlide' || next.type === 'duplicateSlide'
+  const idFor = (field: string): ((name: string) => string | undefined) | undefined => {
+    if (field === 'newSlideIds' || (field === 'id' && makesSlide)) {
+      return (name) => (/^\d+$/.test(name) ? name : String(take('slideId')))
+    }
+    if (next.type === 'createSection') return (name) => (name.startsWith('{') ? name : newSectionId())
+    // Comments get theirs with their author.
+    if (next.type === 'addSlideComment') return (name) => (/:\d+$/.test(name) ? name : undefined)
+    if (makesSlide || next.type === 'pasteSlides') return undefined
+    return (name) => (/^\d+\.\d+$/.test(name) ? name : `${slideId}.${take('shapeId')}`)
+  }
+  const ids = Object.entries(next).flatMap(([field, value]) => {
+    const own = ID_FIELD.has(field) ? idFor(field) : undefined
+    if (!own) return []
+    const chosen = (name: string) => {
+      const id = own(name)
+      if (id !== undefined && id !== name) names.set(name, id)
+      return id
+    }
+    return [[field, Array.isArray(value) ? value.map((one) => chosen(String(one))) : chosen(String(value))]]
+  })
+  return ids.length > 0 ? { ...next, ...Object.fromEntries(ids) } : next
+}
+
 /**
  * The same edit, so that it gives the same everywhere: whatever it makes has its id from the participant's own numbers,
  * and nothing has to be measured again.
@@ -122,10 +171,12 @@ export function prepareActions(
   actions: readonly EditorAction[],
   take: TakeId,
   commentAuthor: ChooseCommentAuthor,
+  names: GivenNames = new Map(),
 ): readonly EditorAction[] {
   const last = actions.findLastIndex((action) => creates(action) || AUTOFIT.has(action.type))
   let document = session.peekDocument()
-  return actions.flatMap((action, index) => {
+  return actions.flatMap((given, index) => {
+    const action = withOwnIds(given, names, take)
     if (index > last) return [action]
     if (AUTOFIT.has(action.type)) {
       const plain = measured(session, document, action)
@@ -138,6 +189,8 @@ export function prepareActions(
     }
     const { document: after } = session.planActionsOnDocument(document, [action])
     const complete = named(action, document, after, take, commentAuthor)
+    const { id: name } = given as { readonly id?: string }
+    if (complete.type === 'addSlideComment' && name !== undefined) names.set(name, complete.id!)
     if (index < last) ({ document } = session.planActionsOnDocument(document, [complete]))
     return [complete]
   })

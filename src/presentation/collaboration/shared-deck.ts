@@ -12,7 +12,7 @@ import { OfficeKernelError } from '@/core/kernels'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
 import { changeDetails, computeWriteScopes } from './change-scopes'
-import { checkCreatedIds, type ChooseCommentAuthor, type IdSpace, prepareActions } from './created-ids'
+import { checkCreatedIds, type ChooseCommentAuthor, type GivenNames, type IdSpace, prepareActions } from './created-ids'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
 
@@ -42,11 +42,12 @@ export function sharedDeck(
   session: PptxKernelSession,
   commentAuthor: ChooseCommentAuthor,
 ): CoauthoredDocument<EditorAction, PptxSessionChange> {
+  const names: GivenNames = new Map()
   return {
     format: 'pptx',
     negotiation: { supported: [1, 2], failure: (message) => new OfficeKernelError('NotSupported', message) },
     idSpaces: ['slideId', 'shapeId', 'commentId'] satisfies IdSpace[],
-    prepare: (actions, take) => referToAssets(prepareActions(session, actions, take, commentAuthor)),
+    prepare: (actions, take) => referToAssets(prepareActions(session, actions, take, commentAuthor, names)),
     plan(transaction): PlannedChange<PptxSessionChange> {
       checkIntents(transaction)
       const { id, actorId, timestamp } = transaction
