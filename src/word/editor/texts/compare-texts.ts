@@ -42,7 +42,7 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
   'docx.compare.same': ['No differences', '没有差异'],
   'docx.compare.sameDescription': ['Both documents say and look the same.', '两个文档的内容和外观相同。'],
   'docx.combine.action': ['Combine tracked changes of copies…', '合并多份副本的修订…'],
-  'docx.combine.done': ['Tracked changes of {count} copies were added', '已添加 {count} 份副本的修订'],
+  'docx.combine.done': ['Copies whose tracked changes were added: {count}', '已添加 {count} 份副本的修订'],
   'docx.combine.nothing': ['The copies have no other tracked changes', '这些副本没有其他修订'],
   'docx.merge.action': ['Merge a copy…', '合并副本…'],
   'docx.merge.title': ['Merge a copy', '合并副本'],
