@@ -9,7 +9,6 @@ import {
   findParagraph,
   paragraphsOf,
   paragraphText,
-  resolveReviewZones,
   reviewAccessForRange,
   type TextRange,
   type WordComment,
@@ -222,9 +221,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   function itemsOf(thread: WordComment): readonly CommentItem[] {
     const known = metadata.value.get(thread.id)
     const assignees = known?.assigneeIds.map(personOf)
+    const range = rangeOf(thread)
     return [
       {
         ...itemOf(thread),
+        // Rules of the host may keep comments out of this text.
+        ...(range && !canCommentRange(range) && { canReply: false }),
         ...suggestionOf(thread),
         anchorStatus: anchorStatus(thread.id) === 'missing' ? 'missing' : 'valid',
         ...(assignees?.length && { assignees: assignees.map(({ id, name }) => ({ id, label: name })) }),
@@ -244,10 +246,8 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   }
   function canCommentRange(range: TextRange): boolean {
     if (editor.readonlySurface.value) return false
-    const policy = editor.controller.getReviewPolicy()
-    if (!policy) return true
-    const { document } = editor.snapshot.value
-    return reviewAccessForRange(document.blocks, range, resolveReviewZones(policy, document)).comment
+    const { value: policy } = editor.reviewPolicyInForce
+    return !policy || reviewAccessForRange(editor.snapshot.value.document.blocks, range, policy).comment
   }
   const commentsAvailable = computed(() => {
     const { comments: isWanted = true, autoHideEmptyComments } = editor.props
