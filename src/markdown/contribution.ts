@@ -18,6 +18,8 @@ export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
         headerMode,
         ribbonMode,
         fontResolver,
+        // People stay where they are while applications read.
+        aiAutoScroll: false,
         readonly: isRead(context),
         // Phones keep drafts of everything.
         recoveryEnabled: context.role === 'editor' && ribbonMode === 'desktop',

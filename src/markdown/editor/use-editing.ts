@@ -106,7 +106,8 @@ export function useEditing({ state, panes, i18n, isReadonly, fileName, onError }
       const range = session.getSelection()
       if (showsWord.value) return runPageClipboard(command)
       if (!showsSource.value) {
-        if (command === 'copy') await writeSystemClipboard({ plainText: String(getSelection() ?? '') })
+        // As the keys do: with links, tables and all looks.
+        if (command === 'copy') window.document.execCommand('copy')
         return
       }
       const selected = content().slice(range.start, range.end)

@@ -44,6 +44,14 @@ export function useNavigation(
     select({ start: offset, end: offset }, true)
   }
 
+  /** Scrolls there; people keep what they have selected. */
+  function showPlace({ start }: SourceRange) {
+    if (showsWord.value) return void wordView.value?.revealPlace(start)
+    const line = 1 + countLineBreaks(session.getDocument().content, start)
+    sourceEditor.value?.scrollToLine(line)
+    preview.value?.scrollToLine(line)
+  }
+
   async function revealRange(range: SourceRange, query = '', matchIndex = 0) {
     select({ ...range, direction: 'forward' }, true)
     if (showsSource.value) return
@@ -108,6 +116,7 @@ export function useNavigation(
     activeHeading,
     goToHeading,
     revealRange,
+    showPlace,
     find,
     /** The source draws other lines with the next frame. */
     markAfterScroll: () => matches.length && requestAnimationFrame(() => highlighter.refresh()),

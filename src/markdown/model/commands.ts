@@ -203,7 +203,10 @@ export interface MarkdownManifest {
   readonly access: 'read' | 'readWrite'
   readonly readingStrategy: string
   readonly manifestHash: string
-  readonly commands: readonly Partial<MarkdownCommandDescriptor>[]
+  /** With their schemas where those were asked for. */
+  readonly commands: readonly (Omit<MarkdownCommandDescriptor, 'inputSchema'> & {
+    readonly inputSchema?: AiSchemaRecord
+  })[]
   readonly unknown?: {
     readonly types: readonly string[]
     readonly groups: readonly string[]
