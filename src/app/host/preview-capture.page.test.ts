@@ -26,8 +26,8 @@ test('a drawn page is copied from its canvas, small ones larger', async () => {
 })
 
 test('a long page without canvas is rendered down to its cut', async () => {
-  const shown = surface(`<div class="qrn-kit-docx-word-page" data-word-page-id="word-web-page"
-    style="width: 600px; height: 2000px; background: white">Text</div>`)
+  const shown = surface(`<div class="is-web"><div class="qrn-kit-docx-word-page"
+    style="width: 600px; height: 2000px; background: white">Text</div></div>`)
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
 })
 

@@ -22,7 +22,7 @@ const pages = [
   '.qrn-kit-ui-markdown-editor__preview-pane',
   diagramPage,
 ].join(', ')
-const pagedSurfaces = `${slide}, ${wordPage}:not([data-word-page-id="word-web-page"]), ${pdfCanvas}, ${diagramPage}`
+const pagedSurfaces = `${slide}, ${wordPage}:not(.is-web *), ${pdfCanvas}, ${diagramPage}`
 const pageCanvases = 'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer'
 const selectionMarks =
   '.qrn-kit-pptx-editor-selection-overlay-host, .qrn-kit-ui-selection-overlay, .qrn-kit-xlsx-selection-outline'
