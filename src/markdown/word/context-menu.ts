@@ -60,7 +60,7 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
     })),
     {
       id: 'style',
-      label: label('styles'),
+      label: label('paragraphStyle'),
       icon: 'paragraph',
       separatorBefore: true,
       children: [
