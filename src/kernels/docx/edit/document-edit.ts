@@ -451,6 +451,8 @@ export class DocumentEdit {
     if (!this.isTracked) return this.removeBlocks(ids)
     const { actor: author, date } = this.settings
     const gone: string[] = []
+    /** Paragraphs with text of others that only end here because of this person. */
+    const ends: string[] = []
     for (const id of ids) {
       const block = this.block(id)
       const own = (mark: { readonly type: string; readonly author?: string } | undefined) =>
@@ -459,8 +461,9 @@ export class DocumentEdit {
         this.deleteInlines(id, 0, Infinity)
         for (const one of pageBreaksOf(this.paragraph(id).children)) this.markDeleted(id, one.id)
         const left = this.paragraph(id)
-        if (own(left.markRevision) && left.children.length === 0) gone.push(id)
-        else this.replace({ ...left, markRevision: this.markRevision('delete', id) })
+        if (!own(left.markRevision)) this.replace({ ...left, markRevision: this.markRevision('delete', id) })
+        else if (left.children.length === 0) gone.push(id)
+        else ends.push(id)
       } else if (block.type === 'table') {
         if (block.rows.every((row) => own(row.revision))) gone.push(id)
         else {
@@ -478,6 +481,11 @@ export class DocumentEdit {
       } else gone.push(id)
     }
     if (gone.length > 0) this.removeBlocks(gone)
+    for (const id of ends.toReversed()) {
+      const next = this.blocks.at((this.blocks.positionOf(id) ?? Infinity) + 1)
+      if (next?.type === 'paragraph') this.mergeParagraphs(id, next.id)
+      else this.replace({ ...this.paragraph(id), markRevision: this.markRevision('delete', id) })
+    }
   }
 
   /**

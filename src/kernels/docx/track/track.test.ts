@@ -406,3 +406,13 @@ test.each(['header', 'footnote'] as const)(
     ])
   },
 )
+
+test('deleting the first half of a paragraph that was cut while changes are tracked leaves it whole once that is rejected', () => {
+  const kernel = openDocument(body('One two'))
+  const tracked = { intents: [{ tracked: true }] }
+  run(kernel, { type: 'text.insert', at: at(kernel, 0, 3), text: '\n' }, tracked)
+  run(kernel, { type: 'paragraph.delete', blockIds: [ids(kernel)[0]!] }, tracked)
+  expect(texts(kernel)).toEqual([' two'])
+  run(kernel, { type: 'revision.reject' })
+  expect(texts(kernel)).toEqual(['One two'])
+})
