@@ -43,6 +43,13 @@ function withSheetIds(action: SpreadsheetAction, session: XlsxKernelSession): Sp
   return ids.length > 0 ? ({ ...action, ...Object.fromEntries(ids) } as SpreadsheetAction) : action
 }
 
+/** Searches end where the time is up, and so not everywhere at the same values: the others get what was found here. */
+function withSolutions(actions: readonly SpreadsheetAction[], session: XlsxKernelSession) {
+  const isOpen = (action: SpreadsheetAction) =>
+    (action.type === 'solver.solve' || action.type === 'whatIf.goalSeek') && !action.solution
+  return actions.some(isOpen) ? session.analyseAtOnce(actions) : actions
+}
+
 const makesSheet = (action: SpreadsheetAction): action is SpreadsheetAction & { readonly sheetId?: number } =>
   action.type === 'sheet.add' || action.type === 'sheet.duplicate'
 
@@ -51,7 +58,7 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
     format: 'xlsx',
     idSpaces: [],
     prepare: (actions) =>
-      actions.map((given) => {
+      withSolutions(actions, session).map((given) => {
         const action = withSheetIds(given, session)
         if (makesSheet(action) && action.sheetId === undefined) {
           return { ...action, sheetId: newSheetNumber(session) }

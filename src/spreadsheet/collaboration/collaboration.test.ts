@@ -155,3 +155,18 @@ test('what a workbook refuses is refused in the same words when it is shared', (
   expect([shared?.message, shared?.cause]).toEqual([alone!.message, alone!.cause])
   expect(shared).toBeInstanceOf(alone!.constructor)
 })
+
+test('what one participant has searched for is the same for everybody', async () => {
+  const service = new TestService({ format: 'xlsx' })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  const sheet = 'sheet-1'
+  const set = (address: string, cell: object) => ({ type: 'cell.set', sheet, address, cell }) as const
+  const constraints = [{ cell: 'A1', operator: '<=', value: 9 }] as const
+  const model = { id: 'm', sheet, objectiveCell: 'B1', objective: 'max', changingCells: ['A1'], constraints } as const
+  ann.session.apply({ actions: [set('A1', { value: 1 }), set('B1', { formula: '=A1*2' })] })
+  ann.session.apply({ actions: [{ type: 'solver.model.set', model }] })
+  ann.session.apply({ actions: [{ type: 'solver.solve', model: 'm' }] })
+  await service.settle()
+  for (const { session } of [ann, bob]) expect(session.view.getCellValue(sheet, 'B1')).toBeCloseTo(18, 3)
+  expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
+})

@@ -124,6 +124,9 @@ const clock = () => {
 /** Drops a checkpoint when the last reader of it is gone. */
 const forgottenReaders = new FinalizationRegistry<() => void>((drop) => drop())
 
+/** Milliseconds. */
+const LONGEST_SEARCH = 10_000
+
 /**
  * An open workbook. The kernel holds and calculates it; the session keeps a mirror of its records, brought up to date
  * by patches, and gives every committed change a revision that only rises.
@@ -421,15 +424,33 @@ export class XlsxKernelSession {
     this.settle()
     for (;;) {
       throwIfEditorTaskAborted(signal)
-      let step: { readonly done: boolean; readonly progress: number; readonly actions?: readonly SpreadsheetAction[] }
-      try {
-        step = this.live().request({ op: 'analyse', actions, now: Date.now() })
-      } catch (error) {
-        throw mapXlsxKernelError(error)
-      }
-      if (step.done) return step.actions!
-      onProgress?.(step.progress)
+      const { done, progress, actions: solved } = this.analyseOn(actions)
+      if (done) return solved!
+      onProgress?.(progress)
       await new Promise((resolve) => setTimeout(resolve))
+    }
+  }
+
+  /** The same at once. Fails when it takes longer than anybody would wait. */
+  analyseAtOnce(actions: readonly SpreadsheetAction[]): readonly SpreadsheetAction[] {
+    this.settle()
+    const begun = Date.now()
+    for (;;) {
+      const { done, actions: solved } = this.analyseOn(actions)
+      if (done) return solved!
+      if (Date.now() - begun > LONGEST_SEARCH) throw new Error('The search takes too long')
+    }
+  }
+
+  private analyseOn(actions: readonly SpreadsheetAction[]): {
+    readonly done: boolean
+    readonly progress: number
+    readonly actions?: readonly SpreadsheetAction[]
+  } {
+    try {
+      return this.live().request({ op: 'analyse', actions, now: Date.now() })
+    } catch (error) {
+      throw mapXlsxKernelError(error)
     }
   }
 
