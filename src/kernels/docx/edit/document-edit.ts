@@ -482,9 +482,12 @@ export class DocumentEdit {
     }
     if (gone.length > 0) this.removeBlocks(gone)
     for (const id of ends.toReversed()) {
+      const left = this.paragraph(id)
       const next = this.blocks.at((this.blocks.positionOf(id) ?? Infinity) + 1)
-      if (next?.type === 'paragraph') this.mergeParagraphs(id, next.id)
-      else this.replace({ ...this.paragraph(id), markRevision: this.markRevision('delete', id) })
+      if (next?.type === 'paragraph') {
+        this.replace({ ...next, children: [...left.children, ...next.children] })
+        this.removeBlocks([id])
+      } else this.replace({ ...left, markRevision: this.markRevision('delete', id) })
     }
   }
 
