@@ -11,6 +11,14 @@ function setProperty(edit: DocumentEdit, name: string, value: unknown, metadata:
   edit.affected.add(`property:${name}`)
 }
 
+type Category = DocumentPropertyMetadata['category']
+
+/** Of two properties with one name the built-in one is meant, unless the document has only the other one. */
+function categoryOf(edit: DocumentEdit, name: string): Category {
+  const known = edit.get('documentPropertyMetadata') ?? {}
+  return !known[name] && known[propertyKey(name, 'custom')] ? 'custom' : usualCategory(name)
+}
+
 const without = <Value>(record: Readonly<Record<string, Value>> | undefined, name: string) => {
   const { [name]: _, ...rest } = record ?? {}
   return rest
@@ -38,7 +46,7 @@ export const documentCommands = {
 
   'document.property.set'(edit, { name, value, category, valueType, formatId }) {
     edit.isTracked = false
-    const kind = category ?? usualCategory(name)
+    const kind = category ?? categoryOf(edit, name)
     const known = edit.get('documentPropertyMetadata')?.[propertyKey(name, kind)]
     const format = formatId ?? known?.formatId
     setProperty(edit, name, value, {
@@ -50,7 +58,7 @@ export const documentCommands = {
 
   'document.property.delete'(edit, { name, category }) {
     edit.isTracked = false
-    const key = propertyKey(name, category)
+    const key = propertyKey(name, category ?? categoryOf(edit, name))
     edit.set('documentProperties', without(edit.get('documentProperties'), key))
     edit.set('documentPropertyMetadata', without(edit.get('documentPropertyMetadata'), key))
     edit.affected.add(`property:${name}`)

@@ -169,7 +169,7 @@ test('properties of people keep their names and kinds beside built-in ones', () 
   editor.write('docProps/custom.xml', `<Properties ${names}>${stored.join('')}</Properties>`)
   kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
   expect(kernel.document.documentProperties).toMatchObject({ 'custom:Version': '7', Count: '5', Author: 'Ann' })
-  run(kernel, { type: 'document.property.set', name: 'Version', value: '1.0' })
+  run(kernel, { type: 'document.property.set', name: 'Version', value: '1.0', category: 'core' })
   run(kernel, { type: 'document.property.set', name: 'Client', value: '12', valueType: 'number' })
   const written = new OpenXmlPackage(kernel.save()).load('docProps/custom.xml')!
   expect([...stored, property(5, 'Client', '<vt:i4>12</vt:i4>')].filter((one) => !written.includes(one))).toEqual([])
