@@ -313,6 +313,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
           const by = { originalAuthor: author, revisedAuthor: author, marksLocked: true }
           const compared = openedFile && (await copy.compareWith(openedFile, by))
           if (!compared?.transaction) return editor.showClipboardStatus(t('nothingChanged'))
+          copy.execute({ type: 'tracking.set', enabled: true })
         }
         await deliverCopy(copy, 'redline')
       }),

@@ -57,6 +57,12 @@ export function useDocxCompare(
         await copy.loadView(await read(revised), { documentName: outputName })
         const { transaction } = await copy.compareWith(older, { ...options, marksLocked: true })
         if (!transaction) return false
+        const dropsComments = options.comparisonScope?.comments === false && copy.getDocument().comments.length > 0
+        // Whoever works on is part of the review.
+        copy.transact([
+          { type: 'tracking.set', enabled: true },
+          ...(dropsComments ? [{ type: 'comment.deleteAll' } as const] : []),
+        ])
         await requestFileDelivery({ blob: await copy.save(), fileName: outputName, intent: 'open' })
         return true
       } finally {
