@@ -44,7 +44,7 @@ export async function convertLegacyFile({
     kernel.request({ op: 'configure', fileName, ...part })
     const source = new Uint8Array(await blob.arrayBuffer())
     const answer = kernel.open<Answer | null>(source)
-    if (!answer) throw new TypeError(`The source is not a ${format} file.`)
+    if (!answer) throw Object.assign(new TypeError(`The source is not a ${format} file.`), { code: 'foreign' })
     // Who asks for a part must not get the whole.
     if (part.tableSource !== undefined && answer.sourceFormat !== 'spreadsheet-table') {
       throw new TypeError('The Quarnel kernel did not render the selected spreadsheet range.')

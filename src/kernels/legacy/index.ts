@@ -104,11 +104,12 @@ export const createKernel = defineKernel(() => {
   }
 })
 
-const SENTENCES: Readonly<Record<string, string>> = {
-  encrypted: 'The file is protected by a password and can’t be opened.',
-  malformed: 'The file is damaged and can’t be opened',
-  unsupported: 'This kind of file can’t be opened',
-  resourceLimit: 'The file is too large to be opened',
+/** The reasons are what the page says in its reader's language. */
+const SENTENCES: Readonly<Record<string, readonly [sentence: string, reason: string]>> = {
+  encrypted: ['The file is protected by a password and can’t be opened.', 'encrypted'],
+  malformed: ['The file is damaged and can’t be opened', 'damaged'],
+  unsupported: ['This kind of file can’t be opened', 'unsupported'],
+  resourceLimit: ['The file is too large to be opened', 'limit'],
 }
 
 /** Failures as sentences for people. */
@@ -118,12 +119,13 @@ function inWords<Answer>(work: () => Answer): Answer {
   } catch (error) {
     if (error instanceof KernelFailure) throw error
     if (error instanceof ConvertError) {
-      const sentence = SENTENCES[error.code] ?? SENTENCES.malformed!
+      const [sentence, reason] = SENTENCES[error.code] ?? SENTENCES.malformed!
       const message = error.code === 'encrypted' ? sentence : `${sentence}: ${error.detail ?? error.message}.`
-      throw new KernelFailure(error.code, message, undefined, { cause: error })
+      throw new KernelFailure(error.code, message, { reason }, { cause: error })
     }
     // Whatever else a hostile file makes fail is damage too.
-    const reason = error instanceof Error ? error.message : String(error)
-    throw new KernelFailure('malformed', `${SENTENCES.malformed}: ${reason}.`, undefined, { cause: error })
+    const [sentence, reason] = SENTENCES.malformed!
+    const detail = error instanceof Error ? error.message : String(error)
+    throw new KernelFailure('malformed', `${sentence}: ${detail}.`, { reason }, { cause: error })
   }
 }
