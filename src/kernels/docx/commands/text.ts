@@ -44,7 +44,9 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     } else {
       edit.deleteInlines(last.paragraph.id, 0, last.to)
       edit.deleteInlines(start.blockId, first.from, first.to)
-      removeBetween(edit, list.slice(from + 1, to))
+      const mark = first.paragraph.markRevision
+      const isOwnEnd = mark?.type === 'insert' && mark.author === edit.settings.actor
+      removeBetween(edit, list.slice(from + 1, to), edit.isTracked && joins && !isOwnEnd)
       if (joins) edit.mergeParagraphs(start.blockId, last.paragraph.id)
     }
   }
@@ -111,8 +113,11 @@ function deleteAcrossTables(edit: DocumentEdit, range: TextRange, joins: boolean
   edit.select(first.paragraph.id, first.from)
 }
 
-function removeBetween(edit: DocumentEdit, blocks: readonly WordBlock[]): void {
-  for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
+/** `keepsSections`: the end of a section goes with that of its last paragraph, once its deletion is accepted. */
+function removeBetween(edit: DocumentEdit, blocks: readonly WordBlock[], keepsSections = false): void {
+  if (!keepsSections) {
+    for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
+  }
   edit.deleteBlocks(blocks.filter((block) => block.type !== 'sectionBreak').map((block) => block.id))
 }
 

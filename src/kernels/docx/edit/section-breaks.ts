@@ -14,15 +14,23 @@ export function setSections(edit: DocumentEdit, next: readonly WordSection[]): v
   }
 }
 
+/** Leaves out the section before another one, which takes its place. */
+export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
+  const sections = edit.get('sections')
+  const index = sections.findIndex(({ id }) => id === sectionId)
+  if (index <= 0) return
+  const [gone, section] = [sections[index - 1]!, sections[index]!]
+  if (gone.propertyRevision) edit.dropRevisions(new Set([gone.propertyRevision.id]))
+  edit.set('sections', sections.toSpliced(index - 1, 1))
+  const begin = edit.blocks.blocks.find((block) => block.type === 'sectionBreak' && block.section.id === gone.id)
+  if (begin?.type === 'sectionBreak') edit.replace({ ...begin, section })
+}
+
 /** Removes a section break. The section that began after it takes over the blocks of the one before. */
 export function removeSectionBreak(edit: DocumentEdit, breakId: string): void {
   const block = edit.block(breakId)
   if (block.type !== 'sectionBreak') throw new KernelFailure('NotFound', `Section break ${breakId} not found.`)
-  const sections = edit.get('sections')
-  const index = sections.findIndex((section) => section.id === block.section.id)
-  const change = sections[index - 1]?.propertyRevision
-  if (change) edit.dropRevisions(new Set([change.id]))
-  if (index > 0) edit.set('sections', sections.toSpliced(index - 1, 1))
+  dropSectionBefore(edit, block.section.id)
   const position = edit.blocks.positionOf(breakId)!
   const carrier = edit.blocks.at(position - 1)
   edit.removeBlocks([breakId])

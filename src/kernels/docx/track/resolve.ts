@@ -23,7 +23,7 @@ import {
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { joinCuts } from '../edit/inline-edit'
-import { setSections } from '../edit/section-breaks'
+import { dropSectionBefore, setSections } from '../edit/section-breaks'
 import { type CellPlace, coversColumn, TableDraft, twipsOf } from '../edit/table-draft'
 import { holdsBoxes } from '../lists/labels'
 import type { MarkerNode } from '../read/inline'
@@ -42,6 +42,8 @@ interface Decision {
   readonly isMeant: IsMeant
   /** Whether a mark belongs to the range of a move that is decided. */
   readonly endsWithMove: (node: InlineNode) => boolean
+  /** Sections that begin where a section's end has gone with the paragraph that it stood in. */
+  readonly joined: Set<string>
 }
 
 /** The marks round moved text: only a range's beginning names the move, its end has the same number. */
@@ -178,6 +180,11 @@ function decideBlocks(blocks: readonly WordBlock[], decision: Decision): readonl
       // A table that stood amid a paragraph leaves it whole. An empty paragraph above it says that the text had ended.
       if (table || (before?.type === 'paragraph' && isEmptyInlines(before.children))) close()
       if (table) out.push(table)
+      continue
+    }
+    if (block.type === 'sectionBreak' && open) {
+      decision.joined.add(block.section.id)
+      isChanged = true
       continue
     }
     if (block.type !== 'paragraph') {
@@ -424,7 +431,7 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
     for (const one of pending) if (one.move && moves.has(one.move.name)) chosen.add(one.id)
   }
   const isMeant: IsMeant = chosen ? (id) => chosen.has(id) : () => true
-  const decision: Decision = { accepts, isMeant, endsWithMove: movedRanges(document, isMeant) }
+  const decision: Decision = { accepts, isMeant, endsWithMove: movedRanges(document, isMeant), joined: new Set() }
   edit.isTracked = false
   const blocks = decideBlocks(document.blocks, decision)
   if (blocks !== document.blocks) {
@@ -433,6 +440,7 @@ export function decideRevisions(edit: DocumentEdit, ids: readonly string[] | und
     edit.blocks.replaceAll(blocks.length > 0 ? blocks : document.blocks.slice(0, 1))
   }
   setSections(edit, decideSections(document.sections, decision))
+  for (const id of decision.joined) dropSectionBefore(edit, id)
   edit.set('footnotes', decideNotes(document.footnotes, decision))
   edit.set('endnotes', decideNotes(document.endnotes, decision))
   edit.set(

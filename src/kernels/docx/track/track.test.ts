@@ -416,3 +416,28 @@ test('deleting the first half of a paragraph that was cut while changes are trac
   run(kernel, { type: 'revision.reject' })
   expect(texts(kernel)).toEqual(['One two'])
 })
+
+test('a section ends with its last paragraph, as soon as the deletion of that is accepted', () => {
+  const ending = (text: string, width: number) =>
+    `<w:p><w:pPr><w:sectPr><w:pgSz w:w="${width}" w:h="9000"/></w:sectPr></w:pPr>${plain(text)}</w:p>`
+  const open = () => openDocument(ending('One', 4000) + ending('two', 5000) + ending('three', 6000) + body('four'))
+  const widths = ({ document }: WordKernel) => document.sections.map(({ pageSize }) => Math.round(pageSize!.width * 15))
+  const texted = (kernel: WordKernel) => [texts(kernel), widths(kernel).slice(0, 3)]
+  const decided = (['revision.accept', 'revision.reject'] as const).map((type) => {
+    const kernel = open()
+    run(kernel, { type: 'text.delete', range: range(kernel, 1, 1, 2, 2) }, { intents: [{ tracked: true }] })
+    const again = saved(kernel)
+    run(again, { type })
+    return texted(saved(again))
+  })
+  expect(decided).toEqual([
+    [
+      ['One', 'tree', 'four'],
+      [4000, 6000, widths(open())[3]],
+    ],
+    [
+      ['One', 'two', 'three', 'four'],
+      [4000, 5000, 6000],
+    ],
+  ])
+})
