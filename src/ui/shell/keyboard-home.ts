@@ -29,6 +29,8 @@ const CONTROLS = [
     (role) => `[role="${role}"]`,
   ),
 ].join()
+/** The search stands in the ribbon too, but its next Enter goes to the next match, not into the text. */
+const RIBBON_FIELD = '.qrn-kit-ui-ribbon-surface input:not([role="search"] *)'
 /** Their own lists open over the page and close when the keyboard leaves. */
 const OPENING = 'select, input[type="color"]'
 const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
@@ -167,7 +169,7 @@ function onKeyDown(event: KeyboardEvent): void {
     isOwed = false
     quietUntil = 0
   }
-  if (key === 'Enter' && isIn(target, '.qrn-kit-ui-ribbon-surface input')) leaveField(target)
+  if (key === 'Enter' && isIn(target, RIBBON_FIELD)) leaveField(target)
 
   // What had the keyboard is gone: the key goes where it belongs.
   if (!event.isTrusted || !isLost() || !current || !isShown(current) || current.isOff?.()) return

@@ -102,6 +102,26 @@ describe('the shell', () => {
     expect(find.query.value).toBe('')
   })
 
+  test('each Enter goes to the next match, and Escape to the text, also when it was drawn anew', async () => {
+    const find = createFind()
+    const focusDocument = vi.fn(() => document.querySelector<HTMLElement>('#text')?.focus())
+    const shell = mount(UiEditorShell, {
+      props: { find, focusDocument, titlebarHidden: true },
+      slots: { stage: '<div id="text" tabindex="0"><b tabindex="0">Tea</b></div>' },
+      attachTo: document.body,
+    })
+    shell.get<HTMLElement>('#text b').element.focus()
+    shell.vm.focusFind()
+    await userEvent.keyboard('jas{Enter}')
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    await userEvent.keyboard('{Enter}')
+    expect(find.submit).toHaveBeenCalledTimes(2)
+    expect(focusDocument).not.toHaveBeenCalled()
+    shell.get('#text b').element.remove()
+    await userEvent.keyboard('{Escape}')
+    await vi.waitFor(() => expect(document.activeElement?.id).toBe('text'))
+  })
+
   test('lays its docks over the stage when it is narrow', async () => {
     const shell = mount(UiEditorShell, {
       attrs: { style: 'width: 1200px; height: 600px' },
