@@ -13,8 +13,9 @@ const colors: Readonly<Record<SyntaxKind, string>> = {
   title: '1A56B8',
 }
 
-/** Paragraphs that didn't change stay the same objects, so that nobody lays them out again. */
+/** What didn't change stays the same objects, so that nobody lays it out again: paragraphs, and lines within them. */
 const colored = new WeakMap<ParagraphBlock, ParagraphBlock>()
+const cut = new WeakMap<TextNode, { readonly places: string; readonly pieces: readonly TextNode[] }>()
 
 /** The document with colours in its code. Only for showing: Markdown has no words for them. */
 export function withCodeColors(document: WordDocument): WordDocument {
@@ -47,8 +48,15 @@ function colorParagraph(paragraph: ParagraphBlock): ParagraphBlock {
 }
 
 /** A run that begins at an offset of the code, cut where its colour changes. Tokens before the first lie before it. */
-function splitRun(run: TextNode, start: number, tokens: readonly SyntaxToken[], first: number): TextNode[] {
+function splitRun(run: TextNode, start: number, tokens: readonly SyntaxToken[], first: number): readonly TextNode[] {
   const end = start + run.text.length
+  let places = ''
+  for (let index = first; index < tokens.length && tokens[index]!.start < end; index++) {
+    const { start: from, end: to, kind } = tokens[index]!
+    places += `${from - start} ${to - start} ${kind} `
+  }
+  const known = cut.get(run)
+  if (known?.places === places) return known.pieces
   const pieces: TextNode[] = []
   let done = start
   const take = (to: number, kind?: SyntaxKind) => {
@@ -63,7 +71,8 @@ function splitRun(run: TextNode, start: number, tokens: readonly SyntaxToken[], 
     take(token.start)
     take(Math.min(token.end, end), token.kind)
   }
-  if (done === start) return [run]
-  take(end)
+  if (done === start) pieces.push(run)
+  else take(end)
+  cut.set(run, { places, pieces })
   return pieces
 }

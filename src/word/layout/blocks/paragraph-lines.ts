@@ -9,6 +9,7 @@ import { pointsToPx } from '../rules/lengths'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { currentFontLineMetrics, isHiddenTextShown } from '../rules/line-metrics'
 import { layoutSettings } from '../settings'
+import { planLineByLine } from './line-by-line'
 import { isParagraphHidden } from './visibility'
 
 /** What every measurement of a run depends on. */
@@ -68,7 +69,7 @@ export function paragraphBox(
   if (!entries) known.set(paragraph, (entries = []))
   const entry = entries.find((one) => one.key.every((part, index) => part === key[index]))
   if (entry) return entry.box
-  const box = measure(paragraph, width, { styles, view, isBody }, gridPitch, exclusions)
+  const box = measure(paragraph, width, { styles, view, isBody }, gridPitch, exclusions, key)
   if (entries.length >= MOST) entries.shift()
   entries.push({ key, box })
   return box
@@ -80,10 +81,13 @@ function measure(
   { styles, view, isBody }: FlowContext,
   gridPitch: number | undefined,
   exclusions: readonly Exclusion[],
+  key: readonly unknown[],
 ): ParagraphBox {
   if (isParagraphHidden(paragraph, styles, view)) return HIDDEN
   const { paragraphFormat: format } = resolveParagraphFormats(styles, paragraph)
-  const plan = planParagraph(paragraph, width, styles, view, gridPitch, exclusions, isBody)
+  const plan =
+    (exclusions.length === 0 && planLineByLine(paragraph, width, styles, view, gridPitch, key)) ||
+    planParagraph(paragraph, width, styles, view, gridPitch, exclusions, isBody)
   return {
     ...plan,
     before: Math.max(0, pointsToPx(format.spaceBeforePt)),

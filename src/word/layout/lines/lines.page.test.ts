@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { createOpenFontResolver } from '@/text/fonts/view'
 import type { InlineNode, ParagraphBlock, ParagraphFormat, TextFormat } from '@/word/model'
+import { planLineByLine } from '../blocks/line-by-line'
 import { withLayoutSettings } from '../settings'
 import { createRunMeasurer } from '../measure/run-measurer'
 import { floatExclusion } from './exclusions'
@@ -192,4 +193,32 @@ test('lines are as high as their rule, their fonts or the grid ask', () => {
   const picture: InlineNode = { id: 'i', type: 'inlinePicture', src: 'data:', widthPx: 50, heightPx: 80 }
   // It stands on the line, below which letters have room.
   expect(plan(paragraph([run('a'), picture]), 200).height).toBeCloseTo(80 + 0.212 * 12 * (4 / 3))
+})
+
+test('lines of a long text with breaks are planned one by one, and end where they would together', () => {
+  const texts = [
+    'const a = 1',
+    '',
+    `// ${'a comment that needs more than one line '.repeat(4)}`,
+    '\tindented',
+    CHINESE[0],
+  ]
+  const children = Array.from({ length: 60 }, (_, index): InlineNode[] => {
+    const text = texts[index % texts.length]!
+    const isBold = index % 4 === 1
+    const cut = text.length >> 1
+    const runs = [run(text.slice(0, cut), open), run(text.slice(cut), { ...open, bold: isBold })]
+    return [...(text ? runs : []), { id: `break-${ids++}`, type: 'break', breakType: 'line' }]
+  }).flat()
+  for (const nodes of [children, children.slice(0, -1)]) {
+    const block = paragraph(nodes, { firstLineIndentPt: 20, spaceBeforePt: 6 })
+    const first = planLineByLine(block, 300, [], 'final', undefined, [300])
+    expect(first).toEqual(plan(block, 300))
+    // One more letter leaves the plans of all other lines as they were.
+    const typed = nodes.with(3, run('another', open))
+    expect(planLineByLine({ ...block, children: typed }, 300, [], 'final', undefined, [300])).toEqual(
+      plan({ ...block, children: typed }, 300),
+    )
+  }
+  expect(planLineByLine(paragraph(children.slice(0, 9)), 300, [], 'final', undefined, [])).toBeUndefined()
 })
