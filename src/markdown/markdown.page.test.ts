@@ -154,6 +154,17 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
   expect(await content()).toBe('Before\r\n\r\n## Shown\r\n\r\nTwo **words**\r\n\r\nAfter\r\n')
 })
 
+test('code on the page is coloured over its text, also after typing', async () => {
+  await open('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a', {}, { viewMode: 'word' })
+  const painted = (kind: string) => [...(CSS.highlights.get(`vornix-markdown-${kind}`) ?? [])].join('')
+  await expect.poll(() => painted('keyword')).toBe('let')
+  expect(painted('string')).toBe('`xy`')
+  expect(painted('comment')).toBe('// b')
+  await userEvent.click(page.getByText('y` // b'))
+  await userEvent.keyboard('{End}c')
+  await expect.poll(() => painted('comment')).toBe('// bc')
+})
+
 test('a button beside selected rows and columns of the page deletes them', async () => {
   const source = '| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n'
   const { content, press } = await open(source, {}, { viewMode: 'word' })

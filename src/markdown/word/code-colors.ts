@@ -1,78 +1,74 @@
-import type { InlineNode, ParagraphBlock, TextNode, WordBlock, WordDocument } from '@/word/model'
+import { createHighlightPainter, type HighlightPainter } from '@/ui/tools'
+import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
+import { wordAttributes } from '@/word/render'
 import { codeSyntaxTokens, type SyntaxKind, type SyntaxToken } from '../render/code-syntax'
 import { markdownStyleIds } from './styles'
 
-/** Of the source view's light colours, as the page is always white. */
-const colors: Readonly<Record<SyntaxKind, string>> = {
-  comment: '656D76',
-  string: '0F6B4F',
-  number: '9A4A00',
-  literal: '9A4A00',
-  attr: '8A5A00',
-  keyword: '8430A6',
-  title: '1A56B8',
-}
-
-/** What didn't change stays the same objects, so that nobody lays it out again: paragraphs, and lines within them. */
-const colored = new WeakMap<ParagraphBlock, ParagraphBlock>()
-const cut = new WeakMap<TextNode, { readonly places: string; readonly pieces: readonly TextNode[] }>()
-
-/** The document with colours in its code. Only for showing: Markdown has no words for them. */
-export function withCodeColors(document: WordDocument): WordDocument {
-  if (!document.blocks.some(isCode)) return document
-  return { ...document, blocks: document.blocks.map((block) => (isCode(block) ? colorParagraph(block) : block)) }
+/** How the style sheet of the page calls each colour. */
+const highlights: Readonly<Record<SyntaxKind, string>> = {
+  comment: 'vornix-markdown-comment',
+  string: 'vornix-markdown-string',
+  number: 'vornix-markdown-number',
+  literal: 'vornix-markdown-literal',
+  attr: 'vornix-markdown-attr',
+  keyword: 'vornix-markdown-keyword',
+  title: 'vornix-markdown-title',
 }
 
 const isCode = (block: WordBlock): block is ParagraphBlock =>
   block.type === 'paragraph' && block.styleId === markdownStyleIds.code && block.sourceType !== 'markdown:html'
 
-function colorParagraph(paragraph: ParagraphBlock): ParagraphBlock {
-  const known = colored.get(paragraph)
-  if (known) return known
-  const texts = paragraph.children.map((node) => (node.type === 'text' ? node.text : node.type === 'break' ? '\n' : ''))
-  const language = paragraph.sourceType ? (paragraph.sourcePath ?? '').split(/\s+/, 1)[0]! : ''
-  const tokens = codeSyntaxTokens(texts.join(''), language)
-  const children: InlineNode[] = []
-  let offset = 0
-  let first = 0
-  for (const [index, node] of paragraph.children.entries()) {
-    const end = offset + texts[index]!.length
-    while (first < tokens.length && tokens[first]!.end <= offset) first++
-    if (node.type === 'text') children.push(...splitRun(node, offset, tokens, first))
-    else children.push(node)
-    offset = end
+const known = new WeakMap<ParagraphBlock, readonly SyntaxToken[]>()
+
+function tokensOf(code: ParagraphBlock): readonly SyntaxToken[] {
+  let tokens = known.get(code)
+  if (!tokens) {
+    const texts = code.children.map((node) => (node.type === 'text' ? node.text : node.type === 'break' ? '\n' : ''))
+    const language = code.sourceType ? (code.sourcePath ?? '').split(/\s+/, 1)[0]! : ''
+    known.set(code, (tokens = codeSyntaxTokens(texts.join(''), language)))
   }
-  const result = tokens.length ? { ...paragraph, children } : paragraph
-  colored.set(paragraph, result)
-  return result
+  return tokens
 }
 
-/** A run that begins at an offset of the code, cut where its colour changes. Tokens before the first lie before it. */
-function splitRun(run: TextNode, start: number, tokens: readonly SyntaxToken[], first: number): readonly TextNode[] {
-  const end = start + run.text.length
-  let places = ''
-  for (let index = first; index < tokens.length && tokens[index]!.start < end; index++) {
-    const { start: from, end: to, kind } = tokens[index]!
-    places += `${from - start} ${to - start} ${kind} `
+/**
+ * Colours the code of a page. Markdown has no words for colours, so they lie over the text: in the document, code is
+ * plain, and a letter more changes one of its runs.
+ */
+export function createCodePainter(
+  root: () => Element | null,
+  document: () => WordDocument | undefined,
+): HighlightPainter {
+  return createHighlightPainter(Object.values(highlights), () => {
+    const ranges = new Map(Object.values(highlights).map((name) => [name, [] as Range[]]))
+    for (const code of document()?.blocks.filter(isCode) ?? []) {
+      const tokens = tokensOf(code)
+      let first = 0
+      for (const { node, start } of textsOf(root(), code.id)) {
+        const end = start + node.length
+        while (first < tokens.length && tokens[first]!.end <= start) first++
+        for (let index = first; index < tokens.length && tokens[index]!.start < end; index++) {
+          const token = tokens[index]!
+          const range = new Range()
+          range.setStart(node, Math.max(0, token.start - start))
+          range.setEnd(node, Math.min(node.length, token.end - start))
+          ranges.get(highlights[token.kind])!.push(range)
+        }
+      }
+    }
+    return ranges
+  })
+}
+
+/** The texts of a paragraph as far as it is drawn, in order, with their places in it. */
+function* textsOf(root: Element | null, id: string): Generator<{ readonly node: Text; readonly start: number }> {
+  const { blockId, inlineOffsetStart } = wordAttributes
+  for (const run of root?.querySelectorAll(`[${blockId}="${CSS.escape(id)}"] [${inlineOffsetStart}]`) ?? []) {
+    let start = Number(run.getAttribute(inlineOffsetStart))
+    const walker = run.ownerDocument.createTreeWalker(run, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) {
+      const node = walker.currentNode as Text
+      yield { node, start }
+      start += node.length
+    }
   }
-  const known = cut.get(run)
-  if (known?.places === places) return known.pieces
-  const pieces: TextNode[] = []
-  let done = start
-  const take = (to: number, kind?: SyntaxKind) => {
-    if (to <= done) return
-    const text = run.text.slice(done - start, to - start)
-    const format = kind ? { ...run.format, color: colors[kind] } : run.format
-    pieces.push({ ...run, id: `${run.id}-syntax-${pieces.length}`, text, format })
-    done = to
-  }
-  for (let index = first; index < tokens.length && tokens[index]!.start < end; index++) {
-    const token = tokens[index]!
-    take(token.start)
-    take(Math.min(token.end, end), token.kind)
-  }
-  if (done === start) pieces.push(run)
-  else take(end)
-  cut.set(run, { places, pieces })
-  return pieces
 }

@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock } from '@/word/model'
 import { createWordEditorController } from '@/word/session'
-import { withCodeColors } from './code-colors'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
 import { WrittenMarkdown } from './written-markdown'
@@ -143,25 +142,6 @@ it('says what the page shows in another way', () => {
   ])
   expect(document.metadata.importWarnings).toEqual(diagnostics.map(({ message }) => message))
   expect(document.blocks.map(blockToMarkdown).join('\n\n')).toBe(source)
-})
-
-it('colours code for the page alone, and keeps what did not change', () => {
-  const { document } = projectMarkdownToWord('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a')
-  const shown = withCodeColors(document)
-  const [code, ...others] = shown.blocks as ParagraphBlock[]
-  const runs = code!.children.map((node) => (node.type === 'text' ? [node.text, node.format.color] : node.type))
-  const [keyword, string, comment] = ['8430A6', '0F6B4F', '656D76']
-  expect(runs).toEqual([
-    ['let', keyword],
-    [' a = ', undefined],
-    ['`x', string],
-    'break',
-    ['y`', string],
-    [' ', undefined],
-    ['// b', comment],
-  ])
-  expect(others).toEqual(document.blocks.slice(1))
-  expect(withCodeColors({ ...document }).blocks[0]).toBe(code)
 })
 
 it('keeps what is written beside a diagram, and leaves out a diagram that was deleted', () => {
