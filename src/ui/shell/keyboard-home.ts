@@ -29,8 +29,9 @@ const CONTROLS = [
     (role) => `[role="${role}"]`,
   ),
 ].join()
-/** The search stands in the ribbon too, but its next Enter goes to the next match, not into the text. */
-const RIBBON_FIELD = '.qrn-kit-ui-ribbon-surface input:not([role="search"] *)'
+/** The search stands in the ribbon too, but one goes from match to match in it, and replaces one after the other. */
+const RIBBON_FIELD = '.qrn-kit-ui-ribbon-surface input:not(.qrn-kit-ui-search-box *)'
+const KEEPING = '[data-own-keys], .qrn-kit-ui-search-box button:not([data-find-result])'
 /** Their own lists open over the page and close when the keyboard leaves. */
 const OPENING = 'select, input[type="color"]'
 const OPEN_OVERLAY = ['menu', 'popover', 'dialog']
@@ -107,7 +108,7 @@ function settle(): void {
   const { activeElement } = document
   if (!isLost() && activeElement) {
     if (!isOwed || isInOverlay(activeElement)) return
-    const isControl = activeElement.matches(CONTROLS) && !isIn(activeElement, '[data-own-keys]')
+    const isControl = activeElement.matches(CONTROLS) && !isIn(activeElement, KEEPING)
     if (!isControl || homeOf(activeElement) !== current) {
       isOwed = false
       return

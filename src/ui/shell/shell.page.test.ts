@@ -102,7 +102,7 @@ describe('the shell', () => {
     expect(find.query.value).toBe('')
   })
 
-  test('each Enter goes to the next match, and Escape to the text, also when it was drawn anew', async () => {
+  test('one goes on from match to match by Enter and buttons, and with Escape to the text, also when it was drawn anew', async () => {
     const find = createFind()
     const focusDocument = vi.fn(() => document.querySelector<HTMLElement>('#text')?.focus())
     const shell = mount(UiEditorShell, {
@@ -115,7 +115,14 @@ describe('the shell', () => {
     await userEvent.keyboard('jas{Enter}')
     await new Promise((resolve) => setTimeout(resolve, 50))
     await userEvent.keyboard('{Enter}')
-    expect(find.submit).toHaveBeenCalledTimes(2)
+    for (const name of ['Next match', 'Replace']) {
+      await userEvent.click(
+        shell.findAll('button').find((button) => (button.attributes('aria-label') ?? button.text()) === name)!.element,
+      )
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+    expect(find.submit).toHaveBeenCalledTimes(3)
+    expect(find.replaceCurrent).toHaveBeenCalledOnce()
     expect(focusDocument).not.toHaveBeenCalled()
     shell.get('#text b').element.remove()
     await userEvent.keyboard('{Escape}')
