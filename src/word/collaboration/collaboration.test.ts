@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { TestService } from '../../core/collaboration/service.fixture'
 import { body, openDocument } from '../../kernels/docx/document.fixture'
 import { anyCommand, random, start } from '../../kernels/docx/random-command.fixture'
+import { withAi } from '../ai/ai.fixture'
+import { openTexts } from '../session/session.fixture'
+import { examplesOf, TEXTS } from '../ai/examples.fixture'
 import { paragraphsOf, type WordDocument, WordEditorError } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
@@ -18,6 +21,11 @@ function contentOf(document: WordDocument): unknown {
   const { revision: _, metadata: __, ...rest } = document
   return JSON.parse(JSON.stringify(rest))
 }
+
+const PIXEL = Uint8Array.from(
+  atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
+  (letter) => letter.charCodeAt(0),
+)
 
 /** Refusals are the editor's right: somebody else is at work there. */
 function attempt(controller: WordEditorController, run: () => unknown): void {
@@ -74,6 +82,27 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
   expect(errors.filter((error) => !(error instanceof WordEditorError && error.code === 'NotFound'))).toEqual([])
 })
 
+test('everything that connected applications can change is changed for everybody', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const errors: unknown[] = []
+  const onError = (error: unknown) => errors.push(error)
+  const source = new Uint8Array(await (await (await openTexts(TEXTS)).save()).arrayBuffer())
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name, { onError })))
+  const { id: assetId } = await ann!.controller.registerMediaAsset(new Blob([PIXEL], { type: 'image/png' }))
+  const application = withAi(ann!.controller)
+  await application.read({ type: 'document.text.get' })
+  const { examples } = await examplesOf(application, (number) => `p${number}`, assetId)
+  for (const command of examples) {
+    await application.write(command).catch((error: WordEditorError) => {
+      // Some have nothing to do any more after others.
+      if (error.code === 'InvalidLeaseScope') errors.push([command.type, error])
+    })
+    await expect.poll(() => ann!.client.pending || service.revision - bob!.client.revision).toBe(0)
+  }
+  expect([errors, service.revision > 90]).toEqual([[], true])
+  expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
+})
+
 test('a paragraph that only the two edits together make necessary is the same everywhere', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const source = openDocument(start).save()
@@ -98,11 +127,6 @@ test('a paragraph that only the two edits together make necessary is the same ev
       .map(({ type }) => type),
   ).toEqual(['table', 'paragraph'])
 })
-
-const PIXEL = Uint8Array.from(
-  atob('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='),
-  (letter) => letter.charCodeAt(0),
-)
 
 test.each([
   // The media stand in the transaction, or in the asset channel, where documents go too.

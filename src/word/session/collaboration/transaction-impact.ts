@@ -64,11 +64,16 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
     else if (table) touched.add(table.tableId)
     else if (blockId !== undefined) touched.add(blockId)
   }
+  for (const { id, blockIds: held = [] } of document.contentControls) {
+    if (affected.has(id)) for (const blockId of held) touched.add(blockId)
+  }
   const written = replicatedIntents ?? intents
   for (const { command, createdBlockIds: made } of written) {
     const id = placeOf(command)
+    // What is put around blocks isn't there before.
+    const { blockIds: named } = command as { readonly blockIds?: readonly string[] }
+    for (const blockId of named ?? []) touched.add(blockId)
     if (command.type === 'document.blocks.copy') {
-      for (const blockId of command.blockIds) touched.add(blockId)
       touched.add(command.afterBlockId ?? document.id)
       if (written.length > 1) touched.add(document.id)
       const last = document.blocks.find((block) => block.id === command.blockIds.at(-1))
@@ -86,9 +91,14 @@ export function analyzeTransactionImpact(document: WordDocument, transaction: Wo
     }
   }
   for (const { id } of [...document.footnotes, ...document.endnotes]) whole.add(id)
-  const exclusive = replacesBody || Array.from(touched).some((id) => whole.has(id) || DOCUMENT_WIDE.test(id))
-  const blockIds = document.blocks.filter((block) => touchesBlock(block, touched)).map((block) => block.id)
-  return { exclusive, blockIds: touchesHeaders ? [...blockIds, headerFooterZoneId] : blockIds, createdBlockIds }
+  const found = document.blocks.filter((block) => touchesBlock(block, touched)).map((block) => block.id)
+  const blockIds = touchesHeaders ? [...found, headerFooterZoneId] : found
+  const exclusive =
+    replacesBody ||
+    Array.from(touched).some((id) => whole.has(id) || DOCUMENT_WIDE.test(id)) ||
+    // Whatever lies in no block belongs to the document.
+    (touched.size > 0 && blockIds.length + createdBlockIds.length === 0)
+  return { exclusive, blockIds, createdBlockIds }
 }
 
 /** The block beside which, or in which, a command works. */
