@@ -156,7 +156,9 @@ test('where HTML is allowed, the page shows it and makes Markdown of it', async 
 
 test('code on the page is coloured over its text, also after typing', async () => {
   await open('```js\nlet a = `x\ny` // b\n```\n\n```text\nlet a\n```\n\nlet a', {}, { viewMode: 'word' })
-  const painted = (kind: string) => [...(CSS.highlights.get(`vornix-markdown-${kind}`) ?? [])].join('')
+  const textOf = ({ startContainer, startOffset, endOffset }: AbstractRange) =>
+    startContainer.textContent!.slice(startOffset, endOffset)
+  const painted = (kind: string) => [...(CSS.highlights.get(`vornix-markdown-${kind}`) ?? [])].map(textOf).join('')
   await expect.poll(() => painted('keyword')).toBe('let')
   expect(painted('string')).toBe('`xy`')
   expect(painted('comment')).toBe('// b')

@@ -39,7 +39,7 @@ export function createCodePainter(
   document: () => WordDocument | undefined,
 ): HighlightPainter {
   return createHighlightPainter(Object.values(highlights), () => {
-    const ranges = new Map(Object.values(highlights).map((name) => [name, [] as Range[]]))
+    const ranges = new Map(Object.values(highlights).map((name) => [name, [] as StaticRange[]]))
     for (const code of document()?.blocks.filter(isCode) ?? []) {
       const tokens = tokensOf(code)
       let first = 0
@@ -48,9 +48,9 @@ export function createCodePainter(
         while (first < tokens.length && tokens[first]!.end <= start) first++
         for (let index = first; index < tokens.length && tokens[index]!.start < end; index++) {
           const token = tokens[index]!
-          const range = new Range()
-          range.setStart(node, Math.max(0, token.start - start))
-          range.setEnd(node, Math.min(node.length, token.end - start))
+          const startOffset = Math.max(0, token.start - start)
+          const endOffset = Math.min(node.length, token.end - start)
+          const range = new StaticRange({ startContainer: node, startOffset, endContainer: node, endOffset })
           ranges.get(highlights[token.kind])!.push(range)
         }
       }

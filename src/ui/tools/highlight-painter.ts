@@ -18,13 +18,13 @@ const priorities = new Map([
 ])
 
 /** Ranges of all painters of the page, by highlight name and painter. */
-const registry = new Map<string, Map<symbol, readonly Range[]>>()
+const registry = new Map<string, Map<symbol, readonly AbstractRange[]>>()
 
 const isSupported = () => typeof Highlight === 'function' && !!globalThis.CSS?.highlights
 
-function setRanges(name: string, owner: symbol, ranges: readonly Range[]) {
+function setRanges(name: string, owner: symbol, ranges: readonly AbstractRange[]) {
   if (!isSupported()) return
-  const owners = registry.get(name) ?? new Map<symbol, readonly Range[]>()
+  const owners = registry.get(name) ?? new Map<symbol, readonly AbstractRange[]>()
   if (ranges.length) {
     owners.set(owner, [...ranges])
     registry.set(name, owners)
@@ -49,11 +49,12 @@ export interface HighlightPainter {
 
 /**
  * Marks texts of the page without touching its elements; where the web view can't, nothing happens. `compute` is asked
- * for the ranges of each name as they are at that moment.
+ * for the ranges of each name as they are at that moment: static ones where there are many, as the page keeps every live
+ * range right with each change.
  */
 export function createHighlightPainter(
   names: readonly string[],
-  compute: () => ReadonlyMap<string, readonly Range[]>,
+  compute: () => ReadonlyMap<string, readonly AbstractRange[]>,
 ): HighlightPainter {
   const owner = Symbol('highlight painter')
   let frame = 0
