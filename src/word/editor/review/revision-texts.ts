@@ -6,6 +6,7 @@ import {
   headerFooterVariant,
   inlineNodeLength,
   inlineText,
+  isDeletion,
   type InlineNode,
   type ParagraphBlock,
   type ParagraphChanges,
@@ -33,6 +34,20 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     if (text) lastPlaces.set(id, place)
     texts.set(id, `${before ?? ''}${gap}${text}`)
   }
+  const notes = new Map([...document.footnotes, ...document.endnotes].map(({ id, text }) => [id, text]))
+  /** Objects say what they say themselves. */
+  const wordsOf = (nodes: readonly InlineNode[]): string =>
+    nodes
+      .map((node) => {
+        if (node.type === 'math') return node.textFallback
+        if (node.type === 'inlinePicture') return node.altText ?? ''
+        if (node.type === 'footnoteReference') return notes.get(node.footnoteId) ?? ''
+        if (node.type === 'endnoteReference') return notes.get(node.endnoteId) ?? ''
+        const children = childrenOf(node)
+        if (!children) return inlineText([node], 'text')
+        return isDeletion(node) ? '' : wordsOf(children)
+      })
+      .join('')
   const addFormat = (id: string, before: string, after: string) => {
     if (!texts.has(id)) texts.set(id, before === after ? after : `${before} → ${after}`)
   }
@@ -54,7 +69,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
     for (const node of nodes) {
       if (node.type === 'revision') {
         const { changeType, revisionId, children, previousChildren = [] } = node
-        if (changeType !== 'format') add(revisionId, inlineText(children, 'text'), place)
+        if (changeType !== 'format') add(revisionId, wordsOf(children), place)
         else {
           const describe = (from: readonly InlineNode[], to: readonly InlineNode[]) =>
             describeFormatChange(from, to, translate)
