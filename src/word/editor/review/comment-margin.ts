@@ -34,8 +34,9 @@ export function commentCardLeft(
   const left = Math.min(...wide.map((area) => area.left))
   const right = Math.max(...wide.map((area) => area.right))
   if (start + width + GAP <= left || start >= right + GAP) return start
-  if (left - GAP - width >= GAP) return left - GAP - width
-  return right + GAP <= last ? right + GAP : start
+  // On the other side it would cover the text.
+  if (right + GAP <= last) return right + GAP
+  return left - GAP - width >= GAP ? left - GAP - width : start
 }
 
 /** Keeps a card off the lines that it speaks of. */
