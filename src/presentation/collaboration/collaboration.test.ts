@@ -205,6 +205,20 @@ test('applications name what they make as they like', async () => {
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
+test('what becomes of a comment that waits behind a picture is known', async () => {
+  const refuses = ({ commentSubmissions }: { readonly commentSubmissions?: unknown }) =>
+    commentSubmissions ? 'permission-denied' : undefined
+  const service = new TestService({ format: 'pptx', capabilities: ['pptx-replay:2'], refuses })
+  const { client, run } = join(service, bytes(), 'ann')
+  run({ type: 'addImage', slideId: '256', src: `data:image/png;base64,${PIXEL}` })
+  const picture = client.delayedEdit
+  run({ type: 'addSlideComment', slideId: '256', text: 'Nice', x: 0, y: 0 })
+  expect(await Promise.all([picture, client.delayedEdit])).toMatchObject([
+    { status: 'acknowledged' },
+    { status: 'rejected', refusal: 'permission-denied' },
+  ])
+})
+
 test('the service hears of comments with the edit that adds them', async () => {
   const heard: unknown[] = []
   const refuses = ({ commentSubmissions }: { readonly commentSubmissions?: unknown }) =>
