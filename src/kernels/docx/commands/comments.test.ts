@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
-import { collectCommentAnchors, type DocxCommand, selectionText } from '@/word/model'
-import { body, openDocument, range, run, texts } from '../document.fixture'
+import { OpenXmlPackage } from '@/ooxml'
+import { collectBoxComments, collectCommentAnchors, type DocxCommand, selectionText } from '@/word/model'
+import { body, ids, openDocument, range, run, texts } from '../document.fixture'
+import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
 
 const anchored = (kernel: WordKernel) =>
@@ -90,4 +92,21 @@ test('a comment stays with the text that a suggestion puts in the place of its o
   run(kernel, command, { intents: [{ tracked: true }] })
   run(kernel, { type: 'revision.accept' })
   expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
+})
+
+test('a comment about text in a text box has a place, and is deleted whole', () => {
+  const said = `<w:p><w:commentRangeStart w:id="0"/><w:r><w:t>here</w:t></w:r><w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`
+  const box = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${said}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const text = `<w:comments${NAMESPACES}><w:comment w:id="0" w:author="Bob"><w:p><w:r><w:t>Why?</w:t></w:r></w:p></w:comment></w:comments>`
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml'
+  const kernel = openDocument({ body: box, parts: [{ path: 'word/comments.xml', kind: 'comments', type, text }] })
+  const [blockId] = ids(kernel)
+  const { id } = kernel.document.comments[0]!
+  expect(collectBoxComments(kernel.document.blocks).get(id)).toEqual({
+    anchor: { blockId, offset: 1 },
+    focus: { blockId, offset: 2 },
+  })
+  run(kernel, { type: 'comment.delete', commentId: id })
+  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')
+  expect([xml?.includes('here'), xml?.includes('w:comment')]).toEqual([true, false])
 })

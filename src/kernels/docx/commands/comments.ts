@@ -2,7 +2,11 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type CommentReply,
   type CommentSuggestion,
+  collectBoxComments,
   collectCommentAnchors,
+  type InlineNode,
+  mapNodes,
+  mapParagraphs,
   reviewSelectionText,
   type RichTextParagraph,
   type TextRange,
@@ -74,12 +78,28 @@ function replaceMessage(edit: DocumentEdit, { thread, message }: FoundMessage, n
 function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
   const anchors = collectCommentAnchors(edit.document.blocks)
   const { selection } = edit
+  const isGone = (node: InlineNode) => node.type === 'commentAnchor' && ids.has(node.commentId)
+  const free = (nodes: readonly InlineNode[]) => mapNodes(unwrapNodes(nodes, isGone), freeBox)
+  const freeBox = (node: InlineNode): InlineNode => {
+    if (node.type !== 'inlineDrawing') return node
+    const elements = node.elements.map((element) => {
+      if (!element.textBlocks || ![...collectCommentAnchors(element.textBlocks).keys()].some((id) => ids.has(id)))
+        return element
+      return {
+        ...element,
+        textBlocks: mapParagraphs(element.textBlocks, (one) => ({ ...one, children: free(one.children) })),
+      }
+    })
+    return elements.every((element, index) => element === node.elements[index]) ? node : { ...node, elements }
+  }
+  const isElsewhere = [...ids].some((id) => !anchors.has(id))
+  const boxes = isElsewhere ? collectBoxComments(edit.document.blocks) : undefined
   for (const id of ids) {
-    const range = anchors.get(id)?.range
+    const range = anchors.get(id)?.range ?? boxes?.get(id)
     if (!range) continue
     for (const { paragraph } of edit.spans(range)) {
       const current = edit.paragraph(paragraph.id)
-      const children = unwrapNodes(current.children, (node) => node.type === 'commentAnchor' && node.commentId === id)
+      const children = free(current.children)
       if (children !== current.children) edit.setContent(current, children)
     }
   }

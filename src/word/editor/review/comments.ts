@@ -3,6 +3,7 @@ import type { MenuItem } from '@/ui/menu'
 import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
 import type { TextHighlight } from '@/word/canvas'
 import {
+  collectBoxComments,
   collectCommentAnchors,
   type CommentReply,
   type DocxCommand,
@@ -134,8 +135,13 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const compare = computed(() => positionOrder(order.value))
   const paragraphIndex = ({ blockId }: WordPosition) => order.value.get(blockId) ?? 0
   const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
+  const inBoxes = computed(() => {
+    const isElsewhere = comments.value.some(({ id, headerFooter }) => !headerFooter && !anchors.value.has(id))
+    return isElsewhere ? collectBoxComments(editor.analyzedDocument.value.blocks) : undefined
+  })
+  const placeOf = (id: string) => anchors.value.get(id)?.range ?? inBoxes.value?.get(id)
   /** Files keep the place in the text alone. */
-  const rangeOf = ({ id, range }: WordComment): TextRange | undefined => anchors.value.get(id)?.range ?? range
+  const rangeOf = ({ id, range }: WordComment): TextRange | undefined => placeOf(id) ?? range
   const threads = computed(() => {
     const { hiddenReviewers } = editor.revisionMarkup.value
     return comments.value
@@ -148,7 +154,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     const thread = comments.value.find((comment) => comment.id === id)
     if (!thread) return 'missing'
     if (thread.headerFooter) return 'valid'
-    const range = anchors.value.get(id)?.range
+    const range = placeOf(id)
     if (!range) return 'missing'
     const { anchor, focus } = range
     return anchor.blockId === focus.blockId && anchor.offset === focus.offset ? 'collapsed' : 'valid'

@@ -130,6 +130,30 @@ export function collectCommentAnchors(blocks: readonly WordBlock[]): Map<string,
   return anchors
 }
 
+/** The objects whose text boxes comments speak about, by the comments' ids. */
+export function collectBoxComments(blocks: readonly WordBlock[]): Map<string, TextRange> {
+  const places = new Map<string, TextRange>()
+  walkBlocks(blocks, (block) => {
+    if (block.type !== 'paragraph') return
+    const { id: blockId } = block
+    const visit = (nodes: readonly InlineNode[], start: number) => {
+      let offset = start
+      for (const node of nodes) {
+        const end = offset + inlineNodeLength(node)
+        const texts = node.type === 'inlineDrawing' ? node.elements.flatMap(({ textBlocks = [] }) => textBlocks) : []
+        for (const id of texts.length > 0 ? collectCommentAnchors(texts).keys() : []) {
+          places.set(id, { anchor: { blockId, offset }, focus: { blockId, offset: end } })
+        }
+        const children = isDeletion(node) ? undefined : childrenOf(node)
+        if (children) visit(children, offset)
+        offset = end
+      }
+    }
+    visit(block.children, 0)
+  })
+  return places
+}
+
 function collectAnchors(
   nodes: readonly InlineNode[],
   blockId: string,
