@@ -21,6 +21,8 @@ export interface KeptDocument {
   readonly workspace: PersistenceWorkspace
   /** A snapshot is being opened, which arrives as unsaved changes. */
   isOpeningSnapshot(): boolean
+  /** While several people share the document. The function is called when a snapshot has taken its place. */
+  noteSharing(onReplaced: (() => void) | undefined): void
   /** Call it when a document was opened. */
   opened(): void
   changed(): void
@@ -32,6 +34,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   const { props, emit } = ports
   const fileName = () => props.fileName?.trim() || ports.nameless
   let isOpeningSnapshot = false
+  let onReplaced: (() => void) | undefined
   const artifact: PersistenceArtifact = {
     format: ports.format,
     get documentId() {
@@ -46,12 +49,14 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
     exportSnapshot: ports.exportSnapshot,
     async openSnapshot(file, { signal } = {}) {
       isOpeningSnapshot = true
+      const replaced = onReplaced
       try {
         // The open document stays when the snapshot can't be opened.
         await ports.open(new File([file], fileName(), { type: file.type }), {
           isBeside: true,
           ...(signal && { signal }),
         })
+        replaced?.()
       } finally {
         isOpeningSnapshot = false
       }
@@ -68,6 +73,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
       maxBytes: props.recoveryMaxBytes,
     },
     fileName,
+    isShared: () => onReplaced !== undefined && canOpenBeside(),
     source: () => (props as { readonly source?: unknown }).source,
     onError: (error) => emit('error', error),
     async onOpenCopy(blob, version) {
@@ -84,6 +90,7 @@ export function useKeptDocument(ports: KeptDocumentPorts): KeptDocument {
   return {
     workspace,
     isOpeningSnapshot: () => isOpeningSnapshot,
+    noteSharing: (replaced) => void (onReplaced = replaced),
     opened: () => isOpeningSnapshot || quietly(workspace.documentOpened()),
     changed: () => workspace.documentChanged(),
     saved: () => quietly(workspace.confirmSaved()),

@@ -100,6 +100,7 @@ export function useSharedDocument<
       onEnded(reason) {
         if (session.value === joined) {
           session.value = undefined
+          frame.kept.noteSharing(undefined)
           common = frame.revision()
           participants.value = []
           onSelection = undefined
@@ -111,6 +112,7 @@ export function useSharedDocument<
     joined = await connect({ ...options, ...heard })
     if (joined.ended) return joined
     session.value = joined
+    frame.kept.noteSharing(() => frame.tell(i18n.value.t('document.notShared')))
     if (ports.place) {
       ;({ onSelection } = options)
       onSelection?.(ports.place())

@@ -12,7 +12,8 @@ function windows(versionAdapter?: VersionAdapter) {
   return {
     store,
     async open(source = 'a file') {
-      const editor = { text: 'as saved', dirty: false, revision: 0, errors: [] as Error[], copies: [] as Blob[] }
+      const state = { text: 'as saved', dirty: false, isShared: false, revision: 0 }
+      const editor = { ...state, errors: [] as Error[], copies: [] as Blob[] }
       const artifact = {
         format: 'xlsx',
         documentId,
@@ -37,6 +38,7 @@ function windows(versionAdapter?: VersionAdapter) {
           recoveryEnabled: () => true,
           recovery: { debounceMs: 0 },
           fileName: () => documentId,
+          isShared: () => editor.isShared,
           source: () => new Blob([source]),
           onError: (error) => editor.errors.push(error),
           onOpenCopy: (copy) => editor.copies.push(copy),
@@ -146,6 +148,22 @@ test('work that was chosen from what a crash left comes back without a question'
   const third = await open()
   expect([third.editor.text, await third.offered()]).toEqual(['first', undefined])
   expect((await store.listLeftBehind()).map(({ documentId }) => documentId)).toEqual([left[0]!.documentId])
+})
+
+test('kept work comes back beside a document that is shared by now', async () => {
+  const { open } = windows()
+  const first = await open()
+  await first.type('half a sentence')
+  await first.crash()
+  const { editor, workspace, offered } = await open()
+  editor.isShared = true
+  await workspace.restoreRecovery()
+  expect([editor.text, await editor.copies[0]?.text(), await offered()]).toEqual([
+    'as saved',
+    'half a sentence',
+    undefined,
+  ])
+  expect((await open()).editor.text).toBe('half a sentence')
 })
 
 test('a version that met a newer one is kept: over it, or beside it', async () => {

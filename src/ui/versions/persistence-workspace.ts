@@ -1,5 +1,6 @@
 import { computed, getCurrentScope, onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
+  chooseKeptWork,
   contentTag,
   type DocumentVersion,
   holdSnapshot,
@@ -27,6 +28,8 @@ export interface PersistenceWorkspaceOptions {
   /** What the document was opened from. With a file or bytes, kept work knows whether it belongs to them. */
   readonly source?: () => unknown
   readonly onError: (error: Error) => void
+  /** Others have the document, too. Kept work would take its place for one of them alone: it is opened beside it. */
+  readonly isShared?: () => boolean
   /** Shows a file as a document of its own. */
   readonly onOpenCopy: (file: Blob, version?: DocumentVersion) => unknown
   readonly onVersionSaved?: (version: DocumentVersion) => void
@@ -222,6 +225,12 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   async function restoreRecovery(): Promise<void> {
     const { value: record } = recoveryRecord
     if (!record) return
+    if (options.isShared?.()) {
+      goOn()
+      chooseKeptWork(record, options.fileName())
+      await options.onOpenCopy(record.blob)
+      return
+    }
     isBusy.value = true
     try {
       await recovery.restore(record)
