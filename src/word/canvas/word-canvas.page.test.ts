@@ -254,6 +254,15 @@ test('letters typed right after a press stay together on a busy page', async () 
   await expect.poll(focus).toEqual({ blockId: 'p0', offset: 8 })
 })
 
+test('the caret stays where it was when its text is drawn anew', async () => {
+  const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
+  await caret('p0', 5)
+  const text = getSelection()!.anchorNode as Text
+  text.replaceWith(text.data)
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['Page x12'])
+})
+
 test('an input method puts its text in once, and the pages stay those of the model', async () => {
   const { caret, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 2)

@@ -15,6 +15,8 @@ export interface DomSelection {
   suppress(milliseconds?: number): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
   setDragging(dragging: boolean): void
+  /** Puts the selection back whenever drawing the pages takes its place away. Returns what ends that. */
+  outlastDrawing(pages: Node): () => void
 }
 
 type Points = readonly [Node | null, number, Node | null, number]
@@ -25,6 +27,9 @@ const pointsOf = ({ anchorNode, anchorOffset, focusNode, focusOffset }: Selectio
   focusNode,
   focusOffset,
 ]
+/** Whether a change of the pages was one around this node: the browser has moved what was selected in it. */
+const isAround = ({ target, removedNodes }: MutationRecord, node: Node | null) =>
+  target === node || Array.from(removedNodes).some((removed) => removed.contains(node))
 const isSame = (a: Points | undefined, b: Points) => a !== undefined && a.every((one, index) => one === b[index])
 
 /**
@@ -81,6 +86,17 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
     given = pointsOf(native)
   }
 
+  function write() {
+    // A selection that is set may move the focus, which asks for the selection again.
+    if (isWriting) return
+    isWriting = true
+    try {
+      give()
+    } finally {
+      isWriting = false
+    }
+  }
+
   return {
     setDragging(dragging) {
       isDragging = dragging
@@ -102,15 +118,14 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       if (cells) return isShown(cells) || emit('selectionChange', cells)
       if (!isModels(range)) emit('selectionChange', { kind: 'text', ...range })
     },
-    write() {
-      // A selection that is set may move the focus, which asks for the selection again.
-      if (isWriting) return
-      isWriting = true
-      try {
-        give()
-      } finally {
-        isWriting = false
-      }
+    write,
+    outlastDrawing(pages) {
+      const drawing = new MutationObserver((changes) => {
+        const [anchor, , focus] = given ?? []
+        if (anchor && changes.some((change) => isAround(change, anchor) || isAround(change, focus!))) write()
+      })
+      drawing.observe(pages, { childList: true, characterData: true, subtree: true })
+      return () => drawing.disconnect()
     },
   }
 }
