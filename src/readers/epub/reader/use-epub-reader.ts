@@ -188,6 +188,7 @@ export function useEpubReader(options: ReaderOptions) {
     return { index, fraction: isScrolled ? chapterFraction : page / Math.max(1, pages), ...(point && { point }) }
   }
   let saving: ReturnType<typeof setTimeout> | undefined
+  /** Saves a place that isn't saved yet. */
   function keepPosition() {
     if (saving !== undefined) change()
   }
@@ -302,6 +303,7 @@ export function useEpubReader(options: ReaderOptions) {
     headingLabel,
     chapterLabel,
     open,
+    keepPosition,
     go,
     closeMenus,
     changeHighlight,
