@@ -24,16 +24,31 @@ async function withFormats(
   }
 }
 
+/** With what a protected file was opened. */
+interface Access {
+  readonly password?: string
+}
+
 /** The file with its pages turned, moved, copied, removed or joined by an empty one. */
-export const changePdfPages = (bytes: Uint8Array, operation: PdfPageOperation) =>
-  withFormats(bytes, (document) => void document.request({ op: 'pageOperation', operation }))
+export const changePdfPages = (bytes: Uint8Array, operation: PdfPageOperation, access: Access = {}) =>
+  withFormats(bytes, (document) => void document.request({ op: 'pageOperation', operation }), access)
 
 /** The file with a picture drawn into a box of a page. */
-export const addPdfSignature = (bytes: Uint8Array, picture: Uint8Array, page: number, box: PdfBox) =>
-  withFormats(bytes, (document) => {
-    document.setPdfImage(picture)
-    document.request({ op: 'signature', page, box })
-  })
+export const addPdfSignature = (
+  bytes: Uint8Array,
+  picture: Uint8Array,
+  page: number,
+  box: PdfBox,
+  access: Access = {},
+) =>
+  withFormats(
+    bytes,
+    (document) => {
+      document.setPdfImage(picture)
+      document.request({ op: 'signature', page, box })
+    },
+    access,
+  )
 
 /** One page that shows a picture. */
 export async function imageToPdf(image: Blob, imageMime: string): Promise<Blob> {

@@ -10,10 +10,12 @@ export interface PdfConfiguration {
   readonly imagePages?: boolean
   /** Opening takes one picture. */
   readonly imageMime?: string
+  /** With which the file can be read. */
+  readonly password?: string
 }
 
 /** Pages of a PDF, or a PDF made of pictures. */
-export function pdfFormat({ imagePages, imageMime }: PdfConfiguration): FormatDocument {
+export function pdfFormat({ imagePages, imageMime, password }: PdfConfiguration): FormatDocument {
   let file: PdfFile | undefined
   let picture: Uint8Array | undefined
   const document: FormatDocument = {
@@ -36,7 +38,7 @@ export function pdfFormat({ imagePages, imageMime }: PdfConfiguration): FormatDo
     },
   }
   const take = (bytes: Uint8Array) => {
-    file = new PdfFile(bytes)
+    file = new PdfFile(bytes, password)
     document.prepared = bytes
     return { pageCount: readPages(file).length }
   }

@@ -1,3 +1,4 @@
+import { PDFDocument } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
 import { latin1, PageGeometry, PdfFile, readPages } from '../../pdf-core'
@@ -10,8 +11,8 @@ const open = (bytes: Uint8Array, configuration = {}) => {
   document.open!(bytes as Uint8Array<ArrayBuffer>)
   return document
 }
-const run = (bytes: Uint8Array, operation: object) => {
-  const document = open(bytes)
+const run = (bytes: Uint8Array, operation: object, configuration = {}) => {
+  const document = open(bytes, configuration)
   document.requests['pageOperation']!({ operation })
   return document.prepared!
 }
@@ -41,6 +42,18 @@ describe('pages', () => {
     expect(latin1(run(samplePdf(), { type: 'delete', pages: [1] }))).not.toContain('Ada Secret')
     expect(() => run(samplePdf(), { type: 'delete', pages: [1, 2] })).toThrow('A PDF must keep at least one page.')
   })
+})
+
+it('pages of a protected file change with its password, and stay protected', async () => {
+  const pdf = await PDFDocument.create()
+  pdf.addPage([200, 100])
+  pdf.encrypt({ userPassword: 'open', ownerPassword: 'all', permissions: { modifying: true } })
+  const bytes = await pdf.save()
+  const operation = { type: 'duplicate', pages: [1] }
+  expect(() => run(bytes, operation)).toThrow('This PDF is protected by a password.')
+  const changed = run(bytes, operation, { password: 'open' })
+  expect(new PdfFile(changed).isLocked).toBe(true)
+  expect(readPages(new PdfFile(changed, 'open'))).toHaveLength(2)
 })
 
 describe('pictures', () => {
