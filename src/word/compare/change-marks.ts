@@ -74,3 +74,13 @@ export class ChangeMarks {
     return previous ? { ...node, previousChildren: previous } : node
   }
 }
+
+/** Content as it is when these changes are refused. */
+export const refuseMarks = (nodes: readonly InlineNode[], changes: ReadonlySet<string>): readonly InlineNode[] =>
+  nodes.flatMap((node): readonly InlineNode[] => {
+    if (node.type === 'revision' && changes.has(node.revisionId)) {
+      if (node.changeType === 'insert') return []
+      return node.previousChildren ?? node.children
+    }
+    return 'children' in node ? [{ ...node, children: refuseMarks(node.children, changes) } as InlineNode] : [node]
+  })

@@ -1,7 +1,6 @@
 import {
   blockPlainText,
   createParagraph,
-  type InlineNode,
   type ParagraphBlock,
   paragraphText,
   type TableBlock,
@@ -12,21 +11,26 @@ import {
 } from '@/word/model'
 import { beginComparison } from './begin-comparison'
 import type { BlockComparison } from './block-redline'
+import { refuseMarks } from './change-marks'
 import { diffDocuments, type DocumentDiff, tableLook } from './document-diff'
 import { redlineInlines } from './inline-redline'
 import { mergeComments } from './merge-comments'
-import { type TakenSurroundings, takenSurroundings, withSurroundings } from './merge-surroundings'
+import {
+  type MergeChoice,
+  type MergedSurroundings,
+  mergeSurroundings,
+  type SurroundingPlace,
+  withSurroundings,
+} from './merge-surroundings'
 import { wholeScope } from './scope'
 
-/** "local" is the open document, "remote" the other copy. */
-export type MergeChoice = 'local' | 'remote' | 'both'
-
-/** A block that both have changed. */
+/** A block that both have changed, or lines beside the text. */
 export interface MergeConflict {
   readonly id: string
   /** Absent where it was deleted. */
   readonly local?: WordBlock
   readonly remote?: WordBlock
+  readonly beside?: SurroundingPlace
   readonly baseText: string
   readonly localText: string
   readonly remoteText: string
@@ -59,7 +63,7 @@ export interface ThreeWayMerge extends MergedList {
   readonly takenCount: number
   /** By each block of the other copy, the same one of the open document. */
   readonly places: ReadonlyMap<string, string>
-  readonly surroundings: TakenSurroundings
+  readonly surroundings: MergedSurroundings
 }
 
 /** The blocks of the body of which something differs, by the names that they have in the base. */
@@ -229,8 +233,9 @@ export function detectMergeConflicts(
     const localId = toLocal.currentOf.get(baseId)
     if (localId !== undefined) places.set(id, localId)
   }
-  const surroundings = takenSurroundings(base, local, remote)
-  takenCount += surroundings.headers.length + surroundings.notes.size
+  const surroundings = mergeSurroundings(base, local, remote)
+  takenCount += surroundings.takenCount
+  conflicts.push(...surroundings.conflicts)
   const pieces = [...after.values()].flat()
   return { pieces, localIds: new Set(locals.keys()), conflicts, takenCount, places, surroundings }
 }
@@ -239,7 +244,7 @@ export function detectMergeConflicts(
 function diffBlocks(mine: WordDocument, a: WordBlock, theirs: WordDocument, b: WordBlock): boolean {
   const alone = (document: WordDocument, block: WordBlock): WordDocument => ({ ...document, blocks: [block] })
   const { differences } = diffDocuments(alone(mine, a), alone({ ...theirs, sections: mine.sections }, b))
-  return differences.some(({ kind }) => kind !== 'style')
+  return differences.some(({ kind }) => kind !== 'style' && kind !== 'note')
 }
 
 /**
@@ -321,8 +326,9 @@ export function applyMergeResolution(
   }
   const blocks = settleList(merge, local.blocks)
   const last = local.blocks.at(-1)
-  const merged = { ...theirs.document, blocks: blocks.length > 0 || !last ? blocks : [last] }
-  return mergeComments(base, local, remote, withSurroundings(merged, merge.surroundings), places)
+  const around = withSurroundings(comparison, local, merge.surroundings, choices)
+  const merged = { ...around, blocks: blocks.length > 0 || !last ? blocks : [last] }
+  return mergeComments(base, local, remote, merged, places)
 }
 
 /** What stands in the open document where a piece comes. */
@@ -343,16 +349,6 @@ function overwrite(comparison: BlockComparison, other: ParagraphBlock, mine: Par
     ...(look.listId !== undefined && { listId: look.listId }),
     ...(look.listLevel !== undefined && { listLevel: look.listLevel }),
     ...(look.numbering && { numbering: look.numbering }),
-    children: refuse(marked, new Set(comparison.marks.records.map(({ id }) => id))),
+    children: refuseMarks(marked, new Set(comparison.marks.records.map(({ id }) => id))),
   }
 }
-
-/** Content as it is when changes are refused. */
-const refuse = (nodes: readonly InlineNode[], changes: ReadonlySet<string>): readonly InlineNode[] =>
-  nodes.flatMap((node): readonly InlineNode[] => {
-    if (node.type === 'revision' && changes.has(node.revisionId)) {
-      if (node.changeType === 'insert') return []
-      return node.previousChildren ?? node.children
-    }
-    return 'children' in node ? [{ ...node, children: refuse(node.children, changes) } as InlineNode] : [node]
-  })

@@ -1,11 +1,15 @@
 import { mayLoadPicture } from '@/core/host'
 import {
   type EmbeddedObject,
+  type HeaderFooter,
+  type HeaderFooterMarkup,
+  type HeaderFooterRun,
   type InlineNode,
   mapInlineNodes,
   walkInlineNodes,
   type WordDocument,
   type WordDrawingElement,
+  type WordSection,
 } from '@/word/model'
 import type { CompactWordSession } from '../kernel/compact-session'
 import { embeddedObjectMimeType, embeddedPackageKind, isOoxmlPackage } from '../media/embedded-package'
@@ -92,14 +96,42 @@ export class CarriedMedia {
     return { document: { ...document, blocks, metadata: carried }, assets: [...this.assets.values()] }
   }
 
-  private node(node: InlineNode): InlineNode {
+  /** Sections whose headers and footers can stand in another document, too. */
+  sections(all: readonly WordSection[]): readonly WordSection[] {
+    const lines = (content: readonly HeaderFooterMarkup[]) =>
+      content.map((line): HeaderFooterMarkup => {
+        const { runs, partPath } = line
+        const carried = runs.map((run): HeaderFooterRun => {
+          return run.type === 'object' ? { ...run, node: this.node(run.node, partPath) as typeof run.node } : run
+        })
+        return { ...line, runs: carried }
+      })
+    const side = (record: HeaderFooter): HeaderFooter => {
+      const { content, firstPageContent, evenPageContent } = record
+      return {
+        ...record,
+        ...(content && { content: lines(content) }),
+        ...(firstPageContent && { firstPageContent: lines(firstPageContent) }),
+        ...(evenPageContent && { evenPageContent: lines(evenPageContent) }),
+      }
+    }
+    return all.map((section) => ({
+      ...section,
+      ...(section.header && { header: side(section.header) }),
+      ...(section.footer && { footer: side(section.footer) }),
+    }))
+  }
+
+  /** `partPath` names the part that the node stands in, unless that is the document itself. */
+  private node(node: InlineNode, partPath?: string): InlineNode {
+    const owner = partPath === undefined ? {} : { partPath }
     if (node.type === 'inlinePicture') {
-      const picture = this.picture(node)
+      const picture = this.picture({ ...owner, ...node })
       return node.embeddedObject ? { ...picture, embeddedObject: this.object(node.embeddedObject) } : picture
     }
     if (node.type !== 'inlineDrawing') return node
     const elements = node.elements.map((element): WordDrawingElement =>
-      element.kind === 'image' ? this.picture(element) : element,
+      element.kind === 'image' ? this.picture({ ...owner, ...element }) : element,
     )
     const { advancedObject } = node
     const diagram = advancedObject?.kind === 'smartArt' ? (advancedObject as DiagramFacts) : undefined

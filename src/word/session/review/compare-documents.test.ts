@@ -196,3 +196,47 @@ test('tracked changes of two copies come together, each by its author', async ()
   })
   expect(await controller.combineWith(copy)).toBeUndefined()
 })
+
+test('merging asks about headers and notes that both have changed, line by line', async () => {
+  const controller = await openTexts(['A clause with a note.', 'The end'])
+  const section = controller.getDocument().sections[0]!.id
+  const lines = (...texts: string[]): DocxCommand => ({
+    type: 'headerFooter.set',
+    kind: 'header',
+    sectionId: section,
+    content: texts.map((text) => ({ runs: [{ text }] })),
+  })
+  const note = (text: string): DocxCommand => ({
+    type: 'footnote.edit',
+    footnoteId: controller.getDocument().footnotes[0]!.id,
+    text,
+  })
+  controller.transact([
+    lines('Draft of May', 'Vornhall'),
+    { type: 'footnote.add', at: at('p1', 8), text: 'See the plan' },
+  ])
+  const opened = await controller.preview()
+  controller.transact([lines('Draft of June', 'Vornhall, third floor'), note('See the new plan')])
+  const copy = await controller.preview()
+  controller.undo()
+  controller.transact([lines('Draft of July', 'Vornhall'), note('See the old plan')])
+
+  const { conflicts, takenCount, apply } = await controller.prepareMerge(copy, opened)
+  expect(takenCount).toBe(1)
+  expect(conflicts.map(({ beside, localText, remoteText }) => [beside?.kind, localText, remoteText])).toEqual([
+    ['header', 'Draft of July', 'Draft of June'],
+    ['footnote', 'See the old plan', 'See the new plan'],
+  ])
+  apply(
+    new Map([
+      [conflicts[0]!.id, 'remote'],
+      [conflicts[1]!.id, 'both'],
+    ]),
+  )
+  const merged = createWordEditorController()
+  const { document } = await merged.loadView(await controller.preview())
+  expect(contentsOf(document)).toMatchObject({
+    notes: ['See the old plan\nSee the new plan'],
+    header: ['Draft of June', 'Vornhall, third floor'],
+  })
+})

@@ -46,10 +46,12 @@ export async function prepareMerge(
   const { document: current } = state
   const assertCurrent = library.guard()
   requireKernel(state, 'merging documents')
-  const other = await withAuxiliarySession(copy, options, (session, readable) => ({
-    ...new CarriedMedia(session, () => library.newId()).carry(settledOf(session)),
-    file: new OpenXmlPackage(readable),
-  }))
+  const other = await withAuxiliarySession(copy, options, (session, readable) => {
+    const media = new CarriedMedia(session, () => library.newId())
+    const document = settledOf(session)
+    const sections = media.sections(document.sections)
+    return { ...media.carry({ ...document, sections }), file: new OpenXmlPackage(readable) }
+  })
   const started = isDocument(base) ? await settledCopy(base) : await withAuxiliarySession(base, options, settledOf)
   throwIfAborted(options.signal, OPERATION)
   assertCurrent()
