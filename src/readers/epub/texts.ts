@@ -1,3 +1,5 @@
+import { defineTexts } from '@/ui/base'
+
 /** The reader's texts: Chinese first, then English. */
 const texts = {
   reader: ['EPUB 阅读器', 'EPUB reader'],
@@ -105,3 +107,11 @@ export function epubTexts(locale?: string): EpubTexts {
   return (key, values = {}) =>
     texts[key][column].replace(/\{(\w+)\}/g, (_place, name: string) => String(values[name] ?? ''))
 }
+
+/** Why a book or a part of it can't be shown, by the codes of failures. */
+export const epubFailures = /* @__PURE__ */ defineTexts({
+  'epub.failure.DamagedChapter': ['This part of the book is damaged.', '图书的这一部分已损坏。'],
+  'epub.failure.Encrypted': ['The book is protected against copying.', '这本书有复制保护。'],
+  'epub.failure.InvalidPackage': ['There are no readable chapters in the file.', '文件中没有可以阅读的章节。'],
+  'epub.failure.LimitExceeded': ['The book is too large.', '这本书太大。'],
+})

@@ -6,5 +6,6 @@ export function parseEpubMarkup(text: string, type: DOMParserSupportedType = 'ap
   const document = new DOMParser().parseFromString(source, type)
   if (type === 'text/html' || !document.querySelector('parsererror')) return document
   if (type === 'application/xhtml+xml') return new DOMParser().parseFromString(source, 'text/html')
-  throw new Error('The EPUB package document is not well-formed XML.')
+  const message = 'The EPUB package document is not well-formed XML.'
+  throw Object.assign(new Error(message), { code: 'DamagedChapter' })
 }

@@ -1,4 +1,5 @@
 import { computed, inject, nextTick, provide, shallowRef, watch, type InjectionKey } from 'vue'
+import { failureText, useEditorI18n } from '@/ui/base'
 import { writeSystemClipboard } from '@/ui/canvas'
 import type { BookContentsEntry } from '../book/archive'
 import { loadEpubBook, type EpubBook } from '../book/book'
@@ -6,7 +7,7 @@ import { EpubRenderer, type EpubLocation, type EpubRendererEvents, type EpubSele
 import type { Box } from '../renderer/frame-input'
 import type { EpubTarget } from '../renderer/reading-order'
 import type { AnnotationColor } from '../renderer/settings'
-import type { EpubTexts } from '../texts'
+import { epubFailures, type EpubTexts } from '../texts'
 import {
   loadBookState,
   newId,
@@ -100,7 +101,8 @@ export function useEpubReader(options: ReaderOptions) {
     message.value = words
     silence = setTimeout(() => (message.value = ''), messageTime)
   }
-  const report = (error: unknown) => say(error instanceof Error ? error.message : String(error))
+  const i18n = useEditorI18n(epubFailures)
+  const report = (error: unknown) => say(failureText(i18n.value, error, 'epub'))
 
   function closeMenus() {
     selection.value = openHighlight.value = footnote.value = undefined
@@ -147,7 +149,7 @@ export function useEpubReader(options: ReaderOptions) {
       if (current === openings) options.opened()
     } catch (error) {
       if (current !== openings) return
-      failure.value = error instanceof Error ? error.message : String(error)
+      failure.value = failureText(i18n.value, error, 'epub')
       options.failed(error)
     } finally {
       if (current === openings) opening.value = false

@@ -1,3 +1,4 @@
+import { OfdFailure } from '../package/failure'
 import type { XmlElementRecord } from '../package/markup'
 
 /** A place in the document and how it fills the view. Lengths are millimetres. */
@@ -16,16 +17,17 @@ const types = new Set(['XYZ', 'Fit', 'FitH', 'FitV', 'FitR'])
 
 export function parseOfdDestination({ attributes }: XmlElementRecord): OfdDestination {
   const { Type: type = '', PageID: pageId } = attributes
-  if (!types.has(type) || !pageId) throw new Error('Invalid OFD destination.')
+  if (!types.has(type) || !pageId) throw new OfdFailure('DamagedAction', 'Invalid OFD destination.')
   const number = (name: string): number | undefined => {
     const text = attributes[name]
     if (text === undefined) return undefined
     const value = Number(text)
-    if (!Number.isFinite(value)) throw new Error(`Invalid destination ${name}.`)
+    if (!Number.isFinite(value)) throw new OfdFailure('DamagedAction', `Invalid destination ${name}.`)
     return value
   }
   const [right, bottom, zoom] = [number('Right'), number('Bottom'), number('Zoom')]
-  if (zoom && (zoom < 0.1 || zoom > 64)) throw new Error('Destination zoom must be zero or in [0.1,64].')
+  if (zoom && (zoom < 0.1 || zoom > 64))
+    throw new OfdFailure('DamagedAction', 'Destination zoom must be zero or in [0.1,64].')
   return {
     type: type as OfdDestination['type'],
     pageId,

@@ -58,17 +58,17 @@ function runAction({ type, parameters }: OfdAction, host: OfdActionHost): unknow
     }
     case 'Sound': {
       const volume = Number(attributes.Volume ?? 100)
-      if (!(volume >= 0 && volume <= 100)) throw new Error('Sound volume must be in [0,100].')
+      if (!(volume >= 0 && volume <= 100)) throw new OfdFailure('DamagedAction', 'Sound volume must be in [0,100].')
       const repeat = isTrue(attributes.Repeat)
       const synchronous = !repeat && isTrue(attributes.Synchronous)
       return host.playSound(attributes.ResourceID ?? '', { volume, repeat, synchronous })
     }
     case 'Movie': {
       const operator = attributes.Operator ?? 'Play'
-      if (!operators.has(operator)) throw new Error('Invalid movie operator.')
+      if (!operators.has(operator)) throw new OfdFailure('DamagedAction', 'Invalid movie operator.')
       return host.playMovie(attributes.ResourceID ?? '', operator)
     }
     default:
-      throw new Error('Unknown OFD action type.')
+      throw new OfdFailure('DamagedAction', 'Unknown OFD action type.')
   }
 }

@@ -1,4 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { beyondBudget } from '../package/source'
+import type { OfdPageInfo } from '../render/document'
 import { scaleSvgForDevice } from './writer'
 
 export interface RasterOptions {
@@ -22,10 +24,18 @@ export function rasterPageSize(width: number, height: number, { scale = 1.5, qua
   }
   const size = { width: Math.ceil(width * scale), height: Math.ceil(height * scale) }
   if (size.width * size.height > mostPixels || Math.max(size.width, size.height) > longestSide) {
-    throw new RangeError('Raster page exceeds the pixel budget.')
+    throw beyondBudget('Raster page exceeds the pixel budget.')
   }
   return size
 }
+
+/** The wanted scale, or the largest one at which all pages can be drawn. */
+export const mostRasterScale = (pages: readonly Pick<OfdPageInfo, 'width' | 'height'>[], wanted: number): number =>
+  pages.reduce((scale, { width, height }) => {
+    const fitting = Math.min(Math.sqrt(mostPixels / (width * height)), longestSide / Math.max(width, height))
+    // Sides are rounded up to whole pixels.
+    return Math.min(scale, fitting * 0.99)
+  }, wanted)
 
 /** A page as a picture on white. */
 export async function rasterizeSvgPage(

@@ -19,14 +19,15 @@ const localName = (name: string) => name.slice(name.lastIndexOf(':') + 1)
 
 /** The root element of a part. Document types are refused, so that nothing can be expanded. */
 export function parseSafeXml(text: string): Element {
-  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error('DTD and entity declarations are not supported.')
+  if (/<!(?:DOCTYPE|ENTITY)/i.test(text))
+    throw new OfdFailure('InvalidPackage', 'DTD and entity declarations are not supported.')
   let root: Element | null
   try {
     root = parseXmlString(text, true).documentElement
   } catch (cause) {
-    throw new Error(`Invalid XML: ${(cause as Error).message}`, { cause })
+    throw new OfdFailure('InvalidPackage', `Invalid XML: ${(cause as Error).message}`)
   }
-  if (!root) throw new Error('Missing XML document element.')
+  if (!root) throw new OfdFailure('InvalidPackage', 'Missing XML document element.')
   return root
 }
 

@@ -33,6 +33,9 @@ export function checkedLimits(options: OfdLimits): OfdLimits {
   return Object.fromEntries(given.map((name) => [name, options[name]]))
 }
 
+/** People read that the document is too large. */
+export const beyondBudget = (message: string) => Object.assign(new RangeError(message), { code: 'LimitExceeded' })
+
 export interface OfdSourceOptions {
   readonly maxSourceBytes?: number
   readonly signal?: AbortSignal
@@ -44,7 +47,7 @@ export async function loadOfdSource(
   { maxSourceBytes = usualSourceBytes, signal }: OfdSourceOptions = {},
 ): Promise<Uint8Array> {
   const check = (size: number) => {
-    if (size > maxSourceBytes) throw new RangeError('Document exceeds the source size budget.')
+    if (size > maxSourceBytes) throw beyondBudget('Document exceeds the source size budget.')
     throwIfEditorTaskAborted(signal)
   }
   throwIfEditorTaskAborted(signal)

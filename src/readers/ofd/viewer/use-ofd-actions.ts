@@ -127,7 +127,7 @@ export function useOfdActions({ source, mediaElement, activePage, goTo }: OfdAct
   async function run(actions: readonly OfdAction[], isByPerson: boolean, documentIndex: number): Promise<void> {
     const signal = source.signal()
     count += actions.length
-    if (count > mostActions) throw new Error('Document action execution budget exceeded.')
+    if (count > mostActions) throw new OfdFailure('DamagedAction', 'Document action execution budget exceeded.')
     const allowed = isByPerson ? actions : actions.filter(({ type }) => type === 'Goto')
     try {
       await runOfdActions(allowed, hostOf(documentIndex), signal)
