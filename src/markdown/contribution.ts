@@ -1,7 +1,8 @@
 import { createAiFileStore } from '@/core/ai'
 import { createEditorAdapter, type EditorBindingContext, type FormatContribution } from '@/core/artifacts'
 import { createMarkdownArtifactPlugin, MARKDOWN_FORMAT_MANIFEST } from './artifact-plugin'
-import MarkdownEditor, { type MarkdownAiSettings } from './editor/MarkdownEditor.vue'
+import MarkdownEditor from './editor/MarkdownEditor.vue'
+import type { MarkdownAiSettings } from './editor/view-props'
 
 const isRead = ({ readonly, role }: EditorBindingContext) => readonly || role === 'viewer'
 
