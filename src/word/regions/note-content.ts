@@ -65,6 +65,9 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
       default: {
         // Tracked changes are found again by whoever takes the text.
         if (isDeletion(node)) return []
+        if (node.type === 'commentAnchor') {
+          return runsOf(node.children, { ...more, comments: [...(more.comments ?? []), node.commentId] })
+        }
         const controlId = node.type === 'inlineGroup' ? node.contentControlId : undefined
         if (controlId === undefined) return runsOf(childrenOf(node) ?? [], more)
         const inside = { ...more, controls: [...(more.controls ?? []), controlId] }

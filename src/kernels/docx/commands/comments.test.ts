@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import { collectBoxComments, collectCommentAnchors, type DocxCommand, selectionText } from '@/word/model'
+import { collectCommentAnchors, collectSideComments, type DocxCommand, selectionText } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
@@ -94,19 +94,32 @@ test('a comment stays with the text that a suggestion puts in the place of its o
   expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
 })
 
-test('a comment about text in a text box has a place, and is deleted whole', () => {
-  const said = `<w:p><w:commentRangeStart w:id="0"/><w:r><w:t>here</w:t></w:r><w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`
-  const box = `<w:p><w:r><w:t>a</w:t></w:r><w:r><w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${said}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
-  const text = `<w:comments${NAMESPACES}><w:comment w:id="0" w:author="Bob"><w:p><w:r><w:t>Why?</w:t></w:r></w:p></w:comment></w:comments>`
-  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml'
-  const kernel = openDocument({ body: box, parts: [{ path: 'word/comments.xml', kind: 'comments', type, text }] })
+const paragraph = `<w:p><w:commentRangeStart w:id="0"/><w:r><w:t>here</w:t></w:r><w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`
+const box = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${paragraph}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`
+const note = `<w:footnotes${NAMESPACES}><w:footnote w:id="2">${paragraph}</w:footnote></w:footnotes>`
+const comments = `<w:comments${NAMESPACES}><w:comment w:id="0" w:author="Bob"><w:p><w:r><w:t>Why?</w:t></w:r></w:p></w:comment></w:comments>`
+
+test.each([
+  ['a text box', box, 'word/document.xml'],
+  ['a note', '<w:footnoteReference w:id="2"/>', 'word/footnotes.xml'],
+])('a comment about text in %s has a place, can be answered and is deleted whole', (_, content, path) => {
+  const part = (kind: string, text: string) => {
+    const type = `application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml`
+    return { path: `word/${kind}.xml`, kind, type, text }
+  }
+  const kernel = openDocument({
+    body: `<w:p><w:r><w:t>a</w:t></w:r><w:r>${content}</w:r></w:p>`,
+    parts: [part('comments', comments), part('footnotes', note)],
+  })
   const [blockId] = ids(kernel)
-  const { id } = kernel.document.comments[0]!
-  expect(collectBoxComments(kernel.document.blocks).get(id)).toEqual({
+  const commentId = kernel.document.comments[0]!.id
+  expect(collectSideComments(kernel.document).get(commentId)).toEqual({
     anchor: { blockId, offset: 1 },
     focus: { blockId, offset: 2 },
   })
-  run(kernel, { type: 'comment.delete', commentId: id })
-  const xml = new OpenXmlPackage(kernel.save()).load('word/document.xml')
-  expect([xml?.includes('here'), xml?.includes('w:comment')]).toEqual([true, false])
+  const written = () => new OpenXmlPackage(kernel.save()).load(path)!
+  run(kernel, { type: 'comment.reply', commentId, text: 'Because.' })
+  expect(written().match(/<w:commentReference /g)).toHaveLength(2)
+  run(kernel, { type: 'comment.delete', commentId })
+  expect([written().includes('here'), written().includes('w:comment')]).toEqual([true, false])
 })

@@ -2,13 +2,14 @@ import { KernelFailure } from '@/kernels/frame'
 import {
   type CommentReply,
   type CommentSuggestion,
-  collectBoxComments,
   collectCommentAnchors,
+  collectSideComments,
   type InlineNode,
   mapNodes,
   mapParagraphs,
   reviewSelectionText,
   type RichTextParagraph,
+  type RichTextRun,
   type TextRange,
   type WordComment,
 } from '@/word/model'
@@ -93,7 +94,7 @@ function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
     return elements.every((element, index) => element === node.elements[index]) ? node : { ...node, elements }
   }
   const isElsewhere = [...ids].some((id) => !anchors.has(id))
-  const boxes = isElsewhere ? collectBoxComments(edit.document.blocks) : undefined
+  const boxes = isElsewhere ? collectSideComments(edit.document) : undefined
   for (const id of ids) {
     const range = anchors.get(id)?.range ?? boxes?.get(id)
     if (!range) continue
@@ -102,6 +103,21 @@ function removeThreads(edit: DocumentEdit, ids: ReadonlySet<string>): void {
       const children = free(current.children)
       if (children !== current.children) edit.setContent(current, children)
     }
+  }
+  for (const kind of isElsewhere ? (['footnotes', 'endnotes'] as const) : []) {
+    const isMeant = ({ comments = [] }: RichTextRun) => comments.some((id) => ids.has(id))
+    const freeRun = ({ comments = [], ...run }: RichTextRun): RichTextRun => {
+      const left = comments.filter((id) => !ids.has(id))
+      return left.length > 0 ? { ...run, comments: left } : run
+    }
+    const notes = edit.get(kind)
+    if (!notes.some(({ body = [] }) => body.some(({ runs }) => runs.some(isMeant)))) continue
+    const next = notes.map((note) =>
+      note.body?.some(({ runs }) => runs.some(isMeant))
+        ? { ...note, body: note.body.map((line) => ({ ...line, runs: line.runs.map(freeRun) })) }
+        : note,
+    )
+    edit.set(kind, next)
   }
   for (const id of ids) edit.affected.add(id)
   edit.selection = selection

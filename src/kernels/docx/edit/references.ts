@@ -146,6 +146,10 @@ export function dropLostRecords(
   for (const kind of KINDS) for (const id of left[kind]) lost[kind].delete(id)
   // What was changed inside a note goes with it.
   for (const { id, note } of edit.get('revisions')) if (note && lost.notes.has(note.noteId)) lost.revisions.add(id)
+  for (const { id, body = [] } of lost.notes.size > 0 ? [...edit.get('footnotes'), ...edit.get('endnotes')] : []) {
+    if (!lost.notes.has(id)) continue
+    for (const { comments = [] } of body.flatMap(({ runs }) => runs)) for (const one of comments) lost.comments.add(one)
+  }
   const isKept = (ids: ReadonlySet<string>) => (one: { readonly id: string }) => {
     if (ids.has(one.id)) edit.affected.add(one.id)
     return !ids.has(one.id)

@@ -13,7 +13,7 @@ import {
 } from '@/word/model'
 import { defined } from './formats'
 
-type Around = Pick<RichTextRun, 'controls' | 'hyperlink' | 'revision'>
+type Around = Pick<RichTextRun, 'comments' | 'controls' | 'hyperlink' | 'revision'>
 
 /** A tracked change as runs of headers and notes name it. */
 export function markupRevision(node: RevisionNode): MarkupRevision {
@@ -76,6 +76,11 @@ export function richTextRuns(nodes: readonly InlineNode[], around: Around = {}):
           field: { instruction: node.instruction, ...(node.locked && { locked: true }) },
           ...around,
         })
+        break
+      }
+      case 'commentAnchor': {
+        const comments = [...(around.comments ?? []), node.commentId]
+        for (const run of richTextRuns(node.children, { ...around, comments })) add(run)
         break
       }
       default: {

@@ -84,8 +84,9 @@ export function changeRuns<Run extends PlainRun>(
   })
 }
 
-/** A change of format stays as long as the format does. */
-function withFormatChange(run: PlainRun, before: PlainRun): PlainRun {
+/** A change of format stays as long as the format does, and comments stay where nothing is said of them. */
+function withFormatChange(given: PlainRun, before: PlainRun): PlainRun {
+  const run = given.comments || !before.comments ? given : { ...given, comments: before.comments }
   const formatOf = (one: PlainRun) => ('format' in one && one.format) || {}
   const stays = before.revision?.type === 'format' && isSameFormat(formatOf(before), formatOf(run))
   return stays ? ({ ...run, revision: before.revision } as PlainRun) : run

@@ -1,5 +1,5 @@
 import { EditablePart } from '@/ooxml'
-import { holdsAny, type InlineNode, type NoteSeparator, type NoteSeparators, type WordNote } from '@/word/model'
+import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word/model'
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
@@ -81,7 +81,7 @@ export function writeNotes(
   const before = new Map(original.map((note) => [note.id, note]))
   const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
-    if (before.get(note.id) === note && !holdsAny(note.body ?? [], save.changedControls)) continue
+    if (before.get(note.id) === note && !save.isDirtyNote(note)) continue
     const element = elements.get(numbers.of(note.id))
     const xml = writeNote(part, kind, note, numbers)
     if (element) root.replace(element, xml)

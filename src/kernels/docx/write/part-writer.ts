@@ -1,5 +1,13 @@
 import type { OpenXmlPackage, PackageEditor, PackageRelationship } from '@/ooxml'
-import type { CommentReply, ContentControl, InlineNode, WordBlock, WordComment, WordSection } from '@/word/model'
+import type {
+  CommentReply,
+  ContentControl,
+  InlineNode,
+  WordBlock,
+  WordComment,
+  WordNote,
+  WordSection,
+} from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import type { ParagraphIds } from '../read/context'
 import type { ParagraphProperties } from './paragraph-format'
@@ -88,6 +96,7 @@ export interface SaveContext {
   }
   /** Whether something that a node's markup says has changed although the node hasn't. */
   isDirtyNode(node: InlineNode): boolean
+  isDirtyNote(note: WordNote): boolean
   authorName(author: string | undefined, date: string | undefined): string | undefined
 }
 

@@ -9,13 +9,30 @@ import {
   type RichTextRun,
 } from '@/word/model'
 
+/** A comment has one place: in its first paragraph. */
+function withCommentsOnce(body: readonly RichTextParagraph[]): readonly RichTextParagraph[] {
+  const seen = new Set<string>()
+  return body.map((line) => {
+    const here = line.runs.flatMap(({ comments = [] }) => comments)
+    if (here.length === 0) return line
+    const before = new Set(seen)
+    for (const id of here) seen.add(id)
+    if (!here.some((id) => before.has(id))) return line
+    const runs = line.runs.map(({ comments = [], ...run }) => {
+      const own = comments.filter((id) => !before.has(id))
+      return own.length > 0 ? { ...run, comments: own } : run
+    })
+    return { ...line, runs }
+  })
+}
+
 /** Paragraphs of comments and notes as blocks, so that they are written like all others. */
 export function richTextBlocks(
   body: readonly RichTextParagraph[],
   key: string,
   lead: readonly InlineNode[] = [],
 ): ParagraphBlock[] {
-  const paragraphs = body.length > 0 ? body : [{ runs: [] }]
+  const paragraphs = withCommentsOnce(body.length > 0 ? body : [{ runs: [] }])
   return paragraphs.map(({ runs, format = {}, styleId, changes }: RichTextParagraph, index) => ({
     id: `${key} ${index}`,
     type: 'paragraph',

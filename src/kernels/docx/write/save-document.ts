@@ -2,7 +2,6 @@ import { declaredPrefixes, type OpenXmlPackage, PackageEditor, parseDataUrl, wri
 import {
   authorNameAt,
   childrenOf,
-  collectCommentAnchors,
   type CommentReply,
   type ContentControl,
   controlsRound,
@@ -95,8 +94,7 @@ export class DocumentSaver {
         separators: one.settings[`${kind}Separators`],
       })
       const [now, before] = [notesOf(document), notesOf(original)]
-      const hasChangedControl = now.notes.some(({ body = [] }) => holdsAny(body, save.changedControls))
-      if (hasChangedControl || !saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
+      if (now.notes.some(save.isDirtyNote) || !saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
     }
     if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
     const edit = (kind: string, write: (source: string) => string) => {
@@ -219,7 +217,7 @@ export class DocumentSaver {
     const { document: original, body, context } = this.read
     const lists = new ListSheet(document.numberingDefinitions, document.styles)
     const sources = new SourceIndex(context, body)
-    const dirty = dirtyBlocks(document, original)
+    const dirty = dirtyIds(document, original)
     const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
     const identities = document.authorIdentities
     const controls = withTypedFacts(document, original)
@@ -250,6 +248,9 @@ export class DocumentSaver {
       writeBlocks: (part, blocks) => BlockWriter.write(part, blocks),
       isDirty: (block) => dirty.size > 0 && isDirty(block, dirty),
       isDirtyNode: (node) => dirty.size > 0 && isDirtyNode(node, dirty),
+      isDirtyNote: ({ body = [] }) =>
+        holdsAny(body, changedControls) ||
+        body.some(({ runs }) => runs.some(({ comments }) => comments?.some((id) => dirty.has(id)))),
       isSameBlock,
       isSameSection: (a, b) =>
         a !== undefined &&
@@ -359,7 +360,7 @@ export function isSameBlock(block: WordBlock | undefined, before: WordBlock): bo
 }
 
 function isDirtyNode(node: InlineNode, dirty: ReadonlySet<string>): boolean {
-  if (dirty.has(node.id)) return true
+  if (dirty.has(node.type === 'commentAnchor' ? node.commentId : node.id)) return true
   if (node.type !== 'inlineDrawing') return childrenOf(node)?.some((child) => isDirtyNode(child, dirty)) ?? false
   return node.elements.some(({ textBlocks = [] }) => textBlocks.some((block) => isDirty(block, dirty)))
 }
@@ -373,8 +374,8 @@ function isDirty(block: WordBlock, dirty: ReadonlySet<string>): boolean {
   )
 }
 
-/** Blocks, rows and nodes whose markup names a control or comment that has changed. */
-function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySet<string> {
+/** Blocks, rows and nodes whose markup names a control that has changed, and comments with other replies. */
+function dirtyIds(document: WordDocument, original: WordDocument): ReadonlySet<string> {
   const dirty = new Set<string>()
   const compare = (now: readonly ContentControl[], before: readonly ContentControl[]) => {
     const known = new Map(before.map((one) => [one.id, one]))
@@ -394,13 +395,7 @@ function dirtyBlocks(document: WordDocument, original: WordDocument): ReadonlySe
     const replies = (comments: readonly WordComment[]) =>
       new Map(comments.map((one) => [one.id, one.replies?.map((reply) => reply.id).join()]))
     const [now, before] = [replies(document.comments), replies(original.comments)]
-    const changed = document.comments.filter(({ id }) => before.has(id) && before.get(id) !== now.get(id))
-    const anchors = changed.length > 0 ? collectCommentAnchors(document.blocks) : undefined
-    for (const { id } of changed) {
-      const { anchor, focus } = anchors!.get(id)?.range ?? {}
-      if (anchor) dirty.add(anchor.blockId)
-      if (focus) dirty.add(focus.blockId)
-    }
+    for (const [id, ids] of now) if (before.has(id) && before.get(id) !== ids) dirty.add(id)
   }
   return dirty
 }

@@ -3,8 +3,8 @@ import type { MenuItem } from '@/ui/menu'
 import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
 import type { TextHighlight } from '@/word/canvas'
 import {
-  collectBoxComments,
   collectCommentAnchors,
+  collectSideComments,
   type CommentReply,
   type DocxCommand,
   findParagraph,
@@ -135,11 +135,11 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const compare = computed(() => positionOrder(order.value))
   const paragraphIndex = ({ blockId }: WordPosition) => order.value.get(blockId) ?? 0
   const anchors = computed(() => collectCommentAnchors(editor.analyzedDocument.value.blocks))
-  const inBoxes = computed(() => {
+  const beside = computed(() => {
     const isElsewhere = comments.value.some(({ id, headerFooter }) => !headerFooter && !anchors.value.has(id))
-    return isElsewhere ? collectBoxComments(editor.analyzedDocument.value.blocks) : undefined
+    return isElsewhere ? collectSideComments(editor.analyzedDocument.value) : undefined
   })
-  const placeOf = (id: string) => anchors.value.get(id)?.range ?? inBoxes.value?.get(id)
+  const placeOf = (id: string) => anchors.value.get(id)?.range ?? beside.value?.get(id)
   /** Files keep the place in the text alone. */
   const rangeOf = ({ id, range }: WordComment): TextRange | undefined => placeOf(id) ?? range
   const threads = computed(() => {

@@ -10,6 +10,8 @@ export interface RunSurroundings {
   readonly hyperlink?: { readonly url?: string; readonly anchor?: string; readonly tooltip?: string }
   /** Content controls within the paragraph, the outermost first. */
   readonly controls?: readonly string[]
+  /** Comments that speak about it. */
+  readonly comments?: readonly string[]
 }
 
 export interface RichTextRun extends RunSurroundings {

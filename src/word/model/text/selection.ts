@@ -130,9 +130,25 @@ export function collectCommentAnchors(blocks: readonly WordBlock[]): Map<string,
   return anchors
 }
 
-/** The objects whose text boxes comments speak about, by the comments' ids. */
-export function collectBoxComments(blocks: readonly WordBlock[]): Map<string, TextRange> {
+/** Where comments stand that speak about text boxes or notes: at the object or the note's mark, by the comments' ids. */
+export function collectSideComments({
+  blocks,
+  footnotes,
+  endnotes,
+}: Pick<WordDocument, 'blocks' | 'footnotes' | 'endnotes'>): Map<string, TextRange> {
   const places = new Map<string, TextRange>()
+  const inNotes = new Map(
+    [...footnotes, ...endnotes].map(({ id, body = [] }) => [
+      id,
+      body.flatMap(({ runs }) => runs.flatMap(({ comments = [] }) => comments)),
+    ]),
+  )
+  const commentsOf = (node: InlineNode): Iterable<string> => {
+    if (node.type === 'footnoteReference') return inNotes.get(node.footnoteId) ?? []
+    if (node.type === 'endnoteReference') return inNotes.get(node.endnoteId) ?? []
+    const texts = node.type === 'inlineDrawing' ? node.elements.flatMap(({ textBlocks = [] }) => textBlocks) : []
+    return texts.length > 0 ? collectCommentAnchors(texts).keys() : []
+  }
   walkBlocks(blocks, (block) => {
     if (block.type !== 'paragraph') return
     const { id: blockId } = block
@@ -140,8 +156,7 @@ export function collectBoxComments(blocks: readonly WordBlock[]): Map<string, Te
       let offset = start
       for (const node of nodes) {
         const end = offset + inlineNodeLength(node)
-        const texts = node.type === 'inlineDrawing' ? node.elements.flatMap(({ textBlocks = [] }) => textBlocks) : []
-        for (const id of texts.length > 0 ? collectCommentAnchors(texts).keys() : []) {
+        for (const id of commentsOf(node)) {
           places.set(id, { anchor: { blockId, offset }, focus: { blockId, offset: end } })
         }
         const children = isDeletion(node) ? undefined : childrenOf(node)

@@ -26,11 +26,15 @@ export type SideLine = HeaderFooterMarkup | RichTextParagraph | BoxLine
 export const blockOfLine = (line: SideLine): WordBlock | undefined =>
   'block' in line ? line.block : 'table' in line ? line.table : undefined
 
-/** Neighbouring links to the same place are one, whose text has several formats. */
+/** Neighbouring links to the same place are one, whose text has several formats, and so are anchors of one comment. */
 function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {
   const joined: InlineNode[] = []
   for (const node of nodes) {
     const last = joined.at(-1)
+    if (last?.type === 'commentAnchor' && node.type === 'commentAnchor' && last.commentId === node.commentId) {
+      joined[joined.length - 1] = { ...last, children: joinLinks([...last.children, ...node.children]) }
+      continue
+    }
     const isSame =
       last?.type === 'hyperlink' &&
       node.type === 'hyperlink' &&
@@ -41,12 +45,23 @@ function joinLinks(nodes: readonly InlineNode[]): InlineNode[] {
   return joined
 }
 
-/** The nodes of runs. Neighbours in the same content control stand in one group, and those of a link in one link. */
+/**
+ * The nodes of runs. Neighbours in the same content control stand in one group, those of a link in one link, and those that
+ * a comment speaks about in one anchor.
+ */
 export function controlledNodes<Run extends RunSurroundings>(
   runs: readonly Run[],
   id: string,
-  nodesOf: (run: Run, index: number) => readonly InlineNode[],
+  inlinesOf: (run: Run, index: number) => readonly InlineNode[],
 ): InlineNode[] {
+  const nodesOf = (run: Run, index: number): readonly InlineNode[] =>
+    (run.comments ?? []).reduceRight<readonly InlineNode[]>(
+      (children, commentId) => {
+        const anchorId = `${id}-comment-${commentId}`
+        return [{ id: anchorId, type: 'commentAnchor', commentId, rangeRole: 'single', children }]
+      },
+      inlinesOf(run, index),
+    )
   if (!runs.some(({ controls }) => controls)) return joinLinks(runs.flatMap(nodesOf))
   const group = (from: number, to: number, depth: number): InlineNode[] => {
     const nodes: InlineNode[] = []
