@@ -84,6 +84,8 @@ export interface WordCanvasProps {
   /** The body can't be changed, while headers, footers and notes may. */
   bodyInputReadonly?: boolean
   selection?: WordSelection | null
+  /** The caret is brought into view each time that this rises. */
+  caretCalls?: number
   /** Typed text gets it. */
   typingFormat?: TextFormat
   equationsEnabled?: boolean

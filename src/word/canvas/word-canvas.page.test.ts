@@ -254,6 +254,39 @@ test('letters typed right after a press stay together on a busy page', async () 
   await expect.poll(focus).toEqual({ blockId: 'p0', offset: 8 })
 })
 
+test('one writes on behind a selected picture', async () => {
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 } as const
+  const [paragraph] = paragraphs('ab')
+  const { controller, host, texts } = await mountCanvas([
+    { ...paragraph!, children: [...paragraph!.children, picture, ...createParagraph('', 'cd').children] },
+  ])
+  host.focus()
+  const [anchor, focus] = [2, 3].map((offset) => ({ blockId: 'p0', offset }))
+  const selection = { kind: 'object', anchor: anchor!, focus: focus!, objectIds: ['pic'] } as const
+  controller.execute({ type: 'selection.set', selection })
+  await nextTick()
+  await userEvent.keyboard('x{Enter}y')
+  await expect.poll(texts).toEqual(['ab\ufffcx', 'ycd'])
+})
+
+test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {
+  const calls = shallowRef(0)
+  const props = {
+    get caretCalls() {
+      return calls.value
+    },
+  }
+  const texts = Array.from({ length: 150 }, (_, index) => `Paragraph ${index}`)
+  const { caret, host } = await mountCanvas(paragraphs(...texts), props)
+  const root = host.closest('.qrn-kit-docx-word-canvas')!
+  await caret('p140', 3)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(root.scrollTop).toBe(0)
+  calls.value++
+  await caret('p149', 3)
+  await expect.poll(() => root.scrollTop).toBeGreaterThan(2000)
+})
+
 test('the caret stays where it was when its text is drawn anew', async () => {
   const { caret, texts } = await mountCanvas(paragraphs('Page 12'))
   await caret('p0', 5)

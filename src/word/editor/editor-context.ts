@@ -85,6 +85,8 @@ export interface DocxEditorCore {
   readonly canvasDocumentKey: Readonly<Ref<number>>
   readonly statusItems: ComputedRef<readonly StatusBarItem[]>
   /** Current page and number of pages; 0 until they are laid out. */
+  /** How often a change by a command or an undo has moved the caret: the pages then show it. */
+  readonly caretCalls: ShallowRef<number>
   readonly pageStatus: ShallowRef<{ readonly current: number; readonly total: number }>
   readonly historyTarget: HistoryTarget
   /** What all editors have around their document. */

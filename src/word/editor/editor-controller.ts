@@ -5,7 +5,7 @@ import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
 import { type DocxCommand, paragraphsOf } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
-import { WordEditorController, type WordEditorEvent } from '@/word/session'
+import { WordEditorController, type WordEditorEvent, type WordTransaction } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
 import type { DocxEditorEmit, DocxEditorProps } from './editor-props'
 import { useDocxCitations } from './citations/citations'
@@ -93,6 +93,7 @@ export function createDocxEditorController(
   const editorRoot = shallowRef<HTMLElement>()
   const editorFileName = computed(() => props.fileName || DEFAULT_NAME)
   const pageStatus = shallowRef({ current: 0, total: 0 })
+  const caretCalls = shallowRef(0)
   let isDisposed = false
 
   const usualMode = () => (props.readonly ? 'readonly' : (props.mode ?? 'edit'))
@@ -217,6 +218,17 @@ export function createDocxEditorController(
   })
   const { opening } = documentOpening
 
+  /** The pages show where somebody's change left the caret, or what they selected. */
+  function followCaret({ commands, beforeSelection, afterSelection, affectedNodeIds }: WordTransaction) {
+    if (!afterSelection || commands.every(({ type }) => type === 'selection.set')) return
+    const { anchor, focus } = afterSelection
+    const isHistory = commands.some(({ type }) => type.startsWith('history.'))
+    const isSame = beforeSelection?.focus.blockId === focus.blockId && beforeSelection.focus.offset === focus.offset
+    // What reaches over several paragraphs, such as the whole text, has no place of its own.
+    if (anchor.blockId !== focus.blockId || (isSame && !isHistory)) return
+    if (affectedNodeIds.includes(focus.blockId)) caretCalls.value++
+  }
+
   function followEvent(event: WordEditorEvent) {
     const { type, transaction } = event
     followFonts(event)
@@ -226,6 +238,7 @@ export function createDocxEditorController(
     if (type === 'selection') emit('selectionChange', event.snapshot.selection)
     if (type === 'transaction' && transaction) {
       editor.updateStatistics(transaction)
+      if (transaction.source === 'user') followCaret(transaction)
       if (transaction.commands.some(makesReference)) void editor.numberGeneratedLists([], transaction.revision)
     }
     if (type === 'transaction' || type === 'history' || type === 'embeddedObject') {
@@ -240,7 +253,8 @@ export function createDocxEditorController(
 
   const history = (type: 'history.undo' | 'history.redo') => {
     try {
-      editor.applyChange({ type } as DocxCommand)
+      const step = editor.applyChange({ type } as DocxCommand)
+      if (step) followCaret(step)
     } catch {
       // The status bar says why.
     }
@@ -271,6 +285,7 @@ export function createDocxEditorController(
     editorFileName,
     readonlySurface,
     pageStatus,
+    caretCalls,
     historyTarget,
     pictureUrl,
     fontLineMetrics: fonts.fontLineMetrics,

@@ -60,7 +60,9 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
   const isReadonly = () => props.mode === 'readonly' || props.bodyInputReadonly === true
   const editingRange = (): TextRange | undefined => {
     const { selection } = props
-    return isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+    if (isTextSelection(selection)) return { anchor: selection.anchor, focus: selection.focus }
+    // Beside a picture that was just put in, one writes on.
+    return selection?.kind === 'object' ? { anchor: selection.focus, focus: selection.focus } : undefined
   }
   function selectedMathId(): string | undefined {
     const { selection, document } = props
@@ -190,7 +192,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       const unit = event.ctrlKey || altKey ? 'word' : event.metaKey ? 'paragraph' : 'character'
       remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit)
     } else if (key === 'Enter' && !isCommand && !altKey) {
-      if (isTextSelection(selection)) insertBreak(shiftKey)
+      if (editingRange()) insertBreak(shiftKey)
     } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
       if (!navigation.moveAcrossTableCell(event, selection)) insertTab(event)
     } else if (

@@ -184,10 +184,10 @@ function addToLines(lines: VisualLine[], element: HTMLElement, { left, right, to
 
 const MARGIN = 8
 
-/** Scrolls only as far as the caret needs. Answers whether it did. */
-export function scrollCaretIntoView(root: HTMLElement, host: Element, position: WordPosition): boolean {
+/** Scrolls only as far as the caret needs. Answers whether it did; nothing when the caret isn't drawn. */
+export function scrollCaretIntoView(root: HTMLElement, host: Element, position: WordPosition): boolean | undefined {
   const caret = caretRectInHost(host, position)
-  if (!caret) return false
+  if (!caret) return undefined
   const box = root.getBoundingClientRect()
   const ruler = root.querySelector(`.${rulerClass}`)?.getBoundingClientRect().bottom ?? -Infinity
   const top = Math.max(box.top, ruler) + MARGIN
