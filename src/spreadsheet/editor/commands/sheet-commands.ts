@@ -153,6 +153,8 @@ export function useSheetCommands(
       const { row, column } = selection.range.value.start
       const [rows, columns] = { topRow: [1, 0], firstColumn: [0, 1], none: [0, 0], selection: [row, column] }[kind]
       workbook.apply([{ type: 'sheet.freezePanes.set', sheet: sheet.value.id, rows: rows!, columns: columns! }])
+      // The frozen cells may have come to lie over it.
+      if (kind === 'selection') view.reveal({ row, column })
     },
     freezeColumns: (columns) =>
       void workbook.apply([
