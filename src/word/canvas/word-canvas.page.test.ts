@@ -199,6 +199,19 @@ test('where deletions are hidden, lists count what is left', async () => {
     ])
 })
 
+test('a typed first number begins a list, and the lists around it keep theirs', async () => {
+  const { caret, controller, host } = await mountCanvas(paragraphs('a', 'b', 'x', 'c'))
+  const definition = numberingPresets().find(({ id }) => id === 'preset-number-decimal-dot')!
+  controller.execute({ type: 'paragraph.list', blockIds: ['p0', 'p1', 'p3'], action: 'apply', definition })
+  await caret('p2', 0)
+  await userEvent.keyboard('1. {End}{Enter}y')
+  const marked = () =>
+    [...host.querySelectorAll<HTMLElement>('.qrn-kit-docx-word-paragraph')].map((one) =>
+      one.innerText.replace(/\s/g, ''),
+    )
+  await expect.poll(marked).toEqual(['1.a', '2.b', '1.x', '2.y', '3.c'])
+})
+
 test('keys pass by what a view hides, and the caret leaves it', async () => {
   const { caret, controller, focus } = await mountCanvas(paragraphs('one', 'two', 'three'), {
     revisionDisplayMode: 'none',

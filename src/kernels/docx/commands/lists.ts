@@ -227,15 +227,29 @@ function nextAbstractId(edit: DocumentEdit): string {
 
 const levelsKey = (levels: readonly NumberingLevel[]) => stableStringify(levels)
 
-/** The list that a definition stands for: one of the document's, or a new one made after it. */
-function adopt(edit: DocumentEdit, definition: NumberingDefinition, blockId: string): ListDefinition {
-  const before = listBefore(edit, blockId, () => true)?.definition
-  if (before && levelsKey(before.levels) === levelsKey(definition.levels)) return before
-  const known = definitionsOf(edit).find((one) => one.id === definition.id)
-  if (known && levelsKey(known.levels) === levelsKey(definition.levels)) return known
+/**
+ * The list that a definition stands for: one of the document's, or a new one made after it. With a first number it is
+ * always a new one.
+ */
+function adopt(
+  edit: DocumentEdit,
+  definition: NumberingDefinition,
+  blockId: string,
+  { startAt, level = 0 }: Pick<DocxCommand<'paragraph.list'>, 'startAt' | 'level'>,
+): ListDefinition {
+  if (startAt === undefined) {
+    const before = listBefore(edit, blockId, () => true)?.definition
+    if (before && levelsKey(before.levels) === levelsKey(definition.levels)) return before
+    const known = definitionsOf(edit).find((one) => one.id === definition.id)
+    if (known && levelsKey(known.levels) === levelsKey(definition.levels)) return known
+  }
   const { id: _, ...rest } = definition
   return addDefinition(edit, {
     ...rest,
+    ...(startAt !== undefined && {
+      levels: definition.levels.map((one) => (one.level === level ? { ...one, start: startAt } : one)),
+      __startOverrides: { [level]: startAt },
+    }),
     abstractId: nextAbstractId(edit),
     source: 'document',
     builtIn: false,
@@ -279,10 +293,10 @@ const shift =
   }
 
 const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>> = {
-  apply(edit, blockId, { listId, definition, level }) {
+  apply(edit, blockId, { listId, definition, level, startAt }) {
     const paragraph = edit.paragraph(blockId)
     const known = listId === undefined ? undefined : definitionsOf(edit).find((one) => one.id === listId)
-    const target = known ?? (definition && adopt(edit, definition, blockId))
+    const target = known ?? (definition && adopt(edit, definition, blockId, { startAt, level }))
     if (!target) throw new KernelFailure('NotFound', `List ${listId ?? ''} not found.`)
     changeProperties(edit, bindToList(edit, paragraph, target.id, level ?? paragraph.listLevel ?? 0))
   },
@@ -328,6 +342,10 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
 export const listCommands = {
   'paragraph.list'(edit, command) {
     edit.checkBlocks(command.blockIds)
-    for (const blockId of command.blockIds) actions[command.action](edit, blockId, command)
+    const { startAt: _, ...next } = command
+    for (const [index, blockId] of command.blockIds.entries()) {
+      // What follows the first paragraph joins its list.
+      actions[command.action](edit, blockId, index > 0 && command.action === 'apply' ? next : command)
+    }
   },
 } satisfies CommandFamily

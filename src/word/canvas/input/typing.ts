@@ -190,7 +190,14 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!definition) return false
       write([
         { type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: range.anchor } },
-        { type: 'paragraph.list', blockIds: [blockId], action: 'apply', definition },
+        {
+          type: 'paragraph.list',
+          blockIds: [blockId],
+          action: 'apply',
+          definition,
+          // Who types the first number doesn't mean that an earlier list goes on.
+          ...(definition.kind === 'numbering' && { startAt: 1 }),
+        },
       ])
       return true
     },
