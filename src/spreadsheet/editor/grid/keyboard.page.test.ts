@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { cellAt, parseCellAddress, type WorksheetState } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
@@ -167,4 +168,35 @@ test('who saves while typing types on in the cell', async () => {
   expect([content('E3'), wrapper.vm.isDirty()]).toEqual(['=B3', false])
   await userEvent.keyboard('+1{Enter}')
   expect([content('E3'), session.getSelection().range]).toEqual(['=B3+1', 'E4'])
+})
+
+test('a formula points at cells of other sheets, and everything typed is entered in its own sheet', async () => {
+  await begin('H1')
+  session.apply({ actions: [{ type: 'sheet.add' }] })
+  const other = session.getSnapshot().workbook.worksheets[1]!.id
+  session.apply({ actions: [{ type: 'sheet.rename', sheet: other, name: 'My costs' }] })
+  const show = async (sheetId: string, range = 'A1') => {
+    session.select({ sheetId, range })
+    await nextTick()
+    await nextTick()
+  }
+
+  await userEvent.keyboard('=SUM(')
+  await show(other)
+  await userEvent.keyboard('{ArrowDown}{Shift>}{ArrowDown}{/Shift}{Enter}')
+  expect(content('H1')).toBe("=SUM('My costs'!H2:H3)")
+  expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H2' })
+
+  await userEvent.keyboard('Tea')
+  await show(other)
+  expect(content('H2')).toBe('Tea')
+  expect(session.getSelection().sheetId).toBe(other)
+  expect(session.getSnapshot().workbook.worksheets[1]!.cells['H2']).toBeUndefined()
+
+  await show(sheet().id, 'H3')
+  await userEvent.keyboard('=')
+  await show(other)
+  await userEvent.keyboard('{Escape}')
+  expect(content('H3')).toBeNull()
+  expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
 })

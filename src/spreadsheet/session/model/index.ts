@@ -40,6 +40,7 @@ export {
 export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
 export { sheetChart, sheetSeries } from './sheet-chart'
+export { sheetPrefixText } from './sheet-prefix'
 export * from './workbook-state'
 export type { CellInput, PivotInput } from './actions/records'
 export {

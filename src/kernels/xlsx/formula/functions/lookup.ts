@@ -1,9 +1,8 @@
-import { columnIndexToName } from '@/spreadsheet/session/model'
+import { columnIndexToName, sheetPrefixText } from '@/spreadsheet/session/model'
 import { CellError, LAST_COLUMN, LAST_ROW, type Scalar } from '../../store'
 import { pivotDataAt } from '../../pivots/built-pivot'
 import { itemValue } from '../../pivots/pivot-source'
 import { parseFormula } from '../syntax/parse'
-import { sheetPrefixText } from '../syntax/reference-text'
 import { SyntaxFault } from '../syntax/token'
 import {
   type Evaluation,

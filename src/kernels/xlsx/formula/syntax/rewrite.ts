@@ -1,7 +1,7 @@
-import type { ExternalLink } from '@/spreadsheet/session/model'
+import { type ExternalLink, sheetPrefixText } from '@/spreadsheet/session/model'
 import { fileFunctionName } from './file-names'
 import { plainFunctionName } from './parse'
-import { cornersText, sheetPrefixText, shiftCorner } from './reference-text'
+import { cornersText, shiftCorner } from './reference-text'
 import { formatTablePart, parseTablePart } from './table-part'
 import { scanFormula, type Token } from './token'
 

@@ -12,6 +12,7 @@ import {
   parseRangeAddress,
   plainCellValue,
   rangeOf,
+  sheetPrefixText,
   type SpreadsheetAction,
   type TransactionResult,
 } from '../../../session'
@@ -57,6 +58,8 @@ export interface EditingReference {
 export interface CellEditing {
   /** The cell that is being edited. */
   readonly cell: ShallowRef<CellPosition | undefined>
+  /** Its formula points at cells of the sheet that is shown, which isn't the cell's own. */
+  readonly isAway: ComputedRef<boolean>
   readonly place: Ref<EditingPlace>
   readonly text: Ref<string>
   /** What the formula bar shows for the active cell. */
@@ -141,6 +144,10 @@ export function useCellEditing(
 ): CellEditing {
   const { session, snapshot, sheet } = workbook
   const cell = shallowRef<CellPosition>()
+  const homeId = shallowRef(sheet.value.id)
+  /** The sheet of the cell that is edited; nothing once it is deleted. */
+  const home = computed(() => snapshot.value.workbook.worksheets.find(({ id }) => id === homeId.value))
+  const isAway = computed(() => cell.value !== undefined && sheet.value.id !== homeId.value)
   const place = ref<EditingPlace>('cell')
   const text = ref('')
   const caret = ref(0)
@@ -155,7 +162,7 @@ export function useCellEditing(
   let original = ''
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
-  const recordAt = ({ row, column }: CellPosition): CellRecord => cellAt(sheet.value.cells, row, column) ?? {}
+  const recordAt = ({ row, column }: CellPosition): CellRecord => cellAt(home.value?.cells ?? {}, row, column) ?? {}
   const shownText = computed(() => editableText(selection.activeCell.value, locale.value.dateSystem))
 
   const functionQuery = computed(() =>
@@ -182,8 +189,9 @@ export function useCellEditing(
   const references = computed(() => {
     if (!cell.value) return []
     const name = sheet.value.name.toLowerCase()
+    const own = home.value?.name.toLowerCase()
     return formulaReferenceColors(text.value)
-      .filter((reference) => (reference.sheet?.toLowerCase() ?? name) === name)
+      .filter((reference) => (reference.sheet?.toLowerCase() ?? own) === name)
       .map(({ start, text: typed, range, color }) => ({
         key: `${start}-${typed}`,
         color,
@@ -217,10 +225,36 @@ export function useCellEditing(
     void nextTick(focus)
   }
 
+  /** Shows the sheet of the edited cell again. */
+  function returnHome() {
+    const { value: position } = cell
+    if (!position || !isAway.value || !home.value) return
+    workbook.select({ sheetId: homeId.value, range: formatCellAddress(position) })
+    selection.moveTo(position)
+    view.scrollTo(position)
+  }
+
   function cancel() {
     workbook.message.value = ''
+    returnHome()
     close()
   }
+
+  watch([() => sheet.value.id, () => home.value !== undefined], () => {
+    const { value: position } = cell
+    if (!position) return
+    if (!home.value) close()
+    else if (!isAway.value) selection.moveTo(position)
+    else if (slot()) {
+      // A formula that waits for a reference goes on in the formula bar.
+      if (inputs.has('bar')) place.value = 'bar'
+      setText(text.value, caret.value)
+    } else if (!enter()) {
+      const { value: refusal } = notice
+      returnHome()
+      void nextTick(() => (notice.value = refusal))
+    }
+  })
 
   function start(position = selection.active.value, initial?: string, where: EditingPlace = 'cell'): boolean {
     const address = formatCellAddress(position)
@@ -233,6 +267,7 @@ export function useCellEditing(
       return false
     }
     workbook.message.value = ''
+    homeId.value = sheet.value.id
     if (!selection.ranges.value.some((range) => isInRange(range, position))) selection.moveTo(position)
     original = editableText(recordAt(position), locale.value.dateSystem)
     isEntering.value = initial !== undefined && where === 'cell'
@@ -251,7 +286,7 @@ export function useCellEditing(
 
   function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {
     const address = formatCellAddress(position)
-    const target = { sheet: sheet.value.id }
+    const target = { sheet: homeId.value }
     const actions: SpreadsheetAction[] = [
       { type: 'cell.set', ...target, address, cell: contentOf(position, typed), validateInput: true },
     ]
@@ -265,16 +300,21 @@ export function useCellEditing(
   }
 
   function commit(): boolean {
+    returnHome()
+    return enter()
+  }
+
+  function enter(): boolean {
     const { value: position } = cell
     if (!position) return false
     if (text.value !== original) {
-      const at = { sheet: sheet.value.id, ...position }
+      const at = { sheet: homeId.value, ...position }
       const typed = balanced(text.value)
       // Somebody else may have changed the same text meanwhile.
       const entry = mergedEntry(original, typed, entries.current(at) ?? original) ?? typed
       let result: TransactionResult | undefined
       entries.write(at, entry, { enter: () => (result = workbook.apply(commitActions(position, entry))) !== undefined })
-      const title = ruleAt(sheet.value, position)?.errorTitle
+      const title = home.value && ruleAt(home.value, position)?.errorTitle
       const about = { cell: position, ...(title ? { title } : {}) }
       if (!result) {
         notice.value = { ...about, text: workbook.message.value }
@@ -306,6 +346,7 @@ export function useCellEditing(
 
   /** The text into every selected cell that no filter hides; references move along with it. */
   function commitToSelection(): boolean {
+    returnHome()
     const { value: from } = cell
     if (!from) return false
     const typed = balanced(text.value)
@@ -360,7 +401,8 @@ export function useCellEditing(
     const { value } = text
     const free = slot()
     if (!free) return
-    const reference = formatRangeAddress(rangeOf(anchor, target))
+    const prefix = isAway.value ? sheetPrefixText(sheet.value.name) : ''
+    const reference = prefix + formatRangeAddress(rangeOf(anchor, target))
     const end = free.start + reference.length
     setText(value.slice(0, free.start) + reference + value.slice(free.end), end)
     pointed.value = { start: free.start, end, anchor, cell: target }
@@ -456,6 +498,7 @@ export function useCellEditing(
 
   return {
     cell,
+    isAway,
     place,
     text,
     shownText,
@@ -478,7 +521,7 @@ export function useCellEditing(
       const { value: position } = cell
       if (!position || text.value === original) return []
       const content = contentOf(position, balanced(text.value))
-      return [{ type: 'cell.set', sheet: sheet.value.id, address: formatCellAddress(position), cell: content }]
+      return [{ type: 'cell.set', sheet: homeId.value, address: formatCellAddress(position), cell: content }]
     },
     input(where) {
       const input = inputs.get(where)!
