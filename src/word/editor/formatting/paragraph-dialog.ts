@@ -35,14 +35,14 @@ const MOST_POINTS = 1584
 
 /** What stands in the dialog for a format. */
 export function paragraphDraftOf(format: SelectionFormat): ParagraphDraft {
-  const points = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
+  const shown = (value = 0) => String(Math.round(value * 100) / 100)
   return {
-    lineSpacing: String(format.lineSpacing ?? 1.15),
-    spaceBefore: points(format.spaceBeforePt),
-    spaceAfter: points(format.spaceAfterPt),
-    leftIndent: points(format.leftIndentPt),
-    rightIndent: points(format.rightIndentPt),
-    firstLineIndent: points(format.firstLineIndentPt),
+    lineSpacing: shown(format.lineSpacing ?? 1.15),
+    spaceBefore: shown(format.spaceBeforePt),
+    spaceAfter: shown(format.spaceAfterPt),
+    leftIndent: shown(format.leftIndentPt),
+    rightIndent: shown(format.rightIndentPt),
+    firstLineIndent: shown(format.firstLineIndentPt),
     alignment: format.alignment ?? 'left',
     border: format.borderPreset ?? 'none',
     shading: `#${(format.shading ?? 'FFFFFF').replace(/^#/, '')}`,
