@@ -66,7 +66,14 @@ test('changes outside of the text stand where they are read: headers first, note
         cells: ['One', 'two'].map((said) => ({
           id: said,
           type: 'tableCell',
-          blocks: [{ id: `in ${said}`, type: 'paragraph', format: {}, children: [text(said)] }],
+          blocks: [
+            {
+              id: `in ${said}`,
+              type: 'paragraph',
+              format: {},
+              children: said === 'two' ? [change('in row', 'delete', text(said))] : [text(said)],
+            },
+          ],
         })),
       },
     ],
@@ -83,12 +90,14 @@ test('changes outside of the text stand where they are read: headers first, note
     ['d', { blockId: 'p' }],
     ['note', { blockId: 'p', referenceId: 'mark' }],
     ['row', { blockId: 'in One' }],
+    ['in row', { blockId: 'in two' }],
   ])
   expect(Object.fromEntries(describeRevisions(whole, (key) => key))).toEqual({
     header: 'header',
     d: 'gone',
     note: 'note',
     row: 'One | two',
+    'in row': 'two',
   })
 })
 

@@ -1,7 +1,6 @@
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from '@/word/render'
 import { describeSetup } from '../sections/page-presets'
 import {
-  blockPlainText,
   childrenOf,
   headerFooterVariant,
   inlineNodeLength,
@@ -10,6 +9,7 @@ import {
   type InlineNode,
   type ParagraphBlock,
   type ParagraphChanges,
+  paragraphsOf,
   type PlainRun,
   type RichTextParagraph,
   type TextFormat,
@@ -36,7 +36,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   }
   const notes = new Map([...document.footnotes, ...document.endnotes].map(({ id, text }) => [id, text]))
   /** Objects say what they say themselves. */
-  const wordsOf = (nodes: readonly InlineNode[]): string =>
+  const wordsOf = (nodes: readonly InlineNode[], withDeleted = false): string =>
     nodes
       .map((node) => {
         if (node.type === 'math') return node.textFallback
@@ -45,7 +45,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
         if (node.type === 'endnoteReference') return notes.get(node.endnoteId) ?? ''
         const children = childrenOf(node)
         if (!children) return inlineText([node], 'text')
-        return isDeletion(node) ? '' : wordsOf(children)
+        return isDeletion(node) && !withDeleted ? '' : wordsOf(children, withDeleted)
       })
       .join('')
   const addFormat = (id: string, before: string, after: string) => {
@@ -89,8 +89,12 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       } else if (block.type === 'table') {
         for (const { cells, revision } of block.rows) {
           for (const cell of cells) {
-            const text = () => cell.blocks.map(blockPlainText).join(' ')
-            for (const change of [revision, cell.revision]) if (change) add(change.id, text(), cell)
+            for (const change of [revision, cell.revision]) {
+              if (!change) continue
+              // Other programs mark the text of a deleted row as well.
+              const said = paragraphsOf(cell).map(({ children }) => wordsOf(children, change.type === 'delete'))
+              add(change.id, said.join(' '), cell)
+            }
             visitBlocks(cell.blocks)
           }
         }
