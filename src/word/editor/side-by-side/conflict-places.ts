@@ -1,5 +1,6 @@
 import type { MergeConflict } from '@/word/compare'
-import { paragraphsOf, walkInlineNodes, type WordBlock, type WordDocument } from '@/word/model'
+import { paragraphsOf, type WordBlock, type WordDocument } from '@/word/model'
+import { collectNoteReferences } from '../references/notes'
 
 type Side = 'local' | 'remote'
 
@@ -17,11 +18,7 @@ export function conflictBlocks(document: WordDocument, { beside, ...conflict }: 
   if (!beside) return conflict[side] ? [conflict[side].id] : []
   const { kind, [side]: id } = beside
   if (kind === 'footnote') {
-    const found: string[] = []
-    walkInlineNodes(document.blocks, (node, block) => {
-      if (node.type === 'footnoteReference' && node.footnoteId === id) found.push(block.id)
-    })
-    return found
+    return collectNoteReferences(document, kind).flatMap(({ noteId, blockId }) => (noteId === id ? [blockId] : []))
   }
   // A first page has its own header, and endnotes stand behind everything.
   const blocks = kind === 'endnote' ? document.blocks : sectionBlocks(document, id)
