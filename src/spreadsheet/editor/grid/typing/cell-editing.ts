@@ -240,18 +240,22 @@ export function useCellEditing(
     close()
   }
 
-  watch([() => sheet.value.id, () => home.value !== undefined], () => {
+  /** The active cell while a cell is edited: another one when that is a further cell of the selection. */
+  let activeAddress = ''
+  // Whatever selects another cell ends the edit, as a click on a cell does.
+  watch([() => sheet.value.id, selection.activeAddress, () => home.value !== undefined], () => {
     const { value: position } = cell
-    if (!position) return
+    if (!position || (!isAway.value && selection.activeAddress.value === activeAddress)) return
     if (!home.value) close()
-    else if (!isAway.value) selection.moveTo(position)
+    else if (slot() && !isAway.value) selection.moveTo(position)
     else if (slot()) {
-      // A formula that waits for a reference goes on in the formula bar.
+      // A formula that waits for a reference to another sheet goes on in the formula bar.
       if (inputs.has('bar')) place.value = 'bar'
       setText(text.value, caret.value)
     } else if (!enter()) {
       const { value: refusal } = notice
-      returnHome()
+      if (isAway.value) returnHome()
+      else selection.moveTo(position)
       void nextTick(() => (notice.value = refusal))
     }
   })
@@ -269,6 +273,7 @@ export function useCellEditing(
     workbook.message.value = ''
     homeId.value = sheet.value.id
     if (!selection.ranges.value.some((range) => isInRange(range, position))) selection.moveTo(position)
+    activeAddress = selection.activeAddress.value
     original = editableText(recordAt(position), locale.value.dateSystem)
     isEntering.value = initial !== undefined && where === 'cell'
     pointed.value = undefined
