@@ -80,10 +80,13 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
   }
 
   const { conversions } = registry.engine
-  const converter = await conversions.resolveImport(
-    { source: file, fileName: file.name, ...(file.type && { mimeType: file.type }) },
-    { openable: (format) => !!registry.get(format) },
-  )
+  const converterFor = (source: Blob) =>
+    conversions.resolveImport(
+      { source, fileName: file.name, ...(file.type && { mimeType: file.type }) },
+      { openable: (format) => !!registry.get(format) },
+    )
+  // One that knows the beginning, but wouldn't take the whole file, says why when it is asked to convert it.
+  const converter = (await converterFor(file)) ?? (await converterFor(file.slice(0, 4096)))
   if (!converter) throw new AppFailure('open.unknownKind')
   const { source, target } = converter.manifest
   // Phones show every kind of picture as it is, with all its pages.

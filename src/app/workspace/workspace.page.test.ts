@@ -1,6 +1,6 @@
 import { defineComponent } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
-import { createEditorAdapter, type FormatContribution } from '@/core/artifacts'
+import { type ConversionInput, createEditorAdapter, type FormatContribution } from '@/core/artifacts'
 import { RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
@@ -330,6 +330,27 @@ test('files that come while others are being opened wait, and a bad one stops no
   ])
   expect(workspace.state.tabs.map(({ fileName }) => fileName)).toEqual(['a.txt', 'b.txt', 'c.txt', 'Makefile'])
   expect(workspace.state.message).toEqual({ key: 'open.someFailed', parameters: { names: 'worse.docx' } })
+})
+
+test('a file of a known kind that a converter won’t take is refused with its reason', async () => {
+  const { workspace } = setUp()
+  const endpoint = { extensions: ['gif'], mimeTypes: ['image/gif'] }
+  const size = async (input: ConversionInput) => (input.kind === 'bytes' ? input.blob.size : 0)
+  workspace.registry.engine.conversions.register({
+    manifest: {
+      id: 'gif-to-text',
+      label: 'GIF as text',
+      source: { ...endpoint, format: 'gif' },
+      target: { format: 'text', extensions: ['txt'], mimeTypes: ['text/plain'] },
+      accepts: 'bytes',
+      environment: 'dom',
+      lossiness: 'lossy',
+    },
+    canConvert: async (input) => (await size(input)) <= 4096,
+    convert: () => Promise.reject(Object.assign(new RangeError('Too large'), { code: 'pictureTooLarge' })),
+  })
+  await openFiles(workspace, [new File([new Uint8Array(4097)], 'picture')])
+  expect(workspace.state.message).toEqual({ text: '图片超过 128 MB，无法打开。' })
 })
 
 test('a file that an editor opens waits its turn like any other, and comes as it is', async () => {
