@@ -1,5 +1,5 @@
 import type { EditorFindSource, FindMatch } from '@/ui/tools'
-import type { EditorAction, PptxDocument } from '../model'
+import { type EditorAction, paragraphText, type PptxDocument } from '../model'
 import { findText, type TextHit } from '../session'
 import type { DeckBinding } from './deck-binding'
 import type { DeckSelection } from './deck-selection'
@@ -13,29 +13,37 @@ export interface DeckMatch extends FindMatch, TextHit {
 /** Letters around a match in the list of results. */
 const AROUND = 40
 
-/** A cell is written anew as a whole; texts change only where the match stands. */
-export function replacingActions(
-  { slides }: PptxDocument,
-  { slideId, elementId, row, column, paragraphIndex, start, end }: TextHit,
-  by: string,
-): EditorAction[] {
-  if (row === undefined || column === undefined) {
-    const place = { slideId, elementId, paragraphIndex }
-    const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
-    return [
-      // Behind the match, so that the new text takes its style.
-      ...(by ? [{ type: 'insertText', ...place, offset: end, text: by } as const] : []),
-      { type: 'deleteText', slideId, elementId, ranges },
-    ]
-  }
-  const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
-  if (table?.type !== 'table') return []
-  const text = table.rows[row]!.cells[column]!.text.map(({ runs }, index) => {
-    const line = runs.map((run) => run.text).join('')
-    return index === paragraphIndex ? line.slice(0, start) + by + line.slice(end) : line
+export interface TextReplacement extends TextHit {
+  readonly by: string
+}
+
+/**
+ * From the last match to the first, so that earlier places stay right. Texts change only where a match stands; a cell is
+ * written anew as a whole, each time with what was replaced in it before.
+ */
+export function replacingActions({ slides }: PptxDocument, given: readonly TextReplacement[]): readonly EditorAction[] {
+  const cells = new Map<string, readonly string[]>()
+  const replacements = given.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.start - a.start)
+  return replacements.flatMap(({ slideId, elementId, row, column, paragraphIndex, start, end, by }): EditorAction[] => {
+    if (row === undefined || column === undefined) {
+      const place = { slideId, elementId, paragraphIndex }
+      const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
+      return [
+        // Behind the match, so that the new text takes its style.
+        ...(by ? [{ type: 'insertText', ...place, offset: end, text: by } as const] : []),
+        { type: 'deleteText', slideId, elementId, ranges },
+      ]
+    }
+    const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
+    if (table?.type !== 'table') return []
+    const cell = [slideId, elementId, row, column].join(':')
+    const lines = cells.get(cell) ?? table.rows[row]!.cells[column]!.text.map(paragraphText)
+    const line = lines[paragraphIndex]!
+    const written = lines.with(paragraphIndex, line.slice(0, start) + by + line.slice(end))
+    cells.set(cell, written)
+    const text = written.map((one) => one.replaceAll('\n', '\v')).join('\n')
+    return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text }]
   })
-  const joined = text.map((line) => line.replaceAll('\n', '\v')).join('\n')
-  return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text: joined }]
 }
 
 export function createDeckFindSource(
@@ -57,8 +65,13 @@ export function createDeckFindSource(
     }))
   }
 
-  const replacing = (match: DeckMatch, by: string) =>
-    deck.document.value ? replacingActions(deck.document.value, match, by) : []
+  const replacing = (matches: readonly DeckMatch[], by: string) =>
+    deck.document.value
+      ? replacingActions(
+          deck.document.value,
+          matches.map((match) => ({ ...match, by })),
+        )
+      : []
 
   return {
     async search(query, { limit }) {
@@ -87,12 +100,10 @@ export function createDeckFindSource(
           active: id === activeId,
         })),
       ),
-    replaceOne: (match, replacement) => (deck.run(replacing(match, replacement)) ? 1 : 0),
+    replaceOne: (match, replacement) => (deck.run(replacing([match], replacement)) ? 1 : 0),
     replaceAll(query, replacement) {
-      // From the end, so that earlier places stay right.
       const matches = search(query)
-      const actions = matches.toReversed().flatMap((match) => replacing(match, replacement))
-      return deck.run(actions) ? matches.length : 0
+      return deck.run(replacing(matches, replacement)) ? matches.length : 0
     },
     revision: () => deck.revision.value,
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import type { EditorAction } from '../../model'
-import { deckIssues } from './deck-issues'
+import { deckIssues, fixingActions } from './deck-issues'
 
 const slideId = '257'
 const box = (text: string): EditorAction => ({ type: 'addTextBox', slideId, text })
@@ -24,10 +24,12 @@ test.each<[name: string, made: EditorAction[], found: readonly string[]]>([
 
 test('what can be mended is', () => {
   const deck = Deck.create()
-  deck.run(box('Teh end'), { type: 'addTable', slideId, values: [['teh'], ['b']] })
+  deck.run(box('Teh end'), { type: 'addTable', slideId, values: [['Teh adress and thier recieved'], ['b']] })
   const { id: elementId } = deck.element('table', 1)
   deck.run({ type: 'updateTableStyle', slideId, elementId, firstRow: false })
-  deck.run(...deckIssues(deck.model).flatMap(({ fix = [] }) => fix))
+  const fixes = deckIssues(deck.model).flatMap(({ fix = [] }) => fix)
+  // In any order, as the panel gathers them.
+  deck.run(...fixingActions(deck.model, fixes.toReversed()))
   const left = deckIssues(deck.model).filter((issue) => issue.slideId === slideId)
   expect(left.map(({ rule }) => rule)).toEqual(['missingTitle'])
 })

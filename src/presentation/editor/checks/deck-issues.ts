@@ -10,7 +10,7 @@ import {
   type PptxSlide,
 } from '../../model'
 import type { TextHit } from '../../session'
-import { replacingActions } from '../find'
+import { replacingActions, type TextReplacement } from '../find'
 import { MISSPELLINGS } from './misspellings'
 
 /** What each rule looks at, and how much a breach of it matters. */
@@ -34,7 +34,17 @@ export interface DeckIssue {
   readonly elementIds: readonly string[]
   /** What the sentence about it names. */
   readonly values?: Readonly<Record<string, string>>
-  readonly fix?: readonly EditorAction[]
+  readonly fix?: readonly DeckFix[]
+}
+
+/** Replacements become actions together, since each moves what stands behind it. */
+export type DeckFix = EditorAction | TextReplacement
+
+const isReplacement = (fix: DeckFix): fix is TextReplacement => 'by' in fix
+
+export function fixingActions(deck: PptxDocument, fixes: readonly DeckFix[]): readonly EditorAction[] {
+  const actions = fixes.filter((fix): fix is EditorAction => !isReplacement(fix))
+  return [...actions, ...replacingActions(deck, fixes.filter(isReplacement))]
 }
 
 const VISUAL: ReadonlySet<PptxElement['type']> = new Set(['image', 'media', 'chart', 'diagram', 'object'])
@@ -127,14 +137,10 @@ function spellingIssues(deck: PptxDocument): DeckIssue[] {
           seen.add(key)
           const suggestion = asWritten(word, MISSPELLINGS.get(word.toLowerCase())!)
           const start = runStart + index
-          const fix =
-            elementId === undefined
-              ? undefined
-              : replacingActions(
-                  deck,
-                  { ...place, slideId, elementId, paragraphIndex, start, end: start + word.length, text },
-                  suggestion,
-                )
+          const end = start + word.length
+          const fix = elementId !== undefined && [
+            { ...place, slideId, elementId, paragraphIndex, start, end, text, by: suggestion },
+          ]
           issues.push({ rule: 'misspelling', slideId, elementIds, values: { word, suggestion }, ...(fix && { fix }) })
         }
         if (run.proofingError && wrong.length === 0 && !isBlank(run.text)) {
