@@ -200,3 +200,24 @@ test('a formula points at cells of other sheets, and everything typed is entered
   expect(content('H3')).toBeNull()
   expect(session.getSelection()).toMatchObject({ sheetId: sheet().id, range: 'H3' })
 })
+
+test('typing is entered before the selection moves on or a command changes the sheet', async () => {
+  await begin('H1')
+  await userEvent.keyboard('Tea')
+  wrapper.vm.focusRange('H3')
+  await nextTick()
+  await vi.waitFor(focusCells)
+  await userEvent.keyboard('Rice')
+  expect(content('H1')).toBe('Tea')
+
+  await userEvent.click(page.getByRole('rowheader', { name: '2', exact: true }), { button: 'right' })
+  expect(content('H3')).toBe('Rice')
+  await userEvent.keyboard('{Escape}')
+
+  wrapper.vm.focusRange('H3')
+  await nextTick()
+  await vi.waitFor(focusCells)
+  await userEvent.keyboard('Salt')
+  wrapper.vm.undo()
+  expect(content('H3')).toBe('Rice')
+})
