@@ -56,6 +56,26 @@ test('an equation comes to the caret, and typing goes on behind it', async () =>
     .toEqual(['Harbour ', '[x2]', ' is full'])
 })
 
+test('letters of several sizes each grow by a step, and go back together', async () => {
+  const { wrapper, text, runs } = await open()
+  const [slide] = wrapper.vm.getDocument()!.slides
+  const style = (startOffset: number, endOffset: number, fontSize: number) => ({
+    type: 'updateTextRangeStyle' as const,
+    slideId: slide!.id,
+    elementId: slide!.elements[0]!.id,
+    ranges: [{ paragraphIndex: 0, startOffset, endOffset }],
+    fontSize,
+  })
+  wrapper.vm.run([style(0, 4, 12), style(4, 7, 40)])
+  const sizes = () => runs().map(({ text: own, fontSize }) => `${own} ${fontSize}`)
+  await text.click()
+  await userEvent.keyboard('{Escape}')
+  await button('Increase font size').click()
+  await expect.poll(sizes).toEqual(['Harb 14', 'our 44'])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(sizes).toEqual(['Harb 12', 'our 40'])
+})
+
 test('who comes late to a shared presentation begins with what the others have', async () => {
   const { wrapper } = await open()
   wrapper.vm.run([{ type: 'createSlide' }])

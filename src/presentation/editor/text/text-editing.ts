@@ -64,13 +64,13 @@ const PAUSE = 700
 
 const textsOfWhole = (text: string): string[] => text.split('\n').map((line) => line.replaceAll('\v', '\n'))
 
-interface Stretch {
+export interface Stretch {
   readonly paragraphIndex: number
   readonly startOffset: number
   readonly endOffset: number
 }
 
-function styleAction(
+export function styleAction(
   { slideId, elementId, cell }: TextPlace,
   ranges: readonly Stretch[],
   fields: object,

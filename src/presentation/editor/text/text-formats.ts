@@ -11,8 +11,8 @@ import {
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, isLocked } from '../deck-selection'
 import { isCollapsed, rangesByParagraph } from './text-dom'
-import { fittingActions, type TextEditing } from './text-editing'
-import { paragraphsAt } from './typed-texts'
+import { fittingActions, type Stretch, styleAction, type TextEditing } from './text-editing'
+import { paragraphsAt, type TextPlace } from './typed-texts'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -33,12 +33,41 @@ export interface TextFormats {
   /** Run fields of the records; `null` goes back to what is inherited. */
   style(fields: Fields): void
   toggle(name: 'bold' | 'italic' | 'underline' | 'strike'): void
-  /** One step along the usual sizes. */
+  /** One step along the usual sizes, for each letter from its own. */
   stepSize(step: 1 | -1): void
   styleParagraphs(fields: Fields): void
   stepLevel(step: number): void
   /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
   styleBox(fields: Fields): void
+}
+
+const steppedSize = (size: number, step: 1 | -1) =>
+  (step > 0 ? FONT_SIZES.find((one) => one > size) : FONT_SIZES.findLast((one) => one < size)) ??
+  Math.max(1, size + step * (size >= 96 ? 12 : 1))
+
+/** The letters of a text by their size; all of it unless stretches are given. */
+function lettersBySize(paragraphs: readonly PptxParagraph[], within?: readonly Stretch[]): Map<number, Stretch[]> {
+  const bySize = new Map<number, Stretch[]>()
+  for (const [paragraphIndex, { runs }] of paragraphs.entries()) {
+    const stretches = within
+      ? within.filter((one) => one.paragraphIndex === paragraphIndex)
+      : [{ startOffset: 0, endOffset: Infinity }]
+    let at = 0
+    for (const { text, fontSize = 18 } of runs) {
+      const end = at + text.length
+      for (const stretch of stretches) {
+        const startOffset = Math.max(at, stretch.startOffset)
+        const endOffset = Math.min(end, stretch.endOffset)
+        if (startOffset >= endOffset) continue
+        const same = bySize.get(fontSize)
+        const letters = { paragraphIndex, startOffset, endOffset }
+        if (same) same.push(letters)
+        else bySize.set(fontSize, [letters])
+      }
+      at = end
+    }
+  }
+  return bySize
 }
 
 const textsOf = (element: PptxElement): readonly PptxParagraph[] => {
@@ -118,6 +147,29 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
     } as EditorAction
   }
 
+  /** The text that is typed into, else those of the selected cells, else of all selected elements. */
+  function selectedTexts(): readonly (readonly [TextPlace, readonly PptxParagraph[]])[] {
+    if (editing.place.value) return [[editing.place.value, paragraphs.value]]
+    const { slideId } = target()
+    const { value: chosen } = selection.cells
+    return targets.value.flatMap((one) => {
+      const place = { slideId, elementId: one.id }
+      if (one.type === 'text') return [[place, one.paragraphs] as const]
+      if (one.type !== 'table') return []
+      return one.rows.flatMap(({ cells }, row) =>
+        cells.flatMap(({ text }, column) => {
+          const isChosen =
+            !chosen ||
+            (row >= chosen.startRow &&
+              row <= chosen.endRow &&
+              column >= chosen.startColumn &&
+              column <= chosen.endColumn)
+          return isChosen ? [[{ ...place, cell: { row, column } }, text] as const] : []
+        }),
+      )
+    })
+  }
+
   /** Commands give the keyboard back to the text. */
   function runAndReturn(actions: readonly EditorAction[]) {
     deck.run(actions)
@@ -157,11 +209,19 @@ export function useTextFormats(deck: DeckBinding, selection: DeckSelection, edit
       formats.style({ [name]: !run.value[name] })
     },
     stepSize(step) {
+      if (!formats.isPossible.value) return
       editing.flush()
-      const { fontSize = 18 } = run.value
-      const next =
-        step > 0 ? FONT_SIZES.find((size) => size > fontSize) : FONT_SIZES.findLast((size) => size < fontSize)
-      formats.style({ fontSize: next ?? Math.max(1, fontSize + step * (fontSize >= 96 ? 12 : 1)) })
+      const { value: letters } = editing.range
+      const sized = selectedTexts().map(([place, text]) => {
+        const within = letters && rangesByParagraph(texts(), letters)
+        return [place, lettersBySize(text, within)] as const
+      })
+      const sizes = new Set(sized.flatMap(([, bySize]) => [...bySize.keys()]))
+      if (sizes.size < 2) return formats.style({ fontSize: steppedSize(run.value.fontSize ?? 18, step) })
+      const actions = sized.flatMap(([place, bySize]) =>
+        Array.from(bySize, ([size, ranges]) => styleAction(place, ranges, { fontSize: steppedSize(size, step) })),
+      )
+      runAndReturn([...actions, ...fitting()])
     },
     styleParagraphs(fields) {
       if (!formats.isPossible.value) return
