@@ -250,12 +250,19 @@ export class InlineWriter {
       const data = node.formField ? writeFormField(node.formField) : ''
       const begin = `<w:fldChar w:fldCharType="begin"${writeAttributes(flags)}${data ? `>${data}</w:fldChar>` : '/>'}`
       const name = around.isDeleted ? 'w:delInstrText' : 'w:instrText'
-      this.content(begin, format, undefined, around)
-      this.content(`<${name} xml:space="preserve">${escapeXml10Text(instruction)}</${name}>`, format, undefined, around)
-      this.content('<w:fldChar w:fldCharType="separate"/>', format, undefined, around)
+      this.ownRun(begin, format, around)
+      this.ownRun(`<${name} xml:space="preserve">${escapeXml10Text(instruction)}</${name}>`, format, around)
+      this.ownRun('<w:fldChar w:fldCharType="separate"/>', format, around)
     }
     this.nodes(children, around)
-    this.content('<w:fldChar w:fldCharType="end"/>', format, undefined, around)
+    this.ownRun('<w:fldChar w:fldCharType="end"/>', format, around)
+  }
+
+  /** Some programs lose track of a paragraph in which text shares a run with the marks of a field. */
+  private ownRun(xml: string, format: TextFormat | undefined, around: Around): void {
+    this.closeRun()
+    this.content(xml, format, undefined, around)
+    this.closeRun()
   }
 
   private revision(node: RevisionNode, around: Around): void {
@@ -314,10 +321,10 @@ export class InlineWriter {
       this.add(tag('w:bookmarkStart', { 'w:id': sourceId ?? this.part.bookmarkId(name), 'w:name': name }))
     } else if (sourceType === 'bookmarkEnd') this.add(tag('w:bookmarkEnd', { 'w:id': sourceId }))
     else if (fieldCharType !== undefined) {
-      this.content(tag('w:fldChar', { 'w:fldCharType': fieldCharType, 'w:dirty': dirty }), undefined, undefined, around)
+      this.ownRun(tag('w:fldChar', { 'w:fldCharType': fieldCharType, 'w:dirty': dirty }), undefined, around)
     } else if (instruction !== undefined) {
       const xml = `<w:instrText xml:space="preserve">${escapeXml10Text(instruction)}</w:instrText>`
-      this.content(xml, undefined, undefined, around)
+      this.ownRun(xml, undefined, around)
     }
   }
 }

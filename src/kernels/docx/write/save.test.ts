@@ -151,6 +151,14 @@ test('a prepared save gives the same bytes', () => {
   expect(prepared.save()).toEqual(plain.save())
 })
 
+test('the marks of a field share no run with the text around it', () => {
+  const kernel = openDocument({ body: body('See for more'), styles })
+  run(kernel, { type: 'field.insert', at: at(kernel, 0, 3), field: 'styleReference', styleName: 'Normal' })
+  const runs = new OpenXmlPackage(kernel.save()).load('word/document.xml')!.match(/<w:r[ >].*?<\/w:r>/g)!
+  expect(runs.filter((one) => one.includes('w:fldChar'))).toHaveLength(3)
+  expect(runs.filter((one) => /w:fldChar.*<w:t[ >]|<w:t[ >].*w:fldChar/.test(one))).toEqual([])
+})
+
 test('properties of people keep their names and kinds beside built-in ones', () => {
   const space = 'http://schemas.openxmlformats.org/officeDocument/2006'
   const property = (pid: number, name: string, value: string) =>
