@@ -32,8 +32,11 @@ const blocks =
 /** What the page of a Word document shows beside itself: changes and comments. */
 const besideThePage = '[class*="qrn-kit-docx-revision-"]'
 
-/** A small picture of an open document, as a data URL; nothing when there is nothing to show yet. */
-export async function captureDocumentPreview(surface: HTMLElement): Promise<string | undefined> {
+/**
+ * A small picture of an open document, as a data URL; nothing when there is nothing to show yet. Fails when the signal
+ * ends first.
+ */
+export async function captureDocumentPreview(surface: HTMLElement, signal?: AbortSignal): Promise<string | undefined> {
   const picture = surface.querySelector<HTMLImageElement>('.vornix-image-stage img')
   if (picture && picture.naturalWidth > 0) {
     return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
@@ -43,11 +46,12 @@ export async function captureDocumentPreview(surface: HTMLElement): Promise<stri
     return captureNotesPreview(surface)
   }
   if (surface.matches('.vornix-epub') || surface.querySelector('.vornix-epub')) return captureEpubCover(surface)
-  return capturePagePreview(surface)
+  return capturePagePreview(surface, signal)
 }
 
-export async function capturePagePreview(surface: HTMLElement): Promise<string | undefined> {
-  const page = await waitForPreviewSurface(surface)
+export async function capturePagePreview(surface: HTMLElement, signal?: AbortSignal): Promise<string | undefined> {
+  const page = await waitForPreviewSurface(surface, signal)
+  signal?.throwIfAborted()
   const width = page?.offsetWidth || page?.clientWidth || 0
   if (!page || !width) return undefined
   const isPdf = page instanceof HTMLCanvasElement && page.matches(pdfCanvas)
@@ -67,7 +71,7 @@ export async function capturePagePreview(surface: HTMLElement): Promise<string |
       0.75,
     )
   }
-  return renderElement(page, width, height, isPaged)
+  return renderElement(page, width, height, isPaged, signal)
 }
 
 function drawScaled(source: CanvasImageSource, width: number, height: number, quality: number): string | undefined {
@@ -83,7 +87,13 @@ function drawScaled(source: CanvasImageSource, width: number, height: number, qu
   return canvas.toDataURL('image/jpeg', quality)
 }
 
-async function renderElement(page: HTMLElement, width: number, height: number, isPaged: boolean) {
+async function renderElement(
+  page: HTMLElement,
+  width: number,
+  height: number,
+  isPaged: boolean,
+  signal: AbortSignal | undefined,
+) {
   const bounds = page.getBoundingClientRect()
   const zoom = bounds.width / width || 1
   let captureWidth = width
@@ -107,14 +117,14 @@ async function renderElement(page: HTMLElement, width: number, height: number, i
   /** Each part is copied with all its styles, which takes long. */
   const liveOn = async () => {
     if (performance.now() < pause) return
-    await yieldToPage()
+    await yieldToPage(signal)
     pause = performance.now() + SLICE_MS
   }
   const render = async () => {
     const context = await createContext(page, {
       type: 'image/jpeg',
       onCloneEachNode: liveOn,
-      onCreateForeignObjectSvg: () => yieldToPage(),
+      onCreateForeignObjectSvg: () => yieldToPage(signal),
       includeStyleProperties: [...namedProperties(page)],
       width: captureWidth,
       height,
@@ -193,8 +203,11 @@ export async function withCaptureMarker<T>(element: Element, task: () => Promise
   }
 }
 
-/** The first page that is ready once the surface has been quiet for a moment; after ten seconds, what is there then. */
-export function waitForPreviewSurface(surface: HTMLElement): Promise<HTMLElement | undefined> {
+/**
+ * The first page that is ready once the surface has been quiet for a moment; after ten seconds, what is there then.
+ * Nothing when the signal ends first.
+ */
+export function waitForPreviewSurface(surface: HTMLElement, signal?: AbortSignal): Promise<HTMLElement | undefined> {
   return new Promise((resolve) => {
     let settling: ReturnType<typeof setTimeout>
     const finish = (page: HTMLElement | undefined) => {
@@ -204,8 +217,10 @@ export function waitForPreviewSurface(surface: HTMLElement): Promise<HTMLElement
       sizes.disconnect()
       surface.removeEventListener('load', restart, true)
       surface.removeEventListener('error', restart, true)
+      signal?.removeEventListener('abort', stop)
       resolve(page)
     }
+    const stop = () => finish(undefined)
     const restart = () => {
       clearTimeout(settling)
       settling = setTimeout(() => {
@@ -229,6 +244,7 @@ export function waitForPreviewSurface(surface: HTMLElement): Promise<HTMLElement
     sizes.observe(surface)
     surface.addEventListener('load', restart, true)
     surface.addEventListener('error', restart, true)
+    signal?.addEventListener('abort', stop)
     restart()
   })
 }

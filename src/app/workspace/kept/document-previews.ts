@@ -3,6 +3,7 @@ import { addDraft } from '../../host/draft-store'
 import { surfaceOf } from '../document-surface'
 import type { DocumentTab } from '../document-tab'
 import { keepRecord, noteLoaded, recordFields, updateRecord } from './recent-list'
+import { inSpareTime } from './spare-time'
 import { findTab, revisionOf, type Workspace } from '../workspace'
 
 /**
@@ -60,16 +61,20 @@ async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void
   const surface = surfaceOf(tab)
   const isShown = () => workspace.state.activeId === tab.id && !!surface?.isConnected
   if (!surface || !isShown()) return
-  await idle()
-  // A stroke that is being drawn must not wait for its picture.
-  if (!isShown() || surface.querySelector('.vorn-notes[data-drawing="true"]')) return
-  const revision = revisionOf(tab.editor)
-  const { captureDocumentPreview } = await import('../../host/preview-capture')
-  const preview = await captureDocumentPreview(surface)
-  if (!preview || !isOpen(workspace, tab)) return
-  tab.preview = preview
-  tab.previewRevision = revision
-  await updateRecord(workspace, tab.autosaveId, { preview })
+  const taken = await inSpareTime(async (signal) => {
+    await idle()
+    // A stroke that is being drawn must not wait for its picture.
+    if (!isShown() || surface.querySelector('.vorn-notes[data-drawing="true"]')) return undefined
+    const { captureDocumentPreview } = await import('../../host/preview-capture')
+    signal.throwIfAborted()
+    const revision = revisionOf(tab.editor)
+    const preview = await captureDocumentPreview(surface, signal)
+    return preview && { preview, revision }
+  })
+  if (!taken || !isOpen(workspace, tab)) return
+  tab.preview = taken.preview
+  tab.previewRevision = taken.revision
+  await updateRecord(workspace, tab.autosaveId, { preview: taken.preview })
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))

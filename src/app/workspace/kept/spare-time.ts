@@ -1,0 +1,36 @@
+/** Somebody who hasn't touched anything for this long, in milliseconds, reads or thinks. */
+const REST_TIME = 1500
+
+let lastUse = -Infinity
+let undisturbed = new AbortController()
+
+function used(event: Event) {
+  // A mouse that only moves over the page is no work.
+  if (event.type === 'pointermove' && !(event as PointerEvent).buttons) return
+  lastUse = performance.now()
+  undisturbed.abort()
+  undisturbed = new AbortController()
+}
+for (const name of ['keydown', 'beforeinput', 'pointerdown', 'pointermove', 'pointerup', 'touchmove', 'wheel']) {
+  addEventListener(name, used, { capture: true, passive: true })
+}
+
+/**
+ * Does work that may make the page stand still when nobody uses it. Its signal ends as soon as somebody does; what
+ * failed for that is begun again at the next rest.
+ */
+export async function inSpareTime<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  for (;;) {
+    const rest = lastUse + REST_TIME - performance.now()
+    if (rest > 0) {
+      await new Promise((resolve) => setTimeout(resolve, rest))
+      continue
+    }
+    const { signal } = undisturbed
+    try {
+      return await work(signal)
+    } catch (error) {
+      if (!signal.aborted) throw error
+    }
+  }
+}
