@@ -17,7 +17,7 @@ export type FillDirection = 'down' | 'up' | 'right' | 'left'
 
 /** Works on the data around the selection: sums, fills, sorts, filters. */
 export interface DataCommands {
-  /** Writes a function over the numbers above or beside the cell, or below each selected column. */
+  /** Writes a function over the numbers above or beside the cell, or in the first free row below the selected columns. */
   aggregate(name: string): void
   fill(direction: FillDirection, mode?: 'copy' | 'series'): void
   sort(direction: 'ascending' | 'descending'): void
@@ -107,12 +107,16 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         workbook.apply([set(start, `=${name}(${summedRange(start)})`)])
         return
       }
-      const actions: SpreadsheetAction[] = []
-      for (let column = start.column; column <= end.column; column++) {
-        const numbers = formatRangeAddress({ start: { row: start.row, column }, end: { row: end.row, column } })
-        actions.push(set({ row: end.row + 1, column }, `=${name}(${numbers})`))
-      }
-      workbook.apply(actions)
+      const columns = Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
+      // The next row that holds nothing yet there.
+      let row = end.row + 1
+      while (columns.some((column) => isFilled(sheet.value, row, column))) row++
+      workbook.apply(
+        columns.map((column) => {
+          const numbers = formatRangeAddress({ start: { row: start.row, column }, end: { row: end.row, column } })
+          return set({ row, column }, `=${name}(${numbers})`)
+        }),
+      )
     },
     fill(direction, mode = 'copy') {
       const { start, end } = selection.range.value

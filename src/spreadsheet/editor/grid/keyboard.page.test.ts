@@ -74,6 +74,7 @@ test.each<[string, string, () => unknown, unknown]>([
   ['B2:B4', '{Control>}d{/Control}', () => ['B3', 'B4', 'B5'].map(content), [1, 1, 10]],
   ['B2:D2', '{Control>}r{/Control}', () => ['C2', 'D2'].map(content), [1, 1]],
   ['E2', '{Alt>}={/Alt}', () => content('E2'), '=SUM(B2:D2)'],
+  ['C2:C3', '{Alt>}={/Alt}', () => ['C4', 'C6'].map(content), [8, '=SUM(C2:C3)']],
   ['E2', '7{Enter}8{Enter}', () => ['E2', 'E3'].map(content), [7, 8]],
   ['E2', '=B2*2{Enter}', () => content('E2'), '=B2*2'],
   ['F3', 'Apple{Enter}ap{Enter}', () => ['F3', 'F4'].map(content), ['Apple', 'apple']],
