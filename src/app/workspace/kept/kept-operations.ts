@@ -1,5 +1,5 @@
 import type { SavedOperation } from '@/core/artifacts'
-import { type RecoveryControllerOptions, RecoveryStore } from '@/core/recovery'
+import { type RecoveryControllerOptions, type RecoveryRecord, RecoveryStore } from '@/core/recovery'
 import { updateRecord } from './recent-list'
 import { findTab, reportError, type Workspace } from '../workspace'
 
@@ -28,11 +28,26 @@ export function adoptOperations(
   )
 }
 
-/** Drafts are written while the write that they hold still runs; it joins them once it is done. Gives the end of this. */
+/** Snapshots of open documents that were kept while a write was still running. */
+const unfinished = new Map<string, RecoveryRecord>()
+
+const isWriting = ({ registry }: Workspace, artifactId: string) =>
+  registry.harness.listOperations(artifactId).some(({ effect, completedAt }) => effect === 'write' && !completedAt)
+
+/**
+ * Drafts and snapshots are written while the write that they hold still runs; it joins them once it is done. Gives the
+ * end of this.
+ */
 export function keepFinishedWrites(workspace: Workspace): () => void {
   return workspace.registry.harness.subscribeOperations(({ artifactId, effect, completedAt }) => {
+    if (effect !== 'write' || !completedAt) return
+    const snapshot = unfinished.get(artifactId)
+    if (snapshot) {
+      const kept = recoveryStoreOf(workspace, artifactId).put(snapshot)
+      kept.catch((error: unknown) => reportError(workspace, error))
+    }
     const tab = findTab(workspace, artifactId)
-    if (effect !== 'write' || !completedAt || tab?.autosaveRevision === undefined) return
+    if (tab?.autosaveRevision === undefined) return
     const operations = operationsUntil(workspace, artifactId, Number(tab.autosaveRevision))
     updateRecord(workspace, tab.autosaveId, { operations }).catch((error: unknown) => reportError(workspace, error))
   })
@@ -43,9 +58,16 @@ let store: RecoveryStore | undefined
 export function recoveryStoreOf(workspace: Workspace, artifactId: string): RecoveryControllerOptions['store'] {
   const own = (store ??= new RecoveryStore())
   return {
-    put: (record) => own.put({ ...record, operations: operationsUntil(workspace, artifactId, record.revision) }),
+    put(record) {
+      if (isWriting(workspace, artifactId)) unfinished.set(artifactId, record)
+      else unfinished.delete(artifactId)
+      return own.put({ ...record, operations: operationsUntil(workspace, artifactId, record.revision) })
+    },
     get: (documentId, format) => own.get(documentId, format),
-    delete: (documentId, format) => own.delete(documentId, format),
+    delete(documentId, format) {
+      unfinished.delete(artifactId)
+      return own.delete(documentId, format)
+    },
     prune: (maxAgeMs, maxBytes, now) => own.prune(maxAgeMs, maxBytes, now),
     restored: ({ operations }) => adoptOperations(workspace, artifactId, operations as readonly SavedOperation[]),
   }
