@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import type { Page } from 'playwright'
 import { newKernel, sessionOf } from '@/spreadsheet/session/session.fixture'
 import { XlsxKernelSession } from '@/spreadsheet/session'
-import { keptAfter } from './kept-work'
+import { lastKept } from './kept-work'
 import { phone, test } from './open-page'
 
 const prices = { A1: 'Item', B1: 'Price', A2: 'Tea', B2: 3, A3: 'Rice', B3: 4.5, A4: 'Salt', B4: 1 }
@@ -86,18 +86,20 @@ test('on a phone, a workbook outlives a reload in the middle of typing', async (
   await page.getByRole('button', { name: 'Edit document' }).click()
   await cell(page, 'Tea').tap()
   await cell(page, 'Tea').tap()
-  for (const item of [
-    'Green tea',
-    'Brown rice',
-    'Salt from the sea, in a bag that holds enough for many months of cooking',
-  ]) {
+  const enter = async (item: string) => {
     await page.keyboard.press('Control+a')
     await page.keyboard.type(item, { delay: 60 })
     await page.keyboard.press('Enter')
     await page.keyboard.press('F2')
-    // The last one is still in the making when the page goes away.
-    if (item === 'Brown rice') await keptAfter(page, 'drafts', Date.now())
   }
+  await enter('Green tea')
+  await enter('Brown rice')
+  // Typing goes on until two drafts were written meanwhile: the first may have been begun before.
+  for (let draft = 0; draft < 2; draft++) {
+    const entered = Date.now()
+    while ((await lastKept(page, 'drafts')) <= entered) await enter('Salt from the sea')
+  }
+  await page.keyboard.type('Still in the making')
   await page.reload()
 
   await page.getByRole('button', { name: /^Open prices/ }).click()
