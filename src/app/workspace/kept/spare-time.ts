@@ -1,7 +1,8 @@
 /** Somebody who hasn't touched anything for this long, in milliseconds, reads or thinks. */
 const REST_TIME = 1500
 
-let lastUse = -Infinity
+/** Unknown until the first work waits for a rest. */
+let lastUse: number | undefined
 let undisturbed = new AbortController()
 
 function used(event: Event) {
@@ -11,8 +12,14 @@ function used(event: Event) {
   undisturbed.abort()
   undisturbed = new AbortController()
 }
-for (const name of ['keydown', 'beforeinput', 'pointerdown', 'pointermove', 'pointerup', 'touchmove', 'wheel']) {
-  addEventListener(name, used, { capture: true, passive: true })
+const USES = ['keydown', 'beforeinput', 'pointerdown', 'pointermove', 'pointerup', 'touchmove', 'wheel']
+
+function lastUsed(): number {
+  if (lastUse === undefined) {
+    for (const name of USES) addEventListener(name, used, { capture: true, passive: true })
+    lastUse = performance.now()
+  }
+  return lastUse
 }
 
 /**
@@ -21,7 +28,7 @@ for (const name of ['keydown', 'beforeinput', 'pointerdown', 'pointermove', 'poi
  */
 export async function inSpareTime<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   for (;;) {
-    const rest = lastUse + REST_TIME - performance.now()
+    const rest = lastUsed() + REST_TIME - performance.now()
     if (rest > 0) {
       await new Promise((resolve) => setTimeout(resolve, rest))
       continue
