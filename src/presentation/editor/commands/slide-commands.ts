@@ -101,7 +101,9 @@ export function useSlideCommands(
     layout: computed(() => layouts.value.find(({ id }) => id === selection.slide.value?.layoutId)),
     sections,
     add(layoutId) {
-      const usual = () => (isPhone() ? undefined : followingLayout(layouts.value, selection.slide.value)?.id)
+      // Phones add empty slides, where the deck has a layout for these.
+      const isEmpty = isPhone() && layouts.value.some(({ type }) => type === 'blank')
+      const usual = () => (isEmpty ? undefined : followingLayout(layouts.value, selection.slide.value)?.id)
       const id = layoutId ?? usual()
       if (isPhone() && performance.now() - lastAdded < TAP_LENGTH) return
       lastAdded = performance.now()
