@@ -44,6 +44,7 @@ export type { TableBorderId } from './table-borders'
 export { toolTexts } from './texts'
 export { usePageView } from './pages/page-view'
 export type { PageLayout, PageSize } from './pages/page-view'
+export { default as UiPageOutlineMenu } from './pages/UiPageOutlineMenu.vue'
 export { default as UiPageRail } from './pages/UiPageRail.vue'
 export type { PageOutlineEntry } from './pages/UiPageRail.vue'
 export {
