@@ -36,18 +36,23 @@ const paragraph: ParagraphBlock = {
   id: 'p',
   type: 'paragraph',
   format: {},
-  children: [text('Kept '), change('d', 'delete', text('gone')), change('i', 'insert', text('new')), text(' end')],
+  children: [
+    text('Kept '),
+    change('d', 'delete', text('gone')),
+    change('i', 'insert', text('new'), text('\u00fb', { fontFamily: 'Wingdings' })),
+    text(' end'),
+  ],
 }
 const documentOf = (block: ParagraphBlock): WordDocument => ({ ...createBlankDocument('a'), blocks: [block] })
 
 test('tracked changes say their text and where they stand', () => {
   expect([...describeRevisions(documentOf(paragraph), (key) => key)]).toEqual([
     ['d', 'gone'],
-    ['i', 'new'],
+    ['i', 'new🗶'],
   ])
   expect(['d', 'i', 'x'].map((id) => revisionTextRange(paragraph, id))).toEqual([
     { start: 5, end: 5 },
-    { start: 5, end: 8 },
+    { start: 5, end: 9 },
     undefined,
   ])
 })

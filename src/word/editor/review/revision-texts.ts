@@ -11,6 +11,7 @@ import {
   type ParagraphChanges,
   paragraphsOf,
   type PlainRun,
+  resolveSymbolCharacter,
   type RichTextParagraph,
   type TextFormat,
   type WordBlock,
@@ -39,6 +40,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
   const wordsOf = (nodes: readonly InlineNode[], withDeleted = false): string =>
     nodes
       .map((node) => {
+        if (node.type === 'text') return resolveSymbolCharacter(node, node.format, node.text)?.text ?? node.text
         if (node.type === 'math') return node.textFallback
         if (node.type === 'inlinePicture') return node.altText ?? ''
         if (node.type === 'footnoteReference') return notes.get(node.footnoteId) ?? ''
