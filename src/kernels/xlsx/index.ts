@@ -1,5 +1,5 @@
 import { decodeBase64 } from '@/ooxml'
-import type { SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
+import type { SheetRange, SpreadsheetAction, WorkbookSelection, WorkbookState } from '@/spreadsheet/session/model'
 import { defineKernel, finish, goOn, KernelFailure, type KernelRequest, type Steps } from '@/kernels/frame'
 import type { ActionContext } from './actions/context'
 import { Checkpoints } from './checkpoints'
@@ -239,6 +239,13 @@ export const createKernel = defineKernel(() => {
       /** The next save gives the package of a checkpoint. */
       exportCheckpoint({ handle }: HandleRequest) {
         exported = readable().save({ isDeterministic }, opened().checkpoints.get(handle).content)
+      },
+      /** Where cells of a checkpoint stand now, null for those that are gone; nothing when none have moved since. */
+      followCells({ handle, cells }: HandleRequest & { cells: readonly SheetRange[] }) {
+        const checkpoint = opened().checkpoints.get(handle)
+        const workbook = readable()
+        if (!workbook.hasMovedSince(checkpoint)) return {}
+        return { cells: cells.map((one) => workbook.follow(checkpoint, one) ?? null) }
       },
       dropCheckpoint: ({ handle }: HandleRequest) => opened().checkpoints.drop(handle),
       restore: ({ handle, ...request }: HandleRequest & ReplyRequest) =>

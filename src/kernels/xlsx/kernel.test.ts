@@ -94,6 +94,40 @@ describe('changes in steps', () => {
   })
 })
 
+test('cells of a checkpoint are found where they went, and come back when that is undone', () => {
+  const sheet = 'sheet-1'
+  const { handle } = ask('checkpoint')
+  const follow = (...ranges: string[]) =>
+    ask('followCells', { handle, cells: ranges.map((range) => ({ sheetId: sheet, range })) }).cells?.map(
+      (one: { range: string } | null) => one?.range,
+    )
+  ask('apply', { actions: [set('A1', { value: 5 })] })
+  expect(follow('A1')).toBeUndefined()
+  const move = { type: 'range.move', sourceSheet: sheet, sourceRange: 'A3', targetSheet: sheet, targetAddress: 'C1' }
+  ask('apply', {
+    actions: [
+      { type: 'row.insert', sheet, index: 1, count: 2 },
+      { ...move, sourceRange: 'A5' },
+    ],
+  })
+  expect(follow('A1', 'A2', 'A3', 'C1', 'A1:B2')).toEqual(['A1', 'A4', 'C1', undefined, 'A1:B4'])
+  const later = ask('checkpoint').handle
+  ask('undo')
+  expect(follow('A3')).toBeUndefined()
+  const cells = ['C1', 'A4', 'A2'].map((range) => ({ sheetId: sheet, range }))
+  expect(ask('followCells', { handle: later, cells }).cells).toMatchObject([{ range: 'A3' }, { range: 'A2' }, null])
+
+  // A change that is taken back and done again behind another one leaves even the cells that it made.
+  const insert = { type: 'row.insert', sheet, index: 0, count: 1 }
+  const before = ask('checkpoint').handle
+  ask('apply', { actions: [insert] })
+  const made = { handle: ask('checkpoint').handle, cells: [{ sheetId: sheet, range: 'A1' }] }
+  ask('restore', { handle: before })
+  expect(ask('followCells', made).cells).toEqual([null])
+  ask('apply', { actions: [set('A1', { value: 6 }), insert] })
+  expect(ask('followCells', made).cells).toEqual(made.cells)
+})
+
 test('hiding the sheet that one works on shows the next one', () => {
   const show = (sheet: string, visibility: string) => ({ type: 'sheet.visibility.set', sheet, visibility })
   ask('apply', { actions: [{ type: 'sheet.add' }, { type: 'sheet.add' }] })

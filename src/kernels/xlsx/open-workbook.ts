@@ -2,6 +2,7 @@ import type {
   ChartData,
   ChartRecord,
   ConditionalVisual,
+  SheetRange,
   SpreadsheetAction,
   TransactionResult,
   WorkbookSelection,
@@ -11,10 +12,11 @@ import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
+import { followMoves } from './cell-moves'
 import { createFormulaEngine } from './formula'
 import { readCachedData } from './objects/chart-reader'
 import { createPackage } from './package/write/new-package'
-import { parseArea } from './package/references'
+import { areaName, parseArea } from './package/references'
 import {
   type ReadingOptions,
   readWorkbook,
@@ -377,6 +379,20 @@ export class OpenWorkbook implements WorkbookView {
 
   checkpoint(): Checkpoint {
     return { content: this.workbook.keep(), selection: this.selection, revision: this.revision }
+  }
+
+  /** Whether cells have moved since, or moved back. */
+  hasMovedSince({ content }: Checkpoint): boolean {
+    return content.moves !== this.workbook.content.moves
+  }
+
+  /** Where cells of a checkpoint stand now; undefined when they are gone. */
+  follow({ content }: Checkpoint, { sheetId, range }: SheetRange): SheetRange | undefined {
+    const sheet = findSheet(this.workbook, sheetId)
+    const area = parseArea(range)
+    const place =
+      sheet && area && followMoves({ ...area, sheet: sheet.key }, content.moves, this.workbook.content.moves)
+    return place && { sheetId: `sheet-${place.sheet}`, range: areaName(place) }
   }
 
   /** Returns to a checkpoint and forgets the history. */

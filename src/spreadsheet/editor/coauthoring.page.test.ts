@@ -8,9 +8,9 @@ import XlsxEditor from './XlsxEditor.vue'
 const cleanups: (() => void)[] = []
 afterEach(() => cleanups.splice(0).forEach((clean) => clean()))
 
-test('two people work in one workbook, and see each other', { timeout: 120_000 }, async () => {
+async function shareWorkbook(cells: Parameters<typeof sessionOf>[0]) {
   await page.viewport(1280, 1200)
-  const source = new Blob([await sessionOf({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' }).exportXlsx()])
+  const source = new Blob([await sessionOf(cells).exportXlsx()])
   const service = new TestService({ format: 'xlsx' })
   const open = async (name: string, collaborationState?: Uint8Array) => {
     const host = document.body.appendChild(document.createElement('div'))
@@ -20,6 +20,7 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
       props: {
         source,
         fileName: 'prices.xlsx',
+        currentUser: { id: name, name },
         ...(collaborationState && { collaborationState }),
         onCollaborationSelectionChange: (selection) => service.present(name, { selection }),
       },
@@ -37,8 +38,11 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
     await opened.editor.vm.joinCollaboration(service.join(name, { baseRevision: 0 }))
     return opened
   }
-  const ann = await join('Ann')
-  const bob = await join('Bob')
+  return { service, open, ann: await join('Ann'), bob: await join('Bob') }
+}
+
+test('two people work in one workbook, and see each other', { timeout: 120_000 }, async () => {
+  const { service, open, ann, bob } = await shareWorkbook({ A1: 'Tea', B1: 3, A2: 'Rice', B2: '=B1*2' })
 
   await ann.place.getByRole('gridcell', { name: '3', exact: true }).click()
   await userEvent.keyboard('5{Enter}')
@@ -61,4 +65,32 @@ test('two people work in one workbook, and see each other', { timeout: 120_000 }
   // Whom the service shuts out learns that nobody gets the changes any more.
   service.tell('Bob', { type: 'terminated' })
   await expect.element(page.getByText('This document is no longer shared.')).toBeVisible()
+})
+
+test('what is being typed stays with its cell when somebody else moves that', { timeout: 120_000 }, async () => {
+  const { service, ann, bob } = await shareWorkbook({ A1: 'Tea', A2: 'Rice', A3: 'Salt' })
+  const column = ({ cell }: typeof ann) => ['A1', 'A2', 'A3', 'A4'].map(cell)
+  /** Until then whoever was last at work keeps the other out. */
+  const pause = () => expect.poll(() => service.leaseCount, { timeout: 10_000 }).toBe(0)
+  async function change(type: string, index: number) {
+    const { revision: baseRevision } = bob.editor.vm.getContext()
+    await bob.editor.vm.executeCommands([{ type, sheet: 'sheet-1', index, count: 1 }], { baseRevision })
+    await expect.poll(() => column(ann)).toEqual(column(bob))
+  }
+
+  await ann.place.getByRole('gridcell', { name: 'Rice' }).click()
+  await userEvent.keyboard('Corn')
+  await change('row.insert', 0)
+  await pause()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => column(bob)).toEqual([undefined, 'Tea', 'Corn', 'Salt'])
+
+  // The selection has gone on from there. Once the cell is deleted, the text goes nowhere else.
+  await pause()
+  await userEvent.keyboard('Pepper')
+  await change('row.delete', 3)
+  await expect.element(page.getByText(/deleted A4 .*“Pepper”/)).toBeVisible()
+  await pause()
+  await userEvent.keyboard('{Enter}')
+  expect(column(ann)).toEqual([undefined, 'Tea', 'Corn', undefined])
 })

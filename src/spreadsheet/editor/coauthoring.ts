@@ -6,7 +6,7 @@ import type { PresenceParticipant } from '@/ui/tools'
 import type { WorkbookCoauthoringOptions, WorkbookCoauthoringSession, WorkbookTransaction } from '../collaboration'
 import { openWorkbookSession } from '../session'
 import { type GridParticipant, sheetNumberOf } from './grid/presence'
-import { type CellEntries, useCellEntries } from './grid/typing/cell-entries'
+import { type CellEntries, type OvertakenListener, useCellEntries } from './grid/typing/cell-entries'
 import type { OpenableWorkbook, WorkbookBinding } from './workbook-binding'
 
 export interface JoinOptions extends WorkbookCoauthoringOptions {
@@ -35,8 +35,7 @@ interface CoauthoringPorts {
   /** What others have made of that source. */
   readonly state: () => Uint8Array | undefined
   readonly onRefused: (error: Error) => void
-  /** An entry had to wait, and somebody else has filled the cell meanwhile. */
-  readonly onOvertaken: (address: string, text: string) => void
+  readonly onOvertaken: OvertakenListener
   /** What others should see as this person's place. */
   readonly onPlace: (place: GridParticipant['selection']) => void
 }

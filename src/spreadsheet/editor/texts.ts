@@ -57,6 +57,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'Somebody else has filled {address} before your entry could get there: “{text}”.',
     '在您的输入写入 {address} 之前，其他人已填写了该单元格：“{text}”。',
   ],
+  'xlsx.grid.entryLost': [
+    'Somebody else has deleted {address} before your entry could get there: “{text}”.',
+    '在您的输入写入 {address} 之前，其他人已删除了该单元格：“{text}”。',
+  ],
   'xlsx.grid.conflict': ['The workbook changed in the meantime. Please try again.', '工作簿在此期间已更改，请重试。'],
   'xlsx.grid.copy': ['Copy', '复制'],
   'xlsx.grid.cut': ['Cut', '剪切'],

@@ -3,6 +3,7 @@ import type { DownloadProgress } from '@/core/host'
 import { asError, type OpenDocument, useOpenDocument } from '@/ui/document'
 import {
   type ChartSheet,
+  type FollowCells,
   createDefaultWorkbookState,
   openWorkbookSource,
   parseRangeAddress,
@@ -54,9 +55,13 @@ export interface WorkbookBinding extends Omit<OpenDocument<OpenableWorkbook>, 'a
   undo(): void
   redo(): void
   recalculate(): void
+  /** To be told whenever cells have moved; `isOwn` when this person's command has moved them. */
+  onCellsMoved(listener: CellsMovedListener): void
   /** Answers a test that stays true while this is the same workbook, unchanged and open for changes. */
   captureOperation(): () => boolean
 }
+
+export type CellsMovedListener = (follow: FollowCells, isOwn: boolean) => void
 
 export interface LongWork {
   /** From 0 to 1. */
@@ -140,12 +145,38 @@ export function withRoomFor(
   return isSame ? before : wider
 }
 
+/** Tells of every change that moved cells, and whether it came by undoing or redoing. Answers the function that ends it. */
+export function followMovedCells(
+  session: XlsxKernelSession,
+  tell: (follow: FollowCells, isTravel: boolean) => void,
+): () => void {
+  let last = session.collaborationCheckpoint()
+  const stopListening = session.subscribe(
+    ({ reason }) => {
+      if (reason === 'calculation') return
+      const before = last
+      last = session.collaborationCheckpoint()
+      const follow = session.followCells(before)
+      if (follow) tell(follow, reason === 'history')
+      session.dropCollaborationCheckpoint(before)
+    },
+    { includeSelection: false },
+  )
+  return () => {
+    stopListening()
+    session.dropCollaborationCheckpoint(last)
+  }
+}
+
 export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBinding {
   const session = shallowRef<XlsxKernelSession>()
   const snapshot = shallowRef(emptySnapshot())
   const chartSheet = shallowRef<ChartSheet>()
   const work = shallowRef<LongWork>()
   let unsubscribe: (() => void) | undefined
+  const movedListeners: CellsMovedListener[] = []
+  /** Commands of this person that are being carried out. */
+  let commands = 0
 
   const filling = shallowRef<SheetExtent & { readonly sheetId: string }>()
   const sheet = computed<WorksheetState>((before) => {
@@ -164,12 +195,20 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     session.value = next
     snapshot.value = next.getSnapshot()
     chartSheet.value = snapshot.value.workbook.chartSheets?.find(({ isActive }) => isActive)
-    unsubscribe = next.subscribe(({ reason, snapshot: changed }) => {
+    const stopListening = next.subscribe(({ reason, snapshot: changed }) => {
       snapshot.value = changed
       chartSheet.value = undefined
       if (reason === 'selection') options.onSelection(changed.selection)
       else options.onChange(changed.workbook)
     })
+    const stopFollowing = followMovedCells(next, (follow, isTravel) => {
+      // Undoing brings its own selection back.
+      for (const listener of movedListeners) listener(follow, commands > 0 || isTravel)
+    })
+    unsubscribe = () => {
+      stopListening()
+      stopFollowing()
+    }
   }
 
   const { attempt: _, ...opening } = useOpenDocument<
@@ -201,12 +240,17 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
   function applyOrThrow(actions: readonly SpreadsheetAction[]): TransactionResult | undefined {
     if (!isEditable.value || !actions.length) return undefined
     const actor = options.actor()
-    const result = session.value!.apply(
-      { actions, ...(actor ? { actor } : {}) },
-      { baseRevision: snapshot.value.revision },
-    )
-    message.value = ''
-    return result
+    commands++
+    try {
+      const result = session.value!.apply(
+        { actions, ...(actor ? { actor } : {}) },
+        { baseRevision: snapshot.value.revision },
+      )
+      message.value = ''
+      return result
+    } finally {
+      commands--
+    }
   }
 
   const describe = (error: unknown) =>
@@ -228,6 +272,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     const stopped = new AbortController()
     const begun = performance.now()
     message.value = ''
+    commands++
     try {
       const result = await session.value!.applyInSteps(
         { actions, ...(actor ? { actor } : {}) },
@@ -247,6 +292,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
       options.onError(asError(error))
       return undefined
     } finally {
+      commands--
       work.value = undefined
     }
   }
@@ -275,6 +321,7 @@ export function useWorkbookBinding(options: WorkbookBindingOptions): WorkbookBin
     undo: () => void (isEditable.value && session.value!.undo()),
     redo: () => void (isEditable.value && session.value!.redo()),
     recalculate: () => void session.value?.recalculate(),
+    onCellsMoved: (listener) => void movedListeners.push(listener),
     captureOperation() {
       const { value: bound } = session
       const revision = bound?.getRevision()

@@ -7,7 +7,13 @@ export {
   SpreadsheetAiError,
   SpreadsheetRevisionConflictError,
 } from './errors'
-export { type DelimitedOptions, type WorkbookChange, type WorkbookSnapshot, XlsxKernelSession } from './session'
+export {
+  type DelimitedOptions,
+  type FollowCells,
+  type WorkbookChange,
+  type WorkbookSnapshot,
+  XlsxKernelSession,
+} from './session'
 export type { ApplyOptions, SpreadsheetTransaction } from './transaction'
 export type { CollaborationBatch, CollaborationHook } from './collaboration'
 export {

@@ -21,6 +21,7 @@ import {
   createDefaultWorkbookState,
   patchSheetCells,
   type SpreadsheetAction,
+  type SheetRange,
   type WorkbookSelection,
   type WorkbookState,
   type WorksheetState,
@@ -43,6 +44,9 @@ export interface WorkbookChange {
   readonly reason: WorkbookChangeReason
   readonly snapshot: WorkbookSnapshot
 }
+
+/** Where cells stand that were elsewhere; undefined when they are gone. */
+export type FollowCells = (cells: SheetRange) => SheetRange | undefined
 
 /** How a long change can be watched and stopped. */
 export interface ProgressOptions {
@@ -624,6 +628,14 @@ export class XlsxKernelSession {
     this.snapshot = undefined
     this.trail.replaced()
     this.emit('document')
+  }
+
+  /** Tells where cells of a checkpoint stand now, if they are still there. Nothing when none have moved since. */
+  followCells(handle: number): FollowCells | undefined {
+    const ask = (cells: readonly SheetRange[]) =>
+      this.live().request<{ readonly cells?: readonly (SheetRange | null)[] }>({ op: 'followCells', handle, cells })
+        .cells
+    return ask([]) && ((range) => ask([range])?.[0] ?? undefined)
   }
 
   dropCollaborationCheckpoint(handle: number): void {

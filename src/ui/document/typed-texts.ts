@@ -72,6 +72,8 @@ export interface TypedTexts<Place, Options = object> {
   reclaim(place: Place): string
   /** Writes what was typed without a field, and had to be taken out of the document, when there is room for it. */
   keep(typed: readonly TypedText<Place>[]): void
+  /** Parts of the document have moved: tells where each place is now. Gives back what waits for one that is gone. */
+  relocate(placeNow: (place: Place) => Place | undefined): readonly TypedText<Place>[]
   /** Offers text again that others keep out. */
   offerLater(): void
   readonly isShared: boolean
@@ -178,6 +180,22 @@ export function useTypedTexts<Place, Options = object>(
     keep(typed) {
       waiting.value = [...waiting.value, ...typed]
       offerLater()
+    },
+    relocate(placeNow) {
+      // What the document has lost by the same change waits too.
+      sharing()?.tellRollbacks()
+      const gone: TypedText<Place>[] = []
+      waiting.value = waiting.value.flatMap((typed) => {
+        const place = placeNow(typed.place)
+        if (place === undefined) gone.push(typed)
+        return place === undefined ? [] : [{ ...typed, place }]
+      })
+      for (const [id, typed] of sent) {
+        const place = placeNow(typed.place)
+        if (place === undefined) sent.delete(id)
+        else sent.set(id, { ...typed, place })
+      }
+      return gone
     },
     offerLater,
     get isShared() {

@@ -2,6 +2,7 @@ import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } 
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
+import { withMove } from '../cell-moves'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
 import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'
@@ -23,6 +24,7 @@ export function* followChange(
   former: FormerPlace,
 ): Steps<void> {
   const { workbook } = context
+  workbook.change({ moves: withMove(workbook.content.moves, change) })
   for (const { key } of workbook.content.sheets) {
     yield* followFormulas(context, key, change, key === changedSheet ? former : undefined)
     yield* followSettings(context, key, change)

@@ -128,8 +128,8 @@ export function hasSameFormulaCells(before: WorkbookContent, after: WorkbookCont
 
 /** Whether two versions say the same, whatever their formulas resulted in. */
 export function isSameContent(before: WorkbookContent, after: WorkbookContent, texts: TextTable): boolean {
-  const { sheets: oldSheets, ...old } = before
-  const { sheets, ...rest } = after
+  const { sheets: oldSheets, moves: _, ...old } = before
+  const { sheets, moves: __, ...rest } = after
   if (!isSame(old, rest) || sheets.length !== oldSheets.length) return false
   const isSameShape = sheets.every((sheet, index) => {
     const { cells, owner: _, ...parts } = sheet

@@ -9,6 +9,7 @@ import {
   type WorkbookState,
   type WorkbookTheme,
 } from '@/spreadsheet/session/model'
+import type { CellMoves } from '../cell-moves'
 import { DirtyCells } from './dirty'
 import { FormulaTable } from './formulas'
 import { CellGrid } from './grid'
@@ -47,6 +48,8 @@ export interface WorkbookContent {
   readonly collaboration?: WorkbookState['collaboration']
   /** What pivot tables were built from, by their ids, when that isn't in the file. */
   readonly pivotSources: ReadonlyMap<string, PivotSource>
+  /** How cells came to where they are since the workbook was opened. */
+  readonly moves?: CellMoves | undefined
 }
 
 /** The time that formulas see. */

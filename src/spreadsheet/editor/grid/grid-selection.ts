@@ -65,6 +65,23 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
       activeCell: formatCellAddress(cell),
     })
 
+  workbook.onCellsMoved((follow, isOwn) => {
+    if (isOwn) return
+    const { sheetId, range: main, ranges: areas, activeCell } = selection.value
+    // What is gone leaves the selection where it was.
+    const followed = (address: string) => {
+      const place = follow({ sheetId, range: address })
+      return place?.sheetId === sheetId ? place.range : address
+    }
+    anchor.value = parseCellAddress(followed(formatCellAddress(anchor.value)))
+    workbook.select({
+      sheetId,
+      range: followed(main),
+      ...(areas && { ranges: areas.map(followed) }),
+      ...(activeCell !== undefined && { activeCell: followed(activeCell) }),
+    })
+  })
+
   function moveTo(position: CellPosition, extend = false) {
     if (!extend) anchor.value = position
     const area = expandForMerges(sheet.value, rangeOf(anchor.value, position))

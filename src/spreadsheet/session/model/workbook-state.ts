@@ -310,10 +310,13 @@ export interface WorkbookState {
   readonly sourcePackage?: string
 }
 
-export interface WorkbookSelection {
+export interface SheetRange {
   readonly sheetId: string
-  /** The main area. */
   readonly range: string
+}
+
+/** `range` is the main area. */
+export interface WorkbookSelection extends SheetRange {
   /** All areas, when there are two or more. */
   readonly ranges?: readonly string[]
   readonly activeCell?: string

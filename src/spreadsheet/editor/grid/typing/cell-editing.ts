@@ -27,7 +27,7 @@ import {
   tokenizeFormula,
 } from '../../formula/tokens'
 import type { WorkbookBinding } from '../../workbook-binding'
-import { type CellEntries, mergedEntry } from './cell-entries'
+import { type CellEntries, followCell, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
 import { type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
@@ -257,6 +257,23 @@ export function useCellEditing(
       if (isAway.value) returnHome()
       else selection.moveTo(position)
       void nextTick(() => (notice.value = refusal))
+    }
+  })
+
+  workbook.onCellsMoved((follow) => {
+    const { value: position } = cell
+    if (!position) return
+    const place = { sheet: homeId.value, ...position }
+    const next = followCell(follow, place)
+    if (next) {
+      const { sheet: sheetId, row, column } = next
+      const active = follow({ sheetId: homeId.value, range: activeAddress })
+      homeId.value = sheetId
+      cell.value = { row, column }
+      activeAddress = active?.range ?? activeAddress
+    } else {
+      if (text.value !== original) entries.tellLost(place, text.value)
+      close()
     }
   })
 

@@ -5,7 +5,7 @@ import { standStill, type Typist, typeInAllOrders } from '../../../../ui/documen
 import { WorkbookCoauthoringSession } from '../../../collaboration'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../../../session'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
-import type { WorkbookBinding } from '../../workbook-binding'
+import { type CellsMovedListener, followMovedCells, type WorkbookBinding } from '../../workbook-binding'
 import { useGridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { useCellEditing } from './cell-editing'
@@ -38,6 +38,7 @@ function join(service: TestService, name: string) {
       }
     },
     select: (selection: never) => session.select(selection),
+    onCellsMoved: (listener: CellsMovedListener) => cleanups.push(followMovedCells(session, listener)),
   } as unknown as WorkbookBinding
   const client = new WorkbookCoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
     leaseIdleMs: 400,
@@ -95,13 +96,30 @@ test('no letter is lost, in whatever order two people type into one cell, and an
     cleanUp,
   }))
 
-test('a number that had to wait comes into its cell, unless somebody else has filled that', async () => {
-  const turns = async (service: TestService, rounds = 40) => {
-    for (let round = 0; round < rounds; round++) {
-      while (service.step()) for (let turn = 0; turn < 6; turn++) await Promise.resolve()
-      vi.advanceTimersByTime(200)
-    }
+async function turns(service: TestService, rounds = 40) {
+  for (let round = 0; round < rounds; round++) {
+    while (service.step()) for (let turn = 0; turn < 6; turn++) await Promise.resolve()
+    vi.advanceTimersByTime(200)
   }
+}
+
+test.each([
+  ['goes along with its cell', 'row.insert', [null, 7], []],
+  ['goes nowhere when its cell is deleted', 'row.delete', [null, null], ['B1 7']],
+])('a number that had to wait %s', async (_, type, numbers, overtaken) => {
+  const service = new TestService({ format: 'xlsx', random: () => 0 })
+  const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+  await turns(service)
+  ann.apply([{ type, sheet: 'sheet-1', index: 0, count: 1 } as SpreadsheetAction])
+  service.step()
+  expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
+  await turns(service)
+  for (const { value } of [ann, bob]) expect([value(0, 1), value(1, 1)]).toEqual(numbers)
+  expect(bob.overtaken).toEqual(overtaken)
+  cleanUp()
+})
+
+test('a number that had to wait comes into its cell, unless somebody else has filled that', async () => {
   for (const isFilled of [false, true]) {
     const service = new TestService({ format: 'xlsx', random: () => 0 })
     const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

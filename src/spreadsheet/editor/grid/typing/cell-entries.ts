@@ -3,7 +3,14 @@ import { mergeTexts } from '@/text/differences'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import { actionScopes } from '../../../collaboration/action-scopes'
-import { cellAt, type CellRecord, formatCellAddress, type SpreadsheetAction } from '../../../session'
+import {
+  cellAt,
+  type CellRecord,
+  type FollowCells,
+  formatCellAddress,
+  parseCellAddress,
+  type SpreadsheetAction,
+} from '../../../session'
 import { cellFromText, editableText, parseCellInput } from '../../formula/cell-input'
 import type { WorkbookBinding } from '../../workbook-binding'
 
@@ -18,8 +25,20 @@ interface EntryOptions {
   readonly enter?: () => boolean
 }
 
+/** An entry had to wait, and somebody else has filled or deleted the cell meanwhile. */
+export type OvertakenListener = (address: string, text: string, isDeleted?: boolean) => void
+
 /** What is typed into cells, until the workbook has it. */
-export type CellEntries = TypedTexts<CellPlace, EntryOptions>
+export interface CellEntries extends TypedTexts<CellPlace, EntryOptions> {
+  /** The cell was deleted before its entry could get there. */
+  tellLost(place: CellPlace, text: string): void
+}
+
+/** Where a cell stands after cells have moved. */
+export function followCell(follow: FollowCells, { sheet, row, column }: CellPlace): CellPlace | undefined {
+  const place = follow({ sheetId: sheet, range: formatCellAddress({ row, column }) })
+  return place && { sheet: place.sheetId, ...parseCellAddress(place.range) }
+}
 
 type Sharing = Pick<CoauthoringClient<object, unknown>, 'isPreparing' | 'tellRollbacks' | 'latestEdit' | 'holderOf'>
 
@@ -34,8 +53,7 @@ export const mergedEntry = (from: string, to: string, now: string): string | und
 export function useCellEntries(
   workbook: WorkbookBinding,
   sharing: () => Sharing | undefined,
-  /** An entry had to wait, and somebody else has filled the cell meanwhile. */
-  onOvertaken: (address: string, text: string) => void,
+  onOvertaken: OvertakenListener,
 ): CellEntries {
   const record = ({ sheet, row, column }: CellPlace): CellRecord | undefined => {
     const found = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheet)
@@ -50,7 +68,7 @@ export function useCellEntries(
     validateInput: true,
   })
 
-  return useTypedTexts<CellPlace, EntryOptions>({
+  const typed = useTypedTexts<CellPlace, EntryOptions>({
     sharing,
     isTaken: (place) => sharing()?.holderOf(actionScopes([setting(place, '')])) !== undefined,
     textAt(place) {
@@ -69,4 +87,9 @@ export function useCellEntries(
       return text
     },
   })
+  const tellLost = (place: CellPlace, text: string) => onOvertaken(formatCellAddress(place), text, true)
+  workbook.onCellsMoved((follow) => {
+    for (const { place, to } of typed.relocate((one) => followCell(follow, one))) tellLost(place, to)
+  })
+  return Object.assign(typed, { tellLost })
 }
