@@ -44,6 +44,8 @@ const ELSEWHERE = /^(New|Open)$/
 
 test.for(editors)('one types on after every button of the Home tab: $kind', async (editor, { openPage }) => {
   const page = await openPage({ locale: 'en', viewport: { width: 1600, height: 900 } })
+  // The system's print dialog takes the keys as long as it is open.
+  await page.evaluate(() => (window.print = () => {}))
   await page.getByRole('button', { name: 'New' }).first().click()
   await page.getByRole('menuitem', { name: editor.kind }).click()
   await page.getByRole('tab', { name: 'Home', exact: true }).waitFor()
