@@ -159,9 +159,24 @@ function onFocusOut({ relatedTarget }: FocusEvent): void {
   if (!relatedTarget) settleSoon()
 }
 
+/** To what has the keys now. */
+function handOn(event: KeyboardEvent): void {
+  const { activeElement } = document
+  // Keys can't be handed into a frame: its owner hears them here.
+  if (isLost() || !activeElement || activeElement instanceof HTMLIFrameElement) return
+  event.stopImmediatePropagation()
+  if (!activeElement.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+}
+
 function onKeyDown(event: KeyboardEvent): void {
   const { target, key } = event
   if (!(target instanceof Element)) return
+  // What was typed while a command took its time comes before the timer.
+  if (event.isTrusted && timer !== undefined) {
+    clearTimeout(timer)
+    settle()
+    if (document.activeElement !== target) return handOn(event)
+  }
   if (isInOverlay(target)) {
     if (key === 'Enter' || key === ' ') isOwed = true
     settleSoon()
@@ -176,11 +191,7 @@ function onKeyDown(event: KeyboardEvent): void {
   if (!event.isTrusted || !isLost() || !current || !isShown(current) || current.isOff?.()) return
   if (isCovered(current)) return
   giveKeys(current)
-  const { activeElement } = document
-  // Keys can't be handed into a frame: its owner hears them here.
-  if (isLost() || !activeElement || activeElement instanceof HTMLIFrameElement) return
-  event.stopImmediatePropagation()
-  if (!activeElement.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  handOn(event)
 }
 
 /** What was typed into the ribbon is a command, which Enter gives. */
