@@ -13,6 +13,9 @@ const addressOf = (target: string): string | undefined => {
   }
 }
 
+/** A bracket would end the text, and what follows would count as part of the file. */
+const literalString = (text: string): PDFString => PDFString.of(text.replace(/[\\()]/g, String.raw`\$&`))
+
 /** Makes the links of pages lead where they did on the screen. Those that lead nowhere stay plain text. */
 export function addPdfLinks(document: PDFDocument, { pages }: PagePlan): void {
   const { context } = document
@@ -26,7 +29,7 @@ export function addPdfLinks(document: PDFDocument, { pages }: PagePlan): void {
   const actionOf = (target: string) => {
     if (!target.startsWith('#')) {
       const address = addressOf(target)
-      return address && { A: context.obj({ Type: 'Action', S: 'URI', URI: PDFString.of(address) }) }
+      return address && { A: context.obj({ Type: 'Action', S: 'URI', URI: literalString(address) }) }
     }
     const found = places.get(target.slice(1))
     if (!found) return undefined

@@ -1,4 +1,4 @@
-import { PDFDocument, PDFRawStream } from '@cantoo/pdf-lib'
+import { PDFDict, PDFDocument, PDFName, PDFRawStream, PDFString } from '@cantoo/pdf-lib'
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { inflateSync } from 'node:zlib'
@@ -71,4 +71,20 @@ it('rather fails than replaces letters in files for archives', async () => {
   }
   await expect(renderPagesToPdf(planOf(broken), archive)).rejects.toThrow()
   expect((await renderPagesToPdf(planOf(broken), { fontResolver })).diagnostics).toMatchObject([{ kind: 'image' }])
+})
+
+it('writes the addresses of links as they are, whatever brackets they have', async () => {
+  const addresses = [
+    'https://example.org/x)/S/JavaScript/JS(app.alert(1)',
+    'https://example.org/a_(b',
+    String.raw`mailto:a\b)@example.org`,
+  ]
+  const links = addresses.map((target) => ({ x: 0, top: 0, width: 9, height: 9, target }))
+  const plan = { title: '', pages: [{ width: 300, height: 200, items: [], links }] }
+  const { blob } = await renderPagesToPdf(plan, { fontResolver })
+  const file = await PDFDocument.load(await blob.arrayBuffer())
+  const actions = file.getPage(0).node.Annots()!.asArray()
+  const written = actions.map((entry) => file.context.lookup(entry, PDFDict).lookup(PDFName.of('A'), PDFDict))
+  expect(written.map((action) => action.lookup(PDFName.of('URI'), PDFString).decodeText())).toEqual(addresses)
+  expect(written.map((action) => action.keys().length)).toEqual([3, 3, 3])
 })
