@@ -73,7 +73,7 @@ test('on a phone, what was typed into a form stays when a note is written and ta
   const page = await openPage({
     ...phone,
     locale: 'en',
-    before: (opened) => opened.addInitScript('window.selkaHarmonyHost = {}'),
+    before: (opened) => opened.addInitScript('window.selkaHarmonyHost = { beginSave: () => "" }'),
   })
   await page
     .locator('input[type=file]')

@@ -49,7 +49,9 @@ const DAY = 86_400_000
 const updateDownloadHost = import.meta.env?.VITE_UPDATE_DOWNLOAD_HOST ?? ''
 
 export function nativeServices(): ClientServicesBridge | undefined {
-  return (globalThis as { vornhallServices?: ClientServicesBridge }).vornhallServices
+  const { vornhallServices: services } = globalThis as { vornhallServices?: ClientServicesBridge }
+  // Elements whose id or name says so are found under that name, too.
+  return typeof services?.getInfo === 'function' ? services : undefined
 }
 
 export function clientInfo(services = nativeServices()): ClientServicesInfo | null {

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { decodeImageNatively, type NativeHost } from '@/core/host'
+import { decodeImageNatively, type NativeHost, nativeHost } from '@/core/host'
 import { parseAssistantCommand } from './assistant-command'
+import { nativeServices } from './client-services'
 import { deliverFile, shareFiles } from './file-delivery'
 import { saveNativeNotes } from './native-notes'
 import { receiveOpenDocument, sourceRefOf } from './opened-document'
@@ -190,3 +191,12 @@ test.each<[string | object, object | null]>([
     expected && { type: 'assistant-command', ...expected },
   )
 })
+
+test.each([{ nodeType: 1, id: 'selkaHarmonyHost' }, [{ nodeType: 1 }, { nodeType: 1 }]])(
+  'an element of a document with the shell’s name isn’t taken for it',
+  (clobbering) => {
+    vi.stubGlobal('selkaHarmonyHost', clobbering)
+    vi.stubGlobal('vornhallServices', clobbering)
+    expect([nativeHost(), nativeServices()]).toEqual([undefined, undefined])
+  },
+)

@@ -87,5 +87,7 @@ export interface NativeHost {
 
 /** The shell around this page, or nothing in a plain browser. Ask each time: shells may put it there late. */
 export function nativeHost(): NativeHost | undefined {
-  return (globalThis as { selkaHarmonyHost?: NativeHost }).selkaHarmonyHost
+  const { selkaHarmonyHost: host } = globalThis as { selkaHarmonyHost?: NativeHost }
+  // Elements whose id or name says so are found under that name, too.
+  return typeof host?.beginSave === 'function' ? host : undefined
 }

@@ -42,6 +42,7 @@ describe('hostile HTML', () => {
       '<p title="&lt;/noscript&gt;&lt;img src=x onerror=alert(1)&gt;"></p>',
     ],
     ['<x-y onclick=z>kept <b name=cookie>text</b></x-y><!-- c -->', 'kept <b>text</b>'],
+    ['<h1 id=selkaHarmonyHost>a</h1><p id="">b</p>', '<h1 id="markdown-selkaHarmonyHost">a</h1><p>b</p>'],
     ['<input type=checkbox checked onclick=x><input type=text>', '<input type="checkbox" checked="" disabled="">'],
   ])('%s', (html, expected) => expect(clean(html)).toBe(expected))
 

@@ -15,7 +15,7 @@ const droppedElements = new Set(
 )
 
 const plainAttributes = new Set(
-  `align alt border cellpadding cellspacing class colspan cite color controls datetime dir disabled height id lang loop
+  `align alt border cellpadding cellspacing class colspan cite color controls datetime dir disabled height lang loop
   open reversed rowspan scope size span start title type valign value width checked
   display mathvariant columnalign rowalign columnlines rowlines frame rowspacing columnspacing stretchy fence separator
   accent accentunder movablelimits linethickness notation displaystyle scriptlevel largeop lspace rspace`.split(/\s+/),
@@ -28,6 +28,12 @@ const styleProperties = new Set(
   border-right border-bottom border-left border-spacing padding padding-top padding-right padding-bottom padding-left
   margin margin-top margin-right margin-bottom margin-left list-style-type float clear`.split(/\s+/),
 )
+
+/**
+ * The id that an element of the document has on the page. Without a prefix of its own, a heading could pass for one of
+ * the page's elements or, since browsers offer elements as global variables by their ids, for a part of the program.
+ */
+export const shownId = (id: string): string => `markdown-${id}`
 
 /** Adds nothing that runs, loads other documents, or reaches out of the place where it is shown. */
 export function sanitizeHtml(html: string): DocumentFragment {
@@ -61,6 +67,10 @@ function cleanNode(node: Node): Node[] {
 }
 
 function copyAttribute(element: Element, name: string, value: string): void {
+  if (name === 'id') {
+    if (value) element.id = shownId(value)
+    return
+  }
   const isKept =
     plainAttributes.has(name) ||
     /^(?:aria|data)-[\w-]+$/.test(name) ||
