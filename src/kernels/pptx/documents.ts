@@ -4,6 +4,7 @@ import {
   type EditorAction,
   isInheritedProjection,
   type PptxDocument,
+  type PptxParagraph,
   type PptxSlide,
   type PptxTextElement,
   paragraphText,
@@ -75,6 +76,45 @@ async function textByLibreOffice(bytes: Uint8Array, extension: string): Promise<
   return Array.from(paragraphs, ([, text]) => text!.replaceAll(/<[^>]+>/g, '')).join('\n')
 }
 
+/** Each letter with its format, however the runs are cut. */
+const lettersOf = ({ slides }: PptxDocument) =>
+  slides.map(({ elements }) =>
+    elements.map((element) => {
+      const cells = element.type === 'table' ? element.rows.flatMap((row) => row.cells.map(({ text }) => text)) : []
+      const texts = element.type === 'text' ? [element.paragraphs] : cells
+      return texts.map((paragraphs) =>
+        paragraphs.map(({ runs, ...format }) => ({
+          ...format,
+          letters: runs.flatMap(({ text, ...style }) => Array.from(text, (letter) => ({ letter, ...style }))),
+        })),
+      )
+    }),
+  )
+
+/** All texts of the deck, typed anew as the editor does it: line breaks are vertical tabs. */
+function typedTexts({ slides }: PptxDocument, type: (text: string) => readonly [text: string, caret: number]) {
+  const typed = (paragraphs: readonly PptxParagraph[]) => {
+    const [text, caret] = type(paragraphs.map((one) => paragraphText(one).replaceAll('\n', '\v')).join('\n'))
+    return { text, caret }
+  }
+  return slides.flatMap(({ id: slideId, elements }) =>
+    elements.flatMap((element): EditorAction[] => {
+      const { id: elementId } = element
+      if (isInheritedProjection(element) || element.locks?.noTextEdit) return []
+      if (element.type === 'text' && element.paragraphs.length > 0)
+        return [{ type: 'rewriteSlideText', slideId, elementId, ...typed(element.paragraphs) }]
+      if (element.type !== 'table') return []
+      return element.rows.flatMap(({ cells }, rowIndex) =>
+        cells.flatMap(({ text }, columnIndex): EditorAction[] =>
+          text.length > 0
+            ? [{ type: 'updateTableCell', slideId, elementId, rowIndex, columnIndex, ...typed(text) }]
+            : [],
+        ),
+      )
+    }),
+  )
+}
+
 /** Parts that any save may change. */
 const ALWAYS = /^docProps\/(?:core|app)\.xml$|signature|^_rels\/\.rels$|Content_Types/i
 
@@ -115,6 +155,20 @@ export const documents: DocumentKind<Opened> = {
       }
       kernel.request({ op: 'undo' })
       if (changedParts(bytes, kernel.save()).length > 0) throw new Error('undoing gives another file')
+    },
+    'a letter typed into the middle of each text, and taken out again, changes nothing else': ({ bytes }) => {
+      const { kernel, model } = open(bytes)
+      const middle = (text: string) => Math.floor(text.length / 2)
+      const typed = typedTexts(model, (text) => {
+        const at = middle(text)
+        return [`${text.slice(0, at)}${LETTER}${text.slice(at)}`, at + 1]
+      })
+      if (typed.length === 0) return
+      apply(kernel, ...typed)
+      const taken = typedTexts(deckOf(kernel), (text) => [text.replace(LETTER, ''), text.indexOf(LETTER)])
+      apply(kernel, ...taken)
+      const found = difference(lettersOf(model), lettersOf(deckOf(kernel)))
+      if (found) throw new Error(found)
     },
     'every text, box and colour changed is read again as it was': ({ bytes }) => {
       const { kernel, model } = open(bytes)

@@ -76,6 +76,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { paragraphs: [{ runs: [{ text: 'two end' }] }] },
   ],
   [
+    'a line break inside a paragraph',
+    box,
+    { type: 'rewriteSlideText', text: 'One\vtwo\nThree' },
+    { paragraphs: [{ runs: [{ text: 'One' }, { text: '\n' }, { text: 'two' }] }, { runs: [{ text: 'Three' }] }] },
+  ],
+  [
     'a name with characters that no file can hold',
     box,
     { type: 'updateElementMetadata', name: 'two\u0001 end' },

@@ -51,6 +51,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     },
     isTyping,
     fileName,
+    openedFile: deck.openedFile,
     ending: ENDING,
     nameless: 'presentation',
     // Slide shows and templates stay what they are.

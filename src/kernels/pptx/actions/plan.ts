@@ -42,9 +42,13 @@ export interface PlanOptions {
   readonly measurements?: readonly unknown[]
 }
 
+/** Vertical tabs break lines: they are written as elements. */
+const writableText = (text: string) =>
+  text.includes('\v') ? text.split('\v').map(withoutForbiddenCharacters).join('\v') : withoutForbiddenCharacters(text)
+
 /** The value with texts that the file can hold, so that it says what the screen shows. The same object where they are. */
 function writable<Value>(value: Value): Value {
-  if (typeof value === 'string') return withoutForbiddenCharacters(value) as Value
+  if (typeof value === 'string') return writableText(value) as Value
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return value
   if (Array.isArray(value)) {
     const items = value.map(writable)

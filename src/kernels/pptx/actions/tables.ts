@@ -343,12 +343,12 @@ export const tableActions: ActionTable = {
     })
   },
 
-  updateTableCell(edit, { slideId, elementId, rowIndex, columnIndex, text }) {
+  updateTableCell(edit, { slideId, elementId, rowIndex, columnIndex, text, caret }) {
     const table = tableOf(edit, slideId, elementId)
     checkedRange(table, { startRow: rowIndex, endRow: rowIndex, startColumn: columnIndex, endColumn: columnIndex })
     changeCells(edit, slideId, table, (cells) => {
       const cell = cells[rowIndex]![columnIndex]!
-      cells[rowIndex]![columnIndex] = { ...cell, text: rewriteText(cell.text, text) }
+      cells[rowIndex]![columnIndex] = { ...cell, text: rewriteText(cell.text, text, undefined, caret) }
     })
   },
 

@@ -264,14 +264,14 @@ export function givenParagraphs(
 
 export function rewrittenText(
   element: PptxTextElement,
-  { text, paragraphs }: Pick<EditorActions['rewriteSlideText'], 'text' | 'paragraphs'>,
+  { text, paragraphs, caret }: Pick<EditorActions['rewriteSlideText'], 'text' | 'paragraphs' | 'caret'>,
   deck: PptxDocument,
 ): PptxTextElement {
   if (paragraphs) return { ...element, paragraphs: givenParagraphs(paragraphs, deck, element) }
   if (text === undefined) {
     throw new KernelFailure('InvalidAction', 'Rewriting a text needs its new text or paragraphs.')
   }
-  return { ...element, paragraphs: rewriteText(element.paragraphs, text, element.defaultRunStyle) }
+  return { ...element, paragraphs: rewriteText(element.paragraphs, text, element.defaultRunStyle, caret) }
 }
 
 export const textActions: ActionTable = {

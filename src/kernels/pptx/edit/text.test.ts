@@ -15,7 +15,11 @@ function paragraphs(text: string): PptxParagraph[] {
 
 const shown = (list: readonly PptxParagraph[]) =>
   list
-    .map(({ runs }) => runs.map(({ text, bold }) => (text === '\n' ? '¶' : bold ? `*${text}*` : text)).join(''))
+    .map(({ runs, endRunStyle }) =>
+      runs.length === 0 && endRunStyle?.bold
+        ? '**'
+        : runs.map(({ text, bold }) => (text === '\n' ? '¶' : bold ? `*${text}*` : text)).join(''),
+    )
     .join('|')
 
 test.each([
@@ -27,17 +31,34 @@ test.each([
   ['breaks that are there stay', 'one¶two', 'one\ntwo!', 'one¶two!'],
   ['paragraphs are joined', 'one|*two*', 'onetwo', 'one*two*'],
   ['everything may go', 'one|*two*', '', ''],
+  ['each place by itself', 'one *two*|*three* four', 'one. two\nthree four.', 'one. *two*|*three* four.'],
+  ['a new line looks like the one above', '*one*|two', 'one\n\ntwo', '*one*|**|two'],
+  ['a line that goes takes its format along', 'one|**|two', 'one\ntwo', 'one|two'],
+  ['the first line too', '*one*|two', 'two', 'two'],
   ['letters of two units stay whole', '😀', '😁', '😁'],
 ])('rewriting: %s', (_, before, text, after) => {
   expect(shown(rewriteText(paragraphs(before), text))).toBe(after)
+})
+
+test.each([
+  ['a letter before its like', 'x*xy*', 'xxxy', 1, 'xx*xy*'],
+  ['an empty line above the caret', 'one|*two*', 'one\n\ntwo', 5, 'one|**|*two*'],
+  ['an empty line at the caret', '*one*|two', 'one\n\ntwo', 4, '*one*|**|two'],
+  ['a paragraph before a break', 'one¶*two*', 'one\n\vtwo', 4, 'one|¶*two*'],
+  ['a break goes, a paragraph stays', 'a¶b|c', 'a\nc', 1, 'a|c'],
+  ['one of two letters goes', 'x*xy*', 'xy', 0, '*xy*'],
+])('typing: %s', (_, before, text, caret, after) => {
+  expect(shown(rewriteText(paragraphs(before), text, undefined, caret))).toBe(after)
 })
 
 test('fields and equations go whole or stay whole', () => {
   const number: PptxRun = { text: '12', fieldType: 'slidenum' }
   const [paragraph] = deleteRange([{ runs: [{ text: 'page ' }, number] }], at(0, 6), at(0, 7))
   expect(paragraph!.runs).toEqual([{ text: 'page ' }])
-  const [typed] = insertText([{ runs: [number] }], at(0, 2), '!')
-  expect(typed!.runs).toEqual([number, { text: '!' }])
+  for (const offset of [1, 2]) {
+    const [typed] = insertText([{ runs: [number] }], at(0, offset), '!')
+    expect(typed!.runs).toEqual([number, { text: '!' }])
+  }
 })
 
 const at = (paragraph: number, offset: number) => ({ paragraph, offset })

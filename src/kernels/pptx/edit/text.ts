@@ -1,4 +1,5 @@
 import { isEqual } from '@/schema'
+import { changesBetween, placeAfter, type TextChange } from '@/text/differences'
 import { type PptxParagraph, type PptxRun, type PptxRunStyle, paragraphText } from '@/presentation/model'
 
 /** A place in a text: UTF-16 positions in the joined runs of a paragraph. */
@@ -94,6 +95,8 @@ export function deleteRange(
   from: TextPosition,
   to: TextPosition,
 ): readonly PptxParagraph[] {
+  // Whole lines go with their formats.
+  if (from.offset === 0 && to.offset === 0) return paragraphs.toSpliced(from.paragraph, to.paragraph - from.paragraph)
   const [first, last] = [paragraphs[from.paragraph]!, paragraphs[to.paragraph]!]
   const runs =
     first === last
@@ -107,14 +110,26 @@ export function deleteRange(
 const emptyStyle = (before: PptxParagraph, runs: readonly PptxRun[]): Partial<PptxParagraph> =>
   runs.length === 0 && before.runs.length > 0 ? { endRunStyle: styleAt(before, 1) } : {}
 
+/** Inside a field or an equation there is no room for letters: the next place is behind it. */
+function behindWhole({ runs }: PptxParagraph, offset: number): number {
+  let at = 0
+  for (const { text, math, fieldType } of runs) {
+    const next = at + text.length
+    if (offset > at && offset < next) return math !== undefined || fieldType !== undefined ? next : offset
+    at = next
+  }
+  return offset
+}
+
 export function insertText(
   paragraphs: readonly PptxParagraph[],
-  { paragraph: index, offset }: TextPosition,
+  { paragraph: index, offset: wanted }: TextPosition,
   text: string,
   fallback?: PptxRunStyle,
+  style: PptxRunStyle = styleAt(paragraphs[index]!, wanted, fallback),
 ): readonly PptxParagraph[] {
   const paragraph = paragraphs[index]!
-  const style = styleAt(paragraph, offset, fallback)
+  const offset = behindWhole(paragraph, wanted)
   const [before, after] = [sliceRuns(paragraph.runs, 0, offset), sliceRuns(paragraph.runs, offset)]
   const lines = normalizedText(text).split('\n')
   const { anchors: _, ...format } = paragraph
@@ -138,49 +153,65 @@ function positionAt(paragraphs: readonly PptxParagraph[], position: number): Tex
   return { paragraph: last, offset: paragraphText(paragraphs[last]!).length }
 }
 
-const isSurrogate = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(text.charAt(at))
+/**
+ * A letter that stands twice may have been typed as either of the two, and an empty line may have come behind the line
+ * above or before the one below. The caret tells; without it, lines come behind and go from below.
+ */
+function placedChange(old: string, change: TextChange, end: number, caret: number | undefined): TextChange {
+  const { start, text } = change
+  if (text !== '' && start !== change.end) return change
+  const { length } = text || old.slice(start, change.end)
+  const near = old.slice(0, start) + (text || old.slice(start, change.end))
+  const mayMove = (back: number) =>
+    back > 0 &&
+    back <= start &&
+    near.slice(start - back, start) === near.slice(start - back + length, start + length) &&
+    !isSecondHalf(old, start - back)
+  const isOfLines = near.endsWith('\n') && old[start - 1] === '\n'
+  const back = caret === undefined ? Number(isOfLines) : end - caret
+  if (!mayMove(back)) return change
+  const from = start - back
+  return { start: from, end: change.end - back, text: text && near.slice(from, from + length) }
+}
 
-/** Makes the whole text say something else, and leaves everything alone that it says already. */
+const isSecondHalf = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(text.charAt(at))
+
+/**
+ * Makes the whole text say something else, and leaves everything alone that it says already. `caret` is where the caret
+ * stands in the new text after typing.
+ */
 export function rewriteText(
   paragraphs: readonly PptxParagraph[],
   text: string,
   fallback?: PptxRunStyle,
+  caret?: number,
 ): readonly PptxParagraph[] {
   const present = paragraphs.length > 0 ? paragraphs : [{ runs: [], ...(fallback && { endRunStyle: fallback }) }]
   const wanted = normalizedText(text)
-  const compared = wanted.replaceAll('\v', '\n')
-  const old = present.map(paragraphText).join('\n')
-  if (compared === old) return paragraphs
-  const shorter = Math.min(old.length, compared.length)
-  let start = 0
-  while (start < shorter && old[start] === compared[start]) start++
-  if (isSurrogate(old, start) || isSurrogate(compared, start)) start--
-  let end = 0
-  while (end < shorter - start && old[old.length - 1 - end] === compared[compared.length - 1 - end]) end++
-  if (end > 0 && isSurrogate(old, old.length - end)) end--
-  const [from, to] = [positionAt(present, start), positionAt(present, old.length - end)]
-  const inserted = wanted.slice(start, wanted.length - end)
-  // What replaces letters looks like the first of them, not like the one before.
-  const isReplaced = inserted !== '' && (from.paragraph !== to.paragraph || from.offset !== to.offset)
-  const style =
-    isReplaced && start < old.length ? styleAt(present[from.paragraph]!, from.offset + 1, fallback) : undefined
-  const cut = deleteRange(present, from, to)
-  if (inserted === '') return cut
-  return style && from.offset === 0
-    ? insertStyled(cut, from, inserted, style)
-    : insertText(cut, from, inserted, fallback)
+  // Who gives a text without the caret may write breaks as line feeds.
+  const isExact = caret !== undefined || wanted.includes('\v')
+  const old = present
+    .map((one) => (isExact ? paragraphText(one).replaceAll('\n', '\v') : paragraphText(one)))
+    .join('\n')
+  const changes = changesBetween(old, wanted)
+  if (changes.length === 0) return paragraphs
+  return changes.reduceRight((now, change, index) => {
+    const end = placeAfter(change.start, changes.slice(0, index)) + change.text.length
+    return withChange(now, placedChange(old, change, end, caret), fallback)
+  }, present)
 }
 
-function insertStyled(
+function withChange(
   paragraphs: readonly PptxParagraph[],
-  at: TextPosition,
-  text: string,
-  style: PptxRunStyle,
+  { start, end, text }: TextChange,
+  fallback: PptxRunStyle | undefined,
 ): readonly PptxParagraph[] {
-  const paragraph = paragraphs[at.paragraph]!
-  // An empty run before the place lends its style.
-  const lent = { ...paragraph, runs: [{ text: '', ...style }, ...paragraph.runs] }
-  return insertText(paragraphs.with(at.paragraph, lent), at, text, style)
+  const from = positionAt(paragraphs, start)
+  if (start === end) return insertText(paragraphs, from, text, fallback)
+  const cut = deleteRange(paragraphs, from, positionAt(paragraphs, end))
+  if (text === '') return cut
+  // What replaces letters looks like the first of them, not like the one before.
+  return insertText(cut, from, text, fallback, styleAt(paragraphs[from.paragraph]!, from.offset + 1, fallback))
 }
 
 /** Changes the style of the runs between two offsets. */

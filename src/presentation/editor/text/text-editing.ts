@@ -152,10 +152,15 @@ export function useTextEditing(
     }
     const texts = text === mine ? given : textsOfWhole(text)
     const more: EditorAction[] = []
+    const typedAt = (caret ?? (host && selectedRange(host)) ?? range.value)?.to
     const styled = Object.keys(nextStyle.value).length ? changedStretch(textsOfWhole(now), texts) : undefined
     if (styled && !isCollapsed(styled)) {
-      const { paragraph: paragraphIndex, offset: startOffset } = styled.from
-      more.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset: styled.to.offset }], nextStyle.value))
+      const { paragraph: paragraphIndex, offset } = styled.from
+      // A letter before its like is the one that the caret stands behind.
+      const isSame = text === mine && typedAt?.paragraph === paragraphIndex
+      const endOffset = isSame ? Math.min(styled.to.offset, typedAt.offset) : styled.to.offset
+      const startOffset = Math.max(0, endOffset - (styled.to.offset - offset))
+      more.push(styleAction(at, [{ paragraphIndex, startOffset, endOffset }], nextStyle.value))
     }
     more.push(...pasted)
     if (target.type === 'text') more.push(...fittingActions(at.slideId, target))
@@ -164,7 +169,12 @@ export function useTextEditing(
     const continuesLast = begunAt !== undefined && begunAt === deck.revision.value
     begunAt = undefined
     try {
-      const isDone = typed.write(at, text, { more, continuesLast, isAhead: mine !== shown })
+      const isDone = typed.write(at, text, {
+        more,
+        continuesLast,
+        isAhead: mine !== shown,
+        ...(typedAt && { caret: placeAfter(offsetOfPoint(given, typedAt), changesBetween(mine, text)) }),
+      })
       if (isDone) wanted = caret && movedRange(caret, given, mine, text)
       // Where nobody else is at work, text that is refused can't come in later either.
       if (isDone || !typed.isShared) live.base = shown

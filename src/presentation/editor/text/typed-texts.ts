@@ -21,6 +21,8 @@ interface DeckWriteOptions {
   /** Further actions of the same step. */
   readonly more?: readonly EditorAction[]
   readonly continuesLast?: boolean
+  /** Where the caret stands in the new text. */
+  readonly caret?: number
 }
 
 /** Texts of slides, their tables and their notes. */
@@ -39,12 +41,13 @@ export function paragraphsAt(
   return undefined
 }
 
-function textAction(place: DeckTextPlace, text: string): EditorAction {
+function textAction(place: DeckTextPlace, text: string, caret?: number): EditorAction {
   const { slideId } = place
   if (!('elementId' in place)) return { type: 'updateSpeakerNotes', slideId, text }
   const { elementId, cell } = place
-  if (!cell) return { type: 'rewriteSlideText', slideId, elementId, text }
-  return { type: 'updateTableCell', slideId, elementId, rowIndex: cell.row, columnIndex: cell.column, text }
+  const typed = { slideId, elementId, text, ...(caret !== undefined && { caret }) }
+  if (!cell) return { type: 'rewriteSlideText', ...typed }
+  return { type: 'updateTableCell', ...typed, rowIndex: cell.row, columnIndex: cell.column }
 }
 
 /** What is typed into a presentation, until it has arrived there. */
@@ -62,8 +65,8 @@ export const useDeckTexts = (deck: DeckBinding): DeckTexts =>
       const found = paragraphsAt(element, place.cell)
       return found && wholeText(textsOf(found))
     },
-    put(place, text, { more = [], continuesLast = false } = {}) {
-      const done = deck.run([textAction(place, text), ...more], { continuesLast })
+    put(place, text, { more = [], continuesLast = false, caret } = {}) {
+      const done = deck.run([textAction(place, text, caret), ...more], { continuesLast })
       return done?.transaction.id ?? (deck.message.value === '' ? '' : undefined)
     },
   })

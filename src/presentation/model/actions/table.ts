@@ -263,7 +263,7 @@ export const EDITOR_ACTIONS = {
   ),
   updateSmartArt: action({ ...one, operation: smartArtOperation }, {}),
 
-  rewriteSlideText: action(one, { text, paragraphs }),
+  rewriteSlideText: action(one, { text, paragraphs, caret: index }),
   updateTextStyle: action(many, runFields),
   updateParagraphStyle: action(many, { ...paragraphFields, ranges: list(record({ paragraphIndex: index }, {})) }),
   updateTextBoxFormat: action(many, bodyFields),
@@ -319,7 +319,7 @@ export const EDITOR_ACTIONS = {
   updateElementLocks: action({ ...many, locks: clearable(locks) }, {}),
   updateElementVisibility: action({ ...many, hidden: flag }, {}),
 
-  updateTableCell: action({ ...table, rowIndex: index, columnIndex: index, text }, {}),
+  updateTableCell: action({ ...table, rowIndex: index, columnIndex: index, text }, { caret: index }),
   resizeTable: action(table, { rows: count, columns: count }),
   mergeTableCells: action({ ...table, range: cellRange }, {}),
   unmergeTableCells: action({ ...table, range: cellRange }, {}),

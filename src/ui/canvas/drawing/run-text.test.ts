@@ -11,6 +11,7 @@ test.each([
   ['plainer bold\nnext', 'plainer |*bold|\nnext'],
   ['plain bold', 'plain |*bold'],
   ['plain\nnext', 'plain|\nnext'],
+  ['plain. bold\nnext.', 'plain. |*bold|\nnext.'],
   ['new', 'new'],
   ['', ''],
   ['plain bold\nnext!', 'plain |*bold|\nnext!'],

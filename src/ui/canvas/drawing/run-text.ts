@@ -1,4 +1,5 @@
 import type { DrawingTextRun } from '@/graphics/shapes'
+import { changesBetween, type TextChange } from '@/text/differences'
 import { groupRunsIntoParagraphs } from './text-styles'
 
 /** The runs with every line break written into the run that it opens. */
@@ -17,17 +18,14 @@ export const runsText = (runs: readonly DrawingTextRun[]): string =>
 export function replaceRunsText(runs: readonly DrawingTextRun[], text: string): DrawingTextRun[] {
   const written = writtenOut(runs)
   const before = written.map((run) => run.text).join('')
-  const shorter = Math.min(before.length, text.length)
-  let start = 0
-  while (start < shorter && before[start] === text[start]) start++
-  let kept = 0
-  while (kept < shorter - start && before.at(-1 - kept) === text.at(-1 - kept)) kept++
-  const end = before.length - kept
-  let inserted: string | undefined = text.slice(start, text.length - kept)
+  return changesBetween(before, text).reduceRight(withChange, written)
+}
 
+function withChange(runs: DrawingTextRun[], { start, end, text }: TextChange): DrawingTextRun[] {
+  let inserted: string | undefined = text
   const replaced: DrawingTextRun[] = []
   let offset = 0
-  for (const run of written) {
+  for (const run of runs) {
     const runEnd = offset + run.text.length
     const left = run.text.slice(0, Math.max(0, start - offset))
     const right = run.text.slice(Math.max(0, end - offset))
