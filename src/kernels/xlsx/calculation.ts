@@ -46,7 +46,8 @@ export type ReferenceChange =
     }
   /** Structured references become plain ones. */
   | { readonly type: 'deleteTable'; readonly name: string }
-  | { readonly type: 'renameName'; readonly from: string; readonly to: string }
+  /** `sheet` is the one that alone knows the name. */
+  | { readonly type: 'renameName'; readonly from: string; readonly to: string; readonly sheet?: number }
   /** References to another workbook break; links behind it move up. `number` is the one in formulas. */
   | { readonly type: 'deleteLink'; readonly number: number }
 
@@ -99,10 +100,12 @@ export interface FormulaEngine {
    * back as long as the relative form stays.
    */
   adjust(formula: number, before: CellPlace, after: CellPlace, change: ReferenceChange): AdjustedFormula<number>
-  /** The same for a source written for the cell `place`. */
-  adjustSource(source: string, place: CellPlace, change: ReferenceChange): AdjustedFormula<string>
+  /** The same for a source written for the cell `place`, which stands at `after` then. */
+  adjustSource(source: string, place: CellPlace, change: ReferenceChange, after?: CellPlace): AdjustedFormula<string>
   /** A source for another cell: relative references move along. */
   translate(source: string, from: CellPlace, to: CellPlace): string
+  /** The same where rows become columns. */
+  turn(source: string, from: CellPlace, to: CellPlace): string
 
   /**
    * Tells that formulas and values of these cells (of all, without `areas`) are others now and that all results are

@@ -10,6 +10,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
+import { settleTables } from './actions/settle-tables'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
 import { followMoves } from './cell-moves'
@@ -288,6 +289,7 @@ export class OpenWorkbook implements WorkbookView {
       const check = (action: SpreadsheetAction, index: number) =>
         checkProtection(protectedWorkbook(this.workbook, this.looks), action, index)
       const done = yield* runActions(actions, context, protection ? check : undefined)
+      yield* settleTables(context, before.content)
       yield* this.calculateInSteps(before.content)
       effects = done
     } finally {

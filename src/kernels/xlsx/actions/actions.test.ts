@@ -196,6 +196,21 @@ describe('filling', () => {
       fill('A1:A2', 'A1:A3'),
       { A1: 45688, A2: 45747, A3: 45808 },
     ],
+    [
+      'the ends of months go on, also after February',
+      {
+        A1: { value: 45688, style: { numberFormat: 'm/d/yyyy' } },
+        A2: { value: 45716, style: { numberFormat: 'm/d/yyyy' } },
+      },
+      fill('A1:A2', 'A1:A4'),
+      { A1: 45688, A2: 45716, A3: 45747, A4: 45777 },
+    ],
+    [
+      'a year has four quarters',
+      { A1: 'Q3 ', A2: 'Q4' },
+      fill('A2', 'A2:A4'),
+      { A1: 'Q3 ', A2: 'Q4', A3: 'Q1', A4: 'Q2' },
+    ],
   ])('%s', (_, cells, actions, after) => expectCells(cells, actions, after))
 })
 
@@ -413,6 +428,218 @@ test('formulas keep their values when the workbook that they read is unlinked', 
   expect(cellsOf(workbook)).toEqual({ A1: 5, B1: 6, B2: '=A1+[New.xlsx]Data!A1', C1: 3, C2: 3 })
   change(workbook, { type: 'cell.set', sheet, address: 'A1', cell: { value: 10 } })
   expect(valuesOf(workbook)).toMatchObject({ B1: 6, B2: 12 })
+})
+
+test.each<[string, Cells, SpreadsheetAction[], Record<string, CellValue>]>([
+  [
+    'deleted',
+    {
+      A1: 1,
+      A2: 2,
+      A3: 3,
+      B3: 'c',
+      F1: '=SUM(A:A)',
+      F2: '=IFERROR(VLOOKUP("c",B:B,1,0),"gone")',
+    },
+    [{ type: 'row.delete', sheet, index: 2, count: 1 }],
+    { F1: 3, F2: 'gone' },
+  ],
+  [
+    'inserted',
+    { A1: 1, A2: 2, F1: '=INDEX(A:A,2)', F2: '=MATCH(2,A:A,0)' },
+    [{ type: 'row.insert', sheet, index: 1, count: 1 }],
+    { F1: 0, F3: 3 },
+  ],
+  [
+    'moved',
+    { A1: 1, A2: 2, A3: 3, F9: '=INDEX(A1:A3,1)' },
+    [{ type: 'row.move', sheet, index: 2, count: 1, destination: 0 }],
+    { F9: 3 },
+  ],
+])('whatever reads whole columns is calculated anew after rows were %s', (_, cells, actions, after) => {
+  const workbook = workbookOf(cells)
+  change(workbook, ...actions)
+  expect(valuesOf(workbook)).toMatchObject(after)
+})
+
+describe('what stands for many cells', () => {
+  const rule = { type: 'expression', formula: '=B4<=$F4*0.2', style: { fill: '#FF0000' } } as const
+  const rows = { B4: 1, B5: 1, B6: 1, B7: 1, F4: 9, F5: 1, F6: 9, F7: 9 }
+  test.each<[string, SpreadsheetAction, string, string]>([
+    ['its first row goes', { type: 'row.delete', sheet, index: 3, count: 1 }, 'B4:E16', 'B4<=$F4*0.2'],
+    ['its first column goes', { type: 'column.delete', sheet, index: 1, count: 1 }, 'B4:D17', 'B4<=$E4*0.2'],
+    [
+      'its first row moves down',
+      { type: 'row.move', sheet, index: 3, count: 1, destination: 4 },
+      'B4:E17',
+      'B4<=$F4*0.2',
+    ],
+    [
+      'its first cells are cut',
+      { type: 'range.move', sourceSheet: sheet, sourceRange: 'B4:C4', targetSheet: sheet, targetAddress: 'J20' },
+      'D4:E4 B5:E17',
+      'D4<=$F4*0.2',
+    ],
+    [
+      'its first cells lose it',
+      { type: 'conditionalFormatting.remove', sheet, ranges: ['B4:E5'] },
+      'B6:E17',
+      'B6<=$F6*0.2',
+    ],
+  ])('a rule says the same for each cell when %s', (_, action, range, formula) => {
+    const workbook = workbookOf(rows)
+    change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['B4:E17'], rule })
+    change(workbook, action)
+    const [found] = workbook.introduce().model.worksheets[0]!.conditionalFormatting
+    expect(found).toMatchObject({ ranges: range.split(' '), formula })
+  })
+
+  test('rules and comments go with cells that are cut to another sheet', () => {
+    const workbook = workbookOf({ A1: 1, A2: 5, H1: 3 }, { Other: {} })
+    const validation = { type: 'whole', operator: 'greaterThan', formula1: '=$H$1' } as const
+    change(
+      workbook,
+      { type: 'dataValidation.set', sheet, ranges: ['A1:A9'], validation },
+      { type: 'comment.add', sheet, address: 'A1', text: 'x', author: { id: 'a' } },
+      { type: 'range.move', sourceSheet: sheet, sourceRange: 'A1:A2', targetSheet: 'Other', targetAddress: 'C5' },
+    )
+    const [first, other] = workbook.introduce().model.worksheets
+    expect(first).toMatchObject({ dataValidations: [{ ranges: ['A3:A9'], formula1: '$H$1' }], threadedComments: [] })
+    expect(other!.dataValidations).toMatchObject([{ ranges: ['C5:C6'], formula1: 'Sheet1!$H$1' }])
+    expect(other!.threadedComments).toMatchObject([{ address: 'C5' }])
+  })
+
+  test('rules go along with copies and filled cells, also to other sheets', () => {
+    const workbook = workbookOf(rows, { Other: {} })
+    change(workbook, { type: 'conditionalFormatting.add', sheet, ranges: ['B4:E17'], rule })
+    const copy = { type: 'range.copy', sourceSheet: sheet, sourceRange: 'B6:C6', targetRange: 'B2' } as const
+    change(workbook, { ...copy, targetSheet: 'Other' })
+    change(workbook, { type: 'range.fill', sheet, sourceRange: 'B17', targetRange: 'B17:B19' })
+    const [first, other] = workbook.introduce().model.worksheets
+    expect(other!.conditionalFormatting).toMatchObject([{ ranges: ['B2:C2'], formula: 'B2<=$F2*0.2' }])
+    expect(first!.conditionalFormatting).toMatchObject([{ ranges: ['B4:E17', 'B18:B19'] }])
+  })
+})
+
+describe('tables know their columns', () => {
+  const list = {
+    A1: 'Name',
+    B1: 'Count',
+    C1: 'Price',
+    D1: 'Sum',
+    A2: 'a',
+    B2: 2,
+    C2: 5,
+    D2: '=B2*C2',
+    F1: '=SUM(Table1[Count])',
+  }
+  const tableOf = () => {
+    const workbook = workbookOf({ ...list, F1: null })
+    change(workbook, { type: 'table.create', sheet, range: 'A1:D2' })
+    change(workbook, { type: 'cell.set', sheet, address: 'F1', cell: { formula: list.F1 } })
+    return workbook
+  }
+  const set = (address: string, cell: object): SpreadsheetAction => ({
+    type: 'cell.set',
+    sheet,
+    address,
+    cell,
+    validateInput: true,
+  })
+  const names = (workbook: ReturnType<typeof workbookOf>) =>
+    workbook.introduce().model.worksheets[0]!.tables[0]!.columns.map(({ name }) => name)
+
+  test.each<[string, SpreadsheetAction[], string[], Record<string, CellValue>]>([
+    [
+      'a heading that is typed',
+      [set('B1', { value: 'Pieces' })],
+      ['Name', 'Pieces', 'Price', 'Sum'],
+      { F1: '=SUM(Table1[Pieces])' },
+    ],
+    [
+      'one that is emptied',
+      [set('B1', { value: null })],
+      ['Name', 'Column2', 'Price', 'Sum'],
+      { B1: 'Column2', F1: '=SUM(Table1[Column2])' },
+    ],
+    ['a number', [set('B1', { value: 2024 })], ['Name', '2024', 'Price', 'Sum'], { B1: '2024' }],
+    [
+      'one that stands there already',
+      [set('B1', { value: 'price' })],
+      ['Name', 'price2', 'Price', 'Sum'],
+      { B1: 'price2' },
+    ],
+    ['a calculated one', [set('B1', { formula: '="Q"&1' })], ['Name', 'Q1', 'Price', 'Sum'], { B1: 'Q1' }],
+    [
+      'a column that is inserted',
+      [{ type: 'column.insert', sheet, index: 1, count: 1 }, set('C3', { value: 4 }), set('D3', { value: 6 })],
+      ['Name', 'Column1', 'Count', 'Price', 'Sum'],
+      { B1: 'Column1', E3: '=C3*D3', G1: '=SUM(Table1[Count])' },
+    ],
+    [
+      'a column that moves',
+      [{ type: 'column.move', sheet, index: 2, count: 1, destination: 0 }],
+      ['Price', 'Name', 'Count', 'Sum'],
+      { F1: '=SUM(Table1[Count])', D2: '=C2*A2' },
+    ],
+  ])('%s', (_, actions, columns, after) => {
+    const workbook = tableOf()
+    change(workbook, ...actions)
+    expect(names(workbook)).toEqual(columns)
+    expect(cellsOf(workbook)).toMatchObject(after)
+  })
+
+  test('its totals and its filter follow rows that come and go', () => {
+    const workbook = tableOf()
+    change(workbook, { type: 'filter.apply', sheet, range: 'A1:D2', column: 0, criteria: {} })
+    change(workbook, set('A3', { value: 'b' }), set('B3', { value: 3 }), set('E1', { value: 'Note' }))
+    const range = () => workbook.introduce().model.worksheets[0]!.autoFilter?.range
+    expect(range()).toBe('A1:E3')
+    change(workbook, { type: 'table.update', table: 'Table1', patch: { totalsRow: true } })
+    expect(range()).toBe('A1:E3')
+    expect(valuesOf(workbook)).toMatchObject({ F1: 5 })
+    change(workbook, { type: 'row.delete', sheet, index: 2, count: 1 })
+    expect(range()).toBe('A1:E2')
+    expect(valuesOf(workbook)).toMatchObject({ F1: 2 })
+  })
+})
+
+test('a name’s formulas follow its new name, and those that know another one of that name don’t', () => {
+  const workbook = workbookOf({ A1: 7 }, { Other: { A1: 1 } })
+  change(
+    workbook,
+    { type: 'name.define', name: 'Rate', formula: '=Sheet1!$A$1' },
+    { type: 'name.define', name: 'Rate', formula: '=Other!$A$1', scopeSheetId: 'sheet-2' },
+    { type: 'cell.set', sheet, address: 'B1', cell: { formula: '=Rate*2' } },
+    { type: 'cell.set', sheet: 'Other', address: 'B1', cell: { formula: '=Rate*2' } },
+  )
+  change(workbook, { type: 'name.define', name: 'Tax', formula: '=Sheet1!$A$1', previousName: 'Rate' })
+  expect([cellsOf(workbook).B1, cellsOf(workbook, 1).B1, valuesOf(workbook).B1]).toEqual(['=Tax*2', '=Rate*2', 14])
+})
+
+test('merged cells keep what they show when their first column or row goes', () => {
+  const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
+  change(
+    workbook,
+    { type: 'range.merge', sheet, range: 'C2:N3' },
+    { type: 'column.delete', sheet, index: 2, count: 2 },
+    { type: 'row.delete', sheet, index: 1, count: 1 },
+  )
+  const state = workbook.introduce().model.worksheets[0]!
+  expect(state.cells.C2).toMatchObject({ value: 'Title', style: { font: { bold: true } } })
+})
+
+test('references turn with rows that become columns', () => {
+  const workbook = workbookOf({ H10: 2, H11: 3, H12: '=H10*H11+$A$1' })
+  const copy = {
+    type: 'range.copy',
+    sourceSheet: sheet,
+    sourceRange: 'H10:H12',
+    targetSheet: sheet,
+    targetRange: 'K10',
+  } as const
+  change(workbook, { ...copy, transpose: true })
+  expect(cellsOf(workbook)).toMatchObject({ K10: 2, L10: 3, M10: '=K10*L10+$A$1' })
 })
 
 test('a filter stays with its columns, and hides nothing once they are gone', () => {

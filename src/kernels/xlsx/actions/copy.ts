@@ -1,8 +1,10 @@
-import { type Area, CellError, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
+import type { ConditionalFormat, DataValidation } from '@/spreadsheet/session/model'
+import { type Area, CellError, encloses, type Scalar, type Sheet, intersection, LAST_COLUMN, LAST_ROW } from '../store'
 import { followLook, followText } from './automatic-heights'
 import { clearFormula, fillArray, setExtras } from './cell-input'
 import { releaseCovered, repeatedArea } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './context'
+import { cutRanges, withRanges } from './rules'
 import { columnFormatAt, formatColumns } from './row-column-formats'
 import { parseArea, areaName } from '../package/references'
 
@@ -92,7 +94,8 @@ export const copyHandlers: ActionHandlers = {
       })
       return width
     }
-    if (!rows && (mode === 'validation' || mode === 'all')) copyRules(context, from, source, to, target, mode)
+    if (!rows && (mode === 'validation' || mode === 'all'))
+      copyRules(context, from, source, to, target, { mode, transpose })
     if (mode === 'validation') return areaSize(target)
     const parts: CopiedParts = {
       all: WHOLE_CELL,
@@ -124,7 +127,20 @@ export const copyHandlers: ActionHandlers = {
             context.workbook.dirty.add(to.key, row, column)
           }
           if (parts.style) copyCell(context, from, sourceRow, sourceColumn, to, row, column, { style: true })
-        } else copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
+        } else {
+          copyCell(context, from, sourceRow, sourceColumn, to, row, column, parts)
+          const formula = transpose && parts.content === 'formulas' ? to.cells.formula(row, column) : 0
+          if (formula > 0) {
+            const { engine, workbook } = context
+            const source = engine.turn(
+              engine.source(formula, sourceRow, sourceColumn),
+              { sheet: from.key, row: sourceRow, column: sourceColumn },
+              { sheet: to.key, row, column },
+            )
+            const { kind } = workbook.formulas.get(formula)
+            to.cells.setFormula(row, column, workbook.formulas.add({ source, row, column, kind }))
+          }
+        }
       }
     }
     // Without some of their rows, arrays and merged ranges aren't what they were.
@@ -209,48 +225,91 @@ export function moved({ top, left, bottom, right }: Area, rows: number, columns:
   return { top: top + rows, left: left + columns, bottom: bottom + rows, right: right + columns }
 }
 
-/** Rules of the source reach over the target too. */
-function copyRules(
+/** Cells get the rules of the cells that they are copied from, in place of their own. */
+export function copyRules(
   context: ActionContext,
   from: Sheet,
   source: Area,
   to: Sheet,
   target: Area,
-  mode: 'validation' | 'all',
+  { mode = 'all', transpose = false }: { readonly mode?: 'validation' | 'all'; readonly transpose?: boolean } = {},
 ): void {
-  const height = source.bottom - source.top + 1
-  const width = source.right - source.left + 1
+  const [height, width] = [source.bottom - source.top + 1, source.right - source.left + 1]
+  const [down, across] = transpose ? [width, height] : [height, width]
   const lists =
     mode === 'all' ? (['dataValidations', 'conditionalFormatting'] as const) : (['dataValidations'] as const)
   for (const list of lists) {
-    const added: { readonly rule: (typeof from.settings)[typeof list][number]; readonly ranges: string[] }[] = []
-    for (const rule of from.settings[list]) {
-      const ranges: string[] = []
+    const rules = from.settings[list] as readonly (DataValidation | ConditionalFormat)[]
+    const copies = rules.flatMap((rule) => {
+      const ranges: Area[] = []
       for (const range of rule.ranges) {
         const area = parseArea(range)
         const part = area && intersection(area, source)
         if (!part) continue
-        for (let top = target.top; top <= target.bottom; top += height) {
-          for (let left = target.left; left <= target.right; left += width) {
-            ranges.push(areaName(moved(part, top - source.top, left - source.left)))
+        const rows = [part.top - source.top, part.bottom - source.top] as const
+        const columns = [part.left - source.left, part.right - source.left] as const
+        const [vertical, horizontal] = transpose ? [columns, rows] : [rows, columns]
+        for (const [top, bottom] of repetitions(vertical, down, target.top, target.bottom)) {
+          for (const [left, right] of repetitions(horizontal, across, target.left, target.right)) {
+            ranges.push({ top, left, bottom, right })
           }
         }
       }
-      if (ranges.length) added.push({ rule, ranges })
-    }
-    if (!added.length) continue
-    const present = context.workbook.sheet(to.key)!.settings[list] as readonly {
-      readonly id: string
-      readonly ranges: readonly string[]
-    }[]
-    const next = present.map((rule) => {
-      const more = added.find((one) => one.rule.id === rule.id && from.key === to.key)
-      return more ? { ...rule, ranges: [...new Set([...rule.ranges, ...more.ranges])] } : rule
+      return ranges.length ? [{ rule, areas: ranges }] : []
     })
-    if (from.key !== to.key) {
-      for (const { rule, ranges } of added)
-        next.push({ ...rule, id: context.newId(list === 'dataValidations' ? 'validation' : 'cf'), ranges })
+    cutRanges(context, to, [target], list)
+    if (!copies.length) continue
+    const present = context.workbook.sheet(to.key)!.settings[list] as readonly (DataValidation | ConditionalFormat)[]
+    const next = present.map((rule) => {
+      const copy = from.key === to.key ? copies.find((one) => one.rule.id === rule.id) : undefined
+      return copy
+        ? withRanges(
+            context,
+            rule,
+            to.key,
+            joined([...rule.ranges.flatMap((range) => parseArea(range) ?? []), ...copy.areas]),
+          )
+        : rule
+    })
+    for (const { rule, areas } of copies) {
+      if (from.key === to.key && present.some(({ id }) => id === rule.id)) continue
+      next.push({
+        ...withRanges(context, rule, to.key, joined(areas)),
+        id: context.newId(list === 'dataValidations' ? 'validation' : 'cf'),
+      })
     }
     context.set(to, { [list]: next })
   }
+}
+
+/** Where a stretch of the source lies in each repetition of it; one that is as long as the source gives a single one. */
+function repetitions(
+  [first, last]: readonly [number, number],
+  length: number,
+  from: number,
+  to: number,
+): (readonly [number, number])[] {
+  if (first === 0 && last === length - 1) return [[from, to]]
+  const places: [number, number][] = []
+  for (let at = from; at + first <= to; at += length) places.push([at + first, Math.min(at + last, to)])
+  return places
+}
+
+/** Areas that lie side by side as one, as far as that is seen at once. */
+function joined(areas: readonly Area[]): string[] {
+  const joint: Area[] = []
+  for (const area of areas) {
+    const index = joint.findIndex(
+      (one) =>
+        encloses(one, area) ||
+        (one.left === area.left && one.right === area.right && area.top >= one.top && area.top <= one.bottom + 1) ||
+        (one.top === area.top && one.bottom === area.bottom && area.left >= one.left && area.left <= one.right + 1),
+    )
+    if (index < 0) joint.push(area)
+    else {
+      const one = joint[index]!
+      joint[index] = { ...one, bottom: Math.max(one.bottom, area.bottom), right: Math.max(one.right, area.right) }
+    }
+  }
+  return joint.map(areaName)
 }

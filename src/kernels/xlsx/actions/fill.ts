@@ -4,7 +4,7 @@ import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../st
 import { writeValue } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
-import { copyCell } from './copy'
+import { copyCell, copyRules } from './copy'
 
 type Mode = 'auto' | 'copy' | 'series'
 
@@ -27,6 +27,7 @@ export const fillHandlers: ActionHandlers = {
         part.left === source.left &&
         part.right === source.right &&
         (part.top > source.bottom || part.bottom < source.top)
+      copyRules(context, from, source, sheet, part)
       count += yield* fillPart(context, from, sheet, source, part, isVertical, mode)
     }
     return count
@@ -149,15 +150,22 @@ function dateSeries(serials: readonly number[], system: 1900 | 1904, isBackwards
   if (serials.length === 1 || !date || dates.includes(undefined)) return (step) => last + (isBackwards ? -step : step)
   const months = dates.map((one) => one!.year * 12 + one!.month)
   const step = months[1]! - months[0]!
+  const lastDays = dates.map((one) => {
+    const first = serialFromDate(one!.year, one!.month, 1, system)
+    return serialFromDate(one!.year, one!.month + 1, 1, system) - first
+  })
+  // 31 January and 28 February are ends of months, and go on as such.
+  const isAtEnds = dates.every((one, index) => one!.day === lastDays[index])
+  const day = isAtEnds ? 31 : date.day
   const isMonthly =
     step !== 0 &&
-    dates.every((one) => one!.day === date.day) &&
+    (isAtEnds || dates.every((one) => one!.day === date.day)) &&
     months.every((month, index) => index === 0 || month - months[index - 1]! === step)
   if (!isMonthly) return lineThrough(serials)
   return (count) => {
     const first = serialFromDate(date.year, date.month + step * count, 1, system)
     const next = serialFromDate(date.year, date.month + step * count + 1, 1, system)
-    return Math.min(first + date.day - 1, next - 1) + (last % 1)
+    return Math.min(first + day - 1, next - 1) + (last % 1)
   }
 }
 
@@ -203,5 +211,9 @@ function countedSeries(texts: readonly string[], isBackwards: boolean): Series |
   const numbers = parts.map((part) => Number(part![2]))
   const width = first[2]!.startsWith('0') ? first[2]!.length : 0
   const next = numbers.length > 1 ? lineThrough(numbers) : (step: number) => numbers[0]! + (isBackwards ? -step : step)
+  // A year has four quarters.
+  const isQuarter =
+    /(?:^|[^\p{L}])(?:Q|Qtr\.? ?|Quarter |Quartal )$/iu.test(first[1]!) && numbers.every((one) => one >= 1 && one <= 4)
+  if (isQuarter) return (step) => first[1] + String(((((Math.round(next(step) as number) - 1) % 4) + 4) % 4) + 1)
   return (step) => first[1] + String(Math.abs(Math.round(next(step) as number))).padStart(width, '0')
 }

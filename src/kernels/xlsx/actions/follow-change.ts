@@ -1,11 +1,11 @@
 import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
-import type { AdjustedFormula, ReferenceChange } from '../calculation'
+import type { AdjustedFormula, CellPlace, FormulaEngine, ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
 import { withMove } from '../cell-moves'
 import { areaName, cellName, columnName, parseArea } from '../package/references'
 import { changedArea } from '../formula'
-import { type Area, PAGE_ROWS, type Sheet, WHOLE_SHEET } from '../store'
+import { type Area, LAST_COLUMN, LAST_ROW, PAGE_ROWS, type Sheet, type SheetTable, WHOLE_SHEET } from '../store'
 import type { ActionContext } from './context'
 import { filterRows } from './filters'
 import { mapFormulas } from './rules'
@@ -25,6 +25,8 @@ export function* followChange(
 ): Steps<void> {
   const { workbook } = context
   workbook.change({ moves: withMove(workbook.content.moves, change) })
+  const rearranged = 'axis' in change && rearrangedCells(change)
+  if (rearranged) workbook.dirty.addArea(changedSheet, rearranged)
   for (const { key } of workbook.content.sheets) {
     yield* followFormulas(context, key, change, key === changedSheet ? former : undefined)
     yield* followSettings(context, key, change)
@@ -41,6 +43,63 @@ export function* followChange(
   })
   if (isChanged) workbook.change({ names: next })
   dropLooseSlicers(context)
+}
+
+/**
+ * Cells that other ones stand in after rows or columns came, went or changed places: formulas that read them along with
+ * others have new results, though their ranges may be called as before. Of deleted ones it is where the gap closed.
+ */
+function rearrangedCells({ type, axis, index, count, ...change }: AxisChange): Area {
+  const destination = 'destination' in change ? change.destination : index
+  const [first, last] = [
+    Math.min(index, destination),
+    Math.max(index, destination) + (type === 'delete' ? 1 : count) - 1,
+  ]
+  const { from = 0, to = Infinity } = 'from' in change ? change : {}
+  return axis === 'row'
+    ? { top: Math.min(first, LAST_ROW), bottom: Math.min(last, LAST_ROW), left: from, right: Math.min(to, LAST_COLUMN) }
+    : {
+        left: Math.min(first, LAST_COLUMN),
+        right: Math.min(last, LAST_COLUMN),
+        top: from,
+        bottom: Math.min(to, LAST_ROW),
+      }
+}
+
+/**
+ * A source that stands for all cells of some areas, written for the first of them, as it reads for their first cell after
+ * a change. The first cell may go, or part from the others, so it is taken from one that keeps what it refers to.
+ */
+export function followSource(
+  engine: FormulaEngine,
+  source: string,
+  sheet: number,
+  areas: readonly Area[],
+  change: ReferenceChange,
+): string {
+  const [first] = areas
+  const next = areas.flatMap((area) => followArea(area, change, sheet) ?? [])[0]
+  if (!first || !next) return engine.adjustSource(source, { sheet, row: 0, column: 0 }, change).formula
+  const [before, after] = [first, next].map(({ top, left }) => ({ sheet, row: top, column: left })) as [
+    CellPlace,
+    CellPlace,
+  ]
+  const unmoved = engine.translate(source, before, after)
+  const corners = areas.flatMap(({ top, left, bottom, right }) => [
+    { sheet, row: top, column: left },
+    { sheet, row: bottom, column: right },
+  ])
+  let found: string | undefined
+  for (const corner of corners) {
+    const { row, column } = corner
+    const place = followArea({ top: row, bottom: row, left: column, right: column }, change, sheet)
+    if (!place) continue
+    const own = engine.adjustSource(engine.translate(source, before, corner), corner, change).formula
+    const text = engine.translate(own, { sheet, row: place.top, column: place.left }, after)
+    if (text === unmoved) return text
+    if (found === undefined || (found.includes('#REF!') && !text.includes('#REF!'))) found = text
+  }
+  return found ?? unmoved
 }
 
 /** Slicers go with their pivot table. */
@@ -121,10 +180,10 @@ function* followFormulas(
   }
 }
 
-/** What a change makes of an area; undefined when nothing is left. */
+/** What a change makes of an area; undefined when nothing is left of it on its sheet. */
 export function followArea<T extends Area>(area: T, change: ReferenceChange, sheet: number): T | undefined {
   const next = changedArea({ ...area, sheet }, change)
-  if (!next) return undefined
+  if (next?.sheet !== sheet) return undefined
   const { top, left, bottom, right } = next
   return top === area.top && left === area.left && bottom === area.bottom && right === area.right
     ? area
@@ -161,8 +220,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     const moved = area && followArea(area, change, key)
     return moved && areaName(moved)
   }
-  const source = (text: string, base: Area | undefined) =>
-    engine.adjustSource(text, { sheet: key, row: base?.top ?? 0, column: base?.left ?? 0 }, change).formula
+  const source = (text: string) => engine.adjustSource(text, { sheet: key, row: 0, column: 0 }, change).formula
   const update = <T>(
     name: keyof Sheet['settings'],
     list: readonly T[] | undefined,
@@ -179,8 +237,9 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   for (const name of ['dataValidations', 'conditionalFormatting'] as const) {
     update(name, settings[name] as readonly ConditionalFormat[], (rule) => {
       const ranges = rule.ranges.flatMap((text) => range(text) ?? [])
-      const base = parseArea(rule.ranges[0] ?? '')
-      return ranges.length ? same(rule, { ranges, ...mapFormulas(rule, (text) => source(text, base)) }) : undefined
+      const areas = rule.ranges.flatMap((text) => parseArea(text) ?? [])
+      const follow = (text: string) => followSource(engine, text, key, areas, change)
+      return ranges.length ? same(rule, { ranges, ...mapFormulas(rule, follow) }) : undefined
     })
   }
   update('threadedComments', settings.threadedComments, (comment) => {
@@ -197,13 +256,13 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   }
   update('charts', settings.charts, (chart) =>
     same(chart, {
-      ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange, undefined) } : {}),
+      ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}),
       series: chart.series.map((series) =>
         same(series, {
-          valuesSource: source(series.valuesSource, undefined),
-          ...(series.nameSource ? { nameSource: source(series.nameSource, undefined) } : {}),
-          ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource, undefined) } : {}),
-          ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource, undefined) } : {}),
+          valuesSource: source(series.valuesSource),
+          ...(series.nameSource ? { nameSource: source(series.nameSource) } : {}),
+          ...(series.categoriesSource ? { categoriesSource: source(series.categoriesSource) } : {}),
+          ...(series.xValuesSource ? { xValuesSource: source(series.xValuesSource) } : {}),
         }),
       ),
       anchor: followAnchor(chart.anchor, change, key),
@@ -217,7 +276,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
   update('sparklineGroups', settings.sparklineGroups, (group) => {
     const sparklines = group.sparklines.flatMap((line) => {
       const location = line.location.split(' ').flatMap((cell) => range(cell) ?? [])
-      return location.length ? [{ source: source(line.source, undefined), location: location.join(' ') }] : []
+      return location.length ? [{ source: source(line.source), location: location.join(' ') }] : []
     })
     return sparklines.length ? same(group, { sparklines }) : undefined
   })
@@ -245,6 +304,16 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     }
   }
   if (Object.keys(next).length) context.set(sheet, next)
+  // Whoever moves rows or columns takes their tables along.
+  if (!('axis' in change) || change.sheet !== key) {
+    const tables = sheet.tables.map((table) =>
+      withFormulas(
+        table,
+        (formula) => engine.adjustSource(formula, { sheet: key, ...firstCell(table) }, change).formula,
+      ),
+    )
+    if (tables.some((table, index) => table !== sheet.tables[index])) workbook.edit(key).tables = tables
+  }
   // Criteria that went with their column hide nothing any more, and shifted cells stand in other rows.
   const filtered = Object.keys(settings.autoFilter?.columns ?? {}).length
   const left = Object.keys((next.autoFilter as AutoFilter | undefined)?.columns ?? {}).length
@@ -258,6 +327,18 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
       (merge) => merge !== undefined && (merge.top !== merge.bottom || merge.left !== merge.right),
     ) as Area[]
   }
+}
+
+const firstCell = ({ area, headerRows }: SheetTable) => ({ row: area.top + headerRows, column: area.left })
+
+/** The table with the formulas of its columns changed, or itself when none changes. */
+export function withFormulas(table: SheetTable, change: (formula: string, offset: number) => string): SheetTable {
+  const columns = table.columns.map((column, offset) => {
+    const { calculatedFormula: formula } = column
+    const next = formula === undefined ? undefined : change(formula, offset)
+    return next === formula ? column : { ...column, calculatedFormula: next }
+  })
+  return columns.some((column, offset) => column !== table.columns[offset]) ? { ...table, columns } : table
 }
 
 /** Whether whole rows or columns come, go or change places. */

@@ -1,6 +1,7 @@
 import { type ConditionalFormat, type DataValidation, NEWER_ICON_SETS } from '@/spreadsheet/session/model'
+import type { CellPlace, ReferenceChange } from '../calculation'
 import { areaName, cellName, parseArea } from '../package/references'
-import { type Area, type Sheet, withoutArea } from '../store'
+import { type Area, intersection, type Sheet, withoutArea } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
 
 type RuleList = 'dataValidations' | 'conditionalFormatting'
@@ -16,14 +17,81 @@ export function cutRanges(context: ActionContext, { key }: Sheet, areas: readonl
     const names = ranges.map(areaName)
     if (names.join(' ') === before) return [rule]
     count++
-    return names.length ? [{ ...rule, ranges: names }] : []
+    return names.length ? [withRanges(context, rule, key, names)] : []
   })
   if (count) context.set(sheet, { [list]: rules })
   return count
 }
 
-/** They stand in the newer extension of a file, where rules go by GUIDs. */
+/** A rule for other ranges: its formulas, written for the first cell of the first range, say the same for each cell. */
+export function withRanges<T extends Formulas & { readonly ranges: readonly string[] }>(
+  { engine }: ActionContext,
+  rule: T,
+  sheet: number,
+  ranges: readonly string[],
+): T {
+  const [before, after] = [rule.ranges[0], ranges[0]].map((range) => {
+    const { top = 0, left = 0 } = parseArea(range ?? '') ?? {}
+    return { sheet, row: top, column: left }
+  }) as [CellPlace, CellPlace]
+  if (before.row === after.row && before.column === after.column) return { ...rule, ranges }
+  return { ...rule, ranges, ...mapFormulas(rule, (formula) => engine.translate(formula, before, after)) }
+}
 
+/**
+ * Takes the rules of cells that are about to stand elsewhere, and those of the cells that they will cover. The answer
+ * puts them where their cells went.
+ */
+export function takeRules(
+  context: ActionContext,
+  from: Sheet,
+  source: Area,
+  targetKey: number,
+  target: Area,
+  change: ReferenceChange,
+): () => void {
+  const { engine, workbook } = context
+  const [rows, columns] = [target.top - source.top, target.left - source.left]
+  const bring: (() => void)[] = []
+  for (const list of ['dataValidations', 'conditionalFormatting'] as const) {
+    const taken = (from.settings[list] as readonly (DataValidation | ConditionalFormat)[]).flatMap((rule) => {
+      const areas = rule.ranges.flatMap((range) => {
+        const area = parseArea(range)
+        return (area && intersection(area, source)) ?? []
+      })
+      const [first] = areas
+      if (!first) return []
+      const place = { sheet: from.key, row: first.top, column: first.left }
+      const after = { sheet: targetKey, row: first.top + rows, column: first.left + columns }
+      const own = withRanges(context, rule, from.key, areas.map(areaName))
+      const formulas = mapFormulas(own, (formula) => engine.adjustSource(formula, place, change, after).formula)
+      return [{ ...own, ...formulas, ranges: areas.map((area) => areaName(shifted(area, rows, columns))) }]
+    })
+    cutRanges(context, from, [source], list)
+    cutRanges(context, workbook.sheet(targetKey)!, [target], list)
+    if (!taken.length) continue
+    bring.push(() => {
+      const sheet = workbook.sheet(targetKey)!
+      const rules = [...sheet.settings[list]] as (DataValidation | ConditionalFormat)[]
+      for (const rule of taken) {
+        const isKnown = rules.some(({ id }) => id === rule.id)
+        const id = isKnown ? context.newId(list === 'dataValidations' ? 'validation' : 'cf') : rule.id
+        rules.push({ ...rule, id })
+      }
+      context.set(sheet, { [list]: rules })
+    })
+  }
+  return () => bring.forEach((one) => one())
+}
+
+const shifted = ({ top, left, bottom, right }: Area, rows: number, columns: number): Area => ({
+  top: top + rows,
+  left: left + columns,
+  bottom: bottom + rows,
+  right: right + columns,
+})
+
+/** They stand in the newer extension of a file, where rules go by GUIDs. */
 function extensionId({ workbook }: ActionContext): string {
   const taken = new Set(
     workbook.content.sheets.flatMap(({ settings }) => settings.conditionalFormatting.map(({ id }) => id)),

@@ -11,10 +11,11 @@ import { followChange } from './follow-change'
 import { checkName, isValidName } from './tables'
 
 export const settingHandlers: ActionHandlers = {
-  'name.define'({ name, formula, scopeSheetId }, context) {
+  'name.define'({ name, formula, scopeSheetId, previousName = name }, context) {
     if (!isValidName(name)) checkName(context, name)
-    const { names, sheets } = context.workbook.content
     const sheet = scopeSheetId === undefined ? undefined : context.sheet(scopeSheetId).key
+    if (previousName.toLowerCase() !== name.toLowerCase()) renameName(context, previousName, name, sheet)
+    const { names, sheets } = context.workbook.content
     const isSame = (one: (typeof names)[number]) => one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase()
     if (!names.some(isSame) && sheet === undefined) checkName(context, name)
     const place = { sheet: sheet ?? sheets[0]!.key, row: 0, column: 0 }
@@ -154,6 +155,22 @@ export const settingHandlers: ActionHandlers = {
     context.workbook.change({ calculation: { ...context.workbook.content.calculation, ...settings } })
     return 1
   },
+}
+
+function renameName(context: ActionContext, from: string, to: string, sheet: number | undefined): void {
+  const { names } = context.workbook.content
+  const known = (name: string) =>
+    names.find((one) => one.sheet === sheet && one.name.toLowerCase() === name.toLowerCase())
+  const old = known(from)
+  if (!old) throw new Error(`Name not found: ${from}`)
+  if (known(to)) throw new Error(`The name "${to}" is taken`)
+  if (sheet === undefined) checkName(context, to)
+  finish(followChange(context, { type: 'renameName', from, to, sheet }, -1, (row, column) => [row, column]))
+  context.workbook.change({
+    names: context.workbook.content.names.map((one) =>
+      one.sheet === sheet && one.name === old.name ? { ...one, name: to } : one,
+    ),
+  })
 }
 
 /**

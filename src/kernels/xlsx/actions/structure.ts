@@ -16,8 +16,19 @@ import {
   type SheetTable,
 } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
+import { cellName } from '../package/references'
 import { moved } from './copy'
-import { type AxisChange, followArea, followChange, followStretch, reorderedIndex } from './follow-change'
+import { takeRules } from './rules'
+import { writeValue } from './cell-input'
+import {
+  type AxisChange,
+  followArea,
+  followChange,
+  followSource,
+  followStretch,
+  reorderedIndex,
+  withFormulas,
+} from './follow-change'
 import { formatColumns, joinColumns } from './row-column-formats'
 
 type Axis = 'row' | 'column'
@@ -104,8 +115,10 @@ function* remove(context: ActionContext, reference: string, axis: Axis, index: n
       { from: 0, to: 0, count: index },
       { from: index + count, to: index, count: LAST_ROW + 1 - index - count },
     ]
+    keepMergedContent(context, key, change)
     yield* context.workbook.replaceCellsInSteps(key, (cells, owner) => mapRows(cells, owner, stretches))
   } else {
+    keepMergedContent(context, key, change)
     const width = (sheet.cells.usedArea()?.right ?? -1) + 1
     context.workbook.replaceCells(key, (cells, owner) =>
       mapColumns(cells, owner, (column) => (column < index ? column : column + count), width),
@@ -134,11 +147,10 @@ function* reorder(
   const change = { type: 'reorder', sheet: key, axis, index, count, destination } as const
   const end = Math.max(index, destination) + count
   if (end > (axis === 'row' ? LAST_ROW : LAST_COLUMN) + 1) throw new Error('The block doesn’t fit on the sheet')
-  const cuts = sheet.merges.concat(
-    [...sheet.arrays.values()],
-    sheet.tables.map(({ area }) => area),
-  )
-  if (cuts.some((area) => isTorn(area, change))) throw new Error('This would tear merged cells, a table or an array')
+  const cuts = [...sheet.merges, ...sheet.arrays.values()]
+  const isTableTorn = sheet.tables.some((table) => isTorn(table.area, change) && !isWithin(table, change))
+  if (isTableTorn || cuts.some((area) => isTorn(area, change)))
+    throw new Error('This would tear merged cells, a table or an array')
   if (axis === 'row') {
     const [low, high] = destination < index ? [destination, index + count] : [index, destination + count]
     const stretches: RowStretch[] = [
@@ -182,7 +194,7 @@ function* follow(
 ): Steps<void> {
   const sheet = context.workbook.edit(key)
   followArrays(context, sheet, change)
-  sheet.tables = followTables(sheet.tables, change, key)
+  followTables(context, sheet, change)
   const isRow = change.axis === 'row'
   yield* followChange(context, change, key, (row, column) => (isRow ? [former(row), column] : [row, former(column)]))
 }
@@ -202,31 +214,96 @@ function followArrays({ workbook }: ActionContext, sheet: Sheet, change: AxisCha
   sheet.arrays = arrays
 }
 
-/** Tables grow and shrink with their cells; new columns get names of their own. */
-function followTables(tables: readonly SheetTable[], change: AxisChange, key: number): readonly SheetTable[] {
-  const next = tables.flatMap((table) => {
-    const area = followArea(table.area, change, key)
+/** Tables grow and shrink with their cells, and their columns change places; new columns get names of their own. */
+function followTables(context: ActionContext, sheet: Sheet, change: AxisChange): void {
+  const headings: [row: number, column: number, name: string][] = []
+  const next = sheet.tables.flatMap((old) => {
+    const area = followArea(old.area, change, sheet.key)
     if (!area) return []
-    if (area === table.area) return [table]
+    const table = withFormulas(old, (formula, offset) => {
+      const column = old.area.left + offset
+      const cells = {
+        top: old.area.top + old.headerRows,
+        bottom: old.area.bottom - old.totalsRows,
+        left: column,
+        right: column,
+      }
+      return followArea(cells, change, sheet.key)
+        ? followSource(context.engine, formula, sheet.key, [cells], change)
+        : formula
+    })
     const width = area.right - area.left + 1
-    if (change.axis === 'row' || width === table.columns.length) return [{ ...table, area }]
+    if (change.type === 'reorder' && change.axis === 'column') {
+      const columns = [...table.columns]
+      table.columns.forEach((column, offset) => {
+        columns[reorderedIndex(old.area.left + offset, change) - area.left] = column
+      })
+      return [
+        columns.every((column, offset) => column === old.columns[offset])
+          ? { ...old, area }
+          : { ...table, area, columns },
+      ]
+    }
+    if (change.axis === 'row' || width === table.columns.length) {
+      return [table === old && area === old.area ? old : { ...table, area }]
+    }
     const columns = [...table.columns]
     if (change.type === 'delete') {
-      const first = Math.max(change.index - table.area.left, 0)
+      const first = Math.max(change.index - old.area.left, 0)
       columns.splice(first, columns.length - width)
     } else {
       const names = new Set(columns.map(({ name }) => name.toLowerCase()))
-      const added = Array.from({ length: width - columns.length }, () => {
+      const added = Array.from({ length: width - columns.length }, (_, offset) => {
         let number = 1
         while (names.has(`column${number}`)) number++
         names.add(`column${number}`)
-        return { name: `Column${number}` }
+        const name = `Column${number}`
+        if (table.headerRows) headings.push([area.top, change.index + offset, name])
+        return { name }
       })
-      columns.splice(change.index - table.area.left, 0, ...added)
+      columns.splice(change.index - old.area.left, 0, ...added)
     }
     return [{ ...table, area, columns }]
   })
-  return next.length === tables.length && next.every((table, index) => table === tables[index]) ? tables : next
+  const isSame = next.length === sheet.tables.length && next.every((table, index) => table === sheet.tables[index])
+  if (!isSame) sheet.tables = next
+  for (const [row, column, name] of headings) writeValue(context, sheet, row, column, name)
+}
+
+/** Whether rows or columns only change places among a table's own: its headings and totals stay. */
+function isWithin(
+  { area, headerRows, totalsRows }: SheetTable,
+  change: Extract<AxisChange, { type: 'reorder' }>,
+): boolean {
+  const { index, destination, count, axis } = change
+  const [low, high] = [Math.min(index, destination), Math.max(index, destination) + count - 1]
+  return axis === 'row'
+    ? low >= area.top + headerRows && high <= area.bottom - totalsRows
+    : low >= area.left && high <= area.right
+}
+
+/** What merged cells show stands in their first one: when that one goes, it moves into the first that stays. */
+function keepMergedContent(context: ActionContext, key: number, change: Extract<AxisChange, { axis: unknown }>): void {
+  const { engine, workbook } = context
+  const isRow = change.axis === 'row'
+  const end = change.index + change.count
+  for (const { top, left, bottom, right } of workbook.sheet(key)!.merges) {
+    const [first, last] = isRow ? [top, bottom] : [left, right]
+    if (first < change.index || first >= end || last < end) continue
+    workbook.keep()
+    const from = workbook.sheet(key)!
+    const to = workbook.edit(key)
+    const [row, column] = isRow ? [end, left] : [top, end]
+    putCell(from, top, left, to, row, column)
+    const formula = from.cells.formula(top, left)
+    if (formula <= 0) continue
+    const { kind } = workbook.formulas.get(formula)
+    to.cells.setFormula(
+      row,
+      column,
+      workbook.formulas.add({ source: engine.source(formula, top, left), row, column, kind }),
+    )
+  }
 }
 
 function moveColumnFormats(columns: readonly ColumnFormat[], change: AxisChange): ColumnFormat[] {
@@ -344,10 +421,7 @@ export function* changeCells(
     contains(behind, row, column) && (type === 'delete' || (isRow ? row : column) >= index + count)
   const next = context.workbook.edit(key)
   followArrays(context, next, change)
-  next.tables = next.tables.flatMap((table) => {
-    const followed = followArea(table.area, change, key)
-    return followed ? [{ ...table, area: followed }] : []
-  })
+  followTables(context, next, change)
   yield* followChange(context, change, key, (row, column) =>
     isMoved(row, column) ? (isRow ? [row - step, column] : [row, column - step]) : [row, column],
   )
@@ -442,5 +516,23 @@ function* moveCells(
     source: { sheet: sourceKey, ...source },
     target: { sheet: targetKey, row, column },
   }
+  const bringRules = takeRules(context, from, source, to.key, target, change)
+  const comments = sourceKey === targetKey ? [] : takeComments(context, from, source, rows, columns)
   yield* followChange(context, change, targetKey, (y, x) => (contains(target, y, x) ? [y - rows, x - columns] : [y, x]))
+  bringRules()
+  if (comments.length) {
+    const { threadedComments } = workbook.sheet(targetKey)!.settings
+    context.set(workbook.sheet(targetKey)!, { threadedComments: [...threadedComments, ...comments] })
+  }
+}
+
+/** Comments that go to another sheet with their cells, at their new addresses. */
+function takeComments(context: ActionContext, from: Sheet, source: Area, rows: number, columns: number) {
+  const { threadedComments } = from.settings
+  const placed = threadedComments.map((comment) => ({ comment, ...cellOf(comment.address) }))
+  const taken = placed.filter(({ row, column }) => contains(source, row, column))
+  if (!taken.length) return []
+  const left = placed.filter((one) => !taken.includes(one)).map(({ comment }) => comment)
+  context.set(context.workbook.sheet(from.key)!, { threadedComments: left })
+  return taken.map(({ comment, row, column }) => ({ ...comment, address: cellName(row + rows, column + columns) }))
 }

@@ -141,7 +141,9 @@ export function adjustFormula(
     }
     if (token.kind === 'reference') return reference(token)
     if (token.kind === 'name' && change.type === 'renameName') {
-      const isIt = token.name.toLowerCase() === change.from.toLowerCase()
+      if (token.prefix?.book !== undefined || token.name.toLowerCase() !== change.from.toLowerCase()) return undefined
+      const seenFrom = token.prefix ? names.sheetKey(token.prefix.sheet) : before.sheet
+      const isIt = names.name(token.name, seenFrom ?? -1)?.sheet === change.sheet
       return isIt ? prefixText(text, token) + change.to : undefined
     }
     if (token.kind !== 'table' || (change.type !== 'renameTable' && change.type !== 'deleteTable')) return undefined

@@ -22,7 +22,7 @@ import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
 import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
-import { formulaForFile, formulaForPeople, translateFormula } from './syntax/rewrite'
+import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
 import { scanFormula, SyntaxFault } from './syntax/token'
 import { Evaluation, Matrix, Reference } from './value'
 
@@ -38,6 +38,8 @@ interface Surroundings {
 
 export class Engine implements FormulaEngine {
   private surroundings: Surroundings | undefined
+  /** Whether names, tables or sheets are others than at the last calculation. */
+  private hasNewSurroundings = false
   private namesNow: WorkbookNames | undefined
   private shapesNow: FormulaShapes | undefined
   private index: DependencyIndex | undefined
@@ -53,8 +55,8 @@ export class Engine implements FormulaEngine {
 
   private readonly formulaText = (number: number, row: number, column: number) => this.text(number, row, column)
 
-  /** Gives up what was made for other names, tables or sheets. True when there was something to give up. */
-  private refresh(): boolean {
+  /** Gives up what was made for other names, tables or sheets. */
+  private refresh(): void {
     const { sheets, names, locale, externalLinks: links } = this.workbook.content
     const known = this.surroundings
     const isSame =
@@ -67,7 +69,7 @@ export class Engine implements FormulaEngine {
         const one = known.sheets[index]!
         return one.key === sheet.key && one.name === sheet.name && one.tables === sheet.tables
       })
-    if (isSame) return false
+    if (isSame) return
     this.surroundings = {
       names,
       locale,
@@ -78,7 +80,7 @@ export class Engine implements FormulaEngine {
     this.shapesNow = new FormulaShapes(this.workbook, this.namesNow, FUNCTIONS)
     this.conditions.clear()
     this.index = undefined
-    return known !== undefined
+    if (known) this.hasNewSurroundings = true
   }
 
   private get names(): WorkbookNames {
@@ -227,9 +229,14 @@ export class Engine implements FormulaEngine {
     return number
   }
 
-  adjustSource(source: string, place: CellPlace, change: ReferenceChange): AdjustedFormula<string> {
+  adjustSource(
+    source: string,
+    place: CellPlace,
+    change: ReferenceChange,
+    after: CellPlace = place,
+  ): AdjustedFormula<string> {
     try {
-      const { text, isChanged } = adjustFormula(source, place, place, change, this.names)
+      const { text, isChanged } = adjustFormula(source, place, after, change, this.names)
       return { formula: text, isChanged }
     } catch (error) {
       if (error instanceof SyntaxFault) return { formula: source, isChanged: false }
@@ -241,6 +248,10 @@ export class Engine implements FormulaEngine {
     return translated(source, to.row - from.row, to.column - from.column)
   }
 
+  turn(source: string, from: CellPlace, to: CellPlace): string {
+    return turnFormula(source, from, to)
+  }
+
   follow(areas?: readonly SheetArea[]): void {
     if (areas) this.unlearned = this.unlearned.concat(areas)
     else {
@@ -248,6 +259,7 @@ export class Engine implements FormulaEngine {
       this.unlearned = []
       this.cyclesNow = []
       this.blocked = new Map()
+      this.hasNewSurroundings = false
     }
   }
 
@@ -258,7 +270,9 @@ export class Engine implements FormulaEngine {
   *calculateInSteps(scope: 'changed' | 'all' = 'changed'): Steps<void> {
     const { workbook } = this
     const edited = workbook.dirty.take()
-    const hasNewSurroundings = this.refresh()
+    this.refresh()
+    const { hasNewSurroundings } = this
+    this.hasNewSurroundings = false
     const isManual = workbook.content.calculation.mode === 'manual' && scope !== 'all'
     const hasVolatile = this.unlearned.length > 0 || this.index?.volatileRuns.length !== 0
     if (edited.length === 0 && !hasNewSurroundings && scope !== 'all' && !hasVolatile) return

@@ -85,10 +85,16 @@ function valueAt(e: Evaluation, range: Value, row: number, column: number): Scal
   return range instanceof Matrix ? range.at(row, column) : e.single(range)
 }
 
+/** An argument that should be cells: where they are gone, or never were, that error is the result. */
+function cellsOf(range: Value): Value {
+  if (range instanceof CellError) throw range
+  return range
+}
+
 function conditionsOf(e: Evaluation, list: readonly Value[]): Condition[] {
   const conditions: Condition[] = []
   for (let i = 0; i + 1 < list.length; i += 2) {
-    conditions.push({ range: list[i]!, criterion: readCriterion(e.single(list[i + 1]!), e.coercion) })
+    conditions.push({ range: cellsOf(list[i]!), criterion: readCriterion(e.single(list[i + 1]!), e.coercion) })
   }
   return conditions
 }
@@ -173,15 +179,17 @@ type Aggregate = (e: Evaluation, range: Value, conditions: readonly Condition[])
 
 const withOne = (aggregate: Aggregate) =>
   inCell('rx|r', (e, range: Value, criterion: Scalar, values?: Value) =>
-    aggregate(e, sameSize(e, values, range), [{ range, criterion: readCriterion(criterion, e.coercion) }]),
+    aggregate(e, sameSize(e, values && cellsOf(values), cellsOf(range)), [
+      { range, criterion: readCriterion(criterion, e.coercion) },
+    ]),
   )
 
 const withMany = (aggregate: Aggregate) =>
-  inCell('rrx||rx', (e, range: Value, ...list: Value[]) => aggregate(e, range, conditionsOf(e, list)))
+  inCell('rrx||rx', (e, range: Value, ...list: Value[]) => aggregate(e, cellsOf(range), conditionsOf(e, list)))
 
 export const CONDITIONAL: FunctionTable = {
   COUNTIF: inCell('rx', (e, range: Value, criterion: Scalar) =>
-    countWhere(e, [{ range, criterion: readCriterion(criterion, e.coercion) }]),
+    countWhere(e, [{ range: cellsOf(range), criterion: readCriterion(criterion, e.coercion) }]),
   ),
   COUNTIFS: inCell('rx||rx', (e, ...list: Value[]) => countWhere(e, conditionsOf(e, list))),
   SUMIF: withOne(sumWhere),

@@ -82,6 +82,7 @@ function countFilled(e: Evaluation, values: readonly Value[]): number {
 }
 
 function countBlank(e: Evaluation, range: Value): number {
+  if (range instanceof CellError) throw range
   if (!(range instanceof Reference))
     return e.table(range).values.filter((value) => value === null || value === '').length
   return range.areas.reduce((total, area) => {

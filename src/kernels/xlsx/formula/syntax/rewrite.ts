@@ -3,7 +3,7 @@ import { fileFunctionName } from './file-names'
 import { plainFunctionName } from './parse'
 import { cornersText, shiftCorner } from './reference-text'
 import { formatTablePart, parseTablePart } from './table-part'
-import { scanFormula, type Token } from './token'
+import { type Corner, scanFormula, type Token } from './token'
 
 /** Formula texts changed token by token, so that everything else stays as it was written. */
 
@@ -33,6 +33,33 @@ export function translateFormula(text: string, rows: number, columns: number): s
     if (token.kind !== 'reference') return undefined
     const first = shiftCorner(token.first, rows, columns)
     const last = token.last && shiftCorner(token.last, rows, columns)
+    if (!first || (token.last && !last)) return `${prefixText(text, token)}#REF!`
+    return prefixText(text, token) + cornersText(first, last)
+  })
+}
+
+interface Place {
+  readonly row: number
+  readonly column: number
+}
+
+/** The formula for a cell where rows have become columns: references turn with it, but for those that are fixed. */
+export function turnFormula(text: string, from: Place, to: Place): string {
+  const turned = (corner: Corner): Corner | undefined => {
+    const { row, column, isRowFixed, isColumnFixed } = corner
+    if ((row === undefined || isRowFixed) && (column === undefined || isColumnFixed)) return corner
+    const next = {
+      row: column === undefined ? undefined : to.row + column - from.column,
+      column: row === undefined ? undefined : to.column + row - from.row,
+      isRowFixed: isColumnFixed,
+      isColumnFixed: isRowFixed,
+    }
+    return shiftCorner(next, 0, 0)
+  }
+  return replaceTokens(text, (token) => {
+    if (token.kind !== 'reference') return undefined
+    const first = turned(token.first)
+    const last = token.last && turned(token.last)
     if (!first || (token.last && !last)) return `${prefixText(text, token)}#REF!`
     return prefixText(text, token) + cornersText(first, last)
   })

@@ -99,7 +99,7 @@ export const nameActions = [
     'Define name',
     'Define a name for a range, value or formula, or redefine it.',
     { name: definedName, formula: text('What the name stands for, such as =Sheet1!$A$1:$A$9.') },
-    { scopeSheetId },
+    { scopeSheetId, previousName: text('The name that it had until now: formulas take the new one.') },
   ),
   define('name.delete', 'Delete name', 'Delete a defined name.', { name: definedName }, { scopeSheetId }),
 ] as const
