@@ -312,8 +312,6 @@ test('the caret stays where it was when its text is drawn anew', async () => {
 test('an input method puts its text in once, and the pages stay those of the model', async () => {
   const { caret, texts, shown, focus } = await mountCanvas(paragraphs('one', 'two'))
   await caret('p0', 2)
-  const compose = (text: string) =>
-    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   await compose('n')
   await compose('ni hao')
   expect(shown()[0]).toBe('onni haoe')
@@ -324,6 +322,46 @@ test('an input method puts its text in once, and the pages stay those of the mod
   await expect.poll(focus).toEqual({ blockId: 'p0', offset: 4 })
   await userEvent.keyboard('x')
   expect(shown()).toEqual(['on你好xe', 'two'])
+})
+
+const compose = (text: string) =>
+  cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+
+test.each([
+  ['one key and its word', ['w'], '我', '我 2027'],
+  ['an accent', ['´'], 'é', 'é 2027'],
+  ['one key that is given up', ['w'], '', ' 2027'],
+  ['several keys', ['n', 'ni'], '你', '你 2027'],
+])('an input method begins an empty paragraph by %s, and the keyboard goes on', async (_name, keys, text, written) => {
+  const { caret, texts, shown } = await mountCanvas(paragraphs('one', ''))
+  await caret('p1', 0)
+  for (const key of keys) await compose(key)
+  await cdp().send('Input.insertText', { text })
+  await userEvent.keyboard(' 2027')
+  await expect.poll(texts).toEqual(['one', written])
+  await expect.poll(shown).toEqual(['one', written])
+})
+
+test('what was composed is kept when the browser never says that it ended', async () => {
+  const { caret, texts, shown, host } = await mountCanvas(paragraphs('one', 'two'))
+  await caret('p0', 3)
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  ;(getSelection()!.anchorNode as Text).appendData('漢')
+  await userEvent.keyboard('x')
+  await expect.poll(texts).toEqual(['one漢x', 'two'])
+  await expect.poll(shown).toEqual(['one漢x', 'two'])
+})
+
+test('letters typed right after text that came without keys stand behind it', async () => {
+  const { caret, texts } = await mountCanvas(paragraphs('Not available'))
+  await caret('p0', 9)
+  const sent = [...'Ωm∑n'].map((text) =>
+    text > '~'
+      ? cdp().send('Input.insertText', { text })
+      : cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', text, key: text }),
+  )
+  await Promise.all(sent)
+  await expect.poll(texts).toEqual(['Not availΩm∑nable'])
 })
 
 test('text that comes while a button has the keyboard goes where the caret stands', async () => {

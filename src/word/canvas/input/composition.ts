@@ -12,6 +12,8 @@ export interface CompositionPorts {
   /** While true, the browser may change the pages: they aren't drawn again. */
   readonly setNativeInputActive: (active: boolean) => void
   readonly restoreSelection: (range: TextRange) => void
+  /** The pages are as they were, which has moved the browser's own selection. */
+  readonly onDomRestored: () => void
   /** Text that could not be put in: its place was changed meanwhile. */
   readonly onConflict: (text: string) => void
   /** The elements that the browser may change. */
@@ -29,6 +31,8 @@ export interface CompositionController {
   onInput(event: Pick<InputEvent, 'data'>): void
   /** Before anything else that the person does. */
   finishForUserInput(): void
+  /** Takes over what was composed when the browser gave up the composition without saying so. */
+  finishAbandoned(): void
   isComposing(): boolean
   dispose(): void
 }
@@ -58,13 +62,21 @@ const textOf = (roots: readonly HTMLElement[]) => roots.map(({ textContent }) =>
  */
 export function createCompositionController(ports: CompositionPorts): CompositionController {
   let phase: 'idle' | 'composing' | 'reconciling' | 'disposed' = 'idle'
-  let composing: Omit<PendingCommit, 'text'> | undefined
+  let composing: (Omit<PendingCommit, 'text'> & { readonly before: string }) | undefined
   let pending: PendingCommit | undefined
   let native: NativeInput | undefined
   /** What was put in last, in case the browser sends it again. */
   let committed: string | undefined
 
   const repeats = ({ data }: InputEvent) => committed !== undefined && committed !== '' && data === committed
+
+  function recordDom(roots: readonly HTMLElement[]): () => void {
+    const restore = recordDomMutations(roots)
+    return () => {
+      restore()
+      ports.onDomRestored()
+    }
+  }
 
   function beginNativeInput(event: InputEvent, isRepeated = false) {
     const roots = ports.nativeInputRoots()
@@ -73,7 +85,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       range: ports.nativeInputRange(event) ?? ports.editingRange(),
       roots,
       before: textOf(roots),
-      restoreDom: recordDomMutations(roots),
+      restoreDom: recordDom(roots),
       isRepeated,
     }
   }
@@ -105,6 +117,15 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     else ports.onConflict(text)
   }
 
+  function finishAbandoned() {
+    if (phase !== 'composing' || !composing) return
+    const { before, ...commit } = composing
+    composing = undefined
+    phase = 'reconciling'
+    pending = { ...commit, text: diffText(before, textOf(ports.nativeInputRoots())).inserted }
+    applyPending()
+  }
+
   const applySoon = (commit: PendingCommit) => queueMicrotask(() => pending === commit && applyPending())
 
   return {
@@ -115,11 +136,13 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       committed = undefined
       const mathId = ports.selectedMathId()
       const range = mathId === undefined ? ports.editingRange() : undefined
+      const roots = ports.nativeInputRoots()
       ports.setNativeInputActive(true)
       composing = {
         mathId,
         resolveRange: range ? ports.captureRange(range) : () => undefined,
-        restoreDom: recordDomMutations(ports.nativeInputRoots()),
+        restoreDom: recordDom(roots),
+        before: textOf(roots),
       }
       phase = 'composing'
     },
@@ -135,8 +158,12 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     handleBeforeInput(event) {
       finishNativeInput()
       const { inputType } = event
-      if (phase === 'composing' || event.isComposing) return true
-      if (inputType === 'insertCompositionText' || inputType === 'deleteCompositionText') return true
+      if (event.isComposing || inputType === 'insertCompositionText' || inputType === 'deleteCompositionText')
+        return true
+      if (phase === 'composing') {
+        if (inputType === 'insertFromComposition') return true
+        finishAbandoned()
+      }
       const isInsertion = INSERTIONS.includes(inputType)
       const isAgain = isInsertion && (inputType === 'insertFromComposition' || repeats(event))
       if (pending && isAgain) {
@@ -165,6 +192,7 @@ export function createCompositionController(ports: CompositionPorts): Compositio
       applyPending()
       committed = undefined
     },
+    finishAbandoned,
     isComposing: () => phase === 'composing',
     dispose() {
       for (const commit of [composing, pending, native]) commit?.restoreDom()

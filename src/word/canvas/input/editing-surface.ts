@@ -94,6 +94,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     insertIntoMath: (mathId, text) => emit('mathEdit', mathId, { type: 'insert', text }),
     setNativeInputActive: ports.setNativeInputActive,
     restoreSelection: () => void nextTick(domSelection.write),
+    onDomRestored: domSelection.disown,
     // The paragraph changed under the hand of somebody else: the text goes where the caret stands now.
     onConflict: (text) => isReadonly() || typing.replaceSelection(text),
     nativeInputRoots: () => [host()].filter((element) => element !== undefined),
@@ -231,6 +232,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       // Beside a picture the caret stands in an element of its own.
       const { target } = event
       if (!(target instanceof Element) || (target !== host() && !target.hasAttribute(marks.caretOffset))) return
+      composition.finishAbandoned()
       composition.finishForUserInput()
       domSelection.read()
       const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey

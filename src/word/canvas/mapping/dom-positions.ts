@@ -190,6 +190,9 @@ export function positionToDomPoint(fragment: Element, wanted: number, isCaret = 
     anchorPoint(anchors, offset) ??
     objectPoint(fragment, offset)
   if (found) return found
+  // Behind the break that keeps an empty line open, browsers give up what an input method composes.
+  const line = fragment.querySelector('[data-word-trailing-break-line]')
+  if (line) return beside(line, false)
   const last = [...countedTexts(fragment)].at(-1)
   return last ? { node: last, offset: last.length } : { node: fragment, offset: 0 }
 }

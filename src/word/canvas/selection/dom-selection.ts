@@ -11,6 +11,8 @@ export interface DomSelection {
   read(): void
   /** Gives the browser the model's selection while the pages have the keyboard. */
   write(): void
+  /** What the browser has selected at this moment is nobody's choice. */
+  disown(): void
   /** What the browser does until then isn't what the person means. */
   suppress(milliseconds?: number): void
   /** While a pointer selects, the browser keeps its own selection, also where it means cells. */
@@ -104,6 +106,10 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
       // The last step of a gesture may not have been heard of yet.
       this.read()
       void nextTick(() => this.write())
+    },
+    disown() {
+      const native = getSelection()
+      if (native) given = pointsOf(native)
     },
     suppress: (milliseconds = 300) => (quietUntil = performance.now() + milliseconds),
     read() {
