@@ -24,8 +24,8 @@ import {
   findInlineNode,
   type InlineNode,
   officeDrawingToFragment,
+  parseClipboardFragment,
   selectionCollapsePoint,
-  takeOutCommands,
   type TextRange,
   type WordDocument,
   type WordPosition,
@@ -36,8 +36,8 @@ import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
-import { WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
+import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './clipboard-payload'
+import { adoptFragment, keepCopiedPictures, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
@@ -90,6 +90,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
   const { props, emit, write } = ports
   /** The document that this canvas shows, for pictures on the way to another one. */
   const origin = crypto.randomUUID()
+  let lastBuilt: { readonly token: string; readonly payload: string } | undefined
   const choice = shallowRef<PasteChoice>()
   const registry = () => createClipboardRegistry(props.clipboardAdapters ?? [])
   const isReadonly = () => props.mode === 'readonly' || props.bodyInputReadonly === true
@@ -108,7 +109,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (isTextSelection(selection) && isCollapsed(selection)) return false
     const fragment = captureClipboardFragment(document, selection)
     if (!fragment?.blocks.length) return false
-    const built = keepCopied(document, fragment, origin, ports.pictureUrl)
+    const built = buildClipboardPayload(fragment, origin)
+    lastBuilt = built
+    keepCopiedPictures(fragment, ports.pictureUrl)
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
     return writeClipboardContentToTransfer(event.clipboardData, content)
@@ -173,11 +176,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (isReadonly()) return event.preventDefault()
       if (!copy(event, 'cut') || !document || !selection) return
       const { anchor, focus } = selection
-      const commands = selectionDeleteCommands(document, selection, 'Backspace')
-      const range = { anchor, focus }
-      if (!commands && !isCollapsed(range)) {
-        write(takeOutCommands(document, range, captureClipboardFragment(document, selection)!))
-      } else if (commands?.length) write(commands)
+      const commands = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
+      if (commands.length > 0) write(commands)
     },
 
     async onPaste(event) {
@@ -206,17 +206,19 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
       const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
       const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
-      const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
+      const isOwn = lastBuilt && readClipboardHtmlToken(content.html) === lastBuilt.token
+      const payload = custom[WORD_FRAGMENT_MIME] || (isOwn ? lastBuilt!.payload : '')
+      const fragment = parseClipboardFragment(payload)
       const html = table ? officeTableToHtml(table) : content.html
 
       if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
       const at = selectionCollapsePoint(document, selection)
       if (!at) return
 
-      if (copied) {
-        if (replaceEquation(copied.fragment)) return
-        const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
-        if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, plain(plainText))
+      if (fragment) {
+        if (replaceEquation(fragment)) return
+        const wanted = isMatching ? matchingFragment(fragment, document, at) : fragment
+        if (fragmentOrigin(payload) === origin) return insertFragment(wanted, selection, at, plain(plainText))
         const adopted = await adoptFragment(wanted)
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }

@@ -4,7 +4,6 @@ import {
   type ClipboardFragment,
   type DocxCommand,
   positionAfterDeletion,
-  takeOutCommands,
   type TextRange,
   type WordPosition,
 } from '@/word/model'
@@ -62,7 +61,11 @@ export function createDragController({ props, ranges, positionAt, write }: DragP
       const { range, fragment } = drag
       if (isCopy(event)) return write([{ type: 'fragment.insert', at: position, fragment }])
       const at = positionAfterDeletion(props.document, range, position)
-      if (at) write([...takeOutCommands(props.document, range, fragment), { type: 'fragment.insert', at, fragment }])
+      if (at)
+        write([
+          { type: 'text.delete', range },
+          { type: 'fragment.insert', at, fragment },
+        ])
     },
 
     onDragEnd: () => void (dragged = undefined),
