@@ -477,8 +477,8 @@ describe('what stands for many cells', () => {
     [
       'its first cells are cut',
       { type: 'range.move', sourceSheet: sheet, sourceRange: 'B4:C4', targetSheet: sheet, targetAddress: 'J20' },
-      'D4:E4 B5:E17',
-      'D4<=$F4*0.2',
+      'B5:E17 D4:E4',
+      'B5<=$F5*0.2',
     ],
     [
       'its first cells lose it',

@@ -23,13 +23,18 @@ export function cutRanges(context: ActionContext, { key }: Sheet, areas: readonl
   return count
 }
 
-/** A rule for other ranges: its formulas, written for the first cell of the first range, say the same for each cell. */
+/**
+ * A rule for other ranges: its formulas, written for the first cell of the first range, say the same for each cell. The
+ * ranges stand from left to right, because some programs take the leftmost cell for the first.
+ */
 export function withRanges<T extends Formulas & { readonly ranges: readonly string[] }>(
   { engine }: ActionContext,
   rule: T,
   sheet: number,
-  ranges: readonly string[],
+  unordered: readonly string[],
 ): T {
+  const areas = unordered.flatMap((range) => parseArea(range) ?? [])
+  const ranges = areas.toSorted((one, other) => one.left - other.left || one.top - other.top).map(areaName)
   const [before, after] = [rule.ranges[0], ranges[0]].map((range) => {
     const { top = 0, left = 0 } = parseArea(range ?? '') ?? {}
     return { sheet, row: top, column: left }
