@@ -103,6 +103,19 @@ test.each([
   else expect(editor.execute(command, options).intents[0]?.tracked).toBe(true)
 })
 
+test.each<[string, DocxCommand, from: readonly [number, number], to: readonly [number, number]]>([
+  ['text elsewhere', insert('p1', 0, 'new '), [1, 2], [1, 2]],
+  ['text before it', insert('p2', 0, 'new '), [1, 2], [5, 6]],
+  ['a paragraph', { type: 'paragraph.insert', after: 'p1', text: 'New' }, [1, 1], [1, 1]],
+  ['a deletion before it', { type: 'text.delete', range: { anchor: at('p2', 0), focus: at('p2', 1) } }, [1, 3], [0, 2]],
+])('what a person has selected stays selected when an application writes %s', async (_name, command, from, to) => {
+  const editor = await openTexts(['One', 'Two'])
+  const [anchor, focus] = [at('p2', from[0]), at('p2', from[1])]
+  editor.execute({ type: 'selection.set', selection: { anchor, focus } })
+  editor.execute(command, { source: 'ai' })
+  expect(editor.getSelection()).toMatchObject({ anchor: at('p2', to[0]), focus: at('p2', to[1]) })
+})
+
 test('edits are tracked as long as protection asks for it', async () => {
   const editor = await openTexts(['One'])
   const protect = (enforcement: boolean) =>

@@ -127,8 +127,9 @@ export class SemanticTransactions {
       const zoned = this.keepZones(kernel, before, execution, intents)
       const document = zoned.document
       const affectedNodeIds = [...new Set([...receipt.affectedIds, ...zoned.ids])]
-      const selected = this.remote ? this.remote.selection : receipt.selection
-      const selection = survivingSelection(selected, before, document)
+      const isBeside = !this.remote && beforeSelection !== null && isBesidePerson(policy, intents)
+      const selected = this.remote ? this.remote.selection : isBeside ? beforeSelection : receipt.selection
+      const selection = survivingSelection(selected, before, document, { followsText: isBeside })
       const ran = ranIntents(intents, execution.intents)
       state.sequence = Math.max(sequence, kernel.sequence)
       const id = options.id ?? `word-transaction-${nextIdToken(state)}`
@@ -267,6 +268,10 @@ export class SemanticTransactions {
     return { document: kernel.amend([{ type: 'document.restore', plan }]), ids }
   }
 }
+
+/** Whether an application writes while a person works elsewhere: the person's selection stays with its text. */
+const isBesidePerson = ({ source }: PreparedPolicy, intents: readonly TransactionIntent[]): boolean =>
+  source === 'ai' && intents.every(({ command }) => command.type !== 'selection.set')
 
 function checkMarks({ intents }: Execution): void {
   if (intents.every((one) => one.tracked !== false || one.derivedFromParagraphInsert)) return
