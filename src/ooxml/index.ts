@@ -19,6 +19,7 @@ export {
 } from './package/macros'
 export { mendAfter, openWithMending } from './package/mending'
 export { createOfficePackage, createPackage, type NewPackagePart, type NewRelatedPart } from './package/new-package'
+export { namedLinks } from './package/link-names'
 export { OpenXmlPackage, type PackageRelationship } from './package/open-package'
 export { type NewPart, PackageEditor } from './package/package-editor'
 export { scanOfficePartXml } from './package/part-inspection'

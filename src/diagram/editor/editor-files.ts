@@ -33,6 +33,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       return session && { session, stateId: session.getStateId() }
     },
     fileName,
+    openedFile: drawing.openedFile,
     ending: ENDING,
     nameless: 'Drawing',
     // Drawings with macros, templates and stencils stay what they are.

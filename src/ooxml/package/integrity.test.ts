@@ -37,14 +37,21 @@ const sound: Readonly<Record<string, string>> = {
   'word/font.vml': '<xml/>',
 }
 
-/** What the check says of the sound package with some parts changed, or left out where there is null. */
-function check(changes: Readonly<Record<string, string | null>>, fileName = 'a.docx'): string {
+type Changes = Readonly<Record<string, string | null>>
+
+/** The sound package with some parts changed, or left out where there is null. */
+function packageWith(changes: Changes): Uint8Array {
   const parts = Object.entries({ ...sound, ...changes })
   const entries = parts.flatMap(([name, text]) =>
     text === null ? [] : [createZipEntry(name, new TextEncoder().encode(text))],
   )
+  return writeZip(entries)
+}
+
+/** What the check says of such a package. */
+function check(changes: Changes, fileName = 'a.docx', opened?: Changes): string {
   try {
-    assertOfficePackageIntegrity(writeZip(entries), fileName)
+    assertOfficePackageIntegrity(packageWith(changes), fileName, opened && packageWith(opened))
     return 'sound'
   } catch (error) {
     return (error as Error).message.replace('Cannot save DOCX: ', '')
@@ -141,4 +148,15 @@ test.each([
   ['', 'word/document.xml', 'word/document.xml'],
 ])('from %j the target %s is %s', (source, target, part) => {
   expect(resolveRelationshipTargetForCheck(source, target)).toBe(part)
+})
+
+it('only minds what the opened file had not already', () => {
+  const broken = { 'word/a b.xml': '<a><b></a>', 'word/document.xml': `<d xmlns:r="${R}" r:id="r9"/>` }
+  const edited = broken['word/document.xml'].replace('/>', '>more</d>')
+  expect(check(broken, 'a.docx', broken)).toBe('sound')
+  expect(check({ ...broken, 'word/document.xml': edited }, 'a.docx', broken)).toBe('sound')
+  expect(check({ ...broken, 'word/document.xml': edited.replace('r9', 'r8') }, 'a.docx', broken)).toBe(
+    'word/document.xml: unresolved r:id=r8',
+  )
+  expect(check({ [RELATIONSHIPS]: relationships() }, 'a.docx', {})).toBe('word/document.xml: unresolved r:id=r1')
 })

@@ -1,8 +1,10 @@
 import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { assertValidXml10String } from '../xml/characters'
 import { decodeSourceXmlPart } from '../xml/encoding'
+import { changedEntries, type ZipEntry } from '../zip/entry'
+import { ZipError } from '../zip/error'
 import { readZip } from '../zip/reader'
-import { isOpcPartName, sourcePartPathForRelationshipPart } from './part-paths'
+import { isOpcPartName, relationshipPartPathForSourcePart, sourcePartPathForRelationshipPart } from './part-paths'
 import { inspectOfficePartXml, type PartXmlSummary } from './part-inspection'
 import { RelationshipTypes, STRICT_RELATIONSHIPS_NS } from './relationship-types'
 
@@ -26,36 +28,61 @@ const WINDOWS_TYPE = 'http://schemas.microsoft.com/visio/2010/relationships/wind
 const VISIO = 'http://schemas.microsoft.com/office/visio/2012/main'
 const CONTENT_TYPES = '[Content_Types].xml'
 
-type Fail = (detail: string) => never
+type Report = (fault: string) => void
+type Entries = ReadonlyMap<string, ZipEntry>
 
 /**
  * Fails with the first fault for which an office program would refuse or repair the package. Files with other
- * extensions than those of documents aren't checked.
+ * extensions than those of documents aren't checked. Given the file that was opened, only what came since then counts:
+ * faults that it had itself must not keep people from saving.
  */
-export function assertOfficePackageIntegrity(bytes: Uint8Array, fileName: string): void {
+export function assertOfficePackageIntegrity(bytes: Uint8Array, fileName: string, opened?: Uint8Array): void {
   const extension = fileName.slice(fileName.lastIndexOf('.') + 1).toLowerCase()
   if (!Object.hasOwn(MAIN_CONTENT_TYPES, extension)) return
-  const fail: Fail = (detail) => {
-    throw new Error(`Cannot save ${extension.toUpperCase()}: ${detail}`)
+  const before = opened && packageEntries(opened)
+  const found = faultsOf(readZip(bytes), extension, before)
+  const known = new Set(before && found.length > 0 ? faultsOf(before, extension) : [])
+  const fault = found.find((one) => !known.has(one))
+  if (fault !== undefined) throw new Error(`Cannot save ${extension.toUpperCase()}: ${fault}`)
+}
+
+/** Documents of older programs are no packages, and damaged ones were mended before they opened. */
+function packageEntries(bytes: Uint8Array): Entries | undefined {
+  try {
+    return readZip(bytes)
+  } catch (error) {
+    if (error instanceof ZipError) return undefined
+    throw error
   }
-  const { names, summaries } = inspectParts(bytes, fail)
-  const contentTypeOf = checkContentTypes(names, summaries, fail)
-  const { ids, main, windows } = checkRelationships(names, summaries, fail)
+}
+
+/** In the order in which they are found. Parts that are as they were before, with all that they lead to, aren't read. */
+function faultsOf(entries: Entries, extension: string, before?: Entries): readonly string[] {
+  const faults: string[] = []
+  const report: Report = (fault) => void faults.push(fault)
+  const changed = before && new Set(changedEntries(before, entries))
+  const isChanged = (name: string) =>
+    !changed || changed.has(name) || changed.has(relationshipPartPathForSourcePart(name))
+  const { names, summaries } = inspectParts(entries, isChanged, report)
+  const contentTypeOf = checkContentTypes(names, summaries, report)
+  const { ids, main, windows } = checkRelationships(names, summaries, report)
   if (main === undefined || contentTypeOf(main) !== MAIN_CONTENT_TYPES[extension]) {
-    fail('main document relationship or content type does not match the file extension')
+    report('main document relationship or content type does not match the file extension')
   }
   if (extension === 'vsdx') {
-    const part = windows.get(main)
+    const part = main === undefined ? undefined : windows.get(main)
     const root = part === undefined ? undefined : summaries.get(part)?.root
     const isWindows = root?.localName === 'Windows' && root.namespaceURI === VISIO
     if (!isWindows || contentTypeOf(part!) !== 'application/vnd.ms-visio.windows+xml') {
-      fail('Visio needs a related Windows part with its content type')
+      report('Visio needs a related Windows part with its content type')
     }
   }
   for (const [part, { references }] of summaries) {
-    const lost = references.find(({ value }) => !ids.get(part)?.has(value))
-    if (lost) fail(`${part}: unresolved ${lost.name}=${lost.value}`)
+    for (const { name, value } of references) {
+      if (!ids.get(part)?.has(value)) report(`${part}: unresolved ${name}=${value}`)
+    }
   }
+  return faults
 }
 
 interface InspectedParts {
@@ -63,25 +90,37 @@ interface InspectedParts {
   readonly summaries: ReadonlyMap<string, PartXmlSummary>
 }
 
-function inspectParts(bytes: Uint8Array, fail: Fail): InspectedParts {
+/** Parts that tie others together, and are small. */
+const LINKS = /\.rels$|^\[Content_Types\]\.xml$|windows\.xml$/i
+
+function inspectParts(entries: Entries, isChanged: (name: string) => boolean, report: Report): InspectedParts {
   const names = new Set<string>()
   const summaries = new Map<string, PartXmlSummary>()
-  for (const entry of readZip(bytes).values()) {
+  for (const entry of entries.values()) {
+    const { name } = entry
     if (entry.isDirectory) continue
-    names.add(entry.name)
-    if (/\.(?:xml|rels|vml)$/i.test(entry.name)) {
-      const text = decodeSourceXmlPart(entry.bytes())
-      assertValidXml10String(text, entry.name)
-      const summary = /\.vml$/i.test(entry.name)
-        ? inspectVml(text, entry.name)
-        : inspectOfficePartXml(text, entry.name, fail)
-      if (summary) summaries.set(entry.name, summary)
-    } else {
-      // Reading to the end verifies the checksum.
-      for (const _ of entry.pieces());
+    names.add(name)
+    if (!LINKS.test(name) && !isChanged(name)) continue
+    try {
+      const summary = inspectPart(entry, report)
+      if (summary) summaries.set(name, summary)
+    } catch (error) {
+      report(error instanceof Error ? error.message : String(error))
     }
   }
   return { names, summaries }
+}
+
+function inspectPart(entry: ZipEntry, report: Report): PartXmlSummary | undefined {
+  const { name } = entry
+  if (!/\.(?:xml|rels|vml)$/i.test(name)) {
+    // Reading to the end verifies the checksum.
+    for (const _ of entry.pieces());
+    return undefined
+  }
+  const text = decodeSourceXmlPart(entry.bytes())
+  assertValidXml10String(text, name)
+  return /\.vml$/i.test(name) ? inspectVml(text, name) : inspectOfficePartXml(text, name, report)
 }
 
 /** Office programs themselves write VML with tags that are never closed. What can't be read isn't checked further. */
@@ -94,43 +133,54 @@ function inspectVml(text: string, name: string): PartXmlSummary | undefined {
 function checkContentTypes(
   names: ReadonlySet<string>,
   summaries: ReadonlyMap<string, PartXmlSummary>,
-  fail: Fail,
+  report: Report,
 ): (part: string) => string | undefined {
-  const summary = summaries.get(CONTENT_TYPES)
-  if (!summary || !isNamed(summary.root, CONTENT_TYPES_NAMESPACE_URI, 'Types')) fail('missing or invalid content types')
+  const { root, entries } = summaries.get(CONTENT_TYPES) ?? {}
+  if (!root || !isNamed(root, CONTENT_TYPES_NAMESPACE_URI, 'Types')) report('missing or invalid content types')
   const overrides = new Map<string, string>()
   const defaults = new Map<string, string>()
-  for (const entry of summary.entries) {
+  for (const entry of entries ?? []) {
     const isOverride = isNamed(entry, CONTENT_TYPES_NAMESPACE_URI, 'Override')
-    if (!isOverride && !isNamed(entry, CONTENT_TYPES_NAMESPACE_URI, 'Default')) fail('invalid content type entry')
+    if (!isOverride && !isNamed(entry, CONTENT_TYPES_NAMESPACE_URI, 'Default')) {
+      report('invalid content type entry')
+      continue
+    }
     const key = isOverride
       ? entry.attributes.get('PartName')?.replace(/^\//, '')
       : entry.attributes.get('Extension')?.toLowerCase()
     const contentType = entry.attributes.get('ContentType')
     const known = isOverride ? overrides : defaults
-    if (!key || !contentType || known.has(key)) fail('missing or duplicate content type entry')
-    if (isOverride && !names.has(key)) fail(`content type points to missing part ${key}`)
+    if (!key || !contentType || known.has(key)) {
+      report('missing or duplicate content type entry')
+      continue
+    }
+    if (isOverride && !names.has(key)) report(`content type points to missing part ${key}`)
     known.set(key, contentType)
   }
   const contentTypeOf = (part: string) =>
     overrides.get(part) ?? defaults.get(part.slice(part.lastIndexOf('.') + 1).toLowerCase())
   for (const part of names) {
-    if (part !== CONTENT_TYPES && isOpcPartName(part) && !contentTypeOf(part)) fail(`missing content type for ${part}`)
+    if (part !== CONTENT_TYPES && isOpcPartName(part) && !contentTypeOf(part))
+      report(`missing content type for ${part}`)
   }
   return contentTypeOf
 }
 
-function checkRelationships(names: ReadonlySet<string>, summaries: ReadonlyMap<string, PartXmlSummary>, fail: Fail) {
+function checkRelationships(
+  names: ReadonlySet<string>,
+  summaries: ReadonlyMap<string, PartXmlSummary>,
+  report: Report,
+) {
   /** By source part; the empty text stands for the package. */
   const ids = new Map<string, Set<string>>()
   const windows = new Map<string, string>()
   let main: string | undefined
   for (const [part, { root, entries }] of summaries) {
     if (!part.endsWith('.rels')) continue
-    if (!isNamed(root, RELATIONSHIPS_NAMESPACE_URI, 'Relationships')) fail(`invalid relationships part ${part}`)
+    if (!isNamed(root, RELATIONSHIPS_NAMESPACE_URI, 'Relationships')) report(`invalid relationships part ${part}`)
     const written = sourcePartPathForRelationshipPart(part)
     const source = written ?? ''
-    if (written === undefined || (source && !names.has(source))) fail(`relationships have no source part: ${part}`)
+    if (written === undefined || (source && !names.has(source))) report(`relationships have no source part: ${part}`)
     const known = new Set<string>()
     ids.set(source, known)
     for (const entry of entries) {
@@ -138,14 +188,23 @@ function checkRelationships(names: ReadonlySet<string>, summaries: ReadonlyMap<s
       const target = entry.attributes.get('Target')
       const type = entry.attributes.get('Type')
       const isSound = isNamed(entry, RELATIONSHIPS_NAMESPACE_URI, 'Relationship') && id && target && type
-      if (!isSound || known.has(id)) fail(`invalid or duplicate relationship in ${part}`)
+      if (!isSound || known.has(id)) {
+        report(`invalid or duplicate relationship in ${part}`)
+        continue
+      }
       known.add(id)
       if (entry.attributes.get('TargetMode') === 'External') continue
-      const resolved = resolveRelationshipTargetForCheck(source, target)
-      if (!names.has(resolved)) fail(`${part} points to missing part ${resolved}`)
+      let resolved: string
+      try {
+        resolved = resolveRelationshipTargetForCheck(source, target)
+      } catch (error) {
+        report((error as Error).message)
+        continue
+      }
+      if (!names.has(resolved)) report(`${part} points to missing part ${resolved}`)
       if (type === WINDOWS_TYPE) windows.set(source, resolved)
       if (source || !MAIN_DOCUMENT_TYPES.includes(type)) continue
-      if (main !== undefined) fail('multiple main document relationships')
+      if (main !== undefined) report('multiple main document relationships')
       main = resolved
     }
   }

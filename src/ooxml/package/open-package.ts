@@ -1,6 +1,7 @@
 import { CONTENT_TYPES_NAMESPACE_URI, RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { CompoundFileReader } from '../compound/reader'
 import { isCompoundFile } from '../compound/format'
+import { withCustomaryPrefixes } from '../xml/customary-prefixes'
 import { decodeXmlBytes } from '../xml/encoding'
 import { XmlScanner } from '../xml/scanner'
 import type { ZipEntry } from '../zip/entry'
@@ -49,10 +50,13 @@ export class OpenXmlPackage {
     return this.entries.get(path) ?? this.byKey.get(keyOf(path))
   }
 
-  /** A part's text in whatever encoding it is stored; undefined when there is no such part. */
+  /**
+   * A part's text in whatever encoding it is stored; undefined when there is no such part. Parts of text documents come
+   * under the customary prefixes.
+   */
   load(path: string): string | undefined {
     const entry = this.get(path)
-    return entry && decodeXmlBytes(entry.bytes())
+    return entry && withCustomaryPrefixes(decodeXmlBytes(entry.bytes()))
   }
 
   /** The relationships of a part, or of the package itself: none when it has no relationships part. */

@@ -1,10 +1,12 @@
 import { RELATIONSHIPS_NAMESPACE_URI } from '../xml/namespaces'
 import { attributeText, decodeXmlEntities, escapeXml10Attribute } from '../xml/characters'
+import { withCustomaryPrefixes } from '../xml/customary-prefixes'
 import { decodeXmlBytes, encodeXmlTextLike } from '../xml/encoding'
 import { type DeflatedPiece, deflatePiece } from '../zip/deflate'
 import { createZipEntry, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { writeZip } from '../zip/writer'
+import { namedLinks } from './link-names'
 import type { OpenXmlPackage, PackageRelationship } from './open-package'
 import {
   opcPartKeyLenient,
@@ -155,6 +157,32 @@ export class PackageEditor {
     for (const part of gone) this.remove(part)
   }
 
+  /**
+   * Drops what the written parts no longer name: their relationships, and the parts that only these led to. What nobody
+   * used before stays. `lost` are links of a part that was written in pieces.
+   */
+  removeUnused(lost: ReadonlyMap<string, Iterable<string>> = new Map()): void {
+    for (const [source, ids] of lost) for (const id of ids) this.dropLink(source, id)
+    for (const [name, text] of this.texts) {
+      if (isList(name) || !this.file.get(name) || this.file.loadRelationships(name).length === 0) continue
+      const now = namedLinks(text)
+      for (const id of namedLinks(this.file.load(name)!)) if (!now.has(id)) this.dropLink(name, id)
+    }
+    const before = reachableParts((source) => this.file.loadRelationships(source))
+    const after = reachableParts((source) => this.relationships(source))
+    for (const part of before) if (!after.has(part) && this.has(part)) this.remove(part)
+  }
+
+  private dropLink(source: string, id: string): void {
+    const link = this.relationships(source).find((one) => one.id === id)
+    if (!link) return
+    this.unrelate(source, id)
+    if (link.kind !== 'diagramData' || link.partPath === undefined) return
+    // How a diagram was last drawn is named by its data only.
+    const drawing = /\srelId\s*=\s*["']([^"']+)["']/.exec(this.text(link.partPath) ?? '')?.[1]
+    if (drawing !== undefined) this.unrelate(source, drawing)
+  }
+
   /** All parts that have relationships; null is the package. */
   private sources(): (string | null)[] {
     return this.paths(/(?:^|\/)_rels\/[^/]*\.rels$/i).flatMap((list) => {
@@ -179,6 +207,7 @@ export class PackageEditor {
     const relationship =
       `<Relationship Id="rId${number}" Type="${type}" Target="${attributeText(written)}"` +
       `${isExternal ? ' TargetMode="External"' : ''}/>`
+    this.ensureDefaultType('rels', 'application/vnd.openxmlformats-package.relationships+xml')
     this.write(path, insertBeforeEnd(text, relationship))
     return `rId${number}`
   }
@@ -321,6 +350,20 @@ export class PackageEditor {
   }
 }
 
+/** All parts to which a path of relationships leads from the package. */
+function reachableParts(linksOf: (source: string | null) => readonly PackageRelationship[]): ReadonlySet<string> {
+  const found = new Set<string>()
+  const waiting: (string | null)[] = [null]
+  for (let source = waiting.pop(); source !== undefined; source = waiting.pop()) {
+    for (const { partPath } of linksOf(source)) {
+      if (partPath === undefined || found.has(partPath)) continue
+      found.add(partPath)
+      waiting.push(partPath)
+    }
+  }
+  return found
+}
+
 const escapeRegExp = (text: string) => text.replaceAll(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 /** Puts an element at the end of the root's content. */
@@ -351,7 +394,7 @@ const isList = (name: string) => /\.rels$|^\[Content_Types\]\.xml$/i.test(name)
 function readText(entry: ZipEntry): { readonly text: string; readonly isMended: boolean } {
   const { name } = entry
   try {
-    const text = decodeXmlBytes(entry.bytes())
+    const text = withCustomaryPrefixes(decodeXmlBytes(entry.bytes()))
     // These are small, and changed by their letters: nobody else would notice that they are damaged.
     if (!(isList(name) || /^docProps\//i.test(name)) || isSoundPart(entry)) return { text, isMended: false }
   } catch (error) {

@@ -100,12 +100,12 @@ export const declaredPrefixes = (prefixes: string, isStrict = false): string =>
 /** Markup with the namespaces of the strict dialect in the places of the usual ones. */
 export const inStrictDialect = (markup: string): string =>
   markup.replaceAll(/(\sxmlns(?::[\w.-]+)?=")([^"]*)/g, (_, start: string, uri: string) => {
-    const prefix = PREFIXES[uri]
+    const prefix = OFFICE_PREFIXES[uri]
     return start + ((prefix && officeNamespace(prefix, true)) || uri)
   })
 
-/** For scanners: names come with customary prefixes. */
-const PREFIXES: Readonly<Record<string, string>> = {
+/** Customary prefixes by namespace; the empty one for names that have none. */
+export const OFFICE_PREFIXES: Readonly<Record<string, string>> = {
   ...Object.fromEntries(
     Object.entries(NAMESPACES).flatMap(([prefix, names]) => [names].flat().map((name) => [name, prefix])),
   ),
@@ -117,7 +117,7 @@ const MAX_DEPTH = 1024
 
 /** Reads a part of an office document, with customary prefixes whatever the file uses. */
 export const scanOfficeXml = (source: string | Uint8Array | Iterable<Uint8Array>, maxDepth = MAX_DEPTH): XmlScanner =>
-  new XmlScanner(source, { prefixes: PREFIXES, maxDepth })
+  new XmlScanner(source, { prefixes: OFFICE_PREFIXES, maxDepth })
 
 /**
  * Declares the customary prefixes that a text uses but whose root element doesn't declare; some writers leave them

@@ -38,6 +38,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
       return session && { session, stateId: session.getStateId() }
     },
     fileName,
+    openedFile: workbook.openedFile,
     ending: /\.(?:xlsx|xlsm|xltm|csv|tsv)$/i,
     nameless: 'workbook',
     endingOf: (file, format) => (format === 'xlsx' ? officeMacroEnabledExtensionForMimeType(file.type) : undefined),

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, ref, shallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
+import { checkSavedPackage } from '@/core/kernels'
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 
 export interface ExportOptions {
@@ -32,6 +33,8 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   /** Something is typed that isn't in the document yet. */
   readonly isTyping?: () => boolean
   readonly fileName: () => string
+  /** What the document was opened from. Its faults may stay in what is saved. */
+  readonly openedFile: () => Blob | undefined
   /** Endings that a name loses when it gets another one. */
   readonly ending: RegExp
   readonly nameless: string
@@ -79,6 +82,8 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     one?.session === other?.session && one?.stateId === other?.stateId
   const baseName = (name = ports.fileName()) => name.replace(ports.ending, '') || ports.nameless
 
+  const endingOf = (file: Blob, format: Format) => ports.endingOf?.(file, format)?.replace(/^\./, '') ?? format
+
   async function exportFile(format: string = nativeFormat, options = {} as Options): Promise<Blob> {
     throwIfEditorTaskAborted(options.signal)
     finishTyping(true)
@@ -88,12 +93,16 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   }
 
   /** Changes made meanwhile keep the document unsaved. */
-  async function saveBy(deliver: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
+  async function saveBy(take: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
     finishTyping(false)
-    if (session) return session.save({ ...(deliver && { deliver }), ...(signal && { signal }) })
+    const deliver = async (file: Blob) => {
+      await checkSavedPackage(file, `${baseName()}.${endingOf(file, nativeFormat)}`, ports.openedFile())
+      return take?.(file)
+    }
+    if (session) return session.save({ deliver, ...(signal && { signal }) })
     const before = state()
     const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
-    const isKept = (await deliver?.(file)) !== false
+    const isKept = (await deliver(file)) !== false
     throwIfEditorTaskAborted(signal)
     if (isKept && before && before.session === state()?.session) {
       saved.value = before
@@ -104,8 +113,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
 
   async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string) {
     const send = async (blob: Blob) => {
-      const ending = ports.endingOf?.(blob, format)?.replace(/^\./, '') ?? format
-      const name = `${baseName(fileName)}.${ending}`
+      const name = `${baseName(fileName)}.${endingOf(blob, format)}`
       const isDownload = await requestFileDelivery({ blob, fileName: name, intent })
       if (isDownload) ports.onDownload?.(name)
       // A browser doesn't tell whether a download was kept.

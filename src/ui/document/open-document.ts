@@ -38,6 +38,8 @@ export interface OpenDocument<Source, Options extends OpenOptions = OpenOptions>
   retryOpen(): Promise<void>
   /** What was opened last, once more as it is in its file. */
   reload(): Promise<void>
+  /** The file that the document was opened from; nothing for a new one. */
+  openedFile(): Blob | undefined
   /** Lets go of the document: nothing is open any more. */
   destroy(): void
   /** Runs a change. Nothing when it was refused: the reason is then in `message`. */
@@ -94,6 +96,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
   const openError = shallowRef<unknown>()
   const message = ref('')
   const tasks = createEditorTaskScope()
+  let openedFile: Blob | undefined
   let last: { readonly source: Source | undefined; readonly options: Options } | undefined
 
   async function open(source: Source | undefined, options = {} as Options) {
@@ -120,6 +123,8 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
     try {
       const watch = { ...options, signal: either, onStage, onProgress }
       const file = source === undefined ? undefined : await resolveDocumentSource(source, watch)
+      // Whoever reads bytes may take them away.
+      const kept = file instanceof ArrayBuffer || ArrayBuffer.isView(file) ? new Blob([file as BlobPart]) : file
       const opened = await ports.load(file as Exclude<Source, string> | Blob | undefined, watch)
       if (!either.aborted && opening.value) await announceStage('rendering', onStage)
       if (either.aborted) {
@@ -127,6 +132,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
         throw editorTaskAbortError(either)
       }
       openError.value = undefined
+      openedFile = kept instanceof Blob ? kept : undefined
       ports.show(opened)
       ports.onLoaded(options)
     } catch (error) {
@@ -147,6 +153,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
   const destroy = () => {
     tasks.dispose()
     loading.value = false
+    openedFile = undefined
     ports.close()
   }
   onScopeDispose(destroy)
@@ -166,6 +173,7 @@ export function useOpenDocument<Source, Opened, Options extends OpenOptions = Op
     open,
     retryOpen: again,
     reload: again,
+    openedFile: () => openedFile,
     destroy,
     attempt(change) {
       if (!ports.isOpen() || ports.isReadOnly()) return undefined

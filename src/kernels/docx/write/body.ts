@@ -1,4 +1,4 @@
-import { type DeflatedPiece, deflatePiece } from '@/ooxml'
+import { type DeflatedPiece, deflatePiece, namedLinks } from '@/ooxml'
 import type { WordBlock, WordDocument } from '@/word/model'
 import type { ReadDocument } from '../read/document'
 import type { BodySource } from '../read/body-source'
@@ -54,13 +54,20 @@ export class PieceCache {
   }
 }
 
-/** The main part's text in pieces that begin at the same blocks each time. */
+export interface WrittenBody {
+  /** The main part's text in pieces that begin at the same blocks each time. */
+  readonly pieces: readonly Piece[]
+  /** Relationships that it no longer names. */
+  readonly lostLinks: Iterable<string>
+}
+
 export function writeBody(
   part: PartWriter,
   { body, document: original }: ReadDocument,
   document: WordDocument,
-): readonly Piece[] {
-  return new BodyWriter(part, body, original, document).write()
+): WrittenBody {
+  const writer = new BodyWriter(part, body, original, document)
+  return { pieces: writer.write(), lostLinks: writer.lostLinks() }
 }
 
 class BodyWriter {
@@ -68,6 +75,8 @@ class BodyWriter {
   /** The stretch of the source that the current piece belongs to. */
   private stretch = 0
   private section = 0
+  private readonly copied = new Set<number>()
+  private written = ''
   private readonly blockWriter: BlockWriter
   private readonly lacksIds: boolean
 
@@ -84,9 +93,9 @@ class BodyWriter {
   write(): readonly Piece[] {
     const { source } = this.body.part
     const { blocks } = this.document
-    const head = this.withBackground(source.slice(0, this.body.start))
+    const { head, tail } = withDocumentRoot(source.slice(0, this.body.start), source.slice(this.body.end))
     this.add(
-      head.replace(/<(?:[\w.-]+:)?document\b[^>]*>/, (root) => withPrefixes(root, this.part.save.isStrict)),
+      this.withBackground(head).replace(/<w:document\b[^>]*>/, (root) => withPrefixes(root, this.part.save.isStrict)),
       0,
     )
     const { groups } = this.body
@@ -106,7 +115,7 @@ class BodyWriter {
       }
     }
     this.add(this.lastSection(), undefined)
-    this.add(source.slice(this.body.end), undefined)
+    this.add(tail, undefined)
     return this.pieces.filter((piece) => piece.key !== '')
   }
 
@@ -128,6 +137,22 @@ class BodyWriter {
       this.stretch = stretch
     }
     this.pieces.at(-1)!.add(text, key)
+    if (key === text) this.written += text
+  }
+
+  /** Looks at what was copied only when something that was written anew lacks a link. */
+  lostLinks(): ReadonlySet<string> {
+    const { groups, groupsEnd, part, start, end } = this.body
+    const textOf = (group: number) => part.source.slice(groups[group]!.start, groups[group + 1]?.start ?? groupsEnd)
+    const root = part.source.slice(0, start)
+    const others = [...groups.keys()].filter((group) => !this.copied.has(group))
+    const lost = namedLinks(others.map(textOf).join('') + part.source.slice(groupsEnd, end), root)
+    const forget = (text: string) => {
+      if (lost.size > 0) for (const id of namedLinks(text, root)) lost.delete(id)
+    }
+    forget(this.written)
+    for (const group of this.copied) forget(textOf(group))
+    return lost
   }
 
   /** The group whose first block this is. Mostly it is the next one. */
@@ -161,6 +186,7 @@ class BodyWriter {
   }
 
   private copyGroup(group: number): void {
+    this.copied.add(group)
     const { groups, groupsEnd, part } = this.body
     const from = groups[group]!.start
     const to = groups[group + 1]?.start ?? groupsEnd
@@ -256,6 +282,17 @@ class BodyWriter {
     const value = this.original.sections[index]!
     const found = this.part.save.sectionElement(index)
     return found && { element: found.element, source: found.source, value }
+  }
+}
+
+/** Where the root was damaged, what could be read of the part may stand in another element, or in none. */
+function withDocumentRoot(head: string, tail: string): { readonly head: string; readonly tail: string } {
+  const [tag, name, attributes] = /<([^\s/>!?]+)([^>]*)>/.exec(head) ?? ['', '', '']
+  if (name === 'w:document') return { head, tail }
+  const isBody = name === 'w:body'
+  return {
+    head: `${head.slice(0, head.indexOf(tag))}<w:document${isBody ? '' : attributes}><w:body>`,
+    tail: '</w:body></w:document>',
   }
 }
 

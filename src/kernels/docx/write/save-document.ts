@@ -21,7 +21,7 @@ import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
-import { lastSectionElement, PieceCache, writeBody } from './body'
+import { lastSectionElement, PieceCache, type WrittenBody, writeBody } from './body'
 import { withTypedFacts, writeBoundValues } from './bound-values'
 import { writeComments } from './comments'
 import { writeNotes } from './notes'
@@ -85,8 +85,11 @@ export class DocumentSaver {
     const mainPath = this.file.mainPart!
     const main = new PartWriter(save, mainPath, body.part.source, body.part.relationships)
 
+    const lostLinks = new Map<string, Iterable<string>>()
     if (needsBody(document, original)) {
-      editor.write(mainPath, this.pieces.compress(writeBody(main, this.read, document)))
+      const written = writeBody(main, this.read, document)
+      editor.write(mainPath, this.pieces.compress(written.pieces))
+      lostLinks.set(mainPath, written.lostLinks)
     }
     for (const kind of ['footnote', 'endnote'] as const) {
       const notesOf = (one: WordDocument) => ({
@@ -123,6 +126,7 @@ export class DocumentSaver {
     this.writeOwnFacts(document, editor)
     dropChunks(editor, mainPath, document, original)
     dropSignatures(editor)
+    editor.removeUnused(lostLinks)
     report?.('serialize', total, total, 'blocks')
     const size = this.file.entries.size
     report?.('compress', 0, size, 'bytes')
@@ -132,7 +136,7 @@ export class DocumentSaver {
     return bytes
   }
 
-  private waiting: ReturnType<typeof writeBody> | undefined
+  private waiting: WrittenBody['pieces'] | undefined
 
   /**
    * Compresses the document as it was opened for about so long, since the first save of a long one would take too much
@@ -146,7 +150,7 @@ export class DocumentSaver {
       const { document, body } = this.read
       const save = this.context(document, new PackageEditor(this.file, undefined))
       const main = new PartWriter(save, mainPart, body.part.source, body.part.relationships)
-      this.waiting = writeBody(main, this.read, document)
+      this.waiting = writeBody(main, this.read, document).pieces
     }
     const isReady = this.pieces.prepare(this.waiting, until)
     if (isReady) this.waiting = []

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip } from '@/ooxml'
 import type { DocxCommand, WordComment, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -210,4 +210,53 @@ test('a file that lacks something of the review never leaves', () => {
   ] as const) {
     expect(() => audit(...(changes as unknown as Parameters<typeof audit>))).toThrow(reason)
   }
+})
+
+test('parts with other prefixes, or without their root, are saved so that other programs read them', () => {
+  const kernel = openDocument({ body: body('One', '<w:p w:rsidR="00A1"><w:r><w:t>Two</w:t></w:r></w:p>'), styles })
+  const source = new OpenXmlPackage(kernel.save())
+  const damage: readonly ((text: string) => string)[] = [
+    (text) =>
+      text
+        .replaceAll(/([</\s:])w([:=])/g, '$1ns0$2')
+        .replaceAll(/([</\s:])mc([:=])/g, '$1ns1$2')
+        .replace(/ xmlns:w1[45]="[^"]*"/g, ''),
+    (text) => text.replaceAll(/(<\/?)w:(?=\w)/g, '$1').replace('xmlns:w=', 'xmlns:x="urn:x" xmlns='),
+    (text) => text.replace(/<w:document([^>]*)>/, '<w:docu$1>').replace('</w:document>', '</w:docu>'),
+  ]
+  for (const change of damage) {
+    const editor = new PackageEditor(source, undefined)
+    const main = change(editor.text('word/document.xml')!)
+    editor.write('word/document.xml', main)
+    const opened = editor.finish() as Uint8Array<ArrayBuffer>
+    const other = new WordKernel()
+    other.open(opened)
+    run(other, { type: 'text.insert', at: at(other, 1, 1), text: 'x' })
+    const saved = other.save()
+    assertOfficePackageIntegrity(saved, 'a.docx')
+    const written = new TextDecoder().decode(readZip(saved).get('word/document.xml')!.bytes())
+    expect(written).toMatch(/<w:document [^>]*><w:body><w:p[ >].*<w:t>Txwo<\/w:t>.*<\/w:body><\/w:document>$/s)
+  }
+})
+
+test('a deleted picture leaves the file, with all that only it used', () => {
+  const picture = (id: string) =>
+    `<w:p><w:r><w:drawing><wp:inline><wp:extent cx="9525" cy="9525"/><wp:docPr id="1" name="a"/><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture"><pic:pic><pic:blipFill><a:blip r:embed="${id}"/></pic:blipFill><pic:spPr/></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+  const editor = new PackageEditor(new OpenXmlPackage(openDocument(body('One')).save()), undefined)
+  editor.ensureDefaultType('png', 'image/png')
+  const ids = ['a', 'b'].map((name) => {
+    editor.write(`word/media/${name}.png`, new Uint8Array([1]))
+    return editor.relate('word/document.xml', 'image', `word/media/${name}.png`)
+  })
+  const content = [ids[0]!, ids[1]!, ids[1]!].map(picture).join('')
+  editor.write('word/document.xml', editor.text('word/document.xml')!.replace('<w:p>', `${content}<w:p>`))
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  const blocks = kernel.document.blocks.map(({ id }) => id)
+  const media = () => [...readZip(kernel.save()).keys()].filter((name) => name.includes('media'))
+  run(kernel, { type: 'paragraph.delete', blockIds: blocks.slice(0, 2) })
+  expect(media()).toEqual(['word/media/b.png'])
+  expect(new OpenXmlPackage(kernel.save()).relatedPart('word/document.xml', 'styles')).toBeDefined()
+  kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  expect(media()).toEqual(['word/media/a.png', 'word/media/b.png'])
 })

@@ -88,6 +88,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
         },
       },
       fileName: ports.fileName,
+      openedFile: () => controller.openedFile,
       ending: ENDING,
       nameless: 'Document',
       endingOf(file, format) {

@@ -1,0 +1,4 @@
+import { workOffPage } from './off-page'
+import { newFaultOf } from './saved-package-check'
+
+workOffPage(newFaultOf)
