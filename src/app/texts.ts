@@ -92,7 +92,8 @@ export const appTexts = {
   'deliver.shared': ['Shared', '分享已完成'],
   'deliver.printed': ['Printed', '打印已完成'],
   'deliver.failed': ['Failed · the draft is on this device', '操作失败 · 草稿在本机'],
-  'close.question': ['Close “{name}” and lose the changes that aren’t saved?', '关闭“{name}”并放弃未保存的更改？'],
+  'close.question': ['Save the changes to “{name}” before closing it?', '关闭前保存对“{name}”的更改吗？'],
+  'close.title': ['Save changes?', '保存更改？'],
   'close.discard': ['Discard changes', '放弃更改'],
   'recent.removeSeveral': [
     'Remove {count} documents and drafts from this list? Their files are not deleted.',

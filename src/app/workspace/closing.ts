@@ -1,3 +1,4 @@
+import { saveActiveDocument } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { stopFollowing } from './kept/draft-keeping'
 import { findTab, HOME, reportError, revisionOf, textOf, type Workspace, workOf } from './workspace'
@@ -9,11 +10,18 @@ export function hasUnsafeChanges(tab: DocumentTab): boolean {
   return revision !== tab.autosaveRevision && revision !== tab.savedRevision
 }
 
-export async function confirmLoss(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
-  return workspace.dialogs.confirm(textOf(workspace, 'close.question', { name: tab.fileName }), {
-    destructive: true,
-    confirmLabel: textOf(workspace, 'close.discard'),
+/** Whether the document may go: its changes were saved, or somebody gives them up. */
+export async function settleChanges(workspace: Workspace, tab: DocumentTab): Promise<boolean> {
+  const answer = await workspace.dialogs.choice(textOf(workspace, 'close.question', { name: tab.fileName }), {
+    title: textOf(workspace, 'close.title'),
+    confirmLabel: textOf(workspace, 'more.save'),
+    otherLabel: textOf(workspace, 'close.discard'),
   })
+  if (answer !== 'main') return answer === 'other'
+  workspace.state.activeId = tab.id
+  await saveActiveDocument(workspace)
+  // Saving may have failed, which was said, or been cancelled: a draft alone isn't what was asked for.
+  return !tab.editor?.getState().dirty || revisionOf(tab.editor) === tab.savedRevision
 }
 
 /** Editors that keep snapshots for a crash drop them: whoever closes a document has decided about its changes. */
@@ -27,7 +35,7 @@ export async function closeTab(workspace: Workspace, id: string, force = false):
   const { state } = workspace
   const asked = findTab(workspace, id)
   if (!asked) return
-  if (!force && hasUnsafeChanges(asked) && !(await confirmLoss(workspace, asked))) return
+  if (!force && hasUnsafeChanges(asked) && !(await settleChanges(workspace, asked))) return
   const index = state.tabs.findIndex((tab) => tab.id === id)
   const tab = state.tabs[index]
   if (!tab) return

@@ -1,19 +1,12 @@
 import type { FileDeliveryRequest } from '@/core/host'
 import { AppFailure, cancelled } from '../failure'
-import {
-  deliverFile,
-  type DeliveryIntent,
-  type FileOperationResult,
-  type FileToShare,
-  shareFiles,
-} from '../host/file-delivery'
+import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
 import type { DocumentTab } from './document-tab'
 import { saveDraftNow, writeDraft } from './kept/draft-keeping'
 import { nameOfContent, withExtension } from './formats/file-kinds'
 import { promptFileName } from './formats/file-name'
 import { openFiles } from './opening'
-import { documentOf, removeDocument } from './kept/recent-actions'
 import {
   activeTab,
   formatRow,
@@ -55,6 +48,25 @@ export async function exportForDelivery(tab: DocumentTab, format?: string): Prom
   return tab.editor.export(format ? { format } : undefined)
 }
 
+/** What the editor writes, saved by `deliver`: afterwards the editor knows that nothing is unsaved any more. */
+async function saveByEditor(
+  tab: DocumentTab,
+  deliver: (blob: Blob) => Promise<FileOperationResult>,
+): Promise<FileOperationResult> {
+  const { saveFile } = (tab.editor?.exposed ?? {}) as {
+    saveFile?(options: { readonly deliver: (blob: Blob) => Promise<boolean> }): Promise<Blob>
+  }
+  if (!saveFile) return deliver(await exportForDelivery(tab))
+  let result: FileOperationResult | undefined
+  await saveFile({
+    async deliver(blob) {
+      result = await deliver(blob)
+      return result.status !== 'cancelled'
+    },
+  })
+  return result!
+}
+
 /** Saves the active document where it came from if it can, else as a copy. */
 export async function saveActiveDocument(workspace: Workspace): Promise<void> {
   const tab = activeTab(workspace)
@@ -75,16 +87,19 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       await workOf(workspace, tab).saving
       const revision = revisionOf(tab.editor)!
       const ticket = workspace.writer.capture()
-      const blob = await exportForDelivery(tab)
-      await keepBeside(workspace, () => writeDraft(workspace, tab, blob, revision, ticket))
-      const deliveredName = nameOfContent(fileName, blob.type)
-      const result = await deliverFile(blob, deliveredName, 'export', { signal })
+      const result = await saveByEditor(tab, async (blob) => {
+        await keepBeside(workspace, () => writeDraft(workspace, tab, blob, revision, ticket))
+        const deliveredName = nameOfContent(fileName, blob.type)
+        const delivered = await deliverFile(blob, deliveredName, 'export', { signal })
+        if (delivered.status === 'cancelled') return delivered
+        tab.fileName = fileName
+        tab.exportedAt = Date.now()
+        tab.savedRevision = revision
+        if (!tab.sourceRef && delivered.source) noteSourceFile(tab, delivered, blob, deliveredName, revision)
+        return delivered
+      })
       if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.copyCancelled', revision)
       noteDelivery(tab, 'deliver.copyExported', revision)
-      tab.fileName = fileName
-      tab.exportedAt = Date.now()
-      tab.savedRevision = revision
-      if (!tab.sourceRef && result.source) noteSourceFile(tab, result, blob, deliveredName, revision)
       await keepBeside(workspace, () => saveDraftNow(workspace, tab))
     } catch (error) {
       noteDelivery(tab, 'deliver.copyFailed', revisionOf(tab.editor))
@@ -119,25 +134,34 @@ async function deliver(
   if (keepsDraft) await workOf(workspace, tab).saving
   const revision = revisionOf(tab.editor) ?? '0'
   const ticket = workspace.writer.capture()
-  const blob = original ? tab.originalBlob : await exportForDelivery(tab, format)
-  if (!blob) throw new AppFailure('deliver.noOriginal')
-  const ownName = deliveredName(tab, action)
-  const fileName = original ? ownName : nameOfContent(ownName, blob.type)
-  // A file of another kind never goes over the one that was opened.
-  const intent = action.intent === 'save' && fileName !== ownName ? 'export' : action.intent
-  if (!original && keepsDraft) {
-    await keepBeside(workspace, () =>
-      format ? saveDraftNow(workspace, tab) : writeDraft(workspace, tab, blob, revision, ticket),
-    )
+  const send = async (blob: Blob): Promise<FileOperationResult> => {
+    const ownName = deliveredName(tab, action)
+    const fileName = original ? ownName : nameOfContent(ownName, blob.type)
+    // A file of another kind never goes over the one that was opened.
+    const intent = action.intent === 'save' && fileName !== ownName ? 'export' : action.intent
+    if (!original && keepsDraft) {
+      await keepBeside(workspace, () =>
+        format ? saveDraftNow(workspace, tab) : writeDraft(workspace, tab, blob, revision, ticket),
+      )
+    }
+    const result = await deliverFile(blob, fileName, intent, { source: tab.sourceRef, signal })
+    if (result.status === 'cancelled') {
+      noteDelivery(tab, 'deliver.cancelled', revision)
+      return result
+    }
+    noteDelivery(tab, outcomeOf(intent, result), revision)
+    if (intent === 'save') noteSourceFile(tab, result, blob, fileName, revision)
+    if (intent === 'export') {
+      tab.exportedAt = Date.now()
+      if (!original && !format) tab.savedRevision = revision
+    }
+    return result
   }
-  const result = await deliverFile(blob, fileName, intent, { source: tab.sourceRef, signal })
-  if (result.status === 'cancelled') return noteDelivery(tab, 'deliver.cancelled', revision)
-  noteDelivery(tab, outcomeOf(intent, result), revision)
-  if (intent === 'save') noteSourceFile(tab, result, blob, fileName, revision)
-  if (intent === 'export') {
-    tab.exportedAt = Date.now()
-    if (!original && !format) tab.savedRevision = revision
-  }
+  const isSaving = !original && !format && (action.intent === 'save' || action.intent === 'export')
+  const blob = original ? tab.originalBlob : isSaving ? undefined : await exportForDelivery(tab, format)
+  if (!blob && !isSaving) throw new AppFailure('deliver.noOriginal')
+  const { status } = blob ? await send(blob) : await saveByEditor(tab, send)
+  if (status === 'cancelled') return
   if (keepsDraft) await keepBeside(workspace, () => saveDraftNow(workspace, tab))
 }
 
@@ -255,38 +279,4 @@ async function hasSameBytes(one: Blob, other: Blob): Promise<boolean> {
     if (left!.some((byte, index) => byte !== right![index])) return false
   }
   return true
-}
-
-/** Acts on several documents of the recent list. */
-export async function runBatchAction(
-  workspace: Workspace,
-  ids: readonly string[],
-  action: 'remove' | 'share' | 'export',
-): Promise<void> {
-  const { state } = workspace
-  if (state.opening || state.operation) return
-  if (action === 'remove') {
-    const question = textOf(workspace, 'recent.removeSeveral', { count: ids.length })
-    const confirmLabel = textOf(workspace, 'recent.delete')
-    if (!(await workspace.dialogs.confirm(question, { destructive: true, confirmLabel }))) return
-  }
-  await runFileOperation(workspace, async (signal) => {
-    const files: FileToShare[] = []
-    for (const id of ids) {
-      if (action === 'remove') await removeDocument(workspace, id)
-      else files.push(await fileOf(workspace, id))
-    }
-    if (action === 'share') await shareFiles(files, { signal })
-    if (action !== 'export') return
-    for (const { blob, fileName } of files) {
-      if ((await deliverFile(blob, fileName, 'export', { signal })).status === 'cancelled') break
-    }
-  })
-}
-
-async function fileOf(workspace: Workspace, id: string): Promise<FileToShare> {
-  const { tab, record } = documentOf(workspace, id)
-  const blob = tab?.editor ? await tab.editor.export() : record?.blob
-  if (!blob) throw new AppFailure('recent.unreadable')
-  return { blob, fileName: nameOfContent(tab?.fileName ?? record!.fileName, blob.type) }
 }

@@ -1,7 +1,7 @@
 import { nativeHost, type NativeTabState } from '@/core/host'
 import { AppFailure } from '../failure'
 import { forgetWindowRequest, readWindowRequest } from '../host/document-window'
-import { confirmLoss } from './closing'
+import { settleChanges } from './closing'
 import type { AppFormat } from './formats/format-table'
 import { createNewDocument, openDocument, whileOpening } from './opening'
 import { reportError, showPanel, type Workspace } from './workspace'
@@ -109,5 +109,5 @@ async function mayClose(workspace: Workspace): Promise<boolean> {
   const { opening, operation, tabs } = workspace.state
   if (opening || operation) return false
   const [tab] = tabs
-  return !tab?.editor?.getState().dirty || confirmLoss(workspace, tab)
+  return !tab?.editor?.getState().dirty || settleChanges(workspace, tab)
 }

@@ -7,7 +7,7 @@ import { deleteDraft, listDrafts } from '../host/draft-store'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
 import { runAssistantIntent } from './assistant-intents'
 import { closeTab, hasUnsafeChanges } from './closing'
-import { deliverActiveDocument, handleEditorDelivery, runBatchAction, saveCopy } from './delivery'
+import { deliverActiveDocument, handleEditorDelivery, saveCopy } from './delivery'
 import type { DocumentTab } from './document-tab'
 import { autosaveNow, flushDrafts } from './kept/draft-keeping'
 import { bindEditorSurface } from './editor-binding'
@@ -16,13 +16,15 @@ import { discardKeptWork, refreshKeptWork, restoreKeptWork } from './kept/kept-w
 import { recentEntries } from './kept/recent-entries'
 import { startNativeTabSession } from './native-window'
 import { createNewDocument, openDocument, openDraft, openFiles } from './opening'
-import { deleteDocumentRecord, renameDocument } from './kept/recent-actions'
+import { deleteDocumentRecord, renameDocument, runBatchAction } from './kept/recent-actions'
 import { activeTab, createWorkspace, HOME, type Workspace } from './workspace'
 
 /** An editor without a face: tests change its text and see its exports. */
 class TextEditor {
   text = ''
   revision = 0
+  /** What it knows to be in a file. */
+  saved = 0
   exports = 0
   type = 'text/plain'
   /** Held exports end when the test lets them. */
@@ -47,7 +49,13 @@ class TextEditor {
   exposed = {
     ready: () => this.ready,
     getRevision: () => this.revision,
-    isDirty: () => this.isRestored || this.revision > 0,
+    isDirty: () => this.isRestored || this.revision > this.saved,
+    saveFile: async ({ deliver }: { deliver(blob: Blob): Promise<boolean> }) => {
+      const { revision } = this
+      const blob = await this.exposed.exportFile()
+      if (await deliver(blob)) this.saved = revision
+      return blob
+    },
     exportFile: async () => {
       this.exports++
       const blob = new Blob([this.text], { type: this.type })
@@ -98,7 +106,7 @@ function setUp({ host: hostOptions, answers = [] }: Setting = {}) {
     questions.push(text)
     return left.shift() ?? false
   }
-  const dialogs = { confirm: ask, prompt: ask } as unknown as typeof editorDialogs
+  const dialogs = { confirm: ask, prompt: ask, choice: ask } as unknown as typeof editorDialogs
   const workspace = createWorkspace({ loaders: { text: async () => [textFormat] }, dialogs })
   workspace.state.phone = true
   workspace.state.settings = { ...workspace.state.settings, language: 'zh-CN' }
@@ -279,7 +287,7 @@ test.each([
 })
 
 test('closing asks for unsafe work only and activates the neighbour', async () => {
-  const { workspace, openText, questions } = setUp({ answers: [false, true] })
+  const { workspace, openText, questions } = setUp({ answers: [null, 'other'] })
   const tabs = []
   for (const name of ['a.txt', 'b.txt', 'c.txt']) tabs.push(await openText(name, name))
   const [a, b, c] = tabs.map(({ tab }) => tab)
@@ -294,6 +302,20 @@ test('closing asks for unsafe work only and activates the neighbour', async () =
   expect(workspace.state.activeId).toBe(a!.id)
   await closeTab(workspace, a!.id)
   expect([workspace.state.activeId, questions.length]).toEqual([HOME, 2])
+})
+
+test('whoever saves before closing keeps the document open until it is saved, and its editor knows', async () => {
+  const host: { status?: string } = { status: 'cancelled' }
+  const { workspace, openText } = setUp({ host, answers: ['main', 'main'] })
+  const { tab, editor } = await openText('a.txt', 'one', { sourceRef })
+  workspace.state.phone = false
+  editor.change('two')
+  await closeTab(workspace, tab.id)
+  expect([workspace.state.tabs.length, editor.exposed.isDirty()]).toEqual([1, true])
+  delete host.status
+  editor.change('three')
+  await closeTab(workspace, tab.id)
+  expect([workspace.state.tabs.length, editor.exposed.isDirty()]).toEqual([0, false])
 })
 
 test('an untouched draft is not written again, and opens only once', async () => {
@@ -402,7 +424,7 @@ test('documents get windows of their own where the host has them', async () => {
     id: string
   }
 
-  const { workspace, host } = setUp({ host: { session: id }, answers: [false, true] })
+  const { workspace, host } = setUp({ host: { session: id }, answers: [null, 'other'] })
   const stop = startNativeTabSession(workspace, () => {})
   await vi.waitFor(() => expect(workspace.state.tabs).toMatchObject([{ fileName: 'a.txt', favorite: true }]))
   const editor = mountEditor(workspace, workspace.state.tabs[0]!)

@@ -72,7 +72,7 @@ export interface ArtifactExportOptions {
 }
 
 export interface ArtifactSaveOptions extends ArtifactExportOptions {
-  /** Takes the file where the editor has no way of its own to save. */
+  /** Takes the file. False: it may not have been kept, so that the document stays unsaved. */
   readonly deliver?: (blob: Blob) => unknown
 }
 

@@ -102,8 +102,7 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     saveFile: ({ signal, deliver }: SaveOptions = {}): Promise<Blob> =>
       savedBy(async () => {
         const result = await exportFile(undefined, { signal })
-        await deliver?.(result)
-        return { result, isSaved: true }
+        return { result, isSaved: (await deliver?.(result)) !== false }
       }),
     /** Gives a file to the device; nothing when the person cancelled. */
     async downloadFile(format?: string, intent: FileDeliveryIntent = 'export', output?: ImageOutput) {

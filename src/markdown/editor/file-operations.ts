@@ -18,8 +18,8 @@ export interface MarkdownFileSource {
 
 export interface MarkdownFilePorts {
   source(): MarkdownFileSource
-  /** Everything up to this generation is in a file. */
-  markSaved(generation: number): void
+  /** This state of the text is in a file. */
+  markSaved(saved: Pick<MarkdownFileSource, 'generation' | 'content'>): void
 }
 
 export interface SaveFileOptions {
@@ -58,9 +58,9 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
       const file = makeMarkdown(snapshot)
       return inTurn(async () => {
         throwIfEditorTaskAborted(signal)
-        await deliver?.(file)
+        const isKept = (await deliver?.(file)) !== false
         throwIfEditorTaskAborted(signal)
-        markSaved(snapshot.generation)
+        if (isKept) markSaved(snapshot)
         return file
       })
     },
@@ -77,7 +77,7 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
         const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
         const isDownload = await requestFileDelivery({ blob, fileName, intent })
         // A browser doesn't tell whether a download was kept.
-        if (target === 'md' && !isDownload) markSaved(snapshot.generation)
+        if (target === 'md' && !isDownload) markSaved(snapshot)
         return blob
       })
     },

@@ -73,10 +73,9 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
     return current.length !== saved.content.length || current.content !== saved.content
   })
 
-  function markSaved(revision: number) {
-    if (revision !== document.value.revision) return
-    baseline.value = { revision, content: document.value.content }
-  }
+  /** The document goes on from there when it was changed meanwhile. */
+  const markSaved = (saved: { readonly generation: number; readonly content: string }) =>
+    (baseline.value = { revision: saved.generation, content: saved.content })
 
   async function open(source: MarkdownSource) {
     const signal = loads.begin()
@@ -88,7 +87,7 @@ export function useMarkdownDocument(options: MarkdownDocumentOptions) {
         await session.ready()
         if (!structure.value) await readStructure()
       } else await session.open(source, { signal })
-      if (load === lastLoad) markSaved(session.getDocument().revision)
+      if (load === lastLoad) markSaved({ generation: document.value.revision, content: document.value.content })
       return session.getDocument()
     } catch (error) {
       const failure = error instanceof Error ? error : new Error(String(error))

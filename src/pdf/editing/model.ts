@@ -21,6 +21,7 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
   const error = ref('')
   const snapshotError = ref('')
   const revision = ref(0)
+  const saved = shallowRef<ReadonlyMap<string, PdfFieldValue>>()
   const fontName = ref('')
   let fontBytes: Uint8Array | undefined
   let fontResolver: FontResolver | undefined
@@ -76,7 +77,9 @@ export function createPdfEditingModel(document: PdfViewerDocument) {
     snapshotError,
     /** Rises with every change. */
     revision,
-    dirty: computed(() => changedFields(values.value).length > 0),
+    dirty: computed(() => values.value !== saved.value && changedFields(values.value).length > 0),
+    /** What is in the form now is in a file. */
+    markSaved: () => (saved.value = values.value),
     fontName,
 
     setValue(name: string, value: PdfFieldValue): void {

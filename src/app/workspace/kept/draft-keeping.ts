@@ -106,8 +106,8 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
     }
     const ticket = workspace.writer.capture()
     tab.autosaveStatus = 'saving'
-    // As long as nothing was changed, the file as it came is the best draft.
-    const blob = dirty || !tab.source ? await editor.export() : tab.source
+    // As long as nothing was changed, the file as it came is the best draft; once saved, the document is another one.
+    const blob = dirty || !tab.source || tab.savedRevision !== undefined ? await editor.export() : tab.source
     await writeDraft(workspace, tab, blob, revision, ticket)
   } catch (error) {
     tab.autosaveStatus = 'error'

@@ -1,5 +1,8 @@
 import { deleteDraft } from '../../host/draft-store'
+import { AppFailure } from '../../failure'
+import { deliverFile, type FileToShare, shareFiles } from '../../host/file-delivery'
 import { closeTab } from '../closing'
+import { nameOfContent } from '../formats/file-kinds'
 import { watchRevisions, saveDraftNow, stopFollowing } from './draft-keeping'
 import { promptFileName } from '../formats/file-name'
 import { formatRow } from '../workspace'
@@ -79,4 +82,38 @@ export async function removeDocument(workspace: Workspace, id: string): Promise<
   const { state } = workspace
   state.records = state.records.filter((record) => record.id !== draftId)
   if (tab) await closeTab(workspace, tab.id, true)
+}
+
+/** Acts on several documents of the recent list. */
+export async function runBatchAction(
+  workspace: Workspace,
+  ids: readonly string[],
+  action: 'remove' | 'share' | 'export',
+): Promise<void> {
+  const { state } = workspace
+  if (state.opening || state.operation) return
+  if (action === 'remove') {
+    const question = textOf(workspace, 'recent.removeSeveral', { count: ids.length })
+    const confirmLabel = textOf(workspace, 'recent.delete')
+    if (!(await workspace.dialogs.confirm(question, { destructive: true, confirmLabel }))) return
+  }
+  await runFileOperation(workspace, async (signal) => {
+    const files: FileToShare[] = []
+    for (const id of ids) {
+      if (action === 'remove') await removeDocument(workspace, id)
+      else files.push(await fileOf(workspace, id))
+    }
+    if (action === 'share') await shareFiles(files, { signal })
+    if (action !== 'export') return
+    for (const { blob, fileName } of files) {
+      if ((await deliverFile(blob, fileName, 'export', { signal })).status === 'cancelled') break
+    }
+  })
+}
+
+async function fileOf(workspace: Workspace, id: string): Promise<FileToShare> {
+  const { tab, record } = documentOf(workspace, id)
+  const blob = tab?.editor ? await tab.editor.export() : record?.blob
+  if (!blob) throw new AppFailure('recent.unreadable')
+  return { blob, fileName: nameOfContent(tab?.fileName ?? record!.fileName, blob.type) }
 }

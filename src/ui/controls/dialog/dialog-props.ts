@@ -28,6 +28,8 @@ export interface ConfirmDialogProps {
   /** What the main button does: "Delete sheet", not "OK". */
   confirmLabel?: string
   cancelLabel?: string
+  /** A second way to go on, which loses something: "Discard changes" beside "Save". The main button has the focus then. */
+  otherLabel?: string
   destructive?: boolean
   theme?: DialogTheme
 }

@@ -22,11 +22,14 @@ interface DialogAnswers {
   prompt: string | null
   alert: boolean
   confirm: boolean
+  /** The main button or the other one; null for who cancels. */
+  choice: 'main' | 'other' | null
 }
 interface DialogOptions {
   prompt: PromptOptions
   alert: AlertOptions
   confirm: ConfirmOptions
+  choice: ConfirmOptions & Required<Pick<ConfirmDialogProps, 'otherLabel'>>
 }
 export type DialogKind = keyof DialogAnswers
 
@@ -47,14 +50,15 @@ function showNext() {
 /**
  * Asks a question from code that has no component in place. `text` is the label of a prompt's field and the
  * message of the others. Questions are shown one at a time, in the order they were asked. Whoever cancels
- * answers null (prompt) or false.
+ * answers null (prompt, choice) or false.
  */
 export function openEditorDialog<Kind extends DialogKind>(
   kind: Kind,
   text: string,
-  options: DialogOptions[Kind] = {},
+  options: Partial<DialogOptions[Kind]> = {},
 ): Promise<DialogAnswers[Kind]> {
-  const declined = (kind === 'prompt' ? null : false) as DialogAnswers[Kind]
+  const answersText = kind === 'prompt' || kind === 'choice'
+  const declined = (answersText ? null : false) as DialogAnswers[Kind]
   const { signal, locale, ...dialogProps } = options
   if (typeof document === 'undefined' || signal?.aborted) return Promise.resolve(declined)
 
@@ -98,7 +102,7 @@ export function openEditorDialog<Kind extends DialogKind>(
             text,
             locale: locale || document.documentElement.lang || navigator.language,
             options: dialogProps,
-            confirm: (value) => void settle((kind === 'prompt' ? value : true) as DialogAnswers[Kind]),
+            confirm: (value) => void settle((answersText ? value : true) as DialogAnswers[Kind]),
             cancel: abort,
           })
           remove = () => {
@@ -120,6 +124,7 @@ export const editorDialogs = {
   alert: (message: string, options?: AlertOptions) => openEditorDialog('alert', message, options),
   confirm: (message: string, options?: ConfirmOptions) => openEditorDialog('confirm', message, options),
   prompt: (label: string, options?: PromptOptions) => openEditorDialog('prompt', label, options),
+  choice: (message: string, options: DialogOptions['choice']) => openEditorDialog('choice', message, options),
 
   /** True when unsaved changes may be thrown away. */
   discardChanges(options: ConfirmOptions = {}): Promise<boolean> {
@@ -171,6 +176,7 @@ export function useEditorDialogs(defaults: () => DialogDefaults = () => ({})): t
     alert: (message, options) => ask(options, (merged) => editorDialogs.alert(message, merged)),
     confirm: (message, options) => ask(options, (merged) => editorDialogs.confirm(message, merged)),
     prompt: (label, options) => ask(options, (merged) => editorDialogs.prompt(label, merged)),
+    choice: (message, options) => ask(options, (merged) => editorDialogs.choice(message, merged)),
     discardChanges: (options) => ask(options, (merged) => editorDialogs.discardChanges(merged)),
   }
 }

@@ -44,10 +44,15 @@ const QuestionDialog = defineComponent(
           onCancel: cancel,
         })
       }
-      const answers = { modelValue: true, description: text, onConfirm: () => confirm(''), onCancel: cancel }
+      const answers = { modelValue: true, description: text, onConfirm: () => confirm('main'), onCancel: cancel }
       return kind === 'alert'
         ? h(UiAlertDialog, { ...options, ...answers, title: options.title || i18n.value.t('dialog.alertTitle') })
-        : h(UiConfirmDialog, { ...options, ...answers, title: options.title || i18n.value.t('dialog.confirmTitle') })
+        : h(UiConfirmDialog, {
+            ...options,
+            ...answers,
+            onOther: () => confirm('other'),
+            title: options.title || i18n.value.t('dialog.confirmTitle'),
+          })
     }
   },
   { name: 'QuestionDialog', props: ['question'] },
