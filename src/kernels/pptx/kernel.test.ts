@@ -211,6 +211,30 @@ test('only the parts that an edit touches are written', () => {
   expect(changed).toEqual(['ppt/slides/slide2.xml'])
 })
 
+test('what is deleted is gone from the file, and links to it lead nowhere', () => {
+  const { deck, slideId, element } = deckWith({ type: 'addImage', slideId: '', src: PNG })
+  const [first] = deck.model.slides
+  const [title] = first!.elements
+  const hyperlink = deck.model.slides[1]!.path!
+  const range = { paragraphIndex: 0, startOffset: 0, endOffset: 4 }
+  deck.run(
+    { type: 'addChart', slideId, categories: ['x'], series: [{ name: 'S', values: [1] }] },
+    { type: 'rewriteSlideText', slideId: first!.id, elementId: title!.id, text: 'Next' },
+    { type: 'updateTextRangeStyle', slideId: first!.id, elementId: title!.id, ranges: [range], hyperlink },
+  )
+  const partsOf = (one: Deck, shape: RegExp) =>
+    [...readZip(one.kernel.save()).keys()].filter((name) => shape.test(name))
+  const saved = deck.saved()
+  expect(partsOf(saved, /media|charts\/chart|embeddings/)).toHaveLength(3)
+  const chart = saved.element('chart', 1)
+  saved.run({ type: 'deleteSelection', slideId, elementIds: [element.id, chart.id] })
+  expect(partsOf(saved, /media|charts|embeddings/)).toEqual([])
+  saved.run({ type: 'deleteSlide', slideId })
+  expect(partsOf(saved, /slides\/slide/)).toEqual(['ppt/slides/slide1.xml'])
+  const [run] = (saved.saved().model.slides[0]!.elements[0] as PptxTextElement).paragraphs[0]!.runs
+  expect([run!.text, run!.hyperlink]).toEqual(['Next', undefined])
+})
+
 test('words that are written back keep the colours and fonts of the theme, changed ones take the new ones', () => {
   const { deck, slideId, element } = deckWith(box)
   const [first] = (element as PptxTextElement).paragraphs

@@ -148,6 +148,31 @@ test.each(CHANGES.map((changes) => [JSON.stringify(changes).slice(0, 80), change
   },
 )
 
+test('an edited text keeps formats that nobody knows, and its fields', () => {
+  const rows = (name: string, ...list: string[]) =>
+    tag('Section', { N: name }, list.map((row, IX) => tag('Row', { IX }, cells(row))).join(''))
+  const content =
+    RECTANGLE +
+    rows('Character', 'Letterspace=0.1 Color=#ff0000|THEMEVAL()', 'Style=1 LangID=de-DE') +
+    rows('Paragraph', 'SpLine=-2 SpAfter=0.1') +
+    rows('Field', 'Value=7') +
+    '<Text>Page <fld IX="0">7</fld> of <cp IX="1"/>many\n</Text>'
+  const drawing = open(box(1, '', content))
+  const [first, second] = (drawing.page.elements[0] as VsdxShape).textRuns!
+  const textRuns = [
+    { ...first!, text: 'Page 7, of ' },
+    { ...second!, text: 'man' },
+    { ...second!, text: 'y', format: { ...second!.format, italic: true } },
+  ]
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { textRuns } })
+  const part = textOf(drawing.kernel.save(), 'visio/pages/page1.xml')
+  expect(part).toContain('<cp IX="0"/><pp IX="0"/>Page <fld IX="0">7</fld>, of <cp IX="1"/>man<cp IX="2"/>y\n</Text>')
+  expect(part).toContain(content.slice(RECTANGLE.length, content.indexOf('</Section>', RECTANGLE.length)))
+  expect(part).toContain('<Row IX="2"><Cell N="LangID" V="de-DE"/><Cell N="Style" V="3"/></Row>')
+  expect(part).toContain('<Cell N="SpLine" V="-2"/>')
+  expect((drawing.reopened().page.elements[0] as VsdxShape).textRuns).toEqual(textRuns)
+})
+
 test('dashes that are chosen take the place of a pattern that only files name', () => {
   const drawing = open(...TWO_BOXES)
   const draw = (changes: object) =>

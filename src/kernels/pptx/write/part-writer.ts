@@ -1,4 +1,4 @@
-import type { PackageEditor, PackageRelationship } from '@/ooxml'
+import { namedLinks, type PackageEditor, type PackageRelationship } from '@/ooxml'
 import type { PptxPictureSource } from '@/presentation/model'
 import type { Inheritance, Scope, DeckSource } from '../read/scope'
 import { EditablePart, type EditableElement } from '../xml/editable'
@@ -22,6 +22,8 @@ export interface SaveContext {
   readonly diagnostics: SaveDiagnostic[]
   /** Styles that tables of this save name for the first time. */
   readonly tableStyles: Set<string>
+  /** Relationships that a part no longer names, where the opened package can't tell. */
+  readonly lostLinks: Map<string, Set<string>>
 }
 
 /** A part while it is being written: its elements, and its relationships as they stand now. */
@@ -33,7 +35,7 @@ export class PartWriter {
   constructor(
     readonly save: SaveContext,
     readonly path: string,
-    source: string,
+    private readonly source: string,
     inheritance: Inheritance,
   ) {
     this.part = new EditablePart(source)
@@ -97,7 +99,21 @@ export class PartWriter {
   /** Writes the part when anything in it changed. */
   finish(): boolean {
     if (!this.part.root.isTouched) return false
-    this.save.editor.write(this.path, this.part.write())
+    const text = this.part.write()
+    this.noteLostLinks(text)
+    this.save.editor.write(this.path, text)
     return true
+  }
+
+  /** Slides that are written later may have taken pictures from here: what nobody needs goes at the end. */
+  private noteLostLinks(text: string): void {
+    const lost = namedLinks(this.source)
+    for (const id of namedLinks(text)) lost.delete(id)
+    // Embedded objects have a picture for old programs, named by the number of its shape.
+    const hasOldPictures = (markup: string) => /\sspid\s*=\s*["'][^"']/.test(markup)
+    if (hasOldPictures(this.source) && !hasOldPictures(text)) {
+      for (const { id, kind } of this.relationships.values()) if (kind === 'vmlDrawing') lost.add(id)
+    }
+    this.save.lostLinks.set(this.path, lost)
   }
 }

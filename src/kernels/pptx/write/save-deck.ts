@@ -1,5 +1,5 @@
 import { isEqual } from '@/schema'
-import { OpenXmlPackage, PackageEditor } from '@/ooxml'
+import { namedLinks, OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { KernelFailure } from '@/kernels/frame'
 import type { PptxDocument, PptxElement, PptxSlide } from '@/presentation/model'
 import { LAYOUT_TYPES } from '../actions/built-in-layouts'
@@ -41,13 +41,14 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   const diagnostics: SaveDiagnostic[] = []
   let { file, reader } = source
   let editor = new PackageEditor(file, modified)
-  const reachable = reachableParts(editor)
+  const lostLinks = new Map<string, Set<string>>()
   const contextOf = (): SaveContext => ({
     editor,
     deck: reader.source,
     media: new Media(editor, assets),
     diagnostics,
     tableStyles: new Set(),
+    lostLinks,
   })
   const hasTemplates = hasOtherTemplates(source.deck, deck)
   if (hasTemplates) {
@@ -68,7 +69,8 @@ export function saveDeck(source: SaveSource, deck: PptxDocument, options: SaveOp
   writeTableStyles(save, presentation)
   writeDocumentProperties(save, source.deck, deck, options.modified)
   removeSignatures(save)
-  removeLostParts(editor, reachable)
+  unlinkDeletedSlides(editor, source.deck, deck)
+  editor.removeUnused(lostLinks)
   const bytes = editor.finish()
   checkSlides(bytes, deck)
   if (editor.mendedParts.length > 0) diagnostics.push(replacedParts(editor.mendedParts))
@@ -184,24 +186,19 @@ function removeSignatures({ editor, diagnostics }: SaveContext): void {
   }
 }
 
-/** All parts to which a path of relationships leads from the package. */
-function reachableParts(editor: PackageEditor): ReadonlySet<string> {
-  const found = new Set<string>()
-  const waiting: (string | null)[] = [null]
-  for (let source = waiting.pop(); source !== undefined; source = waiting.pop()) {
-    for (const [, part] of editor.relationshipsOf(source)) {
-      if (found.has(part)) continue
-      found.add(part)
-      waiting.push(part)
+/** Links to slides that are no longer in the deck lead nowhere, as other programs write it. */
+function unlinkDeletedSlides(editor: PackageEditor, base: PptxDocument, deck: PptxDocument): void {
+  const kept = new Set(deck.slides.map(({ path }) => path))
+  for (const { path } of base.slides) {
+    if (path === undefined || kept.has(path)) continue
+    for (const { source, id } of editor.referencesTo(path)) {
+      const text = (source !== null && editor.text(source)) || ''
+      const links = new RegExp(`(<[\\w:]*hlink\\w*\\b[^>]*?\\sr:id\\s*=\\s*)(["'])${id}\\2`, 'gi')
+      const next = text.replace(links, '$1$2$2')
+      if (next !== text) editor.write(source!, next)
+      if (!namedLinks(next).has(id)) editor.unrelate(source, id)
     }
   }
-  return found
-}
-
-/** Removes what this save has cut loose; what nobody used before stays. */
-function removeLostParts(editor: PackageEditor, before: ReadonlySet<string>): void {
-  const now = reachableParts(editor)
-  for (const part of before) if (!now.has(part) && editor.has(part)) editor.remove(part)
 }
 
 /** A package whose slides can't be found must not leave. */

@@ -38,7 +38,8 @@ interface Piece {
   readonly field?: VsdxPageField
 }
 
-function marksOf(shape: ShapeCells): readonly TextMark[] {
+/** The text as it is written, or inherited. */
+export function marksOf(shape: ShapeCells): readonly TextMark[] {
   const { text, sections } = shape.sheet
   if (text) return text
   const inherited = shape.master ? marksOf(shape.master) : []

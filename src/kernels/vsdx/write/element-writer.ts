@@ -32,7 +32,7 @@ import { outlineSection } from './outline-rows'
 import { writeFill, writeLine, writeShadow } from './paint-cells'
 import { resizeCells } from './resize'
 import { SheetEditor, shapesIn } from './sheet-editor'
-import { writeText, writeTextFormat } from './text-cells'
+import { changeText, writeText, writeTextFormat } from './text-cells'
 import { fieldsWrittenWith } from '../element-fields'
 import { isNoPaint, parseCssColor } from '../sheet/palette'
 
@@ -222,8 +222,10 @@ function writeWords(
 ): void {
   const hasText = (element.text ?? '') !== (before?.text ?? '')
   if (hasText && cells?.isOn('HideText')) editor.set('HideText', 0)
-  if (hasText || differ(before, element, ['textRuns'])) writeText(editor, element)
-  else if (differ(before, element, TEXT_FORMAT)) {
+  if (hasText || differ(before, element, ['textRuns'])) {
+    if (before && cells) changeText(editor, before, element, cells)
+    else writeText(editor, element)
+  } else if (differ(before, element, TEXT_FORMAT)) {
     if (before) writeTextFormat(editor, before, element)
     else writeText(editor, element)
   }

@@ -6,8 +6,11 @@ import {
   type VsdxTextFormat,
 } from '@/diagram/model'
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
-import { BULLETS } from '../read/text'
+import { changesBetween } from '@/text/differences'
+import { BULLETS, marksOf } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
+import type { ShapeCells } from '../sheet/shape-cells'
+import type { TextMark } from '../sheet/sheet'
 import { cellTag, setCell, type SheetEditor } from './sheet-editor'
 
 /** The cells of a row that says how characters look. */
@@ -46,47 +49,207 @@ function paragraphCells(format: VsdxParagraphFormat, alignment: VsdxTextAlignmen
   ]
 }
 
-const rowText = (index: number, cells: readonly [string, string | number][]) =>
-  tag('Row', { IX: index }, cells.map(([name, value]) => cellTag(name, value)).join(''))
+interface WordLook {
+  readonly format: VsdxTextFormat
+  readonly paragraph: VsdxParagraphFormat
+  readonly alignment: VsdxTextAlignment
+}
+
+/** Stretches of one look. */
+const looksOf = ({ text = '', textRuns, textFormat = {}, textAlignment = 'center' }: VsdxTextContent) =>
+  (textRuns?.length ? textRuns : [{ text }]).map((run): WordLook & { readonly text: string } => ({
+    text: run.text,
+    format: run.format ?? textFormat,
+    paragraph: run.paragraphFormat ?? {},
+    alignment: run.textAlignment ?? textAlignment,
+  }))
+
+const paragraphLook = ({ paragraph, alignment }: WordLook) => paragraphCells(paragraph, alignment)
+const characterLook = ({ format }: WordLook) => characterCells(format)
 
 /** All of a shape's text with its formats. */
 export function writeText(editor: SheetEditor, content: VsdxTextContent): void {
-  const { textFormat = {}, textAlignment = 'center' } = content
-  const runs = content.textRuns?.length
-    ? content.textRuns.map((run) => ({
-        text: run.text,
-        format: run.format ?? textFormat,
-        paragraph: run.paragraphFormat ?? {},
-        alignment: run.textAlignment ?? textAlignment,
-      }))
-    : [{ text: content.text ?? '', format: textFormat, paragraph: {}, alignment: textAlignment }]
-  const characters: VsdxTextFormat[] = []
-  const paragraphs: { readonly paragraph: VsdxParagraphFormat; readonly alignment: VsdxTextAlignment }[] = []
-  const placeIn = <T>(list: T[], value: T): number => {
-    const known = list.findIndex((one) => vsdxDeepEqual(one, value))
-    return known < 0 ? list.push(value) - 1 : known
+  const rows = { Character: [] as string[], Paragraph: [] as string[] }
+  const placeIn = (section: 'Character' | 'Paragraph', cells: readonly [string, string | number][]): number => {
+    const row = cells.map(([name, value]) => cellTag(name, value)).join('')
+    const known = rows[section].indexOf(row)
+    return known < 0 ? rows[section].push(row) - 1 : known
   }
   let text = ''
-  for (const run of runs) {
-    const [cp, pp] = [
-      placeIn(characters, run.format),
-      placeIn(paragraphs, { paragraph: run.paragraph, alignment: run.alignment }),
-    ]
+  for (const run of looksOf(content)) {
+    const [cp, pp] = [placeIn('Character', characterLook(run)), placeIn('Paragraph', paragraphLook(run))]
     text += `${tag('cp', { IX: cp })}${tag('pp', { IX: pp })}${escapeXml10Text(run.text)}`
   }
-  editor.removeSections('Character')
-  editor.removeSections('Paragraph')
-  const rows = characters.map((format, index) => rowText(index, characterCells(format)))
-  editor.addSection(tag('Section', { N: 'Character' }, rows.join('')))
-  const lines = paragraphs.map(({ paragraph, alignment }, index) =>
-    rowText(index, paragraphCells(paragraph, alignment)),
-  )
-  editor.addSection(tag('Section', { N: 'Paragraph' }, lines.join('')))
-  const { piece } = editor
+  for (const section of ['Character', 'Paragraph'] as const) {
+    editor.removeSections(section)
+    const written = rows[section].map((cells, index) => tag('Row', { IX: index }, cells))
+    editor.addSection(tag('Section', { N: section }, written.join('')))
+  }
+  putText(editor, content.text || content.textRuns?.length ? text : undefined)
+}
+
+function putText({ piece }: SheetEditor, markup: string | undefined): void {
   piece.drop(piece.child('Text'))
-  if (content.text || content.textRuns?.length) {
-    piece.insert(tag('Text', {}, `${text}\n`))
-  } else piece.insert('<Text></Text>')
+  piece.insert(markup === undefined ? '<Text></Text>' : tag('Text', {}, `${markup}\n`))
+}
+
+/** A letter as the file has it: with its rows of formats, and the field that shows it. */
+interface WrittenLetter {
+  readonly letter: string
+  readonly cp: string
+  readonly pp: string
+  readonly tp?: string
+  readonly field?: Extract<TextMark, { readonly kind: 'fld' }>
+}
+
+function writtenLetters(cells: ShapeCells): WrittenLetter[] {
+  let rows: Pick<WrittenLetter, 'cp' | 'pp' | 'tp'> = { cp: '0', pp: '0' }
+  const letters: WrittenLetter[] = []
+  for (const mark of marksOf(cells)) {
+    if (typeof mark !== 'string' && mark.kind !== 'fld') {
+      rows = { ...rows, [mark.kind]: mark.row }
+      continue
+    }
+    const [text, field] = typeof mark === 'string' ? [mark] : [mark.text, mark]
+    for (const letter of text.replaceAll(/\r\n?/g, '\n').split(''))
+      letters.push({ letter, ...rows, ...(field && { field }) })
+  }
+  // The file ends each text with a line break that isn't shown.
+  if (letters.at(-1)?.letter === '\n') letters.pop()
+  return letters
+}
+
+/**
+ * What changed in a text that the file has. Rows of formats that are still right stay as they are, new ones take over
+ * what the model doesn't know from those that their letters had, and fields whose text nobody touched go on working.
+ */
+export function changeText(
+  editor: SheetEditor,
+  before: VsdxTextContent,
+  after: VsdxTextContent,
+  cells: ShapeCells,
+): void {
+  const letters = writtenLetters(cells)
+  const shown = letters.map(({ letter }) => (letter === '\u2028' ? '\n' : letter)).join('')
+  const looksBefore = looksOf(before).flatMap((run) => Array<WordLook>(run.text.length).fill(run))
+  if (shown !== (before.text ?? '')) return writeText(editor, after)
+  if (shown === '') {
+    const [cp, pp] = [cells.rows('Character')[0]?.key, cells.rows('Paragraph')[0]?.key]
+    if (cp === undefined && pp === undefined) return writeText(editor, after)
+    letters.push({ letter: '', cp: cp ?? '0', pp: pp ?? '0' })
+    looksBefore.push(looksOf(before)[0]!)
+  }
+  const runs = looksOf(after)
+  const text = runs.map((run) => run.text).join('')
+  if (text === '') return putText(editor, undefined)
+
+  const rowFor = {
+    Character: formatRows(editor, cells, 'Character', characterLook),
+    Paragraph: formatRows(editor, cells, 'Paragraph', paragraphLook),
+  }
+  letters.forEach(({ cp, pp }, index) => {
+    rowFor.Character.learn(cp, looksBefore[index]!)
+    rowFor.Paragraph.learn(pp, looksBefore[index]!)
+  })
+  const origins = originsOf(shown, text)
+  const looks = runs.flatMap((run) => Array<WordLook>(run.text.length).fill(run))
+  let markup = ''
+  let last: Partial<WrittenLetter> = {}
+  for (let index = 0; index < text.length;) {
+    const { at, isKept } = origins[index]!
+    const source = letters[at]!
+    const cp = rowFor.Character.rowOf(looks[index]!, source.cp)
+    const pp = rowFor.Paragraph.rowOf(looks[index]!, source.pp)
+    if (cp !== last.cp) markup += tag('cp', { IX: cp })
+    if (pp !== last.pp) markup += tag('pp', { IX: pp })
+    if (source.tp !== undefined && source.tp !== last.tp) markup += tag('tp', { IX: source.tp })
+    last = { cp, pp, ...(source.tp !== undefined && { tp: source.tp }) }
+    const { field } = source
+    const length = field?.text.length ?? 0
+    const isWhole =
+      field &&
+      letters[at - 1]?.field !== field &&
+      Array.from({ length }, (_, step) => origins[index + step]).every(
+        (one, step) => one?.isKept && one.at === at + step && looks[index + step] === looks[index],
+      )
+    if (isWhole && isKept) {
+      markup += tag('fld', { IX: field.row }, escapeXml10Text(field.text))
+      index += length
+    } else {
+      // Both halves of a sign outside the basic plane are written at once.
+      const next = isKept ? source.letter : text[index]!
+      const isFirstHalf = /[\uD800-\uDBFF]/.test(next) && index + 1 < text.length
+      markup += escapeXml10Text(isFirstHalf ? next + text[index + 1]! : next)
+      index += isFirstHalf ? 2 : 1
+    }
+  }
+  putText(editor, markup)
+}
+
+/** For each letter of a text the one of the text before that it was, or whose look it takes. */
+function originsOf(before: string, after: string): { readonly at: number; readonly isKept: boolean }[] {
+  const origins: { at: number; isKept: boolean }[] = []
+  let place = 0
+  const keepUntil = (end: number) => {
+    for (; place < end; place++) origins.push({ at: place, isKept: true })
+  }
+  for (const { start, end, text } of changesBetween(before, after)) {
+    keepUntil(start)
+    const at = start === end ? Math.max(0, start - 1) : start
+    for (let count = 0; count < text.length; count++) origins.push({ at, isKept: false })
+    place = end
+  }
+  keepUntil(before.length)
+  return origins
+}
+
+/** The rows of a section that formats text, by what the model knows of them. */
+function formatRows(
+  editor: SheetEditor,
+  cells: ShapeCells,
+  section: 'Character' | 'Paragraph',
+  cellsOf: (look: WordLook) => [name: string, value: string | number][],
+) {
+  const known = new Map<string, [string, string | number][]>()
+  const numbers = [...cells.rows(section), ...(editor.section(section)?.all('Row') ?? [])].map((row) =>
+    Number('key' in row ? row.key : row.attributes.IX),
+  )
+  // Without rows, letters are in the first one all the same.
+  let next = Math.max(0, ...numbers.filter(Number.isFinite)) + 1
+  const isSame = (row: string, wanted: unknown) => vsdxDeepEqual(known.get(row), wanted)
+  return {
+    learn(row: string, look: WordLook) {
+      if (!known.has(row)) known.set(row, cellsOf(look))
+    },
+    rowOf(look: WordLook, near: string): string {
+      const wanted = cellsOf(look)
+      const found = isSame(near, wanted) ? near : [...known.keys()].find((row) => isSame(row, wanted))
+      if (found !== undefined) return found
+      const old = new Map(known.get(near))
+      const changed = wanted.filter(([name, value]) => old.get(name) !== value)
+      const replaced = new Set([
+        ...changed.map(([name]) => name),
+        ...[...old.keys()].filter((name) => !wanted.some(([one]) => one === name)),
+      ])
+      const kept = cells.rowCellNames(section, near).flatMap((name) => {
+        const value = cells.rowText(section, near, name)
+        if (value === undefined || replaced.has(name)) return []
+        return [
+          cellTag(name, value, {
+            formula: cells.formulaAt(section, near, name),
+            unit: cells.rowUnit(section, near, name),
+          }),
+        ]
+      })
+      const row = String(next++)
+      const written = [...kept, ...changed.map(([name, value]) => cellTag(name, value))]
+      const owner = editor.ensureSection(section)
+      if (numbers.length === 0 && row === '1') owner.insert(tag('Row', { IX: 0 }))
+      owner.insert(tag('Row', { IX: row }, written.join('')))
+      known.set(row, wanted)
+      return row
+    },
+  }
 }
 
 /** Only the look of a text changed: its characters stay as they are written, with their fields. */
