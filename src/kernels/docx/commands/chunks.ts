@@ -23,7 +23,7 @@ export function blockSource(edit: DocumentEdit): BlockSource {
 
 function convert(edit: DocumentEdit, { relationshipId, altChunk }: OpaqueBlock): readonly WordBlock[] {
   const chunk = relationshipId === undefined ? undefined : edit.settings.readChunk?.(relationshipId)
-  if (chunk?.kind === 'document') return new ImportedContent(edit, chunk.document, false).blocks
+  if (chunk?.kind === 'document') return new ImportedContent(edit, chunk.document).blocks
   if (chunk?.kind === 'text') return textBlocks(chunk.text, blockSource(edit))
   const html = chunk?.text ?? altChunk?.html
   if (html === undefined) throw new KernelFailure('NotSupported', 'Content of this kind can’t be converted.')

@@ -11,22 +11,28 @@ import type { DocumentEdit } from '../edit/document-edit'
 /**
  * Puts blocks into the text: the first paragraph joins the text before the place, the last one takes what stands behind
  * it, and what is between stands between. A single paragraph gives its content only, and an empty target its properties
- * too.
+ * too. `isWhole` tells which paragraphs keep their ends nevertheless.
  */
-export function insertContent(edit: DocumentEdit, at: WordPosition, blocks: readonly WordBlock[]): void {
+export function insertContent(
+  edit: DocumentEdit,
+  at: WordPosition,
+  blocks: readonly WordBlock[],
+  isWhole: (paragraph: ParagraphBlock) => boolean = () => false,
+): void {
   const target = edit.paragraph(at.blockId)
   const offset = Math.min(at.offset, inlineLength(target.children))
   const [first] = blocks
   if (!first) return edit.select(at.blockId, offset)
-  if (blocks.length === 1 && first.type === 'paragraph') {
+  const joins = (block: WordBlock): block is ParagraphBlock => block.type === 'paragraph' && !isWhole(block)
+  if (blocks.length === 1 && joins(first)) {
     if (isEmptyInlines(target.children)) adoptProperties(edit, target, first)
-    return edit.insertInlines({ blockId: target.id, offset }, first.children)
+    return edit.insertWritten({ blockId: target.id, offset }, first.children)
   }
   const wasEmpty = isEmptyInlines(target.children)
   const rest = edit.splitParagraph({ blockId: target.id, offset })
   const last = blocks.at(-1)!
-  const joinsFirst = first.type === 'paragraph'
-  const joinsLast = last.type === 'paragraph' && blocks.length > 1
+  const joinsFirst = joins(first)
+  const joinsLast = joins(last) && blocks.length > 1
   if (joinsFirst) {
     const head = edit.paragraph(target.id)
     if (wasEmpty) adoptProperties(edit, head, first)
@@ -43,6 +49,11 @@ export function insertContent(edit: DocumentEdit, at: WordPosition, blocks: read
   // A table or the like at the beginning leaves no empty paragraph before it.
   if (!joinsFirst && isEmptyInlines(edit.paragraph(target.id).children) && offset === 0 && !edit.isTracked) {
     edit.removeBlocks([target.id])
+    // Nor does a paragraph that only takes the place of an empty one.
+    if (wasEmpty && !joinsLast && last.type === 'paragraph') {
+      edit.removeBlocks([rest.id])
+      return edit.select(last.id, inlineLength(last.children))
+    }
   }
   edit.select(rest.id, length)
 }

@@ -60,7 +60,7 @@ export function insertDocument(
   document: WordDocument,
 ): readonly WordBlock[] {
   const isTop = !at || edit.blocks.isTopLevel(at.blockId)
-  const { blocks, sections } = new ImportedContent(edit, document, isTop)
+  const { blocks, sections } = new ImportedContent(edit, document, { keepsSections: isTop })
   if (blocks.length === 0) return blocks
   placeBlocks(edit, at, blocks)
   const ends = addSections(edit, blocks, sections)

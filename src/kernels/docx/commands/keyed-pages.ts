@@ -38,7 +38,7 @@ function checkModel(value: unknown): PageModel {
 function contentOf(edit: DocumentEdit, model: PageModel): readonly WordBlock[] {
   const nothing = { footnotes: [], endnotes: [], comments: [], revisions: [], contentControls: [] }
   const source: WordDocument = { ...edit.document, ...nothing, numberingDefinitions: [], ...model }
-  const blocks = withWrittenFormats(edit, new ImportedContent(edit, source, false).blocks)
+  const blocks = withWrittenFormats(edit, new ImportedContent(edit, source).blocks)
   return blocks.at(-1)?.type === 'paragraph' ? blocks : [...blocks, createParagraph(edit.ids.paragraph())]
 }
 

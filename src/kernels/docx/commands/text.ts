@@ -19,10 +19,10 @@ import {
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { formatOf, isSameFormat, pageBreaksOf, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
-import { copyBlocks } from './copy-blocks'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
-import { blockAbove, type GivenList, withGivenLists, withPastedLists } from './lists'
+import { insertFragment } from './insert-fragment'
+import { blockAbove, type GivenList, withGivenLists } from './lists'
 import { keepLinkStyle } from './links'
 import { withFormat } from './paragraphs'
 
@@ -367,8 +367,5 @@ export const textCommands = {
     removeBreak(edit, paragraph, breakId)
   },
 
-  'fragment.insert'(edit, { at, fragment }) {
-    keepLinkStyle(edit, fragment.blocks)
-    insertContent(edit, at, withPastedLists(edit, copyBlocks(edit, fragment.blocks)))
-  },
+  'fragment.insert': insertFragment,
 } satisfies CommandFamily

@@ -271,18 +271,9 @@ export class DocumentEdit {
       const { children } = control
       const like = collectTextSpans(children).at(-1)?.format ?? typingFormat(paragraph, offset)
       const typed = this.textNodes(text, format ?? like)
-      const end = inlineLength(children)
-      const next = this.isTracked
-        ? insertTracked(children, end, typed, this.changeAuthor)
-        : ((format ? undefined : typeText(children, end, text)) ?? insertNodes(children, end, typed))
-      this.affected.add(control.id)
-      const holds = (node: InlineNode): InlineNode => {
-        if (node === control) return { ...control, children: next }
-        const inner = childrenOf(node)
-        return inner ? ({ ...node, children: inner.map(holds) } as InlineNode) : node
-      }
-      this.setContent(paragraph, paragraph.children.map(holds))
-      return this.selectBehind({ ...at, offset }, text.length)
+      const isPlain = !this.isTracked && format === undefined
+      const next = isPlain ? typeText(children, inlineLength(children), text) : undefined
+      return this.growControl({ ...at, offset }, control, typed, next)
     }
     if (!this.isTracked && format === undefined && !text.includes('\t')) {
       const children = changeBetweenBreaks(paragraph.children, { ...at, offset }, (stretch, place) =>
@@ -296,6 +287,37 @@ export class DocumentEdit {
       }
     }
     this.insertInlines({ ...at, offset }, this.textNodes(text, format ?? typingFormat(paragraph, offset)))
+  }
+
+  /** Content put where somebody writes: words go on in the control that ends there, as typed ones do. */
+  insertWritten(at: WordPosition, nodes: readonly InlineNode[]): void {
+    const paragraph = this.editable(at)
+    const offset = Math.min(at.offset, inlineLength(paragraph.children))
+    const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
+    const control =
+      areWords && !stretchBetweenBreaks(paragraph.children, at) ? this.controlEndingAt(paragraph, offset) : undefined
+    if (control) this.growControl({ ...at, offset }, control, nodes)
+    else this.insertInlines(at, nodes)
+  }
+
+  /** Puts nodes to the end of a control within the text. `next` is its whole content where that is known already. */
+  private growControl(
+    at: WordPosition,
+    control: GroupNode,
+    nodes: readonly InlineNode[],
+    next: readonly InlineNode[] = this.isTracked
+      ? insertTracked(control.children, inlineLength(control.children), nodes, this.changeAuthor)
+      : insertNodes(control.children, inlineLength(control.children), nodes),
+  ): void {
+    const paragraph = this.paragraph(at.blockId)
+    this.affected.add(control.id)
+    const holds = (node: InlineNode): InlineNode => {
+      if (node === control) return { ...control, children: next }
+      const inner = childrenOf(node)
+      return inner ? ({ ...node, children: inner.map(holds) } as InlineNode) : node
+    }
+    this.setContent(paragraph, paragraph.children.map(holds))
+    this.selectBehind(at, inlineLength(nodes))
   }
 
   /** The innermost control within the text that ends there and takes text, an emptied one too: typing goes on in it. */

@@ -98,6 +98,31 @@ function endsInside(blocks: readonly ParagraphBlock[]): boolean {
   return open <= 0
 }
 
+/** Blocks with a field round each generated list in them, for lists that came without the marks of theirs. */
+export function withListFields(edit: DocumentEdit, blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const entries = new Map<string, ParagraphBlock[]>()
+  for (const block of blocks) {
+    const id = block.type === 'paragraph' ? block.generatedList?.id : undefined
+    if (id !== undefined) entries.set(id, [...(entries.get(id) ?? []), block as ParagraphBlock])
+  }
+  if (entries.size === 0) return blocks
+  const made = new Map<string, WordBlock>()
+  for (const list of entries.values()) {
+    const { instruction } = list[0]!.generatedList!
+    const [only] = list[0]!.children
+    const hasField = list.length === 1 && only?.type === 'field' && only.instruction === instruction
+    for (const entry of hasField ? list : withField(edit, list, instruction, true)) made.set(entry.id, entry)
+  }
+  return blocks.map((block) => made.get(block.id) ?? block)
+}
+
+/** Notes behind a generated list where it ends. */
+export function closeList(edit: DocumentEdit, id: string): void {
+  const last = edit.blocks.blocks.findLast((block) => block.type === 'paragraph' && block.generatedList?.id === id)
+  const following = last && edit.blocks.at(edit.blocks.positionOf(last.id)! + 1)
+  if (following) edit.replace({ ...following, generatedListEnd: id })
+}
+
 /** Puts new entries in the place of the old ones. `isDirty` lets other programs make them anew on opening. */
 export function replaceEntries(
   edit: DocumentEdit,

@@ -41,6 +41,19 @@ function sayTheSame(a: WordStyle, b: WordStyle): boolean {
   return stableStringify({ ...a, ...left }) === stableStringify({ ...b, ...left })
 }
 
+/** A note's text for its copy: changes in it are decided, and nothing that stands for one place is in it twice. */
+function withOwnText(note: WordNote): WordNote {
+  const body = note.body?.map((paragraph) => {
+    const { changes: _, controls: __, ...line } = paragraph
+    const runs = line.runs.flatMap((one) => {
+      const { revision, controls: ___, comments: ____, ...run } = one
+      return revision?.type === 'delete' ? [] : [run]
+    })
+    return { ...line, runs }
+  })
+  return { ...note, ...(body && { body }) }
+}
+
 /** Gives a new name to each old one that is asked for. */
 class Names {
   private readonly known = new Map<string, string>()
@@ -51,6 +64,30 @@ class Names {
     if (name === undefined) this.known.set(old, (name = this.make(old)))
     return name
   }
+}
+
+/** What a piece of text stands in, and what belongs to it beside the text. */
+export type ImportSource = Pick<
+  WordDocument,
+  | 'blocks'
+  | 'styles'
+  | 'tableStyles'
+  | 'numberingDefinitions'
+  | 'footnotes'
+  | 'endnotes'
+  | 'comments'
+  | 'revisions'
+  | 'contentControls'
+>
+
+export interface ImportRules {
+  /** Section breaks stand only at the top level of a body. */
+  readonly keepsSections?: boolean
+  /**
+   * A pasted piece, which takes this document's look where both have a style of one name, and loses what its source has no
+   * record of. "here" comes from this document: what went out of it comes back under its old name.
+   */
+  readonly pasted?: 'here' | 'elsewhere'
 }
 
 /**
@@ -74,23 +111,29 @@ export class ImportedContent {
   private readonly groups: Names
   /** All blocks, rows, cells and nodes by their old ids. */
   private readonly ids = new Map<string, string>()
+  /** Names of bookmarks that are in use, in small letters. */
+  private readonly taken = new Set<string>()
+  /** Notes that the text refers to already. */
+  private readonly noted = new Set<string>()
 
   constructor(
     private readonly edit: DocumentEdit,
-    private readonly source: WordDocument,
-    /** Section breaks stand only at the top level of a body. */
-    private readonly keepsSections: boolean,
+    private readonly source: ImportSource,
+    private readonly rules: ImportRules = {},
   ) {
     const { ids } = edit
-    const taken = new Set<string>()
+    const { taken } = this
     const collect = (nodes: readonly InlineNode[]) => {
       for (const node of nodes) {
         if (node.type === 'bookmark') taken.add(node.name.toLowerCase())
+        else if (node.type === 'footnoteReference') this.noted.add(node.footnoteId)
+        else if (node.type === 'endnoteReference') this.noted.add(node.endnoteId)
         collect(childrenOf(node) ?? [])
       }
     }
     for (const paragraph of paragraphsOf(edit.document)) collect(paragraph.children)
     this.bookmarks = new Names((name) => {
+      if (this.isOwn) return name
       let free = name
       for (let more = 1; taken.has(free.toLowerCase()); more++) free = `${name.slice(0, 36)}_${more}`
       taken.add(free.toLowerCase())
@@ -102,12 +145,24 @@ export class ImportedContent {
     this.notes = new Names((id) => this.takeNote(id))
     this.comments = new Names((id) => this.takeComment(id))
     this.revisions = new Names((id) => this.takeRevision(id))
-    this.controls = new Names(() => ids.control())
+    this.controls = new Names((id) =>
+      this.isOwn && !edit.get('contentControls').some((one) => one.id === id) ? ids.control(id) : ids.control(),
+    )
     this.groups = new Names(() => ids.next('group'))
     this.blocks = this.copyBlocks(source.blocks, true)
     this.sections = this.blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))
     this.takeControls()
     this.finishRevisions()
+  }
+
+  /** Whether the content has been in this document before. */
+  private get isOwn(): boolean {
+    return this.rules.pasted === 'here'
+  }
+
+  /** Where a node stood in its own package says nothing in another one. */
+  private withoutSource<Node extends object>(node: Node): Node {
+    return this.isOwn ? node : withoutSource(node)
   }
 
   /** Notes what a node is called from now on. */
@@ -121,6 +176,9 @@ export class ImportedContent {
     const style = source.styles.find((one) => one.id === id)
     if (!style) return id
     const known = edit.get('styles').find((one) => one.id === id)
+    const isAlike = ({ name, type }: WordStyle) => name === style.name && type === style.type
+    const own = this.rules.pasted && (known ?? edit.get('styles').find(isAlike))
+    if (own) return own.id
     if (known && sayTheSame(known, style)) return id
     const ids = new Set(edit.get('styles').map((one) => one.id))
     let free = id
@@ -164,7 +222,8 @@ export class ImportedContent {
     const style = source.tableStyles.find((one) => one.id === id)
     const all = edit.get('tableStyles')
     const known = all.find((one) => one.id === id)
-    if (!style || (known && stableStringify(known) === stableStringify(style))) return id
+    if (!style || (known && this.rules.pasted)) return id
+    if (known && stableStringify(known) === stableStringify(style)) return id
     let free = id
     for (let more = 1; all.some((one) => one.id === free); more++)
       free = `${id}-imported${more === 1 ? '' : `-${more}`}`
@@ -196,12 +255,19 @@ export class ImportedContent {
     return { ...holder, body }
   }
 
+  /** The record of a note; that of this document serves copies that came without. */
+  private noteOf(id: string) {
+    return this.source.footnotes.find((one) => one.id === id) ?? this.source.endnotes.find((one) => one.id === id)
+  }
+
   private takeNote(id: string): string {
     const { edit } = this
-    const made = edit.ids.next('created')
+    const isGone = this.isOwn && !this.noted.has(id)
+    const isKept = isGone && [...edit.get('footnotes'), ...edit.get('endnotes')].some((one) => one.id === id)
+    const made = isGone ? id : edit.ids.next('created')
     for (const key of ['footnotes', 'endnotes'] as const) {
-      const note = this.source[key].find((one) => one.id === id)
-      if (note) edit.set(key, [...edit.get(key), this.body({ ...note, id: made })])
+      const note = isKept ? undefined : this.source[key].find((one) => one.id === id)
+      if (note) edit.set(key, [...edit.get(key), this.body(isGone ? note : { ...withOwnText(note), id: made })])
     }
     edit.affected.add(made)
     return made
@@ -210,6 +276,11 @@ export class ImportedContent {
   private takeComment(id: string): string {
     const { edit } = this
     const comment = this.source.comments.find((one) => one.id === id)
+    if (comment && this.isOwn && !edit.get('comments').some((one) => one.id === id)) {
+      edit.set('comments', [...edit.get('comments'), comment])
+      edit.affected.add(id)
+      return id
+    }
     const made = edit.ids.next('created')
     if (!comment) return made
     const fresh = <Comment extends CommentReply>(one: Comment, as: string): Comment => {
@@ -225,7 +296,8 @@ export class ImportedContent {
   private readonly revisionRecords: { readonly old: string; readonly id: string }[] = []
 
   private takeRevision(old: string): string {
-    const id = this.edit.ids.next('revision')
+    const { edit, isOwn } = this
+    const id = isOwn && !edit.get('revisions').some((one) => one.id === old) ? old : edit.ids.next('revision')
     this.revisionRecords.push({ old, id })
     return id
   }
@@ -248,8 +320,15 @@ export class ImportedContent {
     if (added.length > 0) this.edit.set('revisions', [...this.edit.get('revisions'), ...added])
   }
 
+  /** Whether a tracked change stays one. Tracked itself, what comes in is new as a whole. */
+  private keepsChange(id: string | undefined): boolean {
+    if (this.edit.isTracked || id === undefined) return false
+    return !this.rules.pasted || this.source.revisions.some((one) => one.id === id)
+  }
+
   private takeControls(): void {
     const present = (ids: readonly string[] | undefined) => ids?.flatMap((id) => this.ids.get(id) ?? [])
+    const hasRecord = (id: string) => this.source.contentControls.some((control) => control.id === id)
     const added = this.source.contentControls.flatMap((control): ContentControl[] => {
       const { id, parentId, blockIds, rootBlockIds, rowIds, inlineNodeId, ...rest } = control
       const node = inlineNodeId === undefined ? undefined : this.ids.get(inlineNodeId)
@@ -259,7 +338,7 @@ export class ImportedContent {
         {
           ...rest,
           id: this.controls.of(id),
-          ...(parentId !== undefined && { parentId: this.controls.of(parentId) }),
+          ...(parentId !== undefined && hasRecord(parentId) && { parentId: this.controls.of(parentId) }),
           ...(covered && { blockIds: covered }),
           ...(rootBlockIds && { rootBlockIds: present(rootBlockIds)! }),
           ...(rowIds && { rowIds: present(rowIds)! }),
@@ -277,13 +356,14 @@ export class ImportedContent {
 
   private copyBlocks(blocks: readonly WordBlock[], isTop = false): WordBlock[] {
     return blocks.flatMap((block): WordBlock[] => {
-      const { generatedListEnd, ...own } = withoutSource(block)
-      const end = generatedListEnd === undefined ? {} : { generatedListEnd: this.groups.of(generatedListEnd) }
+      const { generatedListEnd, ...own } = this.withoutSource(block)
+      const isOpen = generatedListEnd === undefined || this.rules.pasted !== undefined
+      const end = isOpen ? {} : { generatedListEnd: this.groups.of(generatedListEnd) }
       if (own.type === 'paragraph') return [{ ...this.paragraph(own), ...end }]
       if (own.type === 'table') return [{ ...this.table(own), ...end }]
       const id = this.newId(own.id, this.edit.ids.block('insert'))
       if (own.type === 'opaque') return [{ ...own, ...end, id }]
-      return this.keepsSections && isTop ? [{ ...own, ...end, id, section: this.section(own) }] : []
+      return this.rules.keepsSections && isTop ? [{ ...own, ...end, id, section: this.section(own) }] : []
     })
   }
 
@@ -294,8 +374,7 @@ export class ImportedContent {
 
   private paragraph(block: ParagraphBlock): ParagraphBlock {
     const { styleId = 'Normal', listId, generatedList, numbering: _, ...marked } = block
-    const { markRevision, markFormatRevision, propertyRevision, ...rest } = marked
-    const { isTracked } = this.edit
+    const { markRevision, markFormatRevision, propertyRevision, sourceParaId: __, ...rest } = marked
     const id = this.newId(block.id, this.edit.ids.paragraph())
     const style = this.style(styleId)
     return {
@@ -304,9 +383,11 @@ export class ImportedContent {
       ...((block.styleId !== undefined || style !== 'Normal') && { styleId: style }),
       ...(listId !== undefined && { listId: listId === '0' ? listId : this.lists.of(listId) }),
       ...(generatedList && { generatedList: this.list(generatedList) }),
-      ...(markRevision && !isTracked && { markRevision: this.revised(markRevision) }),
-      ...(markFormatRevision && !isTracked && { markFormatRevision: this.revised(markFormatRevision) }),
-      ...(propertyRevision && !isTracked && { propertyRevision: this.revised(propertyRevision) }),
+      ...(markRevision && this.keepsChange(markRevision.id) && { markRevision: this.revised(markRevision) }),
+      ...(markFormatRevision &&
+        this.keepsChange(markFormatRevision.id) && { markFormatRevision: this.revised(markFormatRevision) }),
+      ...(propertyRevision &&
+        this.keepsChange(propertyRevision.id) && { propertyRevision: this.revised(propertyRevision) }),
       children: this.copyNodes(block.children),
     }
   }
@@ -317,24 +398,24 @@ export class ImportedContent {
 
   private table(block: TableBlock): TableBlock {
     const { edit } = this
-    const keeps = !edit.isTracked
     const { propertyRevision, styleId, ...table } = block
     const id = this.newId(block.id, edit.ids.block('insert'))
     return {
       ...table,
       id,
       ...(styleId !== undefined && { styleId: this.tableStyles.of(styleId) }),
-      ...(propertyRevision && keeps && { propertyRevision: this.revised(propertyRevision) }),
+      ...(propertyRevision &&
+        this.keepsChange(propertyRevision.id) && { propertyRevision: this.revised(propertyRevision) }),
       rows: block.rows.map(({ revision, propertyRevision: change, ...row }) => ({
-        ...withoutSource(row),
+        ...this.withoutSource(row),
         id: this.newId(row.id, edit.ids.next('created')),
-        ...(revision && keeps && { revision: this.revised(revision) }),
-        ...(change && keeps && { propertyRevision: this.revised(change) }),
+        ...(revision && this.keepsChange(revision.id) && { revision: this.revised(revision) }),
+        ...(change && this.keepsChange(change.id) && { propertyRevision: this.revised(change) }),
         cells: row.cells.map(({ revision: mark, propertyRevision: format, ...cell }) => ({
-          ...withoutSource(cell),
+          ...this.withoutSource(cell),
           id: this.newId(cell.id, edit.ids.next('created')),
-          ...(mark && keeps && { revision: this.revised(mark) }),
-          ...(format && keeps && { propertyRevision: this.revised(format) }),
+          ...(mark && this.keepsChange(mark.id) && { revision: this.revised(mark) }),
+          ...(format && this.keepsChange(format.id) && { propertyRevision: this.revised(format) }),
           blocks: this.copyBlocks(cell.blocks),
         })),
       })),
@@ -344,7 +425,7 @@ export class ImportedContent {
   private copyNodes(nodes: readonly InlineNode[]): InlineNode[] {
     return nodes.flatMap((node): InlineNode[] => {
       const id = this.newId(node.id, this.edit.ids.next('insert'))
-      const own = { ...withoutSource(node), id }
+      const own = { ...this.withoutSource(node), id }
       switch (own.type) {
         case 'text': {
           const { characterStyleId, ...format } = own.format
@@ -353,17 +434,22 @@ export class ImportedContent {
           ]
         }
         case 'footnoteReference':
+          if (this.rules.pasted && !this.noteOf(own.footnoteId)) return []
           return [{ ...own, footnoteId: this.notes.of(own.footnoteId) }]
         case 'endnoteReference':
+          if (this.rules.pasted && !this.noteOf(own.endnoteId)) return []
           return [{ ...own, endnoteId: this.notes.of(own.endnoteId) }]
         case 'inlineDrawing':
           return [{ ...own, elements: own.elements.map((element) => this.element(element)) }]
         case 'commentAnchor':
+          if (this.rules.pasted && !this.source.comments.some((one) => one.id === own.commentId))
+            return this.copyNodes(own.children)
           return [{ ...own, commentId: this.comments.of(own.commentId), children: this.copyNodes(own.children) }]
         case 'bookmark': {
           const children = this.copyNodes(own.children)
-          // Zones belong to the document that they were made in.
-          return /^_zone_/i.test(own.name) ? children : [{ ...own, name: this.bookmarks.of(own.name), children }]
+          // Zones belong to the document that they were made in, and a name to one place.
+          const isLeft = this.isOwn ? this.taken.has(own.name.toLowerCase()) : /^_zone_/i.test(own.name)
+          return isLeft ? children : [{ ...own, name: this.bookmarks.of(own.name), children }]
         }
         case 'hyperlink': {
           const { anchor, url } = own
@@ -381,17 +467,20 @@ export class ImportedContent {
         }
         case 'revision': {
           const children = this.copyNodes(own.children)
-          if (this.edit.isTracked) return own.changeType === 'delete' ? [] : children
+          if (!this.keepsChange(own.revisionId)) return own.changeType === 'delete' ? [] : children
           return [{ ...own, revisionId: this.revisions.of(own.revisionId), children }]
         }
         case 'inlineGroup': {
           const { contentControlId, ...rest } = own
           if (contentControlId !== undefined) {
             const children = this.copyNodes(own.children)
+            const hasRecord = this.source.contentControls.some((one) => one.id === contentControlId)
+            if (this.rules.pasted && !hasRecord) return children
             return [{ ...rest, contentControlId: this.controls.of(contentControlId), children }]
           }
           // Marks of ranges pair with others of their own package; the pieces of a field say all themselves.
-          if (own.children.length === 0 && !/^(complexField|instruction)$/.test(own.sourceType ?? '')) return []
+          const isCode = !this.rules.pasted && /^(complexField|instruction)$/.test(own.sourceType ?? '')
+          if (own.children.length === 0 && !isCode) return []
           return [{ ...rest, children: this.copyNodes(own.children) }]
         }
         default:
@@ -401,7 +490,7 @@ export class ImportedContent {
   }
 
   private element(element: WordDrawingElement): WordDrawingElement {
-    const { textBlocks, __runningFieldTextBlocks: _, ...rest } = withoutSource(element)
+    const { textBlocks, __runningFieldTextBlocks: _, ...rest } = this.withoutSource(element)
     return textBlocks ? { ...rest, textBlocks: this.copyBlocks(textBlocks) } : rest
   }
 }

@@ -5,6 +5,7 @@ import {
   inlineNodeLength,
   isBoxSign,
   isDeletion,
+  isPageNumberField,
   type Patch,
   stableStringify,
   type TextFormat,
@@ -19,26 +20,26 @@ import {
 
 type Nodes = readonly InlineNode[]
 
-/** Whether text typed strictly inside this container belongs to it. */
-const takesText = (node: InlineNode) => node.type !== 'field' && !isDeletion(node)
+/** Whether text typed strictly inside this container belongs to it. Page numbers are counted anew whenever they are shown. */
+export const takesText = (node: InlineNode) => !isDeletion(node) && !(node.type === 'field' && isPageNumberField(node))
 
 const withChildren = (node: InlineNode, children: Nodes) => ({ ...node, children }) as InlineNode
 
-/**
- * The nodes with others put in at an offset: inside the containers that the offset lies strictly within, but never inside
- * a field. `cuts` names containers that are cut in two instead.
- */
-export function insertNodes(
-  nodes: Nodes,
-  offset: number,
-  inserted: Nodes,
-  cuts: (container: InlineNode) => boolean = () => false,
-): InlineNode[] {
+/** Whether a container that an offset lies strictly within is entered, cut in two, or left as it is. */
+type Enters = (container: InlineNode) => 'in' | 'cut' | 'before'
+
+const entersText: Enters = (node) => (takesText(node) ? 'in' : 'before')
+
+/** What goes round text, or parts it, leaves the words of fields together. */
+export const staysOutOfFields: Enters = (node) => (node.type === 'field' ? 'before' : entersText(node))
+
+/** The nodes with others put in at an offset, inside the containers that the offset lies strictly within. */
+export function insertNodes(nodes: Nodes, offset: number, inserted: Nodes, enters: Enters = entersText): InlineNode[] {
   let rest = Math.max(0, offset)
   for (const [index, node] of nodes.entries()) {
     const length = inlineNodeLength(node)
     if (rest > 0 && rest < length) {
-      return [...nodes.slice(0, index), ...insertInto(node, rest, inserted, cuts), ...nodes.slice(index + 1)]
+      return [...nodes.slice(0, index), ...insertInto(node, rest, inserted, enters), ...nodes.slice(index + 1)]
     }
     if (rest === 0 && length > 0) return [...nodes.slice(0, index), ...inserted, ...nodes.slice(index)]
     rest -= length
@@ -46,20 +47,15 @@ export function insertNodes(
   return [...nodes, ...inserted]
 }
 
-function insertInto(
-  node: InlineNode,
-  offset: number,
-  inserted: Nodes,
-  cuts: (container: InlineNode) => boolean,
-): readonly InlineNode[] {
+function insertInto(node: InlineNode, offset: number, inserted: Nodes, enters: Enters): readonly InlineNode[] {
   if (node.type === 'text') {
     const [left, right] = cutText(node, offset)
     return [left, ...inserted, right]
   }
   const children = childrenOf(node)
-  // A field is never cut: what goes inside its result goes before it.
-  if (!children || !takesText(node)) return [...inserted, node]
-  if (!cuts(node)) return [withChildren(node, insertNodes(children, offset, inserted, cuts))]
+  const way = children ? enters(node) : 'before'
+  if (!children || way === 'before') return [...inserted, node]
+  if (way === 'in') return [withChildren(node, insertNodes(children, offset, inserted, enters))]
   const [left, right] = cutNodes(children, offset)
   return [
     withChildren({ ...node, id: `${node.id}-left` }, left),
@@ -71,7 +67,7 @@ function insertInto(
 /** Like splitting a paragraph's content, but text in fields stays where it is. */
 function cutNodes(nodes: Nodes, offset: number): [left: InlineNode[], right: InlineNode[]] {
   const marker: InlineNode = { id: '', type: 'inlineGroup', children: [] }
-  const all = insertNodes(nodes, offset, [marker])
+  const all = insertNodes(nodes, offset, [marker], staysOutOfFields)
   const at = all.indexOf(marker)
   return at < 0 ? [all, []] : [all.slice(0, at), all.slice(at + 1)]
 }

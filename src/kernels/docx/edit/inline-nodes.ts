@@ -11,7 +11,7 @@ import {
   type TextRange,
 } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
-import { cutText, insertNodes } from './inline-edit'
+import { cutText, insertNodes, staysOutOfFields } from './inline-edit'
 
 type Nodes = readonly InlineNode[]
 
@@ -99,7 +99,7 @@ export function wrapRange(edit: DocumentEdit, range: TextRange, wrap: Wrap): voi
 }
 
 function wrapNodes(nodes: Nodes, from: number, to: number, wrap: (children: Nodes) => InlineNode): InlineNode[] {
-  if (from === to) return insertNodes(nodes, from, [wrap([])])
+  if (from === to) return insertNodes(nodes, from, [wrap([])], staysOutOfFields)
   const out: InlineNode[] = []
   let stretch: InlineNode[] = []
   const flush = () => {

@@ -7,7 +7,7 @@ import {
   type RevisionProvenance,
   type WordRevision,
 } from '@/word/model'
-import { changeRange, formatOf, insertNodes, isSameFormat, removeRange, typeText } from '../edit/inline-edit'
+import { changeRange, formatOf, insertNodes, isSameFormat, removeRange, takesText, typeText } from '../edit/inline-edit'
 
 type Nodes = readonly InlineNode[]
 type ChangeType = WordRevision['type']
@@ -59,13 +59,15 @@ export function insertTracked(nodes: Nodes, offset: number, inserted: Nodes, by:
       const children = insertInto(node.children, offset - start, inserted)
       return nodes.with(index, { ...node, children })
     }
-    if (start < offset && offset < end && 'children' in node && node.type !== 'field' && node.type !== 'revision') {
+    if (start < offset && offset < end && 'children' in node && takesText(node) && node.type !== 'revision') {
       return nodes.with(index, { ...node, children: insertTracked(node.children, offset - start, inserted, by) })
     }
     start = end
   }
   // Somebody else's insertion is cut round the new one.
-  return insertNodes(nodes, offset, [revisionNode(by, 'insert', inserted)], (node) => node.type === 'revision')
+  return insertNodes(nodes, offset, [revisionNode(by, 'insert', inserted)], (node) =>
+    node.type === 'revision' ? 'cut' : takesText(node) ? 'in' : 'before',
+  )
 }
 
 function insertInto(nodes: Nodes, offset: number, inserted: Nodes): Nodes {

@@ -24,8 +24,8 @@ import {
   findInlineNode,
   type InlineNode,
   officeDrawingToFragment,
-  parseClipboardFragment,
   selectionCollapsePoint,
+  takeOutCommands,
   type TextRange,
   type WordDocument,
   type WordPosition,
@@ -36,8 +36,8 @@ import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
-import { buildClipboardPayload, fragmentOrigin, WORD_FRAGMENT_MIME } from './clipboard-payload'
-import { adoptFragment, keepCopiedPictures, withPictureSizes } from './foreign-fragment'
+import { WORD_FRAGMENT_MIME } from './clipboard-payload'
+import { adoptFragment, keepCopied, ownFragment, readCopied, withPictureSizes } from './foreign-fragment'
 import { importClipboardHtml } from './html-import'
 import { importClipboardHtmlTable } from './html-tables'
 import { matchingFragment, matchingParagraphs } from './matching-format'
@@ -90,7 +90,6 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
   const { props, emit, write } = ports
   /** The document that this canvas shows, for pictures on the way to another one. */
   const origin = crypto.randomUUID()
-  let lastBuilt: { readonly token: string; readonly payload: string } | undefined
   const choice = shallowRef<PasteChoice>()
   const registry = () => createClipboardRegistry(props.clipboardAdapters ?? [])
   const isReadonly = () => props.mode === 'readonly' || props.bodyInputReadonly === true
@@ -103,18 +102,17 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     data,
   })
 
-  function copy(event: ClipboardEvent, operation: 'copy' | 'cut'): boolean {
+  /** Gives what was copied. */
+  function copy(event: ClipboardEvent, operation: 'copy' | 'cut'): ClipboardFragment | undefined {
     const { document, selection } = props
-    if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return false
-    if (isTextSelection(selection) && isCollapsed(selection)) return false
+    if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return undefined
+    if (isTextSelection(selection) && isCollapsed(selection)) return undefined
     const fragment = captureClipboardFragment(document, selection)
-    if (!fragment?.blocks.length) return false
-    const built = buildClipboardPayload(fragment, origin)
-    lastBuilt = built
-    keepCopiedPictures(fragment, ports.pictureUrl)
+    if (!fragment?.blocks.length) return undefined
+    const built = keepCopied(document, fragment, origin, ports.pictureUrl)
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
-    return writeClipboardContentToTransfer(event.clipboardData, content)
+    return writeClipboardContentToTransfer(event.clipboardData, content) ? fragment : undefined
   }
 
   const removal = (range: TextRange): DocxCommand[] => (isCollapsed(range) ? [] : [{ type: 'text.delete', range }])
@@ -174,10 +172,11 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     onCut(event) {
       const { document, selection } = props
       if (isReadonly()) return event.preventDefault()
-      if (!copy(event, 'cut') || !document || !selection) return
+      const fragment = copy(event, 'cut')
+      if (!fragment || !document || !selection) return
       const { anchor, focus } = selection
-      const commands = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
-      if (commands.length > 0) write(commands)
+      const deletion = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
+      if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
     },
 
     async onPaste(event) {
@@ -206,19 +205,17 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
       const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
       const drawing = parseOfficeDrawingPayload(custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
-      const isOwn = lastBuilt && readClipboardHtmlToken(content.html) === lastBuilt.token
-      const payload = custom[WORD_FRAGMENT_MIME] || (isOwn ? lastBuilt!.payload : '')
-      const fragment = parseClipboardFragment(payload)
+      const copied = readCopied(custom[WORD_FRAGMENT_MIME] ?? '', readClipboardHtmlToken(content.html))
       const html = table ? officeTableToHtml(table) : content.html
 
       if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
       const at = selectionCollapsePoint(document, selection)
       if (!at) return
 
-      if (fragment) {
-        if (replaceEquation(fragment)) return
-        const wanted = isMatching ? matchingFragment(fragment, document, at) : fragment
-        if (fragmentOrigin(payload) === origin) return insertFragment(wanted, selection, at, plain(plainText))
+      if (copied) {
+        if (replaceEquation(copied.fragment)) return
+        const wanted = isMatching ? matchingFragment(copied.fragment, document, at) : copied.fragment
+        if (copied.origin === origin) return insertFragment(ownFragment(wanted), selection, at, plain(plainText))
         const adopted = await adoptFragment(wanted)
         return insertFragment(adopted.fragment, selection, at, plain(plainText), adopted.mediaAssets)
       }

@@ -18,6 +18,7 @@ import {
   fragmentAsOfficeImages,
   fragmentAsOfficeTable,
   fragmentPlainText,
+  serializeClipboardFragment,
 } from '@/word/model'
 
 export const WORD_FRAGMENT_MIME = 'application/x-quarnel-word-fragment+json'
@@ -32,7 +33,7 @@ export interface ClipboardPayload {
 
 /** What a fragment becomes on the clipboard. `origin` names the document that its pictures belong to. */
 export function buildClipboardPayload(fragment: ClipboardFragment, origin?: string): ClipboardPayload {
-  const payload = JSON.stringify({ version: 1, ...(origin && { origin }), blocks: fragment.blocks })
+  const payload = serializeClipboardFragment(fragment, origin)
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
   const drawing = fragmentAsOfficeDrawing(fragment) as OfficeDrawingPayload | undefined
   const table = fragmentAsOfficeTable(fragment) as OfficeTablePayload | undefined

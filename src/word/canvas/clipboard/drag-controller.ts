@@ -2,8 +2,9 @@ import { writeClipboardContentToTransfer } from '@/ui/canvas'
 import {
   captureClipboardFragment,
   type ClipboardFragment,
+  copyDraggedText,
   type DocxCommand,
-  positionAfterDeletion,
+  moveDraggedText,
   type TextRange,
   type WordPosition,
 } from '@/word/model'
@@ -59,13 +60,8 @@ export function createDragController({ props, ranges, positionAt, write }: DragP
       const position = positionAt(event.clientX, event.clientY)
       if (!position) return
       const { range, fragment } = drag
-      if (isCopy(event)) return write([{ type: 'fragment.insert', at: position, fragment }])
-      const at = positionAfterDeletion(props.document, range, position)
-      if (at)
-        write([
-          { type: 'text.delete', range },
-          { type: 'fragment.insert', at, fragment },
-        ])
+      const commands = (isCopy(event) ? copyDraggedText : moveDraggedText)(props.document, range, fragment, position)
+      if (commands) write(commands)
     },
 
     onDragEnd: () => void (dragged = undefined),

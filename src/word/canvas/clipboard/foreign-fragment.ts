@@ -1,10 +1,19 @@
-import { type ClipboardFragment, childrenOf, type InlineNode, type WordBlock } from '@/word/model'
+import {
+  childrenOf,
+  type ClipboardFragment,
+  type InlineNode,
+  looksOfBlocks,
+  parseClipboardFragment,
+  type WordBlock,
+  type WordDocument,
+  type WordDrawingElement,
+} from '@/word/model'
 import type { WordRendering } from '@/word/render'
-import type { PastedBlock } from './html-tables'
-import type { PastedList } from './pasted-lists'
+import { buildClipboardPayload, type ClipboardPayload, fragmentOrigin } from './clipboard-payload'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
 type Borrowed = Extract<InlineNode, { type: 'inlinePicture' }>
+type BorrowedElement = WordDrawingElement & { readonly kind: 'image' }
 
 export interface InsertedPicture {
   readonly id: string
@@ -12,10 +21,18 @@ export interface InsertedPicture {
   readonly data: Uint8Array<ArrayBuffer>
 }
 
-function mapPictures(blocks: readonly WordBlock[], change: (picture: Borrowed) => InlineNode | undefined): WordBlock[] {
+type PictureChange = <Picture extends Borrowed | BorrowedElement>(picture: Picture) => Picture | undefined
+
+/** Blocks with other pictures, those of drawings and text boxes included. Without one the place is empty. */
+function mapPictures(blocks: readonly WordBlock[], change: PictureChange): WordBlock[] {
+  const element = (one: WordDrawingElement): WordDrawingElement | [] => {
+    if (one.kind === 'image') return change(one as BorrowedElement) ?? []
+    return one.textBlocks ? { ...one, textBlocks: mapPictures(one.textBlocks, change) } : one
+  }
   const inlines = (nodes: readonly InlineNode[]): InlineNode[] =>
     nodes.flatMap((node) => {
       if (node.type === 'inlinePicture') return change(node) ?? []
+      if (node.type === 'inlineDrawing') return [{ ...node, elements: node.elements.flatMap(element) }]
       const children = childrenOf(node)
       return [children ? ({ ...node, children: inlines(children) } as InlineNode) : node]
     })
@@ -30,8 +47,17 @@ function mapPictures(blocks: readonly WordBlock[], change: (picture: Borrowed) =
   })
 }
 
-/** The bytes of the pictures that were copied last, for other documents of this page. */
-let copied = new Map<string, Promise<Blob | undefined>>()
+/**
+ * What was copied last on this page. Its documents get it as it is: texts on the clipboard carry neither pictures nor
+ * foreign markup.
+ */
+let copied:
+  | {
+      readonly built: ClipboardPayload
+      readonly fragment: ClipboardFragment
+      readonly pictures: ReadonlyMap<string, Promise<Blob | undefined>>
+    }
+  | undefined
 
 const bytesOf = async (url: string): Promise<Blob | undefined> => {
   try {
@@ -41,13 +67,39 @@ const bytesOf = async (url: string): Promise<Blob | undefined> => {
   }
 }
 
-export function keepCopiedPictures({ blocks }: ClipboardFragment, urlOf: WordRendering['pictureUrl']): void {
-  copied = new Map()
-  mapPictures(blocks, (picture) => {
+/** Makes of a fragment what goes to the clipboard, and keeps it. `origin` names the document that it is copied from. */
+export function keepCopied(
+  document: WordDocument,
+  fragment: ClipboardFragment,
+  origin: string,
+  urlOf: WordRendering['pictureUrl'],
+): ClipboardPayload {
+  const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks) }
+  const pictures = new Map<string, Promise<Blob | undefined>>()
+  mapPictures(fragment.blocks, (picture) => {
     const url = picture.src ? undefined : urlOf(picture)
-    if (url) copied.set(picture.id, bytesOf(url))
+    if (url) pictures.set(picture.id, bytesOf(url))
     return picture
   })
+  const built = buildClipboardPayload(whole, origin)
+  copied = { built, fragment: whole, pictures }
+  return built
+}
+
+/** The fragment that a clipboard's texts stand for, and the document that it comes from. */
+export function readCopied(
+  payload: string,
+  token: string | undefined,
+): { readonly fragment: ClipboardFragment; readonly origin: string | undefined } | undefined {
+  const isLast = copied && (payload ? payload === copied.built.payload : token === copied.built.token)
+  const fragment = isLast ? copied!.fragment : parseClipboardFragment(payload)
+  return fragment && { fragment, origin: fragmentOrigin(isLast ? copied!.built.payload : payload) }
+}
+
+/** A fragment back in its own document, which has all styles and lists. */
+export function ownFragment(fragment: ClipboardFragment): ClipboardFragment {
+  const { styles: _, tableStyles: __, numberingDefinitions: ___, ...own } = fragment
+  return own
 }
 
 /** A fragment of another document, with the bytes of its pictures. One that can't be had anymore is left out. */
@@ -55,7 +107,7 @@ export async function adoptFragment(
   fragment: ClipboardFragment,
 ): Promise<{ readonly fragment: ClipboardFragment; readonly mediaAssets: readonly InsertedPicture[] }> {
   const mediaAssets = new Map<string, InsertedPicture>()
-  for (const [id, bytes] of copied) {
+  for (const [id, bytes] of copied?.pictures ?? []) {
     const blob = await bytes
     if (!blob) continue
     const data = new Uint8Array(await blob.arrayBuffer())
@@ -63,42 +115,15 @@ export async function adoptFragment(
   }
   const used = new Set<InsertedPicture>()
   const blocks = mapPictures(fragment.blocks, (picture) => {
-    const { relationshipId: _, svgRelationshipId: __, partPath: ___, assetId: ____, ...own } = picture
-    if (own.src) return own
+    const { relationshipId: _, partPath: __, assetId: ___, ...rest } = picture
+    const { svgRelationshipId: ____, embeddedObject: _____, ...own } = rest as Partial<Borrowed>
+    if (own.src) return own as typeof picture
     const asset = mediaAssets.get(picture.id)
     if (!asset) return undefined
     used.add(asset)
-    return { ...own, src: '', assetId: asset.id }
+    return { ...own, src: '', assetId: asset.id } as typeof picture
   })
-  return { fragment: { version: 1, blocks: blocks.map(withoutOwnList) }, mediaAssets: [...used] }
-}
-
-/** Numbers of lists mean other lists elsewhere: the list itself goes along. */
-function withoutOwnList(block: WordBlock): WordBlock {
-  if (block.type === 'table') {
-    const rows = block.rows.map((row) => ({
-      ...row,
-      cells: row.cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(withoutOwnList) })),
-    }))
-    return { ...block, rows }
-  }
-  if (block.type !== 'paragraph' || !block.numbering) return block
-  const { numbering, listId: _, listLevel: __, ...rest } = block
-  const { format, level, levelText, marker, start } = numbering
-  const isBullet = format === 'bullet'
-  const list: PastedList = {
-    kind: isBullet ? 'bullet' : 'numbering',
-    level,
-    format,
-    levelText: isBullet ? marker : (levelText ?? `%${level + 1}.`),
-    ...(start !== undefined && { start }),
-  }
-  const pasted: PastedBlock = {
-    ...rest,
-    format: { ...rest.format, listType: isBullet ? 'bullet' : 'decimal', listLevel: level },
-    __pastedList: list,
-  }
-  return pasted
+  return { fragment: { styles: [], ...fragment, blocks }, mediaAssets: [...used] }
 }
 
 /** Between the margins of a letter. */
@@ -106,13 +131,13 @@ const WIDEST_PICTURE = 624
 
 /** A fragment whose pictures all have a size. One that can't be drawn is left out. */
 export async function withPictureSizes(fragment: ClipboardFragment): Promise<ClipboardFragment> {
-  const sizes = new Map<string, Pick<Borrowed, 'widthPx' | 'heightPx'>>()
+  const sizes = new Map<string, { readonly widthPx: number; readonly heightPx: number }>()
   const waiting: Promise<void>[] = []
   mapPictures(fragment.blocks, (picture) => {
     const image = new Image()
     image.src = picture.src!
     const measure = () => {
-      const { widthPx = image.naturalWidth, heightPx = image.naturalHeight } = picture
+      const { widthPx = image.naturalWidth, heightPx = image.naturalHeight } = picture as Borrowed
       const scale = Math.min(1, WIDEST_PICTURE / widthPx)
       sizes.set(picture.id, { widthPx: widthPx * scale, heightPx: heightPx * scale })
     }

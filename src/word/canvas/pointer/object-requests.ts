@@ -7,6 +7,7 @@ import {
   type ObjectPlacement,
   type ObjectPosition,
   positionAfterDeletion,
+  takeOutCommands,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
@@ -50,7 +51,7 @@ function moveInText(document: WordDocument, node: InlineNode, blockId: string, a
   const fragment = captureClipboardFragment(document, range)
   if (!target || !fragment) return []
   return [
-    { type: 'text.delete', range },
+    ...takeOutCommands(document, fragment, [{ type: 'text.delete', range }]),
     { type: 'fragment.insert', at: target, fragment },
   ]
 }

@@ -1,5 +1,5 @@
 import type { ContentControl } from '../records/annotation'
-import type { WordBlock } from '../records/block'
+import type { ClipboardFragment } from '../fragment'
 import type { WordDocument } from '../records/document'
 import type { TextFormat } from '../records/format'
 import type { TextRange } from '../records/position'
@@ -56,9 +56,7 @@ export const textCommands = {
     fills: ({ at }) => [at.blockId],
     rewords: ({ at }) => [at.blockId],
   }),
-  'fragment.insert': command<
-    Place & CommandMedia & { readonly fragment: { readonly version: 1; readonly blocks: readonly WordBlock[] } }
-  >()({
+  'fragment.insert': command<Place & CommandMedia & { readonly fragment: ClipboardFragment }>()({
     aims: 'word-document-insertion',
     fields: 'mediaAssets at fragment',
     writes: '$operation',

@@ -50,6 +50,12 @@ export function fieldTypeOf(field: Pick<FieldNode, 'fieldType' | 'instruction'>)
 
 const REFERENCES: readonly string[] = ['REF', 'PAGEREF', 'NOTEREF']
 
+const PAGE_NUMBERS: ReadonlySet<string> = new Set(['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'PAGEREF'])
+
+/** Whether a field shows a number of pages, which is counted anew whenever it is drawn. */
+export const isPageNumberField = (field: Pick<FieldNode, 'fieldType' | 'instruction'>): boolean =>
+  PAGE_NUMBERS.has(fieldTypeOf(field))
+
 /** Where a click on a field leads: an address, or "#" and the name of a bookmark. */
 export function fieldLinkTarget(field: Pick<FieldNode, 'fieldType' | 'instruction'>): string | undefined {
   const type = fieldTypeOf(field)

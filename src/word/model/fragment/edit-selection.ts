@@ -1,11 +1,12 @@
 import type { TableBlock } from '../records/block'
 import type { DocxCommand } from '../commands'
-import type { WordDocument } from '../records/document'
+import { tracksChanges, type WordDocument } from '../records/document'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
 import { inlineLength } from '../text/text'
-import { findTable, locateBlock, paragraphsOf } from '../text/walk'
+import { findTable, locateBlock, paragraphsOf, walkInlineNodes } from '../text/walk'
+import type { ClipboardFragment } from './fragment'
 
 /** Where a drop lands once the dragged text is gone; nothing when it lies inside that text. */
 export function positionAfterDeletion(
@@ -23,6 +24,29 @@ export function positionAfterDeletion(
   if (isAfterStart && isBeforeEnd) return undefined
   if (at !== endIndex || position.offset <= end.offset) return position
   return { blockId: start.blockId, offset: start.offset + position.offset - end.offset }
+}
+
+/**
+ * Deletes text that goes elsewhere, as a fragment. The comments and controls that this holds don't stay behind without
+ * their text, unless the deletion is tracked and the text stays too.
+ */
+export function takeOutCommands(
+  document: WordDocument,
+  { comments = [], contentControls = [], blocks }: ClipboardFragment,
+  deletion: readonly DocxCommand[],
+): readonly DocxCommand[] {
+  const anchored = new Set<string>()
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'commentAnchor') anchored.add(node.commentId)
+  })
+  if (tracksChanges(document)) return deletion
+  return [
+    ...comments
+      .filter(({ id }) => anchored.has(id))
+      .map(({ id }): DocxCommand => ({ type: 'comment.delete', commentId: id })),
+    ...contentControls.map(({ id }): DocxCommand => ({ type: 'contentControl.unwrap', id })),
+    ...deletion,
+  ]
 }
 
 /** Where a paste lands when it replaces the selection. */

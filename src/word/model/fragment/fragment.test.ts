@@ -9,6 +9,7 @@ import { blocksToMarkdown, inlinesToHtml } from '../render'
 import { blockPlainText, createParagraph } from '../text/text'
 import { positionAfterDeletion, tableDeleteCommand } from './edit-selection'
 import { captureClipboardFragment, fragmentToClipboardHtml } from './fragment'
+import { moveDraggedText } from './word-spaces'
 
 const table = (...rows: string[]): TableBlock => ({
   id: 't',
@@ -95,4 +96,28 @@ describe('as text for others', () => {
       '<!--StartFragment--><div data-selkadyne-word-fragment="1"><p>Hi</p></div><!--EndFragment-->',
     )
   })
+})
+
+it.each<[text: string, dragged: string, to: number, expected: string]>([
+  ['an expert wrote it', 'expert', 18, 'an wrote it expert'],
+  ['One two, three.', 'two', 14, 'One, three two.'],
+  ['One two three', 'One', 13, 'two three One'],
+  ['One two three', 'three', 0, 'three One two'],
+  ['see (the note) here', 'here', 5, 'see (here the note)'],
+  ['weather', 'eat', 7, 'whereat'],
+  ['我们去学校', '我们', 5, '去学校我们'],
+])('in "%s", "%s" dragged to %d gives "%s"', (text, dragged, to, expected) => {
+  const one = documentOf(createParagraph('p', text))
+  const from = text.indexOf(dragged)
+  const moved = range('p', from, 'p', from + dragged.length)
+  const commands = moveDraggedText(one, moved, captureClipboardFragment(one, moved)!, { blockId: 'p', offset: to })!
+  const result = commands.reduce((left, command) => {
+    if (command.type === 'text.delete') {
+      return left.slice(0, command.range.anchor.offset) + left.slice(command.range.focus.offset)
+    }
+    const inserted = command.type === 'text.insert' ? command.text : dragged
+    const { offset } = (command as { at: { offset: number } }).at
+    return left.slice(0, offset) + inserted + left.slice(offset)
+  }, text)
+  expect(result).toBe(expected)
 })

@@ -6,11 +6,12 @@ import { blockToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
 import { sliceParagraph } from '../text/split'
 import { tableCellGrid } from '../structure'
-import { createParagraph } from '../text/text'
+import { createParagraph, inlineLength } from '../text/text'
 import { findTable, locateBlock, locateBoth } from '../text/walk'
+import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 
 /** A piece cut out of a document, on its way to another place. */
-export interface ClipboardFragment {
+export interface ClipboardFragment extends FragmentRecords {
   readonly version: 1
   readonly blocks: readonly WordBlock[]
 }
@@ -21,10 +22,40 @@ export function captureClipboardFragment(
   selection: WordSelection,
 ): ClipboardFragment | undefined {
   const table = tableClipboardFragment(document, selection)
-  if (table) return table
+  if (table) return { ...table, ...recordsOfBlocks(document, table.blocks, new Set()) }
   const selected = orderedOrNothing(document, selection)
-  const blocks = selected && capturedBlocks(document, selected)
-  return blocks && { version: 1, blocks }
+  const captured = selected && capturedBlocks(document, selected)
+  if (!captured) return undefined
+  const cut = cutParagraphs(selected)
+  const blocks = withWholeLists(document, captured, cut)
+  return { version: 1, blocks, ...recordsOfBlocks(document, blocks, cut) }
+}
+
+/** The paragraphs of which a selection holds only a part. */
+function cutParagraphs({ start, end, startIndex, endIndex, paragraphs }: OrderedSelection): ReadonlySet<string> {
+  const cut = new Set<string>()
+  if (start.offset > 0) cut.add(start.blockId)
+  if (end.offset < inlineLength(paragraphs[endIndex]!.children)) cut.add(end.blockId)
+  // An end that only touches a paragraph takes nothing of it.
+  if (end.offset === 0 && endIndex > startIndex) cut.add(end.blockId)
+  return cut
+}
+
+/** Of a generated list that wasn't taken whole only the text goes along. */
+function withWholeLists(
+  document: WordDocument,
+  blocks: readonly WordBlock[],
+  cut: ReadonlySet<string>,
+): readonly WordBlock[] {
+  const listOf = (block: WordBlock) => (block.type === 'paragraph' ? block.generatedList?.id : undefined)
+  if (blocks.every((block) => listOf(block) === undefined)) return blocks
+  const ids = new Set(blocks.flatMap(({ id }) => (cut.has(id) ? [] : id)))
+  const partial = new Set(document.blocks.flatMap((block) => (ids.has(block.id) ? [] : (listOf(block) ?? []))))
+  return blocks.map((block) => {
+    if (block.type !== 'paragraph' || !partial.has(listOf(block)!)) return block
+    const { generatedList: _, ...text } = block
+    return text
+  })
 }
 
 function orderedOrNothing(document: WordDocument, selection: WordSelection): OrderedSelection | undefined {

@@ -1,4 +1,6 @@
 export * from './edit-selection'
 export * from './fragment'
+export * from './fragment-records'
 export * from './office-payload'
 export * from './parse-fragment'
+export * from './word-spaces'

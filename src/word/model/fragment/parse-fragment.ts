@@ -1,7 +1,9 @@
 import { isSafeAuthoredMathAst, mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
 import type { WordBlock } from '../records/block'
+import { mapInlineNodes } from '../text/map-nodes'
 import { childrenOf, type InlineNode } from '../records/inline'
 import type { ClipboardFragment } from './fragment'
+import { readRecords } from './parse-records'
 
 const LONGEST_TEXT = 20_000_000
 const MOST_BLOCKS = 10_000
@@ -20,7 +22,22 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
   }
   if (!isRecord(fragment) || fragment.version !== 1 || !Array.isArray(fragment.blocks)) return undefined
   if (fragment.blocks.length > MOST_BLOCKS || !new FragmentCheck().areBlocks(fragment.blocks)) return undefined
-  return { version: 1, blocks: (fragment.blocks as WordBlock[]).map(refreshBlock) }
+  return { version: 1, ...readRecords(fragment), blocks: (fragment.blocks as WordBlock[]).map(refreshBlock) }
+}
+
+/**
+ * A fragment as text for other pages. Of equations it has the trees only; one that isn't understood whole becomes the text
+ * that stands for it.
+ */
+export function serializeClipboardFragment(fragment: ClipboardFragment, origin?: string): string {
+  const { version: _, ...records } = fragment
+  const blocks = mapInlineNodes(records.blocks, (node) => {
+    if (node.type !== 'math') return node
+    const { ooxml: __, ...equation } = node
+    if (isSafeAuthoredMathAst(equation.ast)) return equation
+    return { id: node.id, type: 'text', text: node.textFallback, format: {} }
+  })
+  return JSON.stringify({ version: 1, ...(origin && { origin }), ...records, blocks })
 }
 
 type Fields = Readonly<Record<string, unknown>>

@@ -1,5 +1,5 @@
 import type { ParagraphBlock } from '../records/block'
-import type { FieldNode, InlineNode, RangeRole } from '../records/inline'
+import { childrenOf, type FieldNode, type InlineNode, type RangeRole } from '../records/inline'
 import { clampRange } from './span'
 import { inlineNodeLength } from './text'
 
@@ -74,10 +74,26 @@ function splitRole(role: RangeRole = 'single'): [{ rangeRole: RangeRole }, { ran
   ]
 }
 
-/** The paragraph with only what stands between two offsets. */
+/** The paragraph with only what stands between two offsets. Of a field that isn't covered whole it has the words alone. */
 export function sliceParagraph(paragraph: ParagraphBlock, start: number, end: number): ParagraphBlock {
   const [from, to] = clampRange(paragraph, start, end)
-  const [upTo] = splitInlines(paragraph.children, to)
-  const [, between] = splitInlines(upTo, from)
-  return { ...paragraph, children: between }
+  const pieces = new Set<InlineNode>()
+  const cut: FieldSplitter = (field, offset) => {
+    const [before, after] = splitInlines(field.children, offset, cut)
+    const halves = [
+      { ...field, children: before },
+      { ...field, children: after },
+    ] as const
+    for (const half of halves) pieces.add(half)
+    return halves
+  }
+  const words = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node): readonly InlineNode[] => {
+      const children = childrenOf(node)
+      if (!children) return [node]
+      return pieces.has(node) ? words(children) : [{ ...node, children: words(children) } as InlineNode]
+    })
+  const [upTo] = splitInlines(paragraph.children, to, cut)
+  const [, between] = splitInlines(upTo, from, cut)
+  return { ...paragraph, children: pieces.size > 0 ? words(between) : between }
 }

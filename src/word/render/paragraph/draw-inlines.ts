@@ -12,6 +12,7 @@ import {
   inlineLength,
   inlineNodeLength,
   isHiddenHyperlinkField,
+  isPageNumberField,
   isTcField,
   type RevisionNode,
   type TabNode,
@@ -186,8 +187,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
     return h('span', { ...props, ...box, contenteditable: 'false', style: size }, isChecked ? '☒' : '☐')
   }
   const text = rendering.fieldTexts.get(node.id)
-  const isResult = ['PAGE', 'NUMPAGES', 'SECTIONPAGES', 'PAGEREF'].includes(type)
-  const result = isResult ? { class: `${props.class} ${INLINE}--field-result` } : {}
+  const result = isPageNumberField(node) ? { class: `${props.class} ${INLINE}--field-result` } : {}
   const children = drawInlines(node.children, offset, context)
   if (text === undefined) return h('span', { ...props, ...result }, children)
   // The stored result may belong to pages of another time. Its look holds.

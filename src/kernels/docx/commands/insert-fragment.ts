@@ -1,0 +1,81 @@
+import {
+  childrenOf,
+  type ContentControl,
+  type DocxCommand,
+  type InlineNode,
+  mapInlineNodes,
+  paragraphsOf,
+  type WordBlock,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { closeList, withListFields } from '../edit/generated-list'
+import { ImportedContent } from '../edit/imported-content'
+import { withDiagramDrawing } from './diagrams'
+import { insertContent } from './insert-blocks'
+import { keepLinkStyle } from './links'
+import { withPastedLists } from './lists'
+
+const nothing = {
+  styles: [],
+  tableStyles: [],
+  numberingDefinitions: [],
+  footnotes: [],
+  endnotes: [],
+  comments: [],
+  revisions: [],
+  contentControls: [],
+}
+
+/** Puts a piece of text in, with all that belongs to it. One that brings styles comes from another document. */
+export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand<'fragment.insert'>): void {
+  keepLinkStyle(edit, fragment.blocks)
+  const isOwn = fragment.styles === undefined
+  const notes = isOwn && { footnotes: edit.get('footnotes'), endnotes: edit.get('endnotes') }
+  const known = new Set(edit.get('contentControls'))
+  const source = { ...nothing, ...notes, ...fragment }
+  const content = new ImportedContent(edit, source, { pasted: isOwn ? 'here' : 'elsewhere' }).blocks
+  const controls = edit.get('contentControls').filter((control) => !known.has(control))
+  const drawn = mapInlineNodes(content, (node) =>
+    node.type === 'inlineDrawing' ? withDiagramDrawing(edit, node) : node,
+  )
+  const blocks = withPastedLists(edit, withListFields(edit, drawn))
+  // Controls and generated lists hold whole paragraphs.
+  const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
+  insertContent(edit, at, blocks, ({ id, generatedList }) => held.has(id) || generatedList !== undefined)
+  placeControls(edit, new Set(controls.map(({ id }) => id)))
+  for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+const listsIn = (blocks: readonly WordBlock[]): ReadonlySet<string> =>
+  new Set(blocks.flatMap((block) => (block.type === 'paragraph' && block.generatedList?.id) || []))
+
+/** Controls that came in say where they are, and inside which others. */
+function placeControls(edit: DocumentEdit, added: ReadonlySet<string>): void {
+  if (added.size === 0) return
+  const places = new Map<string, { readonly blockId: string; readonly around: string | undefined }>()
+  for (const { id: blockId, children } of paragraphsOf(edit.document)) {
+    const visit = (nodes: readonly InlineNode[], around?: string) => {
+      for (const node of nodes) {
+        const control = node.type === 'inlineGroup' ? node.contentControlId : undefined
+        if (control !== undefined && added.has(control)) places.set(control, { blockId, around })
+        visit(childrenOf(node) ?? [], control ?? around)
+      }
+    }
+    visit(children)
+  }
+  const controls = edit.get('contentControls')
+  /** The innermost of the controls round a block that were there before. */
+  const roundBlock = (blockId: string): string | undefined =>
+    controls
+      .filter(({ id, inlineNodeId, blockIds }) => !added.has(id) && !inlineNodeId && blockIds?.includes(blockId))
+      .toSorted((a, b) => a.blockIds!.length - b.blockIds!.length)[0]?.id
+  const placed = controls.flatMap((control): ContentControl[] => {
+    if (!added.has(control.id)) return [control]
+    const place = places.get(control.id)
+    if (control.inlineNodeId !== undefined && !place) return []
+    const blockIds = place ? [place.blockId] : control.blockIds
+    const parentId = place?.around ?? control.parentId ?? roundBlock(blockIds![0]!)
+    return [{ ...control, ...(blockIds && { blockIds }), ...(parentId !== undefined && { parentId }) }]
+  })
+  edit.set('contentControls', placed)
+}
