@@ -162,17 +162,17 @@ test('an answer speaks of page numbers that come after the write, and one undo t
   const opened = await openForAi(['One', 'Words'], { numberLists })
   const { write, read, texts } = opened
   await write({ type: 'paragraph.format', blockIds: ['p1'], format: { styleId: 'Heading1' } })
-  const { createdIds, revision } = await write({ type: 'toc.insert', afterBlockId: 'p2', title: '' })
+  const { createdIds, revision } = await write({ type: 'toc.insert', afterBlockId: 'p1', title: '' })
   const { references } = await read({ type: 'context.get', include: ['references.generatedLists'] })
   const [{ id: listId, blockIds }] = references.generatedLists.items
-  expect([texts().at(-1), createdIds, revision]).toEqual(['One\t7', blockIds, opened.controller.getRevision()])
+  expect([texts()[1], createdIds, revision]).toEqual(['One\t7', blockIds, opened.controller.getRevision()])
 
   page = 8
   const update = { type: 'toc.update', listId, mode: 'pageNumbers' }
   expect(await write(update)).toMatchObject({ affectedIds: blockIds, revision: revision + 1 })
   expect(await write(update)).toMatchObject({ noop: true })
   await write({ type: 'history.undo' })
-  expect(texts().at(-1)).toBe('One\t7')
+  expect(texts()[1]).toBe('One\t7')
   await write({ type: 'history.undo' })
   expect(texts()).toEqual(['One', 'Words'])
 })

@@ -45,7 +45,7 @@ test('a bibliography lists the works and is found again after saving', () => {
   const kernel = cited()
   const at = { blockId: ids(kernel)[1]!, offset: 0 }
   run(kernel, { type: 'bibliography.insert', at, title: 'References' })
-  const list = ['References', 'Ash, A. B. (2001). On A. Press.', 'Birch, A. B. (2002). On B. Press.']
+  const list = ['References', 'Ash, A. B. (2001). On A. Press.', 'Birch, A. B. (2002). On B. Press.', '']
   expect(texts(kernel).slice(2)).toEqual(list)
   const again = saved(kernel)
   expect(texts(again).slice(2)).toEqual(list)
@@ -111,7 +111,7 @@ test('tables of authorities list each category', () => {
     mark('Act 5', 2),
     { type: 'authorities.insert', afterBlockId: ids(kernel)[1]! },
   ])
-  expect(texts(kernel).slice(2)).toEqual(['Cases', 'A v. B\t1', 'B v. C\t1', 'Statutes', 'Act 5\t1'])
+  expect(texts(kernel).slice(2)).toEqual(['Cases', 'A v. B\t1', 'B v. C\t1', 'Statutes', 'Act 5\t1', ''])
   run(kernel, [mark('C v. D', 1), { type: 'field.updateAll', includeGeneratedLists: true, markDirty: true }])
   expect(texts(saved(kernel)).slice(2, 6)).toEqual(['Cases', 'A v. B\t1', 'B v. C\t1', 'C v. D\t1'])
   const fields: string[] = []

@@ -4,6 +4,7 @@ import {
   contentsLookOf,
   type DocxCommand,
   type FieldNode,
+  type ParagraphBlock,
   type TableBlock,
   walkInlineNodes,
 } from '@/word/model'
@@ -178,11 +179,80 @@ test('entries of an index and of authorities get the pages that layout has found
       resolvedPages,
     })),
   )
-  expect(texts(kernel).slice(1, 4)).toEqual(['pear 4, 5', 'Cases', 'Doe v. Roe (1999)\t6, 7'])
+  expect(texts(kernel).slice(1, 5)).toEqual(['pear 4, 5', '', 'Cases', 'Doe v. Roe (1999)\t6, 7'])
 })
 
 test('a ready look is written into the styles of entries', () => {
   const kernel = open(1, 2)
   insert(kernel, { formatPreset: 'formal' })
   expect(contentsLookOf(reopened(kernel).document.styles)).toBe('formal')
+})
+
+test.each<[name: string, insert: DocxCommand]>([
+  ['a table of contents', { type: 'toc.insert', title: 'Contents' }],
+  ['a list of figures', { type: 'toc.insert', captionLabel: 'Figure' }],
+  ['an index', { type: 'index.insert' }],
+  ['an index in columns', { type: 'index.insert', columns: 2 }],
+  ['tables of authorities', { type: 'authorities.insert' }],
+])('what is written behind %s stays when the list is made anew', (_name, command) => {
+  const end = '<w:p><w:pPr><w:sectPr><w:pgNumType w:start="5"/></w:sectPr></w:pPr></w:p>'
+  for (const body of [heading(1, 'H0'), `${heading(1, 'H0')}${end}${heading(1, 'Later')}`]) {
+    const kernel = openDocument({ styles, body })
+    const place = kernel.document.blocks.findLast(({ type }) => type === 'sectionBreak') ? 1 : 0
+    const { selection } = run(kernel, { ...command, afterBlockId: ids(kernel)[place]! } as DocxCommand).receipt
+    const at = selection!.anchor
+    run(kernel, [
+      { type: 'text.insert', at, text: 'Written on' },
+      { type: 'paragraph.split', at: { blockId: at.blockId, offset: 10 } } as DocxCommand,
+      { type: 'field.updateAll', includeGeneratedLists: true },
+    ])
+    const again = reopened(kernel)
+    run(again, { type: 'field.updateAll', includeGeneratedLists: true })
+    expect(texts(again)).toContain('Written on')
+    // Other programs write the entries anew, and what a section says with them.
+    const entries = again.document.blocks.flatMap((block, index) =>
+      block.type === 'paragraph' && block.generatedList ? [again.document.blocks[index + 1]!.type] : [],
+    )
+    expect(entries).not.toContain('sectionBreak')
+  }
+})
+
+test('entries of numbered chapters have a stop behind the number, and keep the stops of their level', () => {
+  const stopsOf = (kernel: WordKernel) =>
+    collectGeneratedLists(kernel.document)[0]!.blockIds.map((id) => {
+      const block = kernel.document.blocks.find((one) => one.id === id) as ParagraphBlock
+      return (block.format.tabStops ?? []).map(({ positionPt, alignment }) => `${alignment} ${positionPt}`).join()
+    })
+  const levels = [1, 2].map(
+    (level) =>
+      `<w:lvl w:ilvl="${level - 1}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="Heading${level}"/><w:lvlText w:val="${level === 1 ? '%1' : '%1.%2'}"/></w:lvl>`,
+  )
+  const numbering = `<w:abstractNum w:abstractNumId="0">${levels.join('')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`
+  const numbered = styles.replaceAll(
+    /(heading ([12])"\/>)/g,
+    (_, name, level) => `${name}<w:pPr><w:numPr><w:ilvl w:val="${level - 1}"/><w:numId w:val="1"/></w:numPr></w:pPr>`,
+  )
+  const texts = ['<w:p/>', heading(1, 'H0'), heading(2, 'H1'), heading(3, 'H2'), heading(2, 'H3')].join('')
+  const kernel = openDocument({ styles: numbered, numbering, body: `${texts}<w:p/>` })
+  insert(kernel)
+  const expected = ['left 22,right 468', 'left 44,right 468', 'right 468', 'left 44,right 468']
+  expect(stopsOf(kernel)).toEqual(expected)
+  const again = reopened(kernel)
+  run(again, { type: 'field.updateAll', includeGeneratedLists: true })
+  expect(stopsOf(again)).toEqual(expected)
+
+  // Lists of other programs have the stops in their styles, and only some entries have their own.
+  const tabs = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs>'
+  const entryStyles = [1, 2, 3].map(
+    (level) =>
+      `<w:style w:type="paragraph" w:styleId="TOC${level}"><w:name w:val="toc ${level}"/>${level === 1 ? `<w:pPr>${tabs}</w:pPr>` : ''}</w:style>`,
+  )
+  const mark = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`
+  const entry = (level: number, own: string, before = '', after = '') =>
+    `<w:p><w:pPr><w:pStyle w:val="TOC${level}"/>${own}</w:pPr>${before}<w:r><w:t>Old</w:t><w:tab/><w:t>1</w:t></w:r>${after}</w:p>`
+  const code = `${mark('begin')}<w:r><w:instrText> TOC \\o "1-3" </w:instrText></w:r>${mark('separate')}`
+  const list = [entry(1, '', code), entry(2, tabs), entry(3, tabs, '', mark('end'))].join('')
+  const foreign = openDocument({ styles: styles + entryStyles.join(''), body: `${list}${texts}<w:p/>` })
+  run(foreign, { type: 'field.updateAll', includeGeneratedLists: true })
+  expect(stopsOf(foreign)).toEqual(['', 'right 450', 'right 450', 'right 450'])
 })

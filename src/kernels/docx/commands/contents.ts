@@ -5,10 +5,13 @@ import {
   type InlineNode,
   inlineLength,
   inlinePlainText,
+  mergeTabStops,
   paraIdOfBlockId,
   type ParagraphBlock,
   type ParagraphFormat,
+  paragraphText,
   parseTocInstruction,
+  resolveStyle,
   type TabStop,
   type TocInstruction,
   walkInlineNodes,
@@ -29,8 +32,10 @@ function tocOf({ id, instruction }: GeneratedList): TocInstruction {
   return toc
 }
 
-const entryStyle = (edit: DocumentEdit, level: number): string =>
-  styleNamed(edit, `toc ${level}`, { paragraphFormat: { spaceAfterPt: 5, leftIndentPt: 11 * (level - 1) } })
+const entryStyle = (edit: DocumentEdit, level: number, isOfFigures = false): string =>
+  isOfFigures
+    ? styleNamed(edit, 'table of figures', { paragraphFormat: { spaceAfterPt: 0 } })
+    : styleNamed(edit, `toc ${level}`, { paragraphFormat: { spaceAfterPt: 5, leftIndentPt: 11 * (level - 1) } })
 
 /** The hidden bookmark that entries lead to. `targets` are those of other paragraphs, which may hold pieces of it. */
 function targetOf(edit: DocumentEdit, { id }: ParagraphBlock, targets: Map<string, string>): string {
@@ -68,6 +73,45 @@ function knownPages(blocks: readonly ParagraphBlock[]): ReadonlyMap<string, stri
 
 type Layout = Pick<ParagraphFormat, 'tabStops'>
 
+/** How the entries of a level are laid out, with a number before their text or without. */
+type LayoutOfLevel = (styleId: string, isNumbered: boolean) => Layout
+
+const isLeftStop = ({ alignment }: TabStop) => alignment !== 'right'
+
+/**
+ * Between the number of a chapter and its title stands a tab, which needs a stop of its own. Where there are no stops at
+ * all, the usual ones serve.
+ */
+function withNumberStop(edit: DocumentEdit, styleId: string, own: Layout, marker: string | undefined): Layout {
+  const { tabStops = [], leftIndentPt = 0 } = resolveStyle(edit.get('styles'), styleId)?.paragraphFormat ?? {}
+  const stops = mergeTabStops(tabStops, own.tabStops)
+  if (stops.length === 0 || (marker !== undefined) === stops.some(isLeftStop)) return own
+  if (marker === undefined) return own.tabStops ? { tabStops: own.tabStops.filter((stop) => !isLeftStop(stop)) } : own
+  const width = leftIndentPt + marker.length * NUMBER_LETTER_PT + NUMBER_LETTER_PT
+  const stop: TabStop = {
+    positionPt: Math.max(1, Math.ceil(width / NUMBER_STEP_PT)) * NUMBER_STEP_PT,
+    alignment: 'left',
+  }
+  return { tabStops: [stop, ...(own.tabStops ?? [])] }
+}
+
+/** About the width of a digit in the size of entries, and how far the stops behind numbers lie apart. */
+const NUMBER_LETTER_PT = 6
+const NUMBER_STEP_PT = 22
+
+/** The layout that the entries of each level have now; those of new levels have their numbers where others have. */
+function layoutsOf(old: readonly ParagraphBlock[]): LayoutOfLevel {
+  const isNumbered = (entry: ParagraphBlock) => (paragraphText(entry).match(/\t/g)?.length ?? 0) > 1
+  const layoutOf = ({ format: { tabStops } }: ParagraphBlock): Layout => (tabStops ? { tabStops } : {})
+  const known = new Map<string, Layout>()
+  const keep = (key: string, entry: ParagraphBlock) => void (known.has(key) || known.set(key, layoutOf(entry)))
+  for (const entry of old) keep(`${entry.styleId} ${isNumbered(entry)}`, entry)
+  for (const entry of old) keep(`${entry.styleId}`, entry)
+  const right = old.flatMap(({ format }) => format.tabStops?.find((stop) => !isLeftStop(stop)) ?? [])[0]
+  return (styleId, numbered) =>
+    known.get(`${styleId} ${numbered}`) ?? known.get(styleId) ?? (right ? { tabStops: [right] } : {})
+}
+
 /** Page numbers stand at the end of the line, after dots unless something else is wanted. */
 function layoutOf(edit: DocumentEdit, blockId: string | undefined, options: Options): Layout {
   const { rightAlignPageNumbers, tabLeader = 'dot', pageNumbers } = options
@@ -84,12 +128,12 @@ function entryParagraph(
   edit: DocumentEdit,
   { paragraph, text, level }: ContentsEntry,
   toc: TocInstruction,
-  layout: Layout,
+  layout: LayoutOfLevel,
   pages: ReadonlyMap<string, string>,
   targets: Map<string, string>,
 ): ParagraphBlock {
   const target = targetOf(edit, paragraph, targets)
-  const marker = toc.captionLabel === undefined ? paragraph.numbering?.marker : undefined
+  const marker = (toc.captionLabel === undefined && paragraph.numbering?.marker) || undefined
   const { omitPageNumberLevels: without } = toc
   const hasPage = !without || level < without.startLevel || level > without.endLevel
   const page: FieldNode = {
@@ -108,13 +152,9 @@ function entryParagraph(
   const link = toc.hyperlink
     ? [{ id: edit.ids.next('insert'), type: 'hyperlink', anchor: target, children: content } as const]
     : content
-  return {
-    id: edit.ids.paragraph(),
-    type: 'paragraph',
-    styleId: entryStyle(edit, level),
-    format: layout,
-    children: link,
-  }
+  const styleId = entryStyle(edit, level, toc.captionLabel !== undefined)
+  const format = withNumberStop(edit, styleId, layout(styleId, marker !== undefined), marker)
+  return { id: edit.ids.paragraph(), type: 'paragraph', styleId, format, children: link }
 }
 
 /** Changes how the entries of all tables of contents are written, when a ready look is asked for. */
@@ -130,7 +170,7 @@ const nothingFound = ({ kind }: TocInstruction) =>
 function makeEntries(
   edit: DocumentEdit,
   instruction: string,
-  layout: Layout,
+  layout: LayoutOfLevel,
   pages: ReadonlyMap<string, string> = new Map(),
 ): ParagraphBlock[] {
   const toc = parseTocInstruction(instruction)!
@@ -140,10 +180,11 @@ function makeEntries(
   )
   if (entries.length > 0) return entries
   const children = edit.textNodes(nothingFound(toc), {})
-  return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId: entryStyle(edit, 1), format: {}, children }]
+  const styleId = entryStyle(edit, 1, toc.captionLabel !== undefined)
+  return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId, format: {}, children }]
 }
 
-/** Makes the entries anew. Their tab stops stay unless others are given. */
+/** Makes the entries anew. Those of each level keep their tab stops unless others are given. */
 function rebuild(
   edit: DocumentEdit,
   list: GeneratedList,
@@ -152,8 +193,7 @@ function rebuild(
   isDirty?: boolean,
 ): void {
   const old = list.blockIds.map((id) => edit.paragraph(id))
-  const kept = old[0]!.format.tabStops
-  const entries = makeEntries(edit, instruction, layout ?? (kept ? { tabStops: kept } : {}), knownPages(old))
+  const entries = makeEntries(edit, instruction, layout ? () => layout : layoutsOf(old), knownPages(old))
   replaceEntries(edit, list, instruction, entries, isDirty)
 }
 
@@ -167,7 +207,16 @@ function insertContents(edit: DocumentEdit, options: Options, afterBlockId: stri
   const blockIds =
     options.manual === true
       ? placeList(edit, afterBlockId, options.title, manualEntries(edit, layout))
-      : placeList(edit, afterBlockId, options.title, makeEntries(edit, instruction, layout), { kind, instruction })
+      : placeList(
+          edit,
+          afterBlockId,
+          options.title,
+          makeEntries(edit, instruction, () => layout),
+          {
+            kind,
+            instruction,
+          },
+        )
   if (options.contentControl !== true) return
   const control = { id: edit.ids.control(), type: 'docPartObj', blockIds, rootBlockIds: blockIds }
   edit.set('contentControls', [...edit.get('contentControls'), control])

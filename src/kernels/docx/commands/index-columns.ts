@@ -1,4 +1,4 @@
-import { createParagraph, stableStringify, type WordSection } from '@/word/model'
+import { stableStringify, type WordSection } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { listOf } from '../edit/generated-list'
 import { sectionAt } from '../edit/text-width'
@@ -14,6 +14,8 @@ interface Ends {
   /** The section breaks right before and behind the entries. */
   readonly before: string | undefined
   readonly behind: string | undefined
+  /** The paragraph between the entries and the break behind them, which holds it in the file. */
+  readonly carrier: string | undefined
 }
 
 function endsOf(edit: DocumentEdit, listId: string): Ends {
@@ -24,11 +26,15 @@ function endsOf(edit: DocumentEdit, listId: string): Ends {
     return block?.type === 'sectionBreak' ? block.id : undefined
   }
   const { blocks } = edit
+  const end = blocks.positionOf(last)! + 1
+  const next = blocks.at(end)
+  const isCarrier = next?.type === 'paragraph' && next.sectionBreakCarrier === true
   return {
     first,
     last,
     before: breakAt(blocks.positionOf(first)! - 1),
-    behind: breakAt(blocks.positionOf(last)! + 1),
+    behind: breakAt(isCarrier ? end + 1 : end),
+    carrier: isCarrier ? next.id : undefined,
   }
 }
 
@@ -36,16 +42,14 @@ export function setIndexColumns(edit: DocumentEdit, listId: string, columnCount:
   const { selection } = edit
   const { first, last, before, behind } = endsOf(edit, listId)
   const isAtStart = edit.blocks.positionOf(first) === 0
-  let isAtEnd = edit.blocks.positionOf(last) === edit.blocks.length - 1
-  if (isAtEnd && columnCount > 1) {
-    // Columns of equal height need an end, and whoever types behind the index wants the whole width.
-    edit.appendBlocks([createParagraph(edit.ids.paragraph())])
-    isAtEnd = false
-  }
+  const isAtEnd = edit.blocks.positionOf(last) === edit.blocks.length - 1
   const isAlone = (isAtStart || before !== undefined) && (isAtEnd || behind !== undefined)
   if (columnCount === 1 && !isAlone) return
   const type = 'section.insert'
-  if (!isAtEnd && behind === undefined) insertSection(edit, { type, afterBlockId: last, sectionType: 'continuous' })
+  // Columns of equal height need an end, and whoever types behind the index wants the whole width.
+  if (behind === undefined && (!isAtEnd || columnCount > 1)) {
+    insertSection(edit, { type, afterBlockId: last, sectionType: 'continuous' })
+  }
   if (!isAtStart && before === undefined) {
     const afterBlockId = edit.blocks.at(edit.blocks.positionOf(first)! - 1)!.id
     insertSection(edit, { type, afterBlockId, sectionType: 'continuous' })
@@ -73,7 +77,7 @@ const hasOwnHeaders = ({ header, footer }: WordSection): boolean =>
 
 /** Gives what joins the text around an index again, once its entries are gone. */
 export function indexSectionRemoval(edit: DocumentEdit, listId: string): (() => void) | undefined {
-  const { first, before, behind } = endsOf(edit, listId)
+  const { first, before, behind, carrier } = endsOf(edit, listId)
   if (before === undefined || behind === undefined) return undefined
   const { id } = sectionAt(edit, first)!
   return () => {
@@ -84,6 +88,6 @@ export function indexSectionRemoval(edit: DocumentEdit, listId: string): (() => 
     // The text behind may have got pages of its own meanwhile.
     const isSame = setupOf(around!) === setupOf(next) && !hasOwnHeaders(next)
     edit.set('sections', sections.toSpliced(index, isSame ? 2 : 1))
-    edit.removeBlocks(isSame ? [before, behind] : [before])
+    edit.removeBlocks(isSame ? [before, ...(carrier === undefined ? [] : [carrier]), behind] : [before])
   }
 }

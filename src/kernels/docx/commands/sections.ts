@@ -110,13 +110,14 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   const { header: _, footer: __, clientKey: ___, propertyRevision: ____, ...setup } = old
   const section: WordSection = { ...setup, id: edit.ids.next('created'), type: sectionType, sectionType }
   const block: SectionBreakBlock = { id: edit.ids.block('insert'), type: 'sectionBreak', section }
-  // In the file, a paragraph holds the break, behind a control one of its own.
+  // In the file, a paragraph holds the break: one of its own behind a control, and behind a list that is made anew.
   const around = edit
     .get('contentControls')
     .filter(({ inlineNodeId, blockIds }) => inlineNodeId === undefined && blockIds?.includes(afterBlockId))
   const following = edit.blocks.at(edit.blocks.positionOf(afterBlockId)! + 1)?.id
   const isInside = following !== undefined && around.some(({ blockIds }) => blockIds!.includes(following))
-  const hasCarrier = edit.block(afterBlockId).type === 'paragraph' && (isInside || around.length === 0)
+  const before = edit.block(afterBlockId)
+  const hasCarrier = before.type === 'paragraph' && !before.generatedList && (isInside || around.length === 0)
   const carrier = (): ParagraphBlock => ({ ...createParagraph(edit.ids.paragraph()), sectionBreakCarrier: true })
   edit.insertBlocks(afterBlockId, 'after', hasCarrier ? [block] : [carrier(), block], !isInside)
   const position = edit.blocks.positionOf(block.id)!

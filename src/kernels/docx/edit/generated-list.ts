@@ -1,6 +1,7 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
   collectGeneratedLists,
+  createParagraph,
   type GeneratedList,
   type InlineNode,
   type ParagraphBlock,
@@ -169,17 +170,37 @@ export function placeList(
     ? withField(edit, entries, generatedList.instruction, true).map((entry) => ({ ...entry, generatedList }))
     : entries
   const blocks = [...head, ...list]
-  if (typeof afterBlockId === 'string') {
-    // Lists stand in the body: one asked for in a table comes behind it.
-    const position = edit.blocks.positionOf(afterBlockId)
-    const place = position === undefined ? afterBlockId : edit.blocks.at(position)!.id
-    edit.insertBlocks(place, 'after', blocks)
-  } else edit.insertBlocks(edit.blocks.at(0)!.id, 'before', blocks)
-  const last = blocks.at(-1)!.id
-  const following = edit.blocks.isTopLevel(last) ? edit.blocks.at(edit.blocks.positionOf(last)! + 1) : undefined
-  if (generatedList && following) edit.replace({ ...following, generatedListEnd: id })
-  edit.select(last, 0)
+  if (typeof afterBlockId === 'string') edit.insertBlocks(placeBehind(edit, afterBlockId), 'after', blocks)
+  else edit.insertBlocks(edit.blocks.at(0)!.id, 'before', blocks)
+  const following = paragraphBehind(edit, blocks.at(-1)!.id)
+  if (generatedList) edit.replace({ ...following, generatedListEnd: id })
+  edit.select(following.id, 0)
   return blocks.map((block) => block.id)
+}
+
+/** Lists stand in the body, each by itself: one asked for in a table or in another list comes behind that. */
+function placeBehind(edit: DocumentEdit, id: string): string {
+  let position = edit.blocks.positionOf(id)
+  if (position === undefined) return id
+  const listAt = (at: number) => {
+    const block = edit.blocks.at(at)
+    return block?.type === 'paragraph' ? block.generatedList?.id : undefined
+  }
+  const list = listAt(position)
+  while (list !== undefined && listAt(position + 1) === list) position++
+  return edit.blocks.at(position)!.id
+}
+
+/**
+ * The paragraph behind a list, in which people write on; made unless there is one. What stands in the list itself goes with
+ * its next update, and other programs lose a section break that its last entry holds.
+ */
+function paragraphBehind(edit: DocumentEdit, lastId: string): ParagraphBlock {
+  const following = edit.blocks.at(edit.blocks.positionOf(lastId)! + 1)
+  if (following?.type === 'paragraph' && !following.generatedList) return following
+  const made = createParagraph(edit.ids.paragraph())
+  edit.insertBlocks(lastId, 'after', [made])
+  return made
 }
 
 /** The next block with content: a section may end in between. */

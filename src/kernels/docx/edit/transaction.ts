@@ -1,4 +1,5 @@
 import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
+import { isEqual } from '@/schema'
 import {
   type DocxCommand,
   type ParagraphBlock,
@@ -17,6 +18,7 @@ import type { BlockPlaces } from './block-store'
 import { type BodyDifference, compareBodies } from './difference'
 import { DocumentEdit, type EditSettings } from './document-edit'
 import { IdSource } from './ids'
+import { inOrderOfMarks, noteMarks } from './note-marks'
 import { dropLostRecords } from './references'
 
 /** What the instance remembers between transactions. */
@@ -143,12 +145,23 @@ function runCommand(
 function finish(edit: DocumentEdit, before: Snapshot, defersLabels: boolean): BodyDifference {
   const body = compareBodies(before.blocks, edit.blocks.list)
   dropLostRecords(edit, body, before.units)
+  orderNotes(edit, before, body)
   if (defersLabels || !needsNewLabels(edit, before, body)) return body
   const { blocks } = edit.blocks
   const labelled = labelBlocks(blocks, edit.get('numberingDefinitions'), edit.get('styles'))
   if (labelled === blocks) return body
   edit.blocks.replaceAll(labelled)
   return compareBodies(before.blocks, edit.blocks.list)
+}
+
+/** Notes follow the order of their marks, as other programs write them. Those of opened files wait for a change of it. */
+function orderNotes(edit: DocumentEdit, before: Snapshot, { blocks, before: old, hasNewOrder }: BodyDifference): void {
+  const kinds = (['footnotes', 'endnotes'] as const).filter((kind) => edit.get(kind).length > 1)
+  const order = (some: readonly WordBlock[]) => noteMarks(some).map(({ noteId }) => noteId)
+  if (kinds.length === 0 || (!hasNewOrder && isEqual(order(old), order(blocks)))) return
+  const marks = noteMarks(edit.blocks.blocks)
+  const isSame = isEqual(order(before.blocks.flat), order(edit.blocks.blocks))
+  if (!isSame) for (const kind of kinds) edit.set(kind, inOrderOfMarks(edit.get(kind), marks))
 }
 
 function needsNewLabels(edit: DocumentEdit, before: Snapshot, body: BodyDifference): boolean {

@@ -3,9 +3,10 @@ import type { InlineNode, NoteSeparator, NoteSeparators, WordNote } from '@/word
 import { NAMESPACES } from '../package/new-package'
 import type { NoteKind } from '../read/notes'
 import { openPart } from '../read/context'
+import { parseElement, type XmlElement } from '../xml/element'
 import { BlockWriter } from './block-writer'
 import { withPrefixes } from './paragraph-ids'
-import { type Numbers, PartWriter, type SaveContext } from './part-writer'
+import { type NoteNumbers, PartWriter, type SaveContext } from './part-writer'
 import { saysTheSame } from './source'
 import { bodyOf, richTextBlocks } from './rich-text'
 
@@ -23,7 +24,7 @@ const separator = (kind: NoteKind, type: string, id: number, element: string) =>
 /** A paragraph up to its text. Its properties may have earlier ones inside them. */
 const START = /^<w:p\b[^>]*>(?:<w:pPr>(?:<w:pPr>[\s\S]*?<\/w:pPr>|(?!<\/w:pPr>)[\s\S])*<\/w:pPr>)?/
 
-function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: Numbers): string {
+function writeNote(part: PartWriter, kind: NoteKind, note: WordNote, numbers: NoteNumbers): string {
   const { customMark, labelSeparator } = note
   const mark: InlineNode = {
     id: `${note.id} mark`,
@@ -60,6 +61,50 @@ function writeSeparator(
   return `<w:${kind} w:type="${type}" w:id="${id}">${rule + text || '<w:p/>'}</w:${kind}>`
 }
 
+/** The number that a note has in the opened file. */
+const readNumber = ({ id }: WordNote): string | undefined => /^word-(?:foot|end)note-(.*)$/.exec(id)?.[1]
+
+/**
+ * The numbers of notes rise in their order, because some programs find the text of a mark by it. Those of a file whose notes
+ * are still the same stay.
+ */
+export function risingNumbers(
+  numbers: NoteNumbers,
+  notes: readonly WordNote[],
+  original: readonly WordNote[],
+  taken: readonly string[],
+): NoteNumbers {
+  const isSame = notes.length === original.length && notes.every(({ id }, index) => id === original[index]!.id)
+  const now = notes.map(({ id }) => Number(numbers.of(id)))
+  if (isSame || now.every((number, index) => index === 0 || number > now[index - 1]!)) return numbers
+  const rising = new Map<string, string>()
+  let number = 0
+  for (const { id } of notes) {
+    do number++
+    while (taken.includes(String(number)))
+    rising.set(id, String(number))
+  }
+  return { of: (id) => rising.get(id) ?? numbers.of(id) }
+}
+
+/** Notes of the opened file whose marks have to say another number now. */
+export const renumberedNotes = (notes: readonly WordNote[], numbers: NoteNumbers): readonly string[] =>
+  notes.flatMap((note) => ((readNumber(note) ?? numbers.of(note.id)) === numbers.of(note.id) ? [] : [note.id]))
+
+/** The notes of a part in the order of their numbers. */
+function inOrder(text: string, kind: NoteKind, numbers: readonly string[]): string {
+  const placeOf = ({ attributes }: XmlElement) => numbers.indexOf(attributes['w:id']!)
+  const notes = parseElement(text).children.filter((one) => one.name === `w:${kind}` && placeOf(one) >= 0)
+  const sorted = notes.toSorted((one, other) => placeOf(one) - placeOf(other))
+  let out = ''
+  let at = 0
+  for (const [index, { start, end }] of notes.entries()) {
+    out += text.slice(at, start) + text.slice(sorted[index]!.start, sorted[index]!.end)
+    at = end
+  }
+  return out + text.slice(at)
+}
+
 /** New and changed notes in their part, which is made when the document had none. */
 export function writeNotes(
   save: SaveContext,
@@ -81,8 +126,12 @@ export function writeNotes(
   const before = new Map(original.map((note) => [note.id, note]))
   const elements = new Map(root.children.map((element) => [element.attributes['w:id'], element]))
   for (const note of notes) {
-    if (before.get(note.id) === note && !save.isDirtyNote(note)) continue
-    const element = elements.get(numbers.of(note.id))
+    const element = elements.get(readNumber(note))
+    if (before.get(note.id) === note && !save.isDirtyNote(note)) {
+      const number = numbers.of(note.id)
+      if (element && element.attributes['w:id'] !== number) element.set('w:id', number)
+      continue
+    }
     const xml = writeNote(part, kind, note, numbers)
     if (element) root.replace(element, xml)
     else root.insert(xml)
@@ -97,15 +146,20 @@ export function writeNotes(
   }
   const kept = new Set(notes.map((note) => note.id))
   for (const note of original) {
-    const element = kept.has(note.id) ? undefined : elements.get(numbers.of(note.id))
+    const element = kept.has(note.id) ? undefined : elements.get(readNumber(note))
     if (element) root.drop(element)
   }
   const written = edited
     .write()
     .replace(new RegExp(`<(?:[\\w.-]+:)?${kind}s\\b[^>]*>`), (root) => withPrefixes(root, isStrict))
-  if (known) editor.write(path, written)
+  const content = inOrder(
+    written,
+    kind,
+    notes.map(({ id }) => numbers.of(id)),
+  )
+  if (known) editor.write(path, content)
   else {
-    editor.add({ path, contentType: `${TYPES}.${kind}s+xml`, content: written })
+    editor.add({ path, contentType: `${TYPES}.${kind}s+xml`, content })
     editor.relate(mainPath, `${kind}s`, path)
   }
 }

@@ -47,6 +47,8 @@ export class Numbers {
   }
 }
 
+export type NoteNumbers = Pick<Numbers, 'of'>
+
 /** What all parts of one save share. */
 export interface SaveContext {
   readonly editor: PackageEditor
@@ -57,8 +59,8 @@ export interface SaveContext {
   readonly identifiedGroups: Map<number, string>
   readonly lists: ListSheet
   readonly paragraphIds: ParagraphIds
-  readonly footnotes: Numbers
-  readonly endnotes: Numbers
+  readonly footnotes: NoteNumbers
+  readonly endnotes: NoteNumbers
   readonly comments: Numbers
   durableId(comment: CommentReply): string
   readonly threads: ReadonlyMap<string, WordComment>

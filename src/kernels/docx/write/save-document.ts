@@ -16,6 +16,7 @@ import {
 import { KernelFailure } from '@/kernels/frame'
 import type { SavedCommentIdentity } from '@/word/session/model'
 import { embeddedChunks } from '../convert/chunk'
+import { noteMarks } from '../edit/note-marks'
 import { ListSheet } from '../lists/labels'
 import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
@@ -24,7 +25,7 @@ import { BlockWriter } from './block-writer'
 import { lastSectionElement, PieceCache, type WrittenBody, writeBody } from './body'
 import { withTypedFacts, writeBoundValues } from './bound-values'
 import { writeComments } from './comments'
-import { writeNotes } from './notes'
+import { renumberedNotes, risingNumbers, writeNotes } from './notes'
 import { writeNumbering } from './numbering'
 import { paragraphRules } from './paragraph-format'
 import { Numbers, PartWriter, type SaveContext } from './part-writer'
@@ -221,7 +222,17 @@ export class DocumentSaver {
     const { document: original, body, context } = this.read
     const lists = new ListSheet(document.numberingDefinitions, document.styles)
     const sources = new SourceIndex(context, body)
+    const numbersOf = (kind: 'footnote' | 'endnote') =>
+      risingNumbers(this[`${kind}s`], document[`${kind}s`], original[`${kind}s`], context.separatorNumbers[kind])
+    const [footnotes, endnotes] = [numbersOf('footnote'), numbersOf('endnote')]
     const dirty = dirtyIds(document, original)
+    const renumbered = new Set([
+      ...renumberedNotes(document.footnotes, footnotes),
+      ...renumberedNotes(document.endnotes, endnotes),
+    ])
+    if (renumbered.size > 0) {
+      for (const { id, noteId } of noteMarks(document.blocks)) if (renumbered.has(noteId)) dirty.add(id)
+    }
     const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
     const identities = document.authorIdentities
     const controls = withTypedFacts(document, original)
@@ -235,8 +246,8 @@ export class DocumentSaver {
       identifiedGroups: this.identifiedGroups,
       lists,
       paragraphIds,
-      footnotes: this.footnotes,
-      endnotes: this.endnotes,
+      footnotes,
+      endnotes,
       comments: this.comments,
       durableId: (comment) => this.durableId(comment),
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
@@ -379,7 +390,7 @@ function isDirty(block: WordBlock, dirty: ReadonlySet<string>): boolean {
 }
 
 /** Blocks, rows and nodes whose markup names a control that has changed, and comments with other replies. */
-function dirtyIds(document: WordDocument, original: WordDocument): ReadonlySet<string> {
+function dirtyIds(document: WordDocument, original: WordDocument): Set<string> {
   const dirty = new Set<string>()
   const compare = (now: readonly ContentControl[], before: readonly ContentControl[]) => {
     const known = new Map(before.map((one) => [one.id, one]))

@@ -260,3 +260,21 @@ test('a deleted picture leaves the file, with all that only it used', () => {
   kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
   expect(media()).toEqual(['word/media/a.png', 'word/media/b.png'])
 })
+
+test('notes stand in the order of their marks, by which some programs find them', () => {
+  const first = openDocument(body('One', 'Two', 'Three'))
+  for (const place of [2, 0, 1]) run(first, { type: 'footnote.add', at: at(first, place, 1), text: `of ${place}` })
+  const kernel = new WordKernel()
+  kernel.open(first.save())
+  const paragraphs = ids(kernel)
+  run(kernel, [
+    { type: 'footnote.add', at: at(kernel, 0, 0), text: 'new' },
+    { type: 'document.blocks.move', blockIds: [paragraphs[1]!], afterBlockId: paragraphs[2]! },
+  ])
+  const file = new OpenXmlPackage(kernel.save())
+  const found = (path: string, pattern: RegExp) => Array.from(file.load(path)!.matchAll(pattern), ([, one]) => one)
+  expect(found('word/document.xml', /footnoteReference[^>]* w:id="(\d+)"/g)).toEqual(['1', '2', '3', '4'])
+  expect(found('word/footnotes.xml', /<w:footnote w:id="(\d+)"/g)).toEqual(['1', '2', '3', '4'])
+  expect(found('word/footnotes.xml', /<w:t>([^<]+)<\/w:t>/g)).toEqual(['new', 'of 0', 'of 2', 'of 1'])
+  expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['new', 'of 0', 'of 2', 'of 1'])
+})

@@ -111,9 +111,7 @@ export function useDocxGeneratedLists(
   const afterCaret = () => {
     const { document, selection } = editor.snapshot.value
     const blockId = selection?.anchor.blockId
-    // Inside of a table there is no room for a list.
-    const isOutside = blockId !== undefined && document.blocks.some(({ id }) => id === blockId)
-    return isOutside ? { afterBlockId: blockId } : {}
+    return blockId !== undefined && findBlock(document, blockId) ? { afterBlockId: blockId } : {}
   }
 
   /** The pages of the document as it is now; nothing when that takes too long. */

@@ -116,7 +116,10 @@ export interface TocPageNumber {
   readonly pageLabel: string
 }
 
-/** The page numbers that tables of contents should show, by list: what an update of them writes into the document. */
+/** Their entries refer to pages. Others name pages as text. */
+const WITH_PAGES: ReadonlySet<string> = new Set(['tableOfContents', 'listOfFigures', 'listOfTables'])
+
+/** The page numbers that tables of contents, figures and tables should show, by list: what an update of them writes into the document. */
 export function tocPageNumbers(
   layout: PagesOfFields & { readonly document: WordDocument },
   listIds: ReadonlySet<string>,
@@ -125,7 +128,7 @@ export function tocPageNumbers(
   const lists = new Map<string, Map<string, TocPageNumber>>()
   walkInlineNodes(layout.document.blocks, (node, paragraph) => {
     const list = paragraph.generatedList
-    if (node.type !== 'field' || list?.kind !== 'tableOfContents' || !listIds.has(list.id)) return
+    if (node.type !== 'field' || !list || !WITH_PAGES.has(list.kind) || !listIds.has(list.id)) return
     if (fieldTypeOf(node) !== 'PAGEREF') return
     const { target = node.target, relativePosition } = parseFieldInstruction(node.instruction)
     const pageLabel = texts.get(node.id)
