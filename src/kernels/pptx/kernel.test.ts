@@ -493,6 +493,70 @@ test('animations know their paths and the parts of diagrams and charts that they
   ])
 })
 
+test('animations of paragraphs go with them, and a new line comes as the one before it', () => {
+  const { deck: made } = deckWith({ ...box, text: 'a\nb\nc\nd\ne' })
+  const effect = (line: number) =>
+    `<p:par><p:cTn id="${10 + line}" presetID="1" presetClass="entr" nodeType="clickEffect"><p:childTnLst><p:set><p:cBhvr><p:cTn id="${20 + line}" dur="1"/><p:tgtEl><p:spTgt spid="2"><p:txEl><p:pRg st="${line}" end="${line}"/></p:txEl></p:spTgt></p:tgtEl></p:cBhvr></p:set></p:childTnLst></p:cTn></p:par>`
+  const deck = made.rewritten({
+    'ppt/slides/slide2.xml': (slide) =>
+      slide.replace(
+        '</p:sld>',
+        `<p:timing><p:tnLst><p:par><p:cTn id="1" nodeType="tmRoot"><p:childTnLst><p:seq><p:cTn id="2" nodeType="mainSeq"><p:childTnLst>${[0, 1, 2, 3, 4].map(effect).join('')}</p:childTnLst></p:cTn></p:seq></p:childTnLst></p:cTn></p:par></p:tnLst></p:timing></p:sld>`,
+      ),
+  })
+  const shown = (one: Deck) => {
+    const { paragraphs } = one.element('text', 1)
+    return one.model.slides[1]!.animations!.map(
+      ({ targetParagraphs: range }) => paragraphs[range!.start]!.runs[0]!.text,
+    )
+  }
+  const target = { slideId: deck.model.slides[1]!.id, elementId: deck.element('text', 1).id }
+  deck.run({ type: 'rewriteSlideText', ...target, text: 'a\nb\nnew\nc\nd\ne' })
+  deck.run({ type: 'rewriteSlideText', ...target, text: 'a\nb\nnew\nd\ne' })
+  expect([shown(deck), shown(deck.saved())]).toEqual([
+    [...'ab', 'new', ...'de'],
+    [...'ab', 'new', ...'de'],
+  ])
+})
+
+test('a title that is cut and pasted is one again, with its animations', () => {
+  const deck = Deck.create().saved()
+  const layout = deck.model.layouts!.find(({ type }) => type === 'titleOnly')!.id
+  const [first, second] = deck.model.slides
+  const title = first!.elements.find(({ placeholder }) => placeholder?.type === 'ctrTitle')!
+  const slideId = first!.id
+  deck.run(
+    { type: 'rewriteSlideText', slideId, elementId: title.id, text: 'Harbour' },
+    { type: 'addElementAnimation', slideId, elementIds: [title.id], preset: 'fade' },
+    { type: 'applySlideLayout', slideId: second!.id, layout },
+  )
+  const { elements, animations } = deck.model.slides[0]!
+  const cut = elements.filter(({ id }) => id === title.id)
+  deck.run({ type: 'deleteSelection', slideId, elementIds: [title.id] })
+  const paste = { type: 'pasteElements', elements: cut, animations: animations!, fromThisDeck: true } as const
+  for (const [index, { id }] of [first!, second!].entries()) {
+    deck.run({ ...paste, slideId: id })
+    const slide = deck.saved().model.slides[index]!
+    const titles = slide.elements.filter(({ placeholder }) => /title/i.test(placeholder?.type ?? ''))
+    expect(titles.filter(({ placeholder }) => placeholder?.type !== 'subTitle')).toMatchObject([
+      { type: 'text', paragraphs: [{ runs: [{ text: 'Harbour' }] }], x: title.x, y: title.y },
+    ])
+    expect(slide.animations).toMatchObject([{ presetId: 10 }])
+  }
+})
+
+test('the animation of a group goes with it', () => {
+  const deck = Deck.create()
+  const slideId = deck.model.slides[1]!.id
+  const elementIds = ['257.2', '257.3']
+  deck.run(...elementIds.map((id) => ({ ...shape, slideId, id })))
+  deck.run({ type: 'groupElements', slideId, elementIds, id: '257.9' })
+  deck.run({ type: 'addElementAnimation', slideId, elementIds, preset: 'fade' })
+  expect(deck.saved().model.slides[1]!.animations).toMatchObject([{ targetElementId: '257.9' }])
+  deck.run({ type: 'ungroupElements', slideId, elementIds })
+  expect(deck.model.slides[1]!.animations).toBeUndefined()
+})
+
 test('text that loses its format shows at once what it inherits, on every level of a list', () => {
   const deck = Deck.create().saved()
   const slideId = deck.model.slides[0]!.id

@@ -22,6 +22,7 @@ export const FIELD_TEXTS: Readonly<Record<string, string>> = {
   phType: 'Type of placeholder, such as "title" or "body".',
   idx: 'Number of the placeholder.',
   text: 'Text; line breaks begin new paragraphs.',
+  animations: 'Animations of what is pasted, as the slide had them.',
   caret: 'Where the caret stands in the new text, for letters that are typed.',
   paragraphs: 'Paragraphs with their runs, instead of plain text.',
   footerText: 'Footer; null removes it.',

@@ -1,3 +1,4 @@
+export { animatedElements } from './animated-elements'
 export * from './actions'
 export * from './animation-effects'
 export { withGluedSides } from './connection-sites'

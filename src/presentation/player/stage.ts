@@ -1,4 +1,5 @@
-import type { PptxAnimatedPart, PptxElement, PptxSlide } from '../model'
+import { selectionBounds } from '@/graphics/shapes'
+import { animatedElements, type PptxAnimatedPart, type PptxSlide } from '../model'
 import type { RenderedSlide } from '../render'
 import { type Effect, effectOf } from './effects'
 import { runMediaCommand } from './media'
@@ -140,7 +141,10 @@ export class SlideStage {
     if (!isDone && this.playPieces(animation, targets, effect, timing)) return
     const changes = targets.flatMap((target) =>
       [effect, ...also].flatMap(({ frames, part }) =>
-        partsOf(target, part).map((node) => [target, node.animate(framesOrNone(frames), timing)] as const),
+        partsOf(target, part).map((node) => {
+          const turned = targets.length > 1 && node === target ? aroundMiddle(frames, place, node) : frames
+          return [target, node.animate(framesOrNone(turned), timing)] as const
+        }),
       ),
     )
     for (const [target, played] of changes) {
@@ -218,9 +222,11 @@ export class SlideStage {
     target.style.visibility = ''
   }
 
-  private targets({ targetElementId = '', targetParagraphs, targetPart }: TimedEffect['animation']): HTMLElement[] {
-    const node = this.rendered.elementNode(targetElementId)
-    if (!node) return []
+  private targets({ targetElementId, targetParagraphs, targetPart }: TimedEffect['animation']): HTMLElement[] {
+    const elements = animatedElements(this.slide, targetElementId)
+    const nodes = elements.flatMap(({ id }) => this.rendered.elementNode(id) ?? [])
+    const [node] = nodes
+    if (!node || nodes.length > 1) return nodes
     const parts = targetPart ? [...node.querySelectorAll<HTMLElement>(selectorOf(targetPart))] : []
     if (parts.length > 0) return parts
     if (!targetParagraphs) return [node]
@@ -232,11 +238,19 @@ export class SlideStage {
   }
 
   private placeOf(elementId: string | undefined): EffectPlace | undefined {
-    const element: PptxElement | undefined = this.slide.elements.find(({ id }) => id === elementId)
-    if (!element) return undefined
-    const { x, y, width, height } = element
+    const elements = animatedElements(this.slide, elementId)
+    const box = selectionBounds(elements)
+    if (!box) return undefined
+    const { x, y, width, height } = box
     return { x, y, width, height, slideWidth: this.size.width, slideHeight: this.size.height }
   }
+}
+
+/** Members of a group grow and turn about the middle of the group, unless they are turned themselves. */
+function aroundMiddle(frames: Keyframe[], { x, y, width, height }: EffectPlace, node: HTMLElement): Keyframe[] {
+  if (node.style.transform) return frames
+  const transformOrigin = `${x + width / 2 - node.offsetLeft}px ${y + height / 2 - node.offsetTop}px`
+  return frames.map((frame) => ({ ...frame, transformOrigin }))
 }
 
 const framesOrNone = (frames: Keyframe[]): Keyframe[] => (frames.length > 0 ? frames : [{}, {}])

@@ -1,23 +1,23 @@
 import { KernelFailure } from '@/kernels/frame'
 import {
+  animatedElements,
   ANIMATION_EFFECTS,
   animationEffectText,
   animationPlayedBy,
   type AnimationPreset,
   animationPresetFields,
   type PptxAnimation,
-  type PptxElement,
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
-import { inTimelineOrder, startsByItself } from '../edit/timeline'
+import { inTimelineOrder, nextAnimationNumber, startsByItself } from '../edit/timeline'
 import type { ActionTable } from './action'
 
 const STARTS = { onClick: 'clickEffect', withPrevious: 'withEffect', afterPrevious: 'afterEffect' } as const
 
 function newAnimation(
   id: string,
-  element: PptxElement,
+  targetElementId: string,
   preset: AnimationPreset,
   nodeType: string,
   durationMs: number | undefined,
@@ -26,7 +26,7 @@ function newAnimation(
   const { presetClass } = numbers
   return {
     id,
-    targetElementId: element.id,
+    targetElementId,
     type: 'animEffect',
     effect: animationEffectText(numbers)!,
     ...numbers,
@@ -38,16 +38,25 @@ function newAnimation(
   }
 }
 
-const nextNumber = (animations: readonly PptxAnimation[]) =>
-  Math.max(2, ...animations.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))) + 1
-
-function setAnimations(edit: DeckEdit, slideId: string, animations: readonly PptxAnimation[]): void {
+export function setAnimations(edit: DeckEdit, slideId: string, animations: readonly PptxAnimation[]): void {
   edit.updateSlide(slideId, { animations: animations.length > 0 ? inTimelineOrder(animations) : null })
   const started = new Set(animations.filter(startsByItself).map(({ targetElementId }) => targetElementId))
   for (const element of edit.slide(slideId).elements) {
     if (element.type === 'media' && Boolean(element.autoplay) !== started.has(element.id))
       edit.updateElement(slideId, element, withFields(element, { autoplay: !element.autoplay || null }, undefined))
   }
+}
+
+/** Groups that are chosen whole move as one. */
+function animatedUnits(edit: DeckEdit, slideId: string, elementIds: readonly string[]): readonly string[] {
+  const chosen = edit.elements(slideId, elementIds)
+  const ids = new Set(chosen.map(({ id }) => id))
+  const isWhole = (group: string) => animatedElements(edit.slide(slideId), group).every(({ id }) => ids.has(id))
+  return [
+    ...new Set(
+      chosen.map(({ id, tags }) => (tags?.editorGroupId && isWhole(tags.editorGroupId) ? tags.editorGroupId : id)),
+    ),
+  ]
 }
 
 const PLAY = 'playFrom(0.0)'
@@ -62,7 +71,7 @@ export function setAutoplay(edit: DeckEdit, slideId: string, elementId: string, 
     { name: 'p:tgtEl', children: [{ name: 'p:spTgt', attributes: { spid: '' } }] },
   ]
   const start: PptxAnimation = {
-    id: String(nextNumber(animations)),
+    id: String(nextAnimationNumber(animations)),
     targetElementId: elementId,
     type: 'cmd',
     commandType: 'call',
@@ -92,11 +101,10 @@ function assertCanBeWritten(animation: PptxAnimation): void {
 
 export const animationActions: ActionTable = {
   addElementAnimation(edit, { slideId, elementIds, preset, start = 'onClick', durationMs }) {
-    const elements = edit.elements(slideId, elementIds)
     const old = edit.slide(slideId).animations ?? []
-    const first = nextNumber(old)
-    const added = elements.map((element, index) =>
-      newAnimation(String(first + index), element, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
+    const first = nextAnimationNumber(old)
+    const added = animatedUnits(edit, slideId, elementIds).map((target, index) =>
+      newAnimation(String(first + index), target, preset, index === 0 ? STARTS[start] : 'withEffect', durationMs),
     )
     setAnimations(edit, slideId, [...old, ...added])
   },

@@ -1,11 +1,13 @@
+import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import { isInheritedProjection, type PptxElement } from '@/presentation/model'
 import { updateWithConnectors } from '../edit/connectors'
+import { shifted } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { fittedDiagram } from '../edit/scaled'
+import { animatedIds } from '../edit/timeline'
 import { withFields } from '../edit/themed'
 import type { ActionTable } from './action'
-import { shifted } from './insert'
 
 interface Area {
   readonly x: number
@@ -367,6 +369,7 @@ export const arrangeActions: ActionTable = {
     const chosen = edit.elements(slideId, elementIds)
     const outer = new Set(chosen.flatMap(({ tags }) => tags?.editorGroupId ?? []))
     const inner = new Map<string, string>()
+    const before = animatedIds(edit.slide(slideId))
     for (const element of edit.slide(slideId).elements) {
       const group = element.tags?.editorGroupId
       if (group === undefined || !outer.has(group) || isInheritedProjection(element)) continue
@@ -388,6 +391,7 @@ export const arrangeActions: ActionTable = {
         ),
       )
     }
+    dropAnimations(edit, slideId, before)
   },
 
   deleteSelection(edit, { slideId, elementIds }) {
@@ -398,20 +402,16 @@ export const arrangeActions: ActionTable = {
 /** Deletes elements with everything that names them; a group with one member left is none. */
 export function deleteElements(edit: DeckEdit, slideId: string, elementIds: readonly string[]): void {
   const gone = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
+  const before = animatedIds(edit.slide(slideId))
   for (const elementId of gone) edit.run({ type: 'removeElement', slideId, elementId })
   const slide = edit.slide(slideId)
   const isAbout = (id: string | undefined) => id !== undefined && gone.has(id)
-  const animations = slide.animations?.filter(
-    ({ targetElementId, triggerTargetElementId }) => !isAbout(targetElementId) && !isAbout(triggerTargetElementId),
-  )
-  if (animations && animations.length !== slide.animations!.length) {
-    edit.updateSlide(slideId, { animations: animations.length > 0 ? animations : null })
-  }
   const sizes = new Map<string, number>()
   for (const { tags } of slide.elements) {
     const group = tags?.editorGroupId
     if (group !== undefined) sizes.set(group, (sizes.get(group) ?? 0) + 1)
   }
+  const heirs = new Map<string, string>()
   for (const element of edit.slide(slideId).elements) {
     if (isInheritedProjection(element)) continue
     let next: PptxElement = element
@@ -424,9 +424,33 @@ export function deleteElements(edit: DeckEdit, slideId: string, elementIds: read
     }
     const group = element.tags?.editorGroupId
     if (group !== undefined && sizes.get(group) === 1) {
+      heirs.set(group, element.id)
       const { editorGroupId: _, ...tags } = element.tags!
       next = withFields(next, { groupPath: null, tags: Object.keys(tags).length > 0 ? tags : null }, undefined)
     }
     edit.updateElement(slideId, element, next)
   }
+  dropAnimations(edit, slideId, before, heirs)
+}
+
+/** Animations go with what they were aimed at, unless that has an heir. What nobody knew before stays. */
+function dropAnimations(
+  edit: DeckEdit,
+  slideId: string,
+  before: ReadonlySet<string>,
+  heirs: ReadonlyMap<string, string> = new Map(),
+): void {
+  const slide = edit.slide(slideId)
+  const now = animatedIds(slide)
+  const isLost = (id: string | undefined) => id !== undefined && before.has(id) && !now.has(id)
+  const left = slide.animations
+    ?.map((one) => {
+      const heir = heirs.get(one.targetElementId ?? '')
+      return heir === undefined ? one : { ...one, targetElementId: heir }
+    })
+    .filter(
+      ({ targetElementId, triggerTargetElementId }) => !isLost(targetElementId) && !isLost(triggerTargetElementId),
+    )
+  if (!left || isEqual(left, slide.animations)) return
+  edit.updateSlide(slideId, { animations: left.length > 0 ? left : null })
 }

@@ -10,13 +10,16 @@ import type {
 } from '@/presentation/model'
 import { gluedEnd, isInheritedProjection, nearestSite, withEnds } from '@/presentation/model'
 import { checkAction } from '../check-action'
-import { type CopyIds, renamedElement, withoutSource } from '../edit/copies'
+import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
+import { freePlaces } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
-import { withFields } from '../edit/themed'
+import { retheme, withFields } from '../edit/themed'
+import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
 import type { ActionTable } from './action'
-import { setAutoplay } from './animations'
+import { setAnimations, setAutoplay } from './animations'
+import { deleteElements } from './arrange'
 import { withFill, withLine } from './look'
 import { styledRun } from './text'
 
@@ -181,7 +184,7 @@ export const insertActions: ActionTable = {
     const { slideId, elementIds, offsetX = 16, offsetY = 16 } = action
     const chosen = new Set(edit.elements(slideId, elementIds).map(({ id }) => id))
     const originals = edit.slide(slideId).elements.filter(({ id }) => chosen.has(id))
-    const copies = copiedElements(edit, slideId, originals, action)
+    const { copies } = copiedElements(edit, slideId, originals, action)
     // In front of the front-most original.
     let index = edit.slide(slideId).elements.findLastIndex(({ id }) => chosen.has(id)) + 1
     for (const copy of copies) {
@@ -191,22 +194,40 @@ export const insertActions: ActionTable = {
   },
 
   pasteElements(edit, action) {
-    const { slideId, elements, offsetX = 0, offsetY = 0, fromThisDeck } = action
-    const pasted = elements
-      .filter((element) => !isInheritedProjection(element))
-      .map((element) => {
-        const { sourceTransform: _, placeholder: __, ...rest } = element
-        return fromThisDeck ? (rest as PptxElement) : foreign(rest as PptxElement)
-      })
-    const copies = copiedElements(edit, slideId, pasted, action)
+    const { slideId, elements, animations = [], offsetX = 0, offsetY = 0, fromThisDeck } = action
+    const own = elements.filter((element) => !isInheritedProjection(element))
+    const places = freePlaces(edit.deck, edit.slide(slideId), own)
+    const { theme, masters = [] } = edit.deck
+    const pasted = own.map((element) => {
+      const { sourceTransform: _, placeholder: __, ...rest } = element
+      const { hasCustomPrompt: ___, ...placeholder } = places.get(element)?.place.placeholder ?? { type: '' }
+      const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
+      const here = fromThisDeck ? free : foreign(free)
+      // Slides of another master have other colours and fonts under the same names.
+      return theme && masters.length > 1 ? retheme(here, theme) : here
+    })
+    const { copies, renaming } = copiedElements(edit, slideId, pasted, action)
+    const empty = [...places.values()].flatMap((one) => one.empty?.id ?? [])
+    if (empty.length > 0) deleteElements(edit, slideId, empty)
     for (const copy of copies) add(edit, slideId, shifted(copy, offsetX, offsetY))
+    const old = edit.slide(slideId).animations ?? []
+    const first = nextAnimationNumber(old)
+    const added = animations
+      .filter(isStepEffect)
+      .map((one, index) => ({ ...renamedAnimation(one, renaming), id: String(first + index) }))
+    if (added.length > 0) setAnimations(edit, slideId, [...old, ...added])
     keepAutoplay(edit, slideId, copies)
   },
 }
 
-/** Copies leave the timeline behind. */
+/** Copies leave the timeline behind, unless it came along. */
 function keepAutoplay(edit: DeckEdit, slideId: string, copies: readonly PptxElement[]): void {
-  for (const copy of copies) if (copy.type === 'media' && copy.autoplay) setAutoplay(edit, slideId, copy.id, true)
+  const started = new Set(
+    edit.slide(slideId).animations?.flatMap((one) => (startsByItself(one) ? [one.targetElementId] : [])),
+  )
+  for (const copy of copies) {
+    if (copy.type === 'media' && copy.autoplay && !started.has(copy.id)) setAutoplay(edit, slideId, copy.id, true)
+  }
 }
 
 /** Places in a package count for nothing beside content that came along. */
@@ -216,23 +237,13 @@ export function foreign(element: PptxElement): PptxElement {
   return own.sourceElementId === undefined ? own : withFields(own, { sourceElementId: null }, undefined)
 }
 
-export function shifted(element: PptxElement, dx: number, dy: number): PptxElement {
-  // What stands elsewhere than its layout wants has a place of its own.
-  const { sourceTransform: _, ...placed } = element
-  const moved = { ...(dx || dy ? placed : element), x: element.x + dx, y: element.y + dy } as PptxElement
-  if (moved.type !== 'shape' || !moved.connector) return moved
-  const { connector } = moved
-  const end = (one: typeof connector.start) => ({ ...one, x: one.x + dx, y: one.y + dy })
-  return { ...moved, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
-}
-
 /** Copies with new ids; groups among them are renewed, connectors between them kept. */
 function copiedElements(
   edit: DeckEdit,
   slideId: string,
   originals: readonly PptxElement[],
   given: Pick<EditorActions['duplicateElements'], 'newElementIds' | 'newGroupIds'>,
-): PptxElement[] {
+): { readonly copies: readonly PptxElement[]; readonly renaming: Renaming } {
   const ids: CopyIds = { elements: new GivenIds(given.newElementIds), groups: new GivenIds(given.newGroupIds) }
   let number = highestShapeNumber(edit.slide(slideId))
   const elements = new Map<string, string>()
@@ -242,8 +253,9 @@ function copiedElements(
     const group = element.tags?.editorGroupId
     if (group !== undefined && !groups.has(group)) groups.set(group, ids.groups.take() ?? `${slideId}.${++number}`)
   }
-  return originals.map((element) => {
-    const copy = renamedElement(withoutSource(element), { elements, groups })
+  const renaming = { elements, groups }
+  const copies = originals.map((element) => {
+    const copy = renamedElement(withoutSource(element), renaming)
     const { groupPath } = copy
     const group = copy.tags?.editorGroupId
     return {
@@ -252,6 +264,7 @@ function copiedElements(
       ...(groupPath && group && { groupPath: [String(shapeNumberOf(group)), ...groupPath.slice(1)] }),
     }
   })
+  return { copies, renaming }
 }
 
 /** What stays the same for text that has none of its own. */

@@ -26,13 +26,23 @@ export function renamedElement(element: PptxElement, { elements, groups }: Renam
   return { ...next, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
 }
 
+export function shifted(element: PptxElement, dx: number, dy: number): PptxElement {
+  // What stands elsewhere than its layout wants has a place of its own.
+  const { sourceTransform: _, ...placed } = element
+  const moved = { ...(dx || dy ? placed : element), x: element.x + dx, y: element.y + dy } as PptxElement
+  if (moved.type !== 'shape' || !moved.connector) return moved
+  const { connector } = moved
+  const end = (one: typeof connector.start) => ({ ...one, x: one.x + dx, y: one.y + dy })
+  return { ...moved, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
+}
+
 /** Copies have no place in the package, but keep what their content is found by. */
 export function withoutSource(element: PptxElement): PptxElement {
   const { creationId: _, ...rest } = element
   return rest
 }
 
-const renamedAnimation = (animation: PptxAnimation, { elements, groups }: Renaming): PptxAnimation => {
+export const renamedAnimation = (animation: PptxAnimation, { elements, groups }: Renaming): PptxAnimation => {
   const renamed = (id: string | undefined) =>
     id === undefined ? undefined : (elements.get(id) ?? groups.get(id) ?? id)
   const { targetElementId, triggerTargetElementId } = animation

@@ -8,6 +8,7 @@ import {
   type PptxSlide,
 } from '@/presentation/model'
 import { applyOperation, newFields, noElement, noSlide, patchBetween } from './operations'
+import { inTimelineOrder, withMovedParagraphs } from './timeline'
 
 export interface ActionFacts {
   readonly actorId?: string
@@ -83,7 +84,13 @@ export class DeckEdit {
   /** Notes what differs. */
   updateElement(slideId: string, element: PptxElement, next: PptxElement): void {
     const patch = patchBetween(element, next)
-    if (patch) this.run({ type: 'updateElement', slideId, elementId: element.id, patch })
+    if (!patch) return
+    this.run({ type: 'updateElement', slideId, elementId: element.id, patch })
+    if (element.type !== 'text' || next.type !== 'text' || element.paragraphs.length === next.paragraphs.length) return
+    const { animations } = this.slide(slideId)
+    if (!animations?.some(({ targetParagraphs }) => targetParagraphs)) return
+    const moved = withMovedParagraphs(animations, element.id, element.paragraphs, next.paragraphs)
+    this.updateSlide(slideId, { animations: moved.length > 0 ? inTimelineOrder(moved) : null })
   }
 
   updateElements(slideId: string, elementIds: readonly string[], change: (element: PptxElement) => PptxElement): void {

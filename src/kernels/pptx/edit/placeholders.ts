@@ -98,6 +98,29 @@ export function layoutFields(
 export const ownElements = (slide: Pick<PptxSlide, 'elements'>): readonly PptxElement[] =>
   slide.elements.filter((element) => !isInheritedProjection(element))
 
+const holdsText = (type: string) => /^(?:title|ctrTitle|subTitle|body|obj)$/.test(type)
+
+/** The places of a slide's layout that pasted elements can take, because nothing or only an empty text is there. */
+export function freePlaces(
+  deck: PptxDocument,
+  slide: PptxSlide,
+  pasted: readonly PptxElement[],
+): ReadonlyMap<PptxElement, { readonly place: PptxElement; readonly empty: PptxElement | undefined }> {
+  const places = layoutOf(deck, slide)?.elements.filter(({ placeholder }) => placeholder) ?? []
+  const present = pairedPlaceholders(ownElements(slide), places)
+  const holders = new Map([...present].map(([element, place]) => [place, element]))
+  const free = places.filter((place) => {
+    const holder = holders.get(place)
+    return !holder || isEmptyElement(holder)
+  })
+  const pairs = [...pairedPlaceholders(pasted, free)].filter(
+    ([{ type, placeholder }, place]) =>
+      place.placeholder!.type === placeholder!.type ||
+      (type === 'text' ? holdsText(place.placeholder!.type) : place.placeholder!.type === 'obj'),
+  )
+  return new Map(pairs.map(([element, place]) => [element, { place, empty: holders.get(place) }]))
+}
+
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
  * then any content for the rest.

@@ -1,4 +1,4 @@
-import type { PptxAnimation } from '@/presentation/model'
+import type { PptxAnimation, PptxParagraph, PptxSlide, PptxTimingNode } from '@/presentation/model'
 
 /** Whether an effect is one of those that clicks go through, not a player or the answer to a click on something. */
 export function isStepEffect({ triggerTargetElementId, type, containerNodeType, nodeType }: PptxAnimation): boolean {
@@ -14,4 +14,81 @@ export const startsByItself = ({ command, nodeType, triggerEvent }: PptxAnimatio
 export function inTimelineOrder(animations: readonly PptxAnimation[]): PptxAnimation[] {
   const ordered = [...animations.filter(isStepEffect), ...animations.filter((one) => !isStepEffect(one))]
   return ordered.map((one, timelineIndex) => (one.timelineIndex === timelineIndex ? one : { ...one, timelineIndex }))
+}
+
+/** The number for the next animation of a slide. */
+export const nextAnimationNumber = (animations: readonly PptxAnimation[]): number =>
+  Math.max(2, ...animations.map(({ id }) => Number(/(\d+)$/.exec(id)?.[1] ?? 0))) + 1
+
+interface Range {
+  readonly start: number
+  readonly end: number
+}
+
+const aimedNode = (node: PptxTimingNode, { start, end }: Range): PptxTimingNode => ({
+  ...node,
+  ...(node.name === 'p:pRg' && { attributes: { st: String(start), end: String(end) } }),
+  ...(node.children && { children: node.children.map((one) => aimedNode(one, { start, end })) }),
+})
+
+function aimedAt(animation: PptxAnimation, range: Range): PptxAnimation {
+  const { start, end } = animation.targetParagraphs!
+  if (start === range.start && end === range.end) return animation
+  const { children } = animation
+  return {
+    ...animation,
+    targetParagraphs: range,
+    ...(children && { children: children.map((one) => aimedNode(one, range)) }),
+  }
+}
+
+/**
+ * The animations of a slide after paragraphs came or went in a text. Each goes with its paragraph; a new paragraph comes
+ * as the one before it does.
+ */
+export function withMovedParagraphs(
+  animations: readonly PptxAnimation[],
+  elementId: string,
+  before: readonly PptxParagraph[],
+  after: readonly PptxParagraph[],
+): readonly PptxAnimation[] {
+  const most = Math.min(before.length, after.length)
+  let head = 0
+  while (head < most && before[head] === after[head]) head++
+  let tail = 0
+  while (tail < most - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++
+  const added = after.length - before.length
+  const [oldEnd, newEnd] = [before.length - tail, after.length - tail]
+  const placeOf = (index: number) => (index < head ? index : index >= oldEnd ? index + added : index)
+  const isGone = (index: number) => index >= newEnd && index < oldEnd
+  /** New paragraphs follow this one. */
+  const model = oldEnd - 1
+  let number = nextAnimationNumber(animations)
+  return animations.flatMap((animation) => {
+    const { targetParagraphs: range } = animation
+    if (animation.targetElementId !== elementId || !range) return [animation]
+    const left = before.flatMap((_, index) =>
+      index >= range.start && index <= range.end && !isGone(index) ? [placeOf(index)] : [],
+    )
+    if (left.length === 0) return []
+    const [start, end] = [left[0]!, left.at(-1)!]
+    if (added <= 0 || range.end !== model) return [aimedAt(animation, { start, end })]
+    if (range.start < range.end) return [aimedAt(animation, { start, end: end + added })]
+    const copies = Array.from({ length: added }, (_, step) => {
+      const place = end + 1 + step
+      return { ...aimedAt(animation, { start: place, end: place }), id: String(number++) }
+    })
+    return [aimedAt(animation, { start, end }), ...copies]
+  })
+}
+
+/** What animations can be aimed at: elements, and the groups that these are in. */
+export function animatedIds({ id, elements }: PptxSlide): ReadonlySet<string> {
+  return new Set(
+    elements.flatMap((element) => [
+      element.id,
+      ...(element.tags?.editorGroupId === undefined ? [] : [element.tags.editorGroupId]),
+      ...(element.groupPath ?? []).map((number) => `${id}.${number}`),
+    ]),
+  )
 }

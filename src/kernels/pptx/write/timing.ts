@@ -121,6 +121,16 @@ function newEffect(animation: PptxAnimation, shape: string): EditableElement {
   )
 }
 
+/** Aims an effect at paragraphs of its text. */
+function aim(node: EditableElement, range: PptxAnimation['targetParagraphs']): void {
+  if (node.name !== 'p:spTgt') for (const child of node.children) aim(child, range)
+  else if (!range) node.remove('p:txEl')
+  else {
+    const { start, end } = range
+    node.put(fragment(`<p:txEl><p:pRg st="${start}" end="${end}"/></p:txEl>`))
+  }
+}
+
 const container = (delay: string, children: readonly EditableElement[], begins = false): EditableElement => {
   const begin = begins ? '<p:cond evt="onBegin" delay="0"><p:tn val="main"/></p:cond>' : ''
   const node = fragment(
@@ -196,9 +206,13 @@ export function writeTiming(
         names.shapeIdOf(animation.targetElementId ?? '') ?? animation.targetElementId?.slice(prefix.length + 1)
       if (old && node && KIND.every((field) => old[field] === animation[field])) {
         retime(node, animation, old)
+        if (!isEqual(old.targetParagraphs, animation.targetParagraphs)) aim(node, animation.targetParagraphs)
         return [{ animation, node }]
       }
-      return shape === undefined ? [] : [{ animation, node: newEffect(animation, shape) }]
+      if (shape === undefined) return []
+      const fresh = newEffect(animation, shape)
+      if (animation.targetParagraphs) aim(fresh, animation.targetParagraphs)
+      return [{ animation, node: fresh }]
     })
     const isMain = (one: EditableElement) => timeOf(one)?.attributes.nodeType === 'mainSeq'
     const main = list.children.find(isMain) ?? fragment(MAIN_SEQUENCE)

@@ -17,5 +17,9 @@ export const animationTexts = /* @__PURE__ */ defineTexts({
   'pptx.animations.timing': ['{start} – {end} s', '{start} – {end} 秒'],
   'pptx.animations.duration': ['Duration (s)', '持续时间（秒）'],
   'pptx.animations.delay': ['Delay (s)', '延迟（秒）'],
+  'pptx.animations.group': ['Group: {names}', '组合：{names}'],
+  'pptx.animations.out': ['{effect} out', '{effect}（退出）'],
+  'pptx.animations.path': ['Path', '路径'],
+  'pptx.animations.playback': ['Playback', '播放'],
   'pptx.animations.other': ['Other effect', '其他效果'],
 })

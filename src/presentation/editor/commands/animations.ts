@@ -2,10 +2,13 @@ import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
 import {
   type AnimationPreset,
   animationPresetOf,
+  animatedElements,
+  type EditorAction,
   type EditorActions,
   type PptxAnimation,
   type PptxElement,
   type PptxPatch,
+  type PptxSlide,
 } from '../../model'
 import { previewSlide, type SlidePreview } from '../../player'
 import { keepConnected } from '../stage/animated-connectors'
@@ -24,8 +27,8 @@ export interface AnimationStep {
   readonly sequence: number
   readonly start: AnimationStart
   readonly preset: AnimationPreset | undefined
-  /** Nothing when the element is gone. */
-  readonly target: PptxElement | undefined
+  /** Several when it moves a group, none when the element is gone. */
+  readonly targets: readonly PptxElement[]
   /** Milliseconds from the start of the first one, as if every click came at once. */
   readonly startMs: number
   readonly durationMs: number
@@ -42,11 +45,16 @@ export interface SlideAnimations {
   add(preset: AnimationPreset): void
   /** Another effect for the selected elements that have one; a first one for the others. */
   choose(preset: AnimationPreset): void
-  /** Nothing happens without a step: a menu may outlive what it was opened for. */
+  /**
+   * The active one changes together with its like of the other selected elements. Nothing happens without a step: a menu
+   * may outlive what it was opened for.
+   */
   change(step: AnimationStep | undefined, patch: PptxPatch<PptxAnimation>): void
   /** `by` places later; earlier when negative. */
   move(step: AnimationStep, by: number): void
   remove(step: AnimationStep): void
+  /** The active one and its like of the other selected elements. */
+  removeActive(): void
   play(animationIds?: readonly string[]): void
 }
 
@@ -62,10 +70,8 @@ export const delayOf = ({ delayMs, startConditions }: PptxAnimation): number => 
   return typeof delay === 'number' ? delay : 0
 }
 
-export function animationSteps(
-  animations: readonly PptxAnimation[],
-  elements: readonly PptxElement[],
-): readonly AnimationStep[] {
+export function animationSteps(slide: Pick<PptxSlide, 'id' | 'elements' | 'animations'>): readonly AnimationStep[] {
+  const { animations = [] } = slide
   let sequence = 0
   let previousStart = 0
   let latestEnd = 0
@@ -83,7 +89,7 @@ export function animationSteps(
       sequence,
       start,
       preset: animationPresetOf(animation),
-      target: elements.find(({ id }) => id === animation.targetElementId),
+      targets: animatedElements(slide, animation.targetElementId),
       startMs,
       durationMs,
     }
@@ -92,18 +98,27 @@ export function animationSteps(
 
 export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, view: StageView): SlideAnimations {
   const chosen = ref<string>()
-  const steps = computed(() => {
-    const { animations = [], elements = [] } = selection.slide.value ?? {}
-    return animationSteps(animations, elements)
-  })
+  const steps = computed(() => (selection.slide.value ? animationSteps(selection.slide.value) : []))
   const ofSelection = computed(() => {
     const ids = new Set(selection.elementIds.value)
-    return ids.size ? steps.value.filter(({ animation }) => ids.has(animation.targetElementId ?? '')) : steps.value
+    return ids.size ? steps.value.filter(({ targets }) => targets.some(({ id }) => ids.has(id))) : steps.value
   })
   const active = computed(
     () => ofSelection.value.find(({ animation }) => animation.id === chosen.value) ?? ofSelection.value[0],
   )
   const slideId = () => selection.slide.value!.id
+
+  /** What changes with a step: for each other selected element the same effect, else its first one. */
+  function together(step: AnimationStep): readonly AnimationStep[] {
+    if (step !== active.value || !selection.elementIds.value.length) return [step]
+    const targetOf = ({ animation }: AnimationStep) => animation.targetElementId
+    const isLike = ({ animation: { presetClass, presetId } }: AnimationStep) =>
+      presetClass === step.animation.presetClass && presetId === step.animation.presetId
+    return [...new Set(ofSelection.value.map(targetOf))].map((target) => {
+      const own = ofSelection.value.filter((one) => targetOf(one) === target)
+      return own.includes(step) ? step : (own.find(isLike) ?? own[0]!)
+    })
+  }
 
   let preview: SlidePreview | undefined
   function play(animationIds?: readonly string[]) {
@@ -120,7 +135,7 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
   }
   onScopeDispose(() => preview?.stop())
 
-  function give(elementIds: readonly string[], preset: AnimationPreset) {
+  function give(elementIds: readonly string[], preset: AnimationPreset, more: readonly EditorAction[] = []) {
     const before = new Set(steps.value.map(({ animation }) => animation.id))
     const action: EditorActions['addElementAnimation'] & { readonly type: 'addElementAnimation' } = {
       type: 'addElementAnimation',
@@ -128,16 +143,22 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
       elementIds,
       preset,
     }
-    if (!elementIds.length || !deck.run([action])) return
+    if (!elementIds.length || !deck.run([...more, action])) return
     const added = steps.value.flatMap(({ animation }) => (before.has(animation.id) ? [] : [animation.id]))
     chosen.value = added.at(-1)
     // The slide is drawn anew first.
     requestAnimationFrame(() => play(added))
   }
   function change(step: AnimationStep | undefined, patch: PptxPatch<PptxAnimation>) {
-    if (!step) return
-    const { animation } = step
-    deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch }])
+    if (step) deck.run(together(step).map((one) => changing(one, patch)))
+  }
+  const changing = ({ animation }: AnimationStep, patch: PptxPatch<PptxAnimation>): EditorAction => {
+    return { type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch }
+  }
+  function removeAll(removed: readonly AnimationStep[]) {
+    const animationIds = removed.map(({ animation }) => animation.id)
+    if (!deck.run([{ type: 'removeElementAnimations', slideId: slideId(), animationIds }])) return
+    chosen.value = steps.value[Math.min(removed[0]!.index, steps.value.length - 1)]?.animation.id
   }
 
   return {
@@ -145,8 +166,12 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
     active,
     activate(id) {
       chosen.value = id
-      const target = steps.value.find(({ animation }) => animation.id === id)?.target
-      if (target && !selection.elementIds.value.includes(target.id)) selection.select([target.id])
+      const targets = steps.value.find(({ animation }) => animation.id === id)?.targets ?? []
+      if (targets.length)
+        selection.select(
+          targets.map((target) => target.id),
+          { single: true },
+        )
     },
     add: (preset) => give(selection.elementIds.value, preset),
     choose(preset) {
@@ -154,8 +179,13 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
       if (!step || (selection.elementIds.value.length > 0 && !ofSelection.value.length)) {
         return give(selection.elementIds.value, preset)
       }
-      change(step, presetFields(preset, step.animation))
-      requestAnimationFrame(() => play([step.animation.id]))
+      const changed = together(step)
+      const moved = new Set(changed.flatMap(({ targets }) => targets.map(({ id }) => id)))
+      const actions = changed.map((one) => changing(one, presetFields(preset, one.animation)))
+      const others = selection.elementIds.value.filter((id) => !moved.has(id))
+      if (others.length) return give(others, preset, actions)
+      deck.run(actions)
+      requestAnimationFrame(() => play(changed.map(({ animation }) => animation.id)))
     },
     change,
     move({ animation, index }, by) {
@@ -164,9 +194,9 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
       chosen.value = animation.id
       deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch: {}, index: to }])
     },
-    remove({ animation, index }) {
-      if (!deck.run([{ type: 'removeElementAnimations', slideId: slideId(), animationIds: [animation.id] }])) return
-      chosen.value = steps.value[Math.min(index, steps.value.length - 1)]?.animation.id
+    remove: (step) => removeAll([step]),
+    removeActive() {
+      if (active.value) removeAll(together(active.value))
     },
     play,
   }

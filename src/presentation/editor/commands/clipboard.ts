@@ -25,11 +25,19 @@ import {
   writeSystemClipboard,
   withLostFormats,
 } from '@/ui/canvas'
-import { type EditorAction, type PptxElement, paragraphText, type PptxSlide, type PptxTableElement } from '../../model'
+import {
+  type EditorAction,
+  isInheritedProjection,
+  paragraphText,
+  type PptxAnimation,
+  type PptxElement,
+  type PptxSlide,
+  type PptxTableElement,
+} from '../../model'
 import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { CellRange } from '../cell-range'
-import type { DeckSelection } from '../deck-selection'
+import { type DeckSelection, groupOf } from '../deck-selection'
 import { markedRanges, type MarkedText, MOST_HTML, readPastedHtml } from '../text/pasted-text'
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
@@ -81,8 +89,8 @@ interface Copied {
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]
   readonly cells?: CarriedCells
-  /** Pasting again moves on. */
-  times: number
+  /** Of the slide that the elements come from. */
+  readonly animations?: readonly PptxAnimation[]
 }
 
 /** The last copy on this page, with everything that it refers to in its package. */
@@ -110,6 +118,14 @@ const textOf = (element: PptxElement): string => {
         .join('\t'),
     )
     .join('\n')
+}
+
+/** Those that move nothing else, nor wait for it. */
+function animationsOf(elements: readonly PptxElement[], animations: readonly PptxAnimation[]) {
+  const ids = new Set(elements.flatMap((element) => [element.id, groupOf(element)]))
+  return animations.filter(
+    ({ targetElementId, triggerTargetElementId }) => ids.has(targetElementId) && triggerTargetElementId === undefined,
+  )
 }
 
 /** The part of a table that is selected, as a table of its own. */
@@ -150,8 +166,6 @@ export function useDeckClipboard(
   adapters: readonly ClipboardAdapter[] = [],
 ): DeckClipboard {
   const registry = createClipboardRegistry(adapters)
-  /** The last copy that came from another presentation. */
-  let taken: { readonly token: string | undefined; readonly times: number } = { token: undefined, times: 0 }
   const formats = [...CLIPBOARD_FORMATS, ...registry.mimeTypes()]
   const context = (operation: 'copy' | 'paste', data: unknown) => ({
     editorKind: 'pptx',
@@ -175,7 +189,7 @@ export function useDeckClipboard(
       const chosen = new Set(selection.slideIds.value)
       const found = document.slides.filter(({ id }) => chosen.has(id))
       if (!found.length) return undefined
-      copied = { token, session: new WeakRef(session), slides: found, times: 0 }
+      copied = { token, session: new WeakRef(session), slides: found }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
       const { records, problem } = portableRecords(found, session)
       const payload = JSON.stringify({ token, ...foreignSlides(document, records), ...refusalOf(problem) })
@@ -187,13 +201,14 @@ export function useDeckClipboard(
     }
     const { value: elements } = selection.elements
     if (!elements.length) return undefined
-    copied = { token, session: new WeakRef(session), elements, times: 0 }
+    const { animations = [] } = selection.slide.value!
+    copied = { token, session: new WeakRef(session), elements, animations: animationsOf(elements, animations) }
     const plainText = elements.map(textOf).filter(Boolean).join('\n')
     const { value: table } = selection.table
     const { value: cells } = selection.cells
     if (table && cells) {
       const part = selectedCells(table, cells)
-      copied = { token, session: new WeakRef(session), cells: part.rows.map((row) => row.cells), times: 0 }
+      copied = { token, session: new WeakRef(session), cells: part.rows.map((row) => row.cells) }
       return {
         plainText: textOf(part),
         html: wrapClipboardHtmlWithToken(elementHtml(part), token),
@@ -216,12 +231,25 @@ export function useDeckClipboard(
     }
   }
 
-  function pasteElements(elements: readonly PptxElement[], times: number, fromThisDeck = false): boolean {
-    const slideId = selection.slide.value?.id
-    if (slideId === undefined || !elements.length) return false
-    const [offsetX, offsetY] = [STEP * times, STEP * times]
+  /** Where they were, unless the same stands there already. */
+  function pasteElements(elements: readonly PptxElement[], more: object = {}): boolean {
+    const { value: slide } = selection.slide
+    const [first] = elements
+    if (!slide || !first) return false
+    const isTaken = (offset: number) =>
+      slide.elements.some(
+        (one) =>
+          !isInheritedProjection(one) &&
+          one.type === first.type &&
+          Math.abs(one.x - first.x - offset) < 1 &&
+          Math.abs(one.y - first.y - offset) < 1 &&
+          Math.abs(one.width - first.width) < 1 &&
+          !(one.type === 'text' && one.placeholder && !textOf(one)),
+      )
+    let offset = 0
+    while (isTaken(offset)) offset += STEP
     return insert.add([
-      { type: 'pasteElements', slideId, elements, offsetX, offsetY, ...(fromThisDeck && { fromThisDeck }) },
+      { type: 'pasteElements', slideId: slide.id, elements, offsetX: offset, offsetY: offset, ...more },
     ])
   }
 
@@ -283,18 +311,20 @@ export function useDeckClipboard(
     const parsed = parse(elements ?? whole)
     const token = parsed?.token ?? readClipboardHtmlToken(html)
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
-      copied.times++
       if (copied.slides) return pasteSlides(copied.slides)
       if (copied.cells) return pasteCells(copied.cells)
-      return pasteElements(copied.elements!, copied.times, true)
+      const { elements: own = [], animations = [] } = copied
+      // What was cut brings its animations, a copy leaves them to the original.
+      const present = new Set(deck.document.value!.slides.flatMap((slide) => slide.elements.map(({ id }) => id)))
+      const isCut = !own.some(({ id }) => present.has(id))
+      return pasteElements(own, { fromThisDeck: true, ...(isCut && animations.length > 0 && { animations }) })
     }
     if (parsed?.refusal) {
       onRefused(new PptxUnsupportedMediaError(parsed.refusal.code, parsed.refusal.details))
       return false
     }
     if (parsed?.elements) {
-      taken = { token, times: taken.token === token ? taken.times + 1 : 1 }
-      return pasteElements(adoptedElements(parsed.elements, parsed.theme, deck.session.value!), taken.times)
+      return pasteElements(adoptedElements(parsed.elements, parsed.theme, deck.session.value!))
     }
     return parsed?.slides ? adoptSlides(parsed as ForeignSlides, look) : undefined
   }

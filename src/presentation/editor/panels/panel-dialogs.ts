@@ -1,14 +1,17 @@
-import { type Component, defineAsyncComponent } from 'vue'
+import type { Component } from 'vue'
+import { lazyDialog } from '@/ui/controls'
 import type { PanelId } from '../editor-panels'
+
+export const loadLinkDialog = () => import('./LinkDialog.vue')
 
 /** The dialogs, each loaded when it is first needed. */
 export const PANELS: Readonly<Record<PanelId, Component>> = {
-  altText: defineAsyncComponent(() => import('./AltTextDialog.vue')),
-  properties: defineAsyncComponent(() => import('./PropertiesDialog.vue')),
-  chart: defineAsyncComponent(() => import('./ChartDialog.vue')),
-  smartArtText: defineAsyncComponent(() => import('./SmartArtTextDialog.vue')),
-  equation: defineAsyncComponent(() => import('./EquationDialog.vue')),
-  footer: defineAsyncComponent(() => import('./FooterDialog.vue')),
-  showSetup: defineAsyncComponent(() => import('./ShowSetupDialog.vue')),
-  link: defineAsyncComponent(() => import('./LinkDialog.vue')),
+  altText: lazyDialog(() => import('./AltTextDialog.vue')),
+  properties: lazyDialog(() => import('./PropertiesDialog.vue')),
+  chart: lazyDialog(() => import('./ChartDialog.vue')),
+  smartArtText: lazyDialog(() => import('./SmartArtTextDialog.vue')),
+  equation: lazyDialog(() => import('./EquationDialog.vue')),
+  footer: lazyDialog(() => import('./FooterDialog.vue')),
+  showSetup: lazyDialog(() => import('./ShowSetupDialog.vue')),
+  link: lazyDialog(loadLinkDialog),
 }

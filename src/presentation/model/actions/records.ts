@@ -449,6 +449,8 @@ export const RECORD_DEFINITIONS = { Element: either(...Object.values(ELEMENTS)) 
 const background = { background: text, backgroundFill: fill }
 const headerFooter = record({}, { sldNum: flag, hdr: flag, ftr: flag, dt: flag })
 
+export const animations = list(recordOf<PptxAnimation>()('', { id }, animationFields))
+
 export const slideRecord = recordOf<PptxForeignSlide>()(
   '',
   { id, elements },
@@ -498,6 +500,6 @@ export const slideRecord = recordOf<PptxForeignSlide>()(
     tagParts: list(recordOf<PptxTagPart>()('', { relId: text }, { target: text, tags: texts, partMissing: flag })),
     customXml: list(recordOf<PptxCustomXmlPart>()('', { relId: text }, { target: text, targetMode: text })),
     transition,
-    animations: list(recordOf<PptxAnimation>()('', { id }, animationFields)),
+    animations,
   },
 )

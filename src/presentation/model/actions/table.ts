@@ -63,7 +63,7 @@ import {
   text,
   within,
 } from './schema'
-import { element, slideRecord } from './records'
+import { animations, element, slideRecord } from './records'
 import { smartArtAppearance, smartArtOperation } from './smart-art'
 
 /** The members that an action must and may have, `type` left out. */
@@ -454,7 +454,7 @@ export const EDITOR_ACTIONS = {
   duplicateElements: action(many, { offsetX: place, offsetY: place, newElementIds: given, newGroupIds: given }),
   pasteElements: action(
     { ...slide, elements: list(element, { minItems: 1 }) },
-    { offsetX: place, offsetY: place, fromThisDeck, newElementIds: given, newGroupIds: given },
+    { offsetX: place, offsetY: place, animations, fromThisDeck, newElementIds: given, newGroupIds: given },
   ),
   reorderElement: action({ ...one, index }, {}),
   groupElements: action(many, { id: name }),
