@@ -208,6 +208,11 @@ export class DocumentEdit {
   /** The paragraph that the current command changes. */
   private changed: string | undefined
 
+  /** What follows is a tracked change of its own, not part of those that the command has made so far. */
+  beginChange(): void {
+    this.revisionIds.clear()
+  }
+
   /** Forgets tracked changes whose last mark went. */
   dropRevisions(ids: ReadonlySet<string>): void {
     if (ids.size === 0) return

@@ -255,6 +255,27 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
     return made
   }
 
+  /** The cells that one person has merged are one change, too. */
+  const mergeChange = (
+    properties: XmlElement | undefined,
+    column: number,
+    place: CellPlace,
+    cell: Pick<TableCell, 'blocks'>,
+  ) => {
+    const mark = childOf(properties, 'w:cellMerge')
+    const merge = mark?.attributes['w:vMerge']
+    if (merge !== 'rest' && merge !== 'cont') return undefined
+    const { 'w:author': author, 'w:date': date } = mark!.attributes
+    const key = JSON.stringify([mark!.name, column, author, date?.slice(0, 16)])
+    const previous = () => readCellProperties(theme, properties)
+    const known = columnChanges.get(key)
+    const made = known
+      ? { propertyRevision: defined<PropertyRevision>({ id: known, author, date, previous: previous() }) }
+      : propertyChange(context, mark, place, [cell], previous)
+    columnChanges.set(key, made.propertyRevision!.id)
+    return { pendingMerge: merge === 'rest' ? ('restart' as const) : ('continue' as const), ...made }
+  }
+
   const readRow = (row: XmlElement, at: string) => {
     const rowId = nodeId('row', at)
     const rowProperties = childOf(row, 'w:trPr')
@@ -303,6 +324,7 @@ export function readTable(context: ReadContext, part: SourcePart, element: XmlEl
         ...readCellProperties(theme, cellProperties),
         ...(merge && merge.attributes['w:val'] !== 'restart' && { verticalMerge: 'continue' }),
         ...(inserted && { revision: cellChange(inserted, column, place, firstParagraphId([{ blocks }])) }),
+        ...mergeChange(cellProperties, column, place, { blocks }),
         ...propertyChange(context, childOf(cellProperties, 'w:tcPrChange'), place, [{ blocks }], (before) =>
           readCellProperties(theme, before),
         ),

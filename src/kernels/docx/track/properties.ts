@@ -52,6 +52,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'revision',
   'rowSpan',
   'columnSpan',
+  'pendingMerge',
   'columns',
   'clientKey',
   'sourcePath',

@@ -15,6 +15,7 @@ import {
   type TableBlock,
   type TableCell,
   type TableRow,
+  tableCellGrid,
   type WordBlock,
   type WordDocument,
   type WordNote,
@@ -249,8 +250,38 @@ function withoutColumns(table: TableBlock, decision: Decision): TableBlock | und
   return draft.toTable()
 }
 
+/** Cells that are merged now become one with the cell above, which takes over their text. */
+function withMerges(table: TableBlock, decision: Decision): TableBlock {
+  const isMeant = ({ pendingMerge, propertyRevision }: TableCell) =>
+    pendingMerge === 'continue' && propertyRevision !== undefined && decision.isMeant(propertyRevision.id)
+  if (!decision.accepts || !table.rows.some(({ cells }) => cells.some(isMeant))) return table
+  const grid = tableCellGrid(table)
+  const merged = new Map<TableCell, TableCell | undefined>()
+  const owners = new Map<TableCell, TableCell>()
+  for (const { cell, rowIndex, columnStart, columnEnd } of grid) {
+    if (!isMeant(cell)) continue
+    const above = grid.find(
+      (one) => one.rowEndIndex === rowIndex - 1 && one.columnStart === columnStart && one.columnEnd === columnEnd,
+    )
+    if (!above) continue
+    const owner = owners.get(above.cell) ?? above.cell
+    owners.set(cell, owner)
+    const { blocks, rowSpan = 1, ...rest } = merged.get(owner) ?? owner
+    const text = cell.blocks.some((block) => block.type !== 'paragraph' || !isEmptyInlines(block.children))
+    merged.set(owner, {
+      ...rest,
+      blocks: text ? [...blocks, ...cell.blocks] : blocks,
+      rowSpan: rowSpan + (cell.rowSpan ?? 1),
+    })
+    merged.set(cell, undefined)
+  }
+  const cellsOf = (cells: readonly TableCell[]) =>
+    cells.flatMap((cell) => (merged.has(cell) ? (merged.get(cell) ?? []) : cell))
+  return { ...table, rows: table.rows.map((row) => ({ ...row, cells: cellsOf(row.cells) })) }
+}
+
 function decideTable(pending: TableBlock, decision: Decision): TableBlock | undefined {
-  const table = withoutColumns(pending, decision)
+  const table = withoutColumns(withMerges(pending, decision), decision)
   if (!table) return undefined
   let isChanged = table !== pending
   const rows = table.rows.flatMap((row): TableRow[] => {
@@ -266,8 +297,8 @@ function decideTable(pending: TableBlock, decision: Decision): TableBlock | unde
 function decideProperties<Holder extends TablePart>(holder: Holder, decision: Decision): Holder {
   const change = holder.propertyRevision
   if (!change || !decision.isMeant(change.id)) return holder
-  const { propertyRevision: _, ...rest } = holder
-  if (decision.accepts) return rest as Holder
+  const { propertyRevision: _, pendingMerge: __, ...rest } = holder as Holder & Pick<TableCell, 'pendingMerge'>
+  if (decision.accepts) return rest as unknown as Holder
   return { ...withoutLooks(rest), ...(change.previous as object) } as Holder
 }
 

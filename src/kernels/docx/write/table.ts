@@ -16,7 +16,7 @@ import {
   writeAttributes,
   writeProperties,
 } from './property-table'
-import type { SourceElement } from './source'
+import { saysTheSame, type SourceElement } from './source'
 
 const words = (text: string) => text.split(' ')
 
@@ -296,11 +296,22 @@ export function writeTable(writer: BlockWriter, table: TableBlock): string {
   const grid = tableCellGrid(table)
   const columnCount = Math.max(table.columns?.length ?? 0, ...grid.map((entry) => entry.columnEnd + 1))
 
+  /** A merge that is pending has a mark of its own, and is no change of the looks. */
+  const propertyMarks = (cell: TableCell) => {
+    const { pendingMerge, propertyRevision } = cell
+    if (!pendingMerge || !propertyRevision)
+      return change('w:tcPrChange', 'w:tcPr', cellRules as PropertyRules<never>, cell)
+    const merge = `${part.change('w:cellMerge', propertyRevision)} w:vMerge="${pendingMerge === 'restart' ? 'rest' : 'cont'}"/>`
+    const previous = Object.entries(propertyRevision.previous ?? {})
+    const isSame = previous.every(([key, value]) => saysTheSame(value, cell[key as keyof TableCell]))
+    return merge + (isSame ? '' : change('w:tcPrChange', 'w:tcPr', cellRules as PropertyRules<never>, cell))
+  }
+
   const writeCell = (cell: TableCell) => {
     const marks =
       (cell.revision
         ? `${part.change(cell.revision.type === 'insert' ? 'w:cellIns' : 'w:cellDel', cell.revision)}/>`
-        : '') + change('w:tcPrChange', 'w:tcPr', cellRules as PropertyRules<never>, cell)
+        : '') + propertyMarks(cell)
     const properties = known(sources.element(cell.sourcePath), 'w:tcPr', oldCells.get(cell.sourcePath))
     return `<w:tc>${wrapped('w:tcPr', writeProperties(cellRules, cell, properties, marks))}${writer.blocks(cell.blocks)}</w:tc>`
   }

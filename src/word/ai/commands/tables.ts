@@ -138,6 +138,7 @@ const cellFields = fieldsOf<Omit<TableCell, 'blocks'>>()(
     rowSpan: 'table.cells.merge and table.cell.split set it.',
     style: notWritten,
     verticalMerge: notWritten,
+    pendingMerge: notWritten,
   },
 )
 

@@ -131,6 +131,8 @@ export interface TableCell extends SourceKeys {
   readonly hideMark?: boolean
   /** Only where a merge is broken. */
   readonly verticalMerge?: string
+  /** Becomes one with the cells below, or with the one above, when its `propertyRevision` is accepted. */
+  readonly pendingMerge?: 'restart' | 'continue'
   readonly revision?: MarkRevision
   readonly propertyRevision?: PropertyRevision
   readonly clientKey?: string
