@@ -617,6 +617,22 @@ test('a name’s formulas follow its new name, and those that know another one o
   expect([cellsOf(workbook).B1, cellsOf(workbook, 1).B1, valuesOf(workbook).B1]).toEqual(['=Tax*2', '=Rate*2', 14])
 })
 
+test('formats for shown rows leave the rows that a filter hides', () => {
+  const workbook = workbookOf({ A1: 'Head', A2: 1, A3: 5, A4: 1 })
+  change(workbook, { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: [1] } })
+  const bold = { font: { bold: true } }
+  change(
+    workbook,
+    { type: 'range.format', sheet, range: 'A2:A4', style: bold, onlyShown: true },
+    { type: 'range.borders', sheet, range: 'A2:A4', options: { preset: 'all' }, onlyShown: true },
+    { type: 'range.format', sheet, range: 'A2:Z4', style: { fill: '#FF0000' }, onlyShown: true },
+  )
+  const { cells } = workbook.introduce().model.worksheets[0]!
+  expect([cells.A2!.style, cells.A3!.style, cells.A4!.style]).toMatchObject([bold, {}, bold])
+  expect(cells.A3!.style ?? {}).not.toHaveProperty('fill')
+  expect(cells.A3!.style ?? {}).not.toHaveProperty('borders')
+})
+
 test('merged cells keep what they show when their first column or row goes', () => {
   const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
   change(

@@ -2,6 +2,7 @@ import type { CellInput } from '@/spreadsheet/session/model'
 import type { Steps } from '@/kernels/frame'
 import { type Area, bandsOf, type Sheet } from '../store'
 import { removeComments } from './comments'
+import { isFiltered } from './formats'
 import { cutRanges } from './rules'
 import { growTable } from './table-growth'
 import { releaseCovered, repeatedArea } from './target-area'
@@ -60,14 +61,14 @@ export const cellHandlers: ActionHandlers = {
       case 'contents':
         return yield* clearContents(context, sheet, area, onlyShown)
       case 'formats':
-        return clearFormats(context, sheet, area)
+        return clearFormats(context, sheet, area, onlyShown)
       case 'comments':
         return clearExtras(sheet, area, 'note') + removeComments(context, sheet, area)
       case 'hyperlinks':
         return clearExtras(sheet, area, 'hyperlink')
       case 'all': {
         const count = yield* clearContents(context, sheet, area, onlyShown)
-        clearFormats(context, sheet, area)
+        clearFormats(context, sheet, area, onlyShown)
         clearExtras(sheet, area, 'hyperlink')
         clearExtras(sheet, area, 'note')
         removeComments(context, sheet, area)
@@ -152,10 +153,10 @@ export function* clearContents(context: ActionContext, sheet: Sheet, area: Area,
   return count
 }
 
-function clearFormats(context: ActionContext, sheet: Sheet, area: Area): number {
+function clearFormats(context: ActionContext, sheet: Sheet, area: Area, onlyShown: boolean): number {
   let count = 0
   sheet.cells.forEachIn(area, (row, column) => {
-    if (!sheet.cells.style(row, column)) return
+    if (!sheet.cells.style(row, column) || (onlyShown && isFiltered(context, sheet, row))) return
     sheet.cells.setStyle(row, column, 0)
     count++
   })

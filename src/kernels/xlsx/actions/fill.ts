@@ -4,6 +4,7 @@ import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../st
 import { writeValue } from './cell-input'
 import { releaseCovered } from './target-area'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { isFiltered } from './formats'
 import { copyCell, copyRules } from './copy'
 
 type Mode = 'auto' | 'copy' | 'series'
@@ -92,9 +93,6 @@ function* fillPart(
   }
   return count
 }
-
-const isFiltered = ({ workbook }: ActionContext, sheet: Sheet, row: number) =>
-  workbook.rowFormats.get(sheet.cells.rowFormat(row)).filtered === true
 
 /** How the cells of a line go on, in the direction in which it is filled. */
 function seriesOf(

@@ -24,25 +24,27 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize } from './con
 import { formatColumns, formatRowsAlike } from './row-column-formats'
 
 export const formatHandlers: ActionHandlers = {
-  *'range.format'({ sheet: reference, range, style, replace = false }, context) {
+  *'range.format'({ sheet: reference, range, style, replace = false, onlyShown = false }, context) {
     const sheet = context.edit(reference)
     const isEmpty = Object.keys(style).length === 0
     if (isEmpty && !replace) return 0
-    return yield* changeStyles(context, sheet, areaOf(range), (base) => {
+    const change = (base: CellStyle) => {
       if (replace) return isEmpty ? undefined : mergeCellStyle(context.looks.full(0), style)
       return mergeCellStyle(base, style)
-    })
+    }
+    return yield* changeStyles(context, sheet, areaOf(range), change, onlyShown)
   },
 
-  'range.cellStyle.apply'({ sheet, range, name }, context) {
+  'range.cellStyle.apply'({ sheet, range, name, onlyShown = false }, context) {
     const named = findStyle(context, name)
     const isNormal = named.builtinId === 0
-    return changeStyles(context, context.edit(sheet), areaOf(range), (base) =>
-      isNormal ? undefined : { ...mergeCellStyle(base, named.style), namedStyle: named.name },
-    )
+    const change = (base: CellStyle) =>
+      isNormal ? undefined : { ...mergeCellStyle(base, named.style), namedStyle: named.name }
+    return changeStyles(context, context.edit(sheet), areaOf(range), change, onlyShown)
   },
 
-  *'range.borders'({ sheet: reference, range, options: { preset, style = 'thin', color = '#000000' } }, context) {
+  *'range.borders'({ sheet: reference, range, options, onlyShown = false }, context) {
+    const { preset, style = 'thin', color = '#000000' } = options
     const sheet = context.edit(reference)
     const area = limitedArea(sheet, areaOf(range))
     const line: CellBorder = { style, color }
@@ -64,6 +66,7 @@ export const formatHandlers: ActionHandlers = {
     const changed = new Map<string, number>()
     for (let row = area.top; row <= area.bottom; row++) {
       if (row % ROWS_AT_ONCE === 0) yield (row - area.top) / (area.bottom - area.top + 1)
+      if (onlyShown && isFiltered(context, sheet, row)) continue
       for (let column = area.left; column <= area.right; column++) {
         const edge = {
           top: row === area.top,
@@ -172,13 +175,14 @@ const ROWS_AT_ONCE = 1024
 
 /**
  * Gives the cells of an area other looks; undefined removes them. Whole rows and columns take theirs as a whole: only
- * cells that exist get one of their own.
+ * cells that exist get one of their own. With `onlyShown`, cells in rows that a filter hides stay as they are.
  */
 function* changeStyles(
   context: ActionContext,
   sheet: Sheet,
   area: Area,
   change: (style: CellStyle) => CellStyle | undefined,
+  onlyShown = false,
 ): Steps<number> {
   const known = new Map<number, number>()
   const next = (index: number): number => {
@@ -191,6 +195,7 @@ function* changeStyles(
     return changed
   }
   const restyleCell = (row: number, column: number) => {
+    if (onlyShown && isFiltered(context, sheet, row)) return
     const before = effectiveStyle(context, sheet, row, column)
     const after = next(before)
     sheet.cells.setStyle(row, column, after)
@@ -212,10 +217,9 @@ function* changeStyles(
         style: next(format.style ?? 0) || undefined,
       }))
     else
-      formatRowsAlike(context, sheet, area.top, area.bottom, (format) => ({
-        ...format,
-        style: next(format.style ?? 0) || undefined,
-      }))
+      formatRowsAlike(context, sheet, area.top, area.bottom, (format) =>
+        onlyShown && format.filtered ? format : { ...format, style: next(format.style ?? 0) || undefined },
+      )
     return areaSize(area)
   }
   for (let row = area.top; row <= area.bottom; row++) {
@@ -224,6 +228,9 @@ function* changeStyles(
   }
   return areaSize(area)
 }
+
+export const isFiltered = ({ workbook }: ActionContext, { cells }: Sheet, row: number): boolean =>
+  workbook.rowFormats.get(cells.rowFormat(row)).filtered === true
 
 /** Whole rows and columns end where the sheet is shown to end. */
 function limitedArea(sheet: Sheet, area: Area): Area {
@@ -273,7 +280,14 @@ function keepFirstContent(context: ActionContext, sheet: Sheet, area: Area): voi
   })
   if (text === undefined) cells.setResult(area.top, area.left, value)
   else cells.setText(area.top, area.left, text)
-  cells.setFormula(area.top, area.left, formula)
+  if (formula > 0) {
+    // It goes on reading the same cells.
+    const { engine, workbook } = context
+    const source = engine.source(formula, first.row, first.column)
+    const { kind } = workbook.formulas.get(formula)
+    const place = { row: area.top, column: area.left }
+    cells.setFormula(area.top, area.left, workbook.formulas.add({ source, ...place, kind }))
+  }
   context.workbook.dirty.add(sheet.key, area.top, area.left)
 }
 

@@ -35,7 +35,9 @@ import {
 } from '../../session'
 import { parseCellInput } from '../formula/cell-input'
 import { lastUsedCell, type GridSelection } from '../grid/grid-selection'
+import type { SelectedObjects } from '../grid/objects/selected-object'
 import type { WorkbookBinding } from '../workbook-binding'
+import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
 import { writeSpreadsheetHtml } from './range-html'
 import { readSpreadsheetHtmlTable } from './read-html-table'
@@ -95,13 +97,16 @@ export function useGridClipboard(
   selection: GridSelection,
   notify: (notice: ClipboardNotice) => void,
   adapters: readonly ClipboardAdapter[] = [],
+  objects?: SelectedObjects,
 ): GridClipboard {
   const { session, snapshot, sheet } = workbook
   const source = shallowRef<ClipboardSource>()
   const registry = createClipboardRegistry(adapters)
-  const formats = [SPREADSHEET_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
+  const formats = [SHEET_OBJECT_MIME_TYPE, SPREADSHEET_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
   /** The last copy of this grid, for clipboards that keep texts alone. */
-  let stored: { readonly text: string; readonly payload: SpreadsheetPayload } | undefined
+  let stored:
+    | { readonly text: string; readonly payload: SpreadsheetPayload; readonly object?: CopiedObject }
+    | undefined
   /** A step that waited is over when another one has begun. */
   let operation = 0
 
@@ -165,6 +170,27 @@ export function useGridClipboard(
     )
   }
 
+  /** The clicked chart, picture or shape. Other editors get the cells that a chart draws. */
+  function objectContent(): ClipboardContent | undefined {
+    const clicked = objects?.clicked.value
+    if (!clicked) return undefined
+    const object: CopiedObject = { workbookId: snapshot.value.workbook.id, ...clicked }
+    const cells = clicked.kind === 'chart' ? content() : { plainText: clicked.record.name }
+    const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
+    stored = { text: cells.plainText, payload, object }
+    const own = { mime: SHEET_OBJECT_MIME_TYPE, payload: JSON.stringify(object) }
+    source.value = undefined
+    return { ...cells, customFormats: [own, ...(cells.customFormats ?? [])] }
+  }
+
+  function pasteObject(object: CopiedObject): boolean {
+    const isBeside = objects?.clicked.value?.record.id === object.record.id
+    const action = objectPasteAction(object, sheet.value, isBeside ? undefined : selection.active.value)
+    const created = workbook.apply([action])?.createdIds[0]
+    if (created) objects?.select(created)
+    return true
+  }
+
   const mark = (isCut: boolean) => {
     const { range } = selection.selection.value
     source.value = { sheetId: sheet.value.id, range, isCut, revision: snapshot.value.revision }
@@ -193,6 +219,13 @@ export function useGridClipboard(
 
   function copyTo(event: ClipboardEvent, isCut: boolean) {
     event.preventDefault()
+    const object = objectContent()
+    if (object) {
+      operation++
+      writeClipboardContentToTransfer(event.clipboardData, object)
+      if (isCut) objects?.deleteClicked()
+      return
+    }
     const range = copiedRange()
     if (sizeOf(range) > MOST_CELLS) {
       void copyLargeRange(range, isCut)
@@ -344,6 +377,12 @@ export function useGridClipboard(
   /** Tries the richest form first. */
   async function paste(read: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
+    const object =
+      readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], snapshot.value.workbook.id) ??
+      (isOwnText(read) ? stored!.object : undefined)
+    if (object) return pasteObject(object)
+    // What is behind a chart isn't meant.
+    if (objects?.clicked.value) return false
     // Large ranges travel as text alone, by which this grid knows them again.
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
@@ -388,6 +427,12 @@ export function useGridClipboard(
       const current = ++operation
       if (command !== 'paste') {
         const isCut = command === 'cut' && workbook.isEditable.value
+        const object = objectContent()
+        if (object) {
+          if (!(await writeSystemClipboard(object))) notify('clipboardWriteFailed')
+          else if (isCut) objects?.deleteClicked()
+          return
+        }
         const range = copiedRange()
         if (sizeOf(range) > MOST_CELLS) {
           await copyLargeRange(range, isCut)
@@ -402,6 +447,10 @@ export function useGridClipboard(
       const read = await registry.readSystem(formats)
       if (operation !== current) return
       const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
+      if (isOwn && stored!.object) {
+        pasteObject(stored!.object)
+        return
+      }
       if (isOwn && freshSource()?.isCut) {
         await moveCut()
         return

@@ -96,7 +96,9 @@ export function applyCellStyleActions(
   if (!style) return []
   return [
     ...(own ? [] : [{ type: 'cellStyle.upsert', style: localized(style, locale) } as const]),
-    ...ranges.map((range) => ({ type: 'range.cellStyle.apply', sheet, range, name: style.name }) as const),
+    ...ranges.map(
+      (range) => ({ type: 'range.cellStyle.apply', sheet, range, name: style.name, onlyShown: true }) as const,
+    ),
   ]
 }
 

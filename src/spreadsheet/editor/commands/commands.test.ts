@@ -5,7 +5,7 @@ import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRange
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
-import { findDataRegion, looksLikeHeader } from './data-commands'
+import { findDataRegion, findList, looksLikeHeader } from './data-commands'
 import { stepFormatDecimals } from './decimal-places'
 import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'
@@ -85,6 +85,23 @@ test('the data around a cell ends at empty rows and columns', () => {
   expect(formatRangeAddress(region)).toBe('B2:C6')
   expect(looksLikeHeader(sheet, region)).toBe(true)
   expect(looksLikeHeader(sheet, parseRangeAddress('B3:B5'))).toBe(false)
+})
+
+test.each([
+  ['a cell', 'C4', {}, 'B2:C6', true],
+  ['a whole column', 'C1:C100', {}, 'B2:C6', true],
+  ['some cells of a column', 'C3:C5', {}, 'B3:C5', false],
+  ['a cell below a merged title', 'C4', { merges: ['B2:C2'] }, 'B3:C6', false],
+  [
+    'a table with totals',
+    'C1:C100',
+    { tables: [{ range: 'B2:C6', headerRow: true, totalsRow: true }] as never },
+    'B2:C5',
+    true,
+  ],
+])('%s means whole rows of its list', (_, selected, settings, range, hasHeader) => {
+  const list = findList({ ...sheet, ...settings }, parseRangeAddress(selected))
+  expect([formatRangeAddress(list.range), list.hasHeader]).toEqual([range, hasHeader])
 })
 
 test.each([

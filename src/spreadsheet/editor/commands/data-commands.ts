@@ -63,6 +63,59 @@ export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRan
   return { start: { row: top, column: left }, end: { row: bottom, column: right } }
 }
 
+/** What is sorted or cleaned as a whole: rows with all that belongs to them. */
+export interface DataList {
+  readonly range: CellRange
+  readonly hasHeader: boolean
+}
+
+/**
+ * The list that a selection means. One that covers some columns of a list only would tear its rows apart: it gets the
+ * others too, and a selection of whole columns all rows.
+ */
+export function findList(sheet: WorksheetState, selected: CellRange): DataList {
+  const { start } = selected
+  const isWholeColumn = start.row === 0 && selected.end.row >= sheet.rowCount - 1
+  let cell = start
+  if (isWholeColumn) {
+    const last = lastUsedCell(sheet)
+    while (cell.row < last.row && !isFilled(sheet, cell.row, cell.column)) cell = { ...cell, row: cell.row + 1 }
+  }
+  const table = sheet.tables.find(({ range }) => isInRange(parseRangeAddress(range), cell))
+  const isMany = formatRangeAddress(selected).includes(':')
+  const isChosen = isMany && !isWholeColumn
+  if (table) {
+    const { start: first, end } = parseRangeAddress(table.range)
+    const body = { start: first, end: { ...end, row: end.row - (table.totalsRow ? 1 : 0) } }
+    if (!isChosen) return { range: body, hasHeader: table.headerRow }
+    const rows = { from: Math.max(start.row, body.start.row), to: Math.min(selected.end.row, body.end.row) }
+    const range = { start: { ...body.start, row: rows.from }, end: { ...body.end, row: rows.to } }
+    return { range, hasHeader: table.headerRow && rows.from === first.row }
+  }
+  const region = withoutTitle(sheet, findDataRegion(sheet, { start: cell, end: cell }))
+  const isFiltered = sheet.autoFilter?.range === formatRangeAddress(region)
+  if (!isChosen) {
+    const hasHeader = isFiltered ? sheet.autoFilter?.hasHeader !== false : looksLikeHeader(sheet, region)
+    return { range: region, hasHeader }
+  }
+  // Somebody chose the rows.
+  const range = {
+    start: { row: start.row, column: Math.min(start.column, region.start.column) },
+    end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
+  }
+  return { range, hasHeader: looksLikeHeader(sheet, range) }
+}
+
+/** A merged title right above a list isn't part of it. */
+function withoutTitle(sheet: WorksheetState, { start, end }: CellRange): CellRange {
+  let { row } = start
+  for (const merge of sheet.merges.map(parseRangeAddress).toSorted((one, other) => one.start.row - other.start.row)) {
+    const isTitle = merge.start.row <= row && merge.end.row >= row && merge.end.row < end.row
+    if (isTitle && merge.end.column >= start.column && merge.start.column <= end.column) row = merge.end.row + 1
+  }
+  return { start: { ...start, row }, end }
+}
+
 /** Whether the first row names the columns: texts over something that isn't all text. */
 export function looksLikeHeader(sheet: WorksheetState, { start, end }: CellRange): boolean {
   if (end.row === start.row) return false
@@ -138,14 +191,14 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
       ])
     },
     sort(direction) {
-      const region = findDataRegion(sheet.value, selection.range.value)
+      const { range, hasHeader } = findList(sheet.value, selection.range.value)
       void workbook.run([
         {
           type: 'range.sort',
           sheet: sheet.value.id,
-          range: formatRangeAddress(region),
-          keys: [{ column: selection.active.value.column - region.start.column, direction }],
-          hasHeader: looksLikeHeader(sheet.value, region),
+          range: formatRangeAddress(range),
+          keys: [{ column: selection.active.value.column - range.start.column, direction }],
+          hasHeader,
         },
       ])
     },

@@ -1,16 +1,19 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import {
+  cellAt,
   type CellFont,
+  type CellRecord,
   type CellStyle,
   cellStyleAt,
   type HorizontalAlignment,
   parseRangeAddress,
+  plainCellValue,
   rangesIntersect,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
   type VerticalAlignment,
 } from '../../session'
-import type { GridSelection } from '../grid/grid-selection'
+import { type GridSelection, lastUsedCell } from '../grid/grid-selection'
 import { stripStyles, withoutFill } from '../panels/format-cells'
 import type { WorkbookBinding } from '../workbook-binding'
 import { stepFormatDecimals } from './decimal-places'
@@ -132,7 +135,7 @@ export interface FormatCommands {
   stepIndent(step: 1 | -1): void
   setRotation(degrees: number): void
   toggleWrap(): void
-  merge(kind: MergeKind): void
+  merge(kind: MergeKind): Promise<void>
   setBorders(preset: BorderPreset): void
   togglePainter(): void
   /** Paints the selection, when a style is held. */
@@ -146,6 +149,8 @@ export function useFormatCommands(
   workbook: WorkbookBinding,
   selection: GridSelection,
   locale: () => string,
+  /** Asks whether cells may be merged of which only one keeps its content. */
+  confirmMerge: () => Promise<boolean>,
 ): FormatCommands {
   const { sheet } = workbook
   const lastBorder = ref<BorderPreset>('bottom')
@@ -172,10 +177,27 @@ export function useFormatCommands(
     sheet: sheet.value.id,
     range,
     style: patch,
+    onlyShown: true,
   })
   const apply = (patch: CellStyle) => void workbook.run(each((range) => format(range, patch)))
 
-  function merge(kind: MergeKind) {
+  const isFilled = (cell: CellRecord | undefined) =>
+    cell !== undefined && (cell.formula !== undefined || (plainCellValue(cell) ?? '') !== '')
+  /** Whether merging would leave out what some cells hold. */
+  function losesContent(address: string, across: boolean): boolean {
+    const { start, end } = parseRangeAddress(address)
+    const last = lastUsedCell(sheet.value)
+    let filled = 0
+    for (let row = start.row; row <= Math.min(end.row, last.row); row++) {
+      if (across) filled = 0
+      for (let column = start.column; column <= Math.min(end.column, last.column); column++) {
+        if (isFilled(cellAt(sheet.value.cells, row, column)) && ++filled > 1) return true
+      }
+    }
+    return false
+  }
+
+  async function merge(kind: MergeKind) {
     const target = { sheet: sheet.value.id }
     const unmerge = each((range) => ({ type: 'range.unmerge', ...target, range }))
     if (kind === 'unmerge' || (kind === 'center' && isMerged.value)) {
@@ -187,7 +209,11 @@ export function useFormatCommands(
       return end.column > start.column || (kind !== 'across' && end.row > start.row)
     })
     if (!eligible.length) return
-    const across = kind === 'across' ? { across: true } : {}
+    const isAcross = kind === 'across'
+    const across = isAcross ? { across: true } : {}
+    const isCurrent = workbook.captureOperation()
+    if (eligible.some((address) => losesContent(address, isAcross)) && !(await confirmMerge())) return
+    if (!isCurrent()) return
     void workbook.run([
       ...unmerge,
       ...eligible.map((range) => ({ type: 'range.merge', ...target, range, ...across }) as const),
@@ -263,7 +289,9 @@ export function useFormatCommands(
       lastBorder.value = preset
       const specs = borderPresetSpecs(preset, borderColor.value, borderLine.value)
       void workbook.run(
-        each((range) => specs.map((options) => ({ type: 'range.borders', sheet: sheet.value.id, range, options }))),
+        each((range) =>
+          specs.map((options) => ({ type: 'range.borders', sheet: sheet.value.id, range, options, onlyShown: true })),
+        ),
       )
     },
     togglePainter: () => (painter.value = painter.value ? undefined : style.value),

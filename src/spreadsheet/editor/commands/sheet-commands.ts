@@ -9,6 +9,7 @@ import {
   type DimensionInterval,
   hasOutlineGroupAt,
   wholeDimensionIntervals,
+  withoutRows,
 } from '../grid/headers/dimension-ranges'
 import type { GridSelection } from '../grid/grid-selection'
 import type { GridView } from '../grid/grid-view'
@@ -170,7 +171,10 @@ export function useSheetCommands(
       if (await workbook.run([action])) focusAt(axis, index)
     },
     async delete(axis) {
-      const intervals = targets(axis)
+      // Rows that a filter hides aren't meant: nobody sees them go.
+      const filtered = axis === 'row' ? (workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []) : []
+      const intervals = withoutRows(targets(axis), filtered)
+      if (!intervals.length) return
       const total = countOf(sheet.value, axis)
       const removed = intervals.reduce((sum, { count }) => sum + count, 0)
       if (removed >= total) return

@@ -3,7 +3,9 @@ import { useEditorDialogs } from '@/ui/controls'
 import type { SheetQuestions } from './sheet-commands'
 
 /** What people are asked when they change sheets, in dialogs. */
-export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions {
+export function useSheetQuestions(
+  i18n: EditorI18nHolder,
+): SheetQuestions & { readonly confirmMerge: () => Promise<boolean> } {
   const dialogs = useEditorDialogs(() => ({ locale: i18n.value.locale, theme: 'excel' }))
   const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
     i18n.value.t(`xlsx.dialog.${key}`, parameters)
@@ -14,6 +16,7 @@ export function useSheetQuestions(i18n: EditorI18nHolder): SheetQuestions {
         confirmLabel: t('deleteSheetTitle'),
         destructive: true,
       }),
+    confirmMerge: () => dialogs.confirm(t('mergeLoses'), { title: t('mergeTitle'), confirmLabel: t('mergeConfirm') }),
     rename: ({ name }) =>
       dialogs.prompt(t('renameSheet'), {
         title: t('renameSheetTitle'),

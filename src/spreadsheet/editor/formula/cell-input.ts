@@ -16,6 +16,8 @@ import {
   recognizeNumberInput,
 } from '../../session'
 
+import { typeIntoRuns } from '../panels/rich-text-runs'
+
 export interface ParsedCellInput {
   readonly formula?: string
   readonly value?: CellValue
@@ -46,7 +48,7 @@ export function parseCellInput(text: string, options: CellInputOptions = {}): Pa
   )
 }
 
-/** The cell after a text was typed into it. Its look stays; a format of the text is taken where the cell has none. */
+/** The cell after its text was corrected. Its look stays, also that of parts of the text; a format of the text is taken where the cell has none. */
 export function cellFromText(cell: CellRecord, text: string, options: CellInputOptions): CellInput {
   const {
     formula,
@@ -62,8 +64,11 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
     ...(numberFormat && !hasFormat ? { numberFormat } : {}),
     ...(quotePrefix ? { quotePrefix } : cell.style?.quotePrefix ? { quotePrefix: false } : {}),
   }
+  const runs =
+    typeof value === 'string' && value && cell.richText?.length ? typeIntoRuns(cell.richText, value) : undefined
   return {
     ...(formula === undefined ? { value } : { formula }),
+    ...(runs && formula === undefined ? { richText: runs } : {}),
     ...(Object.keys(style).length ? { style } : {}),
   }
 }

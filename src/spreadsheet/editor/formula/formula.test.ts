@@ -107,6 +107,8 @@ describe('typed text', () => {
   test('keeps the look of its cell, and is shown again as it was typed', () => {
     expect(cellFromText({ style: { numberFormat: '0.00' } }, '50%', {})).toEqual({ value: 0.5 })
     expect(cellFromText({}, '50%', {})).toEqual({ value: 0.5, style: { numberFormat: '0%' } })
+    const unit = [{ text: 'm' }, { text: '2', font: { verticalAlign: 'superscript' as const } }]
+    expect(cellFromText({ richText: unit }, 'km2', {}).richText).toEqual([{ text: 'km' }, unit[1]])
     expect(cellFromText({ style: { numberFormat: '@' } }, '=1/2', {})).toEqual({ value: '=1/2' })
     expect(cellFromText({ style: { quotePrefix: true } }, '7', {})).toEqual({ value: 7, style: { quotePrefix: false } })
     expect(editableText({ value: '007', style: { quotePrefix: true } })).toBe("'007")

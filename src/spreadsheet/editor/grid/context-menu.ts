@@ -208,10 +208,13 @@ const isText = (cell: CellRecord) =>
   cell.formula === undefined && (cell.richText !== undefined || typeof cell.value === 'string')
 
 /** For the chart, picture or shape that was clicked. */
-function objectMenu({ workbook, objects, panels, i18n }: WorkbookEditor): MenuCommand[] {
+function objectMenu({ workbook, objects, panels, clipboard, i18n }: WorkbookEditor): MenuCommand[] {
   const chart = workbook.sheet.value.charts.find(({ id }) => id === objects.clickedId.value)
   const id = objects.clickedId.value
   return entries((key) => i18n.value.t(key), !workbook.isEditable.value, {
+    cut: { icon: 'cut', run: () => clipboard.run('cut') },
+    copy: { icon: 'copy', run: () => clipboard.run('copy') },
+    paste: { icon: 'paste', run: () => clipboard.run('paste') },
     editObject: { icon: 'editor', run: () => panels.open(chart ? 'chart' : 'drawing', { id }) },
     deleteObject: { icon: 'trash', run: () => objects.deleteClicked(), danger: true },
   }).map((entry) => ({ ...entry, separatorBefore: false }))

@@ -152,6 +152,11 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     if (!isEditable.value) return false
     const { code, shiftKey, altKey, isCommand } = key
     const letter = key.key.toLowerCase()
+    if (objects.clicked.value) {
+      if (key.key === 'Delete' || key.key === 'Backspace') return objects.deleteClicked()
+      // Other keys that change cells leave those behind the object alone.
+      return isCommand && !/^(?:[acvx ]|Arrow.*|Home|End|Page.*)$/i.test(key.key)
+    }
     if (altKey && shiftKey && !isCommand && /^Arrow(?:Left|Right)$/.test(key.key)) {
       sheets.group(key.key === 'ArrowRight' ? 'group' : 'ungroup')
       return true
@@ -161,7 +166,6 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       return true
     }
     if (key.key === 'Delete' || (key.key === 'Backspace' && !isCommand)) {
-      if (objects.deleteClicked()) return true
       formats.clear('contents')
       return true
     }
@@ -235,7 +239,9 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       return true
     }
     if (key.key === 'F2' && !shiftKey) {
-      editing.start()
+      const { clicked } = objects
+      if (clicked.value) panels.open(clicked.value.kind, { id: clicked.value.record.id })
+      else editing.start()
       return true
     }
     if ((key.key === 'Tab' || key.key === 'Enter') && !isCommand && !altKey) {

@@ -16,6 +16,7 @@ function actions(ranges: readonly string[], changes: Partial<FormatFields>, styl
   const found = formatCellsActions({ id: 's', cells }, ranges.map(parseRangeAddress), before, { ...before, ...changes })
   return found.map(({ type, range, ...rest }: any) => {
     delete rest.sheet
+    delete rest.onlyShown
     return [type.slice(6), range, ...Object.values(rest)]
   })
 }

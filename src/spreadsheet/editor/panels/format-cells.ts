@@ -161,6 +161,7 @@ export function stripStyles(
       range: formatRangeAddress(area),
       style: strip(run.style),
       replace: true,
+      onlyShown: true,
     })
     runs.delete(column)
   }
@@ -226,7 +227,9 @@ export function formatCellsBorderActions(
   return ranges.flatMap((range) =>
     patches.flatMap(([edge, patch]): SpreadsheetAction[] => {
       const area = edgeRange(range, edge)
-      return area ? [{ type: 'range.format', sheet, range: formatRangeAddress(area), style: { borders: patch } }] : []
+      return area
+        ? [{ type: 'range.format', sheet, range: formatRangeAddress(area), style: { borders: patch }, onlyShown: true }]
+        : []
     }),
   )
 }
@@ -249,7 +252,9 @@ export function formatCellsActions(
   const addresses = ranges.map(formatRangeAddress)
   return [
     ...removals,
-    ...(isStyled ? addresses.map((range) => ({ type: 'range.format', sheet: sheet.id, range, style }) as const) : []),
+    ...(isStyled
+      ? addresses.map((range) => ({ type: 'range.format', sheet: sheet.id, range, style, onlyShown: true }) as const)
+      : []),
     ...formatCellsBorderActions(sheet.id, ranges, after.borders),
     ...(after.isMerged === before.isMerged
       ? []

@@ -115,6 +115,12 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.dialog.apply': ['Apply', '应用'],
   'xlsx.dialog.columnWidth': ['Width in characters, 0 to 255', '列宽（字符，0 到 255）'],
   'xlsx.dialog.columnWidthTitle': ['Column width', '列宽'],
+  'xlsx.dialog.mergeConfirm': ['Merge', '合并'],
+  'xlsx.dialog.mergeLoses': [
+    'Only the first content stays. What the other cells hold will be deleted.',
+    '只会保留第一个内容，其他单元格的内容将被删除。',
+  ],
+  'xlsx.dialog.mergeTitle': ['Merge cells', '合并单元格'],
   'xlsx.dialog.deleteSheetTitle': ['Delete sheet', '删除工作表'],
   'xlsx.dialog.invalidSize': ['Enter a number from 0 to {most}.', '请输入 0 到 {most} 之间的数字。'],
   'xlsx.dialog.rename': ['Rename', '重命名'],

@@ -42,6 +42,25 @@ export function joinIntervals(intervals: readonly DimensionInterval[]): readonly
   return joined
 }
 
+/** Rows without some of them. */
+export function withoutRows(
+  intervals: readonly DimensionInterval[],
+  left: readonly number[],
+): readonly DimensionInterval[] {
+  if (!left.length) return intervals
+  const isLeft = new Set(left)
+  const kept: DimensionInterval[] = []
+  for (const { index, count } of intervals) {
+    let from = index
+    for (let row = index; row <= index + count; row++) {
+      if (row < index + count && !isLeft.has(row)) continue
+      if (row > from) kept.push({ index: from, count: row - from })
+      from = row + 1
+    }
+  }
+  return kept
+}
+
 /** The range of whole rows or columns. */
 export function dimensionRange(sheet: WorksheetState, axis: Axis, { index, count }: DimensionInterval): string {
   const last = index + count - 1

@@ -14,10 +14,15 @@ import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
 
+export type ClickedObject =
+  | { readonly kind: 'chart'; readonly record: ChartRecord }
+  | { readonly kind: 'drawing'; readonly record: DrawingRecord }
+
 /** The objects that the selection points at: by a click, or by the cells that they belong to. */
 export interface SelectedObjects {
   /** The chart or drawing that was clicked, until something else is selected. */
   readonly clickedId: Ref<string>
+  readonly clicked: ComputedRef<ClickedObject | undefined>
   /** The clicked chart, else the first that draws the active cell. */
   readonly chart: ComputedRef<ChartRecord | undefined>
   /** The clicked drawing, else the first that begins at the active cell. */
@@ -26,6 +31,8 @@ export interface SelectedObjects {
   readonly pivotTable: ComputedRef<PivotTableRecord | undefined>
   selectChart(chart: ChartRecord): void
   selectDrawing(drawing: DrawingRecord): void
+  /** A chart or drawing of the active sheet, as if it had been clicked. */
+  select(id: string): void
   /** Scrolls until the whole object is in view, if it fits. */
   reveal(anchor: ObjectAnchor): void
   /** Deletes what was clicked; false when nothing was. */
@@ -48,7 +55,7 @@ export function useSelectedObjects(
     { flush: 'sync' },
   )
 
-  function select(id: string, range: string) {
+  function selectWith(id: string, range: string) {
     isOwnMove = true
     try {
       // What was clicked is in view already.
@@ -69,32 +76,48 @@ export function useSelectedObjects(
     const range = ownRange(reference)
     return range !== undefined && isInRange(parseRangeAddress(range), selection.active.value)
   }
-  const clicked = <T extends { readonly id: string }>(list: readonly T[]) =>
+  const clickedOf = <T extends { readonly id: string }>(list: readonly T[]) =>
     list.find(({ id }) => id === clickedId.value)
+  const clicked = computed((): ClickedObject | undefined => {
+    const { charts, drawings } = sheet.value
+    const [chart, drawing] = [clickedOf(charts), clickedOf(drawings)]
+    return chart ? { kind: 'chart', record: chart } : drawing && { kind: 'drawing', record: drawing }
+  })
 
   const drawing = computed(() => {
     const { drawings } = sheet.value
-    if (clickedId.value) return clicked(drawings)
+    if (clickedId.value) return clickedOf(drawings)
     const { row, column } = selection.active.value
     return drawings.find(({ anchor }) => anchor.row === row && anchor.column === column)
   })
   const chart = computed(() => {
     const { charts } = sheet.value
-    return clicked(charts) ?? charts.find(({ sourceRange }) => holdsActive(sourceRange))
+    return clickedOf(charts) ?? charts.find(({ sourceRange }) => holdsActive(sourceRange))
   })
+
+  function selectChart({ id, sourceRange }: ChartRecord) {
+    const range = ownRange(sourceRange)
+    if (range) selectWith(id, range)
+    else clickedId.value = id
+  }
+  const selectDrawing = ({ id, anchor }: DrawingRecord) => selectWith(id, formatCellAddress(anchor))
 
   return {
     clickedId,
+    clicked,
     chart,
     drawing,
     table: computed(() => sheet.value.tables.find(({ range }) => holdsActive(range))),
     pivotTable: computed(() => sheet.value.pivotTables.find(({ outputRange }) => holdsActive(outputRange))),
-    selectChart({ id, sourceRange }) {
-      const range = ownRange(sourceRange)
-      if (range) select(id, range)
-      else clickedId.value = id
+    selectChart,
+    selectDrawing,
+    select(id) {
+      const { charts, drawings } = sheet.value
+      const chart = charts.find((one) => one.id === id)
+      const drawing = drawings.find((one) => one.id === id)
+      if (chart) selectChart(chart)
+      else if (drawing) selectDrawing(drawing)
     },
-    selectDrawing: ({ id, anchor }) => select(id, formatCellAddress(anchor)),
     reveal({ row, column, offsetX = 0, offsetY = 0, width, height }) {
       const { rows, columns } = view.geometry.value
       const right = startOf(columns, column) + offsetX + width
@@ -103,15 +126,14 @@ export function useSelectedObjects(
       view.reveal({ row, column })
     },
     deleteClicked() {
-      const { id, charts, drawings } = sheet.value
-      const target = clicked(charts) ?? clicked(drawings)
+      const { value: target } = clicked
       if (!target || !workbook.isEditable.value) return false
-      const isChart = clicked(charts) !== undefined
+      const { id } = sheet.value
       clickedId.value = ''
       workbook.apply([
-        isChart
-          ? { type: 'chart.delete', sheet: id, chart: target.id }
-          : { type: 'drawing.delete', sheet: id, drawing: target.id },
+        target.kind === 'chart'
+          ? { type: 'chart.delete', sheet: id, chart: target.record.id }
+          : { type: 'drawing.delete', sheet: id, drawing: target.record.id },
       ])
       return true
     },

@@ -103,8 +103,11 @@ export interface InputNotice {
   readonly isEntered?: boolean
 }
 
-export interface CellEditingTexts {
+export interface CellEditingPorts {
+  /** What to say about a cell that can't be written. */
   readonly refusal: (reason: string | undefined) => string
+  /** Whether a chart, picture or shape has the keys: letters then leave the cells behind it alone. */
+  readonly isObjectSelected?: () => boolean
 }
 
 const MOST_SUGGESTIONS = 8
@@ -140,7 +143,7 @@ export function useCellEditing(
   view: GridView,
   selection: GridSelection,
   entries: CellEntries,
-  texts: CellEditingTexts,
+  ports: CellEditingPorts,
 ): CellEditing {
   const { session, snapshot, sheet } = workbook
   const cell = shallowRef<CellPosition>()
@@ -153,6 +156,8 @@ export function useCellEditing(
   const caret = ref(0)
   /** While a new content is typed, arrows leave the cell; in a text that was there they move the caret. */
   const isEntering = ref(false)
+  /** Another content is typed in place of the cell's, which takes the looks of its parts along. */
+  let isReplaced = false
   const pointed = shallowRef<PointedReference>()
   const isDismissed = ref(false)
   const activeSuggestion = ref(0)
@@ -283,7 +288,7 @@ export function useCellEditing(
       ? session.value!.view.getCellEditability(sheet.value.id, address)
       : { writable: false }
     if (!editability.writable) {
-      workbook.message.value = texts.refusal(editability.reason)
+      workbook.message.value = ports.refusal(editability.reason)
       if (workbook.isEditable.value) notice.value = { cell: position, text: workbook.message.value }
       return false
     }
@@ -293,6 +298,7 @@ export function useCellEditing(
     activeAddress = selection.activeAddress.value
     original = editableText(recordAt(position), locale.value.dateSystem)
     isEntering.value = initial !== undefined && where === 'cell'
+    isReplaced = isEntering.value
     pointed.value = undefined
     isDismissed.value = false
     activeSuggestion.value = 0
@@ -303,8 +309,11 @@ export function useCellEditing(
     return true
   }
 
-  const contentOf = (position: CellPosition, typed: string) =>
-    cellFromText(recordAt(position), typed, { dateSystem: locale.value.dateSystem })
+  function contentOf(position: CellPosition, typed: string) {
+    const { richText, ...record } = recordAt(position)
+    const kept = richText && !isReplaced ? { richText } : {}
+    return cellFromText({ ...record, ...kept }, typed, { dateSystem: locale.value.dateSystem })
+  }
 
   function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {
     const address = formatCellAddress(position)
@@ -363,6 +372,7 @@ export function useCellEditing(
     if (!position || !commit() || !start(position, typed, where)) return
     original = typed
     isEntering.value = wasEntering
+    isReplaced = false
     setText(typed, at)
   }
 
@@ -547,6 +557,10 @@ export function useCellEditing(
     },
     input(where) {
       const input = inputs.get(where)!
+      if (!cell.value && where === 'cell' && ports.isObjectSelected?.()) {
+        input.value = ''
+        return
+      }
       const isAdding = input.value.length > text.value.length - completed
       completed = 0
       if (!cell.value && !start(undefined, input.value, where)) {

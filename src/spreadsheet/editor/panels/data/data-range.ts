@@ -7,7 +7,7 @@ import {
   parseRangeAddress,
   plainCellValue,
 } from '../../../session'
-import { findDataRegion, looksLikeHeader } from '../../commands/data-commands'
+import { type DataList, findDataRegion, looksLikeHeader } from '../../commands/data-commands'
 import type { WorkbookEditor } from '../../editor-context'
 
 /** The cells that a panel works on: the data around the selection, until somebody types another range. */
@@ -40,10 +40,12 @@ export function readRanges(text: string): readonly string[] | undefined {
 export function useDataRange(
   { workbook, selection }: Pick<WorkbookEditor, 'workbook' | 'selection'>,
   /** What it begins with; the data around the selection unless given. */
-  initial = findDataRegion(workbook.sheet.value, selection.range.value),
+  initial: CellRange | DataList = findDataRegion(workbook.sheet.value, selection.range.value),
 ): DataRange {
-  const text = ref(formatRangeAddress(initial))
-  const hasHeader = ref(looksLikeHeader(workbook.sheet.value, initial))
+  const list =
+    'range' in initial ? initial : { range: initial, hasHeader: looksLikeHeader(workbook.sheet.value, initial) }
+  const text = ref(formatRangeAddress(list.range))
+  const hasHeader = ref(list.hasHeader)
   const range = computed(() => readRange(text.value))
   return {
     text,

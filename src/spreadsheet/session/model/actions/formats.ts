@@ -3,6 +3,7 @@ import { range, ranges, sheet } from './cells'
 import { define } from './definition'
 import { color, conditionalRule, lineStyles, style, theme } from './records'
 
+const onlyShown = flag('Whether rows that a filter hides stay as they are.')
 const styleName = text('Name of the cell style.', { minLength: 1 })
 
 export const formatActions = [
@@ -11,33 +12,39 @@ export const formatActions = [
     'Format range',
     'Merge style fields into the style of each cell of a range.',
     { sheet, range, style },
-    { replace: flag('Whether the style replaces the cells’ styles instead.') },
+    { replace: flag('Whether the style replaces the cells’ styles instead.'), onlyShown },
   ),
-  define('range.borders', 'Set borders', 'Draw or remove the borders of a range.', {
-    sheet,
-    range,
-    options: record(
-      'Which borders, and how.',
-      {
-        preset: choice('Borders to draw; "none" removes all.', [
-          'none',
-          'all',
-          'outside',
-          'inside',
-          'insideHorizontal',
-          'insideVertical',
-          'top',
-          'bottom',
-          'left',
-          'right',
-        ]),
-      },
-      {
-        style: choice('Line style; thin by default.', lineStyles) as Field<string>,
-        color: color('Line colour as #RRGGBB.'),
-      },
-    ),
-  }),
+  define(
+    'range.borders',
+    'Set borders',
+    'Draw or remove the borders of a range.',
+    {
+      sheet,
+      range,
+      options: record(
+        'Which borders, and how.',
+        {
+          preset: choice('Borders to draw; "none" removes all.', [
+            'none',
+            'all',
+            'outside',
+            'inside',
+            'insideHorizontal',
+            'insideVertical',
+            'top',
+            'bottom',
+            'left',
+            'right',
+          ]),
+        },
+        {
+          style: choice('Line style; thin by default.', lineStyles) as Field<string>,
+          color: color('Line colour as #RRGGBB.'),
+        },
+      ),
+    },
+    { onlyShown },
+  ),
   define(
     'range.merge',
     'Merge cells',
@@ -46,11 +53,13 @@ export const formatActions = [
     { across: flag('Whether each row is merged by itself.') },
   ),
   define('range.unmerge', 'Unmerge cells', 'Separate merged cells that touch a range.', { sheet, range }),
-  define('range.cellStyle.apply', 'Apply cell style', 'Apply a named cell style to a range.', {
-    sheet,
-    range,
-    name: styleName,
-  }),
+  define(
+    'range.cellStyle.apply',
+    'Apply cell style',
+    'Apply a named cell style to a range.',
+    { sheet, range, name: styleName },
+    { onlyShown },
+  ),
   define('cellStyle.upsert', 'Save cell style', 'Add a named cell style, or change the one of that name.', {
     style: record('The named style.', { name: styleName, style }, { builtinId: number('Number of a built-in style.') }),
   }),

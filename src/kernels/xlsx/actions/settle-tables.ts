@@ -1,0 +1,99 @@
+import type { Steps } from '@/kernels/frame'
+import { areaName, parseArea } from '../package/references'
+import { type Area, displayText, intersection, type Sheet, type SheetTable, type WorkbookContent } from '../store'
+import { writeValue } from './cell-input'
+import type { ActionContext } from './context'
+import { followChange } from './follow-change'
+
+/**
+ * What holds for tables after every batch, whatever wrote into their cells: the headings name the columns, and a filter
+ * over a table reaches as far as the table.
+ */
+export function* settleTables(context: ActionContext, before: WorkbookContent): Steps<void> {
+  for (const { key } of context.workbook.content.sheets) {
+    const old = before.sheets.find((sheet) => sheet.key === key)
+    const sheet = context.workbook.sheet(key)!
+    if (sheet === old || !sheet.tables.length) continue
+    for (const table of sheet.tables) {
+      const known = old?.tables.find(({ id }) => id === table.id)
+      yield* settleHeadings(context, key, table, known && old && strangeHeadings(old, known))
+    }
+    settleFilter(context, context.workbook.sheet(key)!, old)
+  }
+}
+
+const headingOf = ({ cells }: Sheet, { area, headerRows }: SheetTable, offset: number) =>
+  headerRows ? cells.value(area.top, area.left + offset) : null
+
+/** Columns whose headings said something else already, as in files of other programs: they are left alone. */
+function strangeHeadings(sheet: Sheet, table: SheetTable): ReadonlyMap<string, unknown> {
+  const headings = table.columns.map(({ name }, offset) => [name, headingOf(sheet, table, offset)] as const)
+  return new Map(headings.filter(([name, heading]) => heading !== name))
+}
+
+/** Headings are texts, none is empty and none stands twice: formulas call the columns by them. */
+function* settleHeadings(
+  context: ActionContext,
+  key: number,
+  table: SheetTable,
+  strange: ReadonlyMap<string, unknown> | undefined,
+): Steps<void> {
+  const { workbook } = context
+  if (!table.headerRows) return
+  const isOther = (name: string, offset: number) => {
+    const sheet = workbook.sheet(key)!
+    const heading = headingOf(sheet, table, offset)
+    const isFormula = sheet.cells.formula(table.area.top, table.area.left + offset) !== 0
+    return (heading !== name || isFormula) && !(strange?.has(name) && strange.get(name) === heading)
+  }
+  const changed = table.columns.map(({ name }, offset) => isOther(name, offset))
+  if (!changed.includes(true)) return
+  // A calculated heading becomes the text that it shows.
+  yield* context.calculateInSteps()
+  const taken = new Set(table.columns.flatMap(({ name }, offset) => (changed[offset] ? [] : [name.toLowerCase()])))
+  const renamed: Record<string, string> = {}
+  const columns = table.columns.map((column, offset) => {
+    if (!changed[offset]) return column
+    const [row, at] = [table.area.top, table.area.left + offset]
+    const wanted = displayText(workbook, workbook.sheet(key)!, row, at)
+    let name = wanted || `Column${offset + 1}`
+    for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${wanted || 'Column'}${number}`
+    taken.add(name.toLowerCase())
+    if (headingOf(workbook.sheet(key)!, table, offset) !== name || workbook.sheet(key)!.cells.formula(row, at)) {
+      writeValue(context, workbook.edit(key), row, at, name)
+    }
+    if (name === column.name) return column
+    renamed[column.name] = name
+    return { ...column, name }
+  })
+  if (!Object.keys(renamed).length) return
+  const change = { type: 'renameTable', from: table.name, to: table.name, columns: renamed } as const
+  yield* followChange(context, change, -1, (row, column) => [row, column])
+  const formulas = workbook.sheet(key)!.tables.find(({ id }) => id === table.id)!.columns
+  const next = columns.map(({ name }, offset) => ({ ...formulas[offset]!, name }))
+  const sheet = workbook.edit(key)
+  sheet.tables = sheet.tables.map((one) => (one.id === table.id ? { ...one, columns: next } : one))
+}
+
+const filteredArea = ({ area, totalsRows }: SheetTable): Area => ({ ...area, bottom: area.bottom - totalsRows })
+
+/** A filter that lies over a table is the table's own. */
+function settleFilter(context: ActionContext, sheet: Sheet, old: Sheet | undefined): void {
+  const { autoFilter: filter } = sheet.settings
+  const area = filter && parseArea(filter.range)
+  if (!area) return
+  const owner = old?.tables.find((table) => areaName(filteredArea(table)) === old.settings.autoFilter?.range)
+  const table =
+    sheet.tables.find((one) => one.id === owner?.id && intersection(one.area, area)) ??
+    sheet.tables.find((one) => intersection(one.area, area))
+  if (!table?.headerRows) return
+  const range = areaName(filteredArea(table))
+  if (range === filter.range) return
+  const columns = Object.fromEntries(
+    Object.entries(filter.columns).flatMap(([offset, criteria]) => {
+      const place = Number(offset) + area.left - table.area.left
+      return place >= 0 && place < table.columns.length ? [[place, criteria]] : []
+    }),
+  )
+  context.set(sheet, { autoFilter: { ...filter, range, columns } })
+}
