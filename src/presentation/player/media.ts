@@ -31,6 +31,8 @@ export function toggleMedia(target: EventTarget | null): boolean {
   const element = target instanceof Element ? target.closest('.qrn-kit-pptx-media') : null
   const player = element?.querySelector<HTMLMediaElement>('video, audio')
   if (!player || player.hidden) return false
+  // Players with controls answer to clicks by themselves.
+  if (player.controls && player === target) return true
   if (player.paused) startPlaying(player)
   else player.pause()
   return true

@@ -132,7 +132,10 @@ export function createPartSource(read: ReadPart, file?: Blob): PartSource {
       const inFile = sourceRange && file?.slice(sourceRange.start, sourceRange.end, type)
       if (inFile && !info.nativeImageFormat && !/[ew]mf/i.test(type)) return { ...info, url: await urlOf(key, inFile) }
       const bytes = inFile ? new Uint8Array(await inFile.arrayBuffer()) : resource.bytes
-      if (!bytes) return info
+      if (!bytes) {
+        const { url, ...facts } = info
+        return url === undefined || mayLoadPicture(url) ? info : facts
+      }
       const content = Uint8Array.from(bytes)
       if (!detectMetafileFormat(content)) {
         return { ...info, url: await urlOf(key, new Blob([content], { type })) }

@@ -2,7 +2,7 @@ import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
 import { paragraphText, type PptxDocument, type PptxSlide } from '../../model'
-import { loadSlideCapture, type PartCache } from '../../render'
+import type { PartCache } from '../../render'
 import { drawSlides } from './drawn-slides'
 
 export interface SlidesPdfOptions {
@@ -33,8 +33,6 @@ export async function exportSlidesAsPdf(
   document.body.append(container)
   try {
     const pages = await drawSlides(deck, parts, container)
-    const { flattenPaint } = await loadSlideCapture()
-    await flattenPaint(pages, signal)
     const abort = signal ? { signal } : {}
     const plan = await capturePages(pages, { title, ...abort })
     const bookmarks = deck.slides

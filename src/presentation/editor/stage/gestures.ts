@@ -550,6 +550,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
       const { editorResizeHandle, editorConnectorHandle, editorCropHandle } = handle.dataset
       const [{ value: place }, { value: caret }] = [text.place, text.range]
       text.end()
+      // The next keys are for the slide, whatever had them before.
+      view.scroller.value?.focus({ preventScroll: true })
       if (editorResizeHandle) resize(event, editorResizeHandle as HandleDirection)
       else if (editorCropHandle) crop(event, editorCropHandle as HandleDirection)
       else if (editorConnectorHandle) reconnect(event, editorConnectorHandle as 'start' | 'end')
