@@ -107,9 +107,19 @@ export function useStageGestures(
     const start = stage.toPage(event)
     let frame = 0
     let latest = event
+    const { value: before } = page
+    const chosen = selection.elementIds.value
+    /** An undo, or somebody else, may take away what is being moved. */
+    const isThere = () => {
+      const { value: now } = page
+      if (now === before) return true
+      const known = new Set(now?.elements.map(({ id }) => id))
+      return now?.id === before?.id && chosen.every((id) => known.has(id))
+    }
     const follow = () => {
       frame = 0
-      gesture.move(stage.toPage(latest), latest)
+      if (isThere()) gesture.move(stage.toPage(latest), latest)
+      else stop()
     }
     const finish = () => {
       cancelAnimationFrame(frame)
@@ -126,6 +136,7 @@ export function useStageGestures(
         release(last, isDrag) {
           cancelAnimationFrame(frame)
           const point = stage.toPage(last)
+          if (!isThere()) return finish()
           if (isDrag) {
             gesture.move(point, last)
             gesture.end(point, last)
