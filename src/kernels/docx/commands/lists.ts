@@ -10,6 +10,7 @@ import {
   resolveStyle,
   stableStringify,
   type WordBlock,
+  type WordStyle,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { type ListDefinition, ListSheet } from '../lists/labels'
@@ -70,6 +71,46 @@ export function leaveList(edit: DocumentEdit, paragraph: ParagraphBlock): Paragr
   const plain: ParagraphBlock = { ...rest, format }
   const isBound = bindingOf(edit, plain) !== undefined
   return isBound ? { ...plain, format: { ...format, listLevel: 0 } } : plain
+}
+
+/**
+ * Binds the styles that a list's levels name to them, so that all their paragraphs are numbered, here and in other programs.
+ * `before` are the levels that the list had.
+ */
+function linkStyles(edit: DocumentEdit, list: ListDefinition, before: readonly NumberingLevel[] = []): void {
+  const levelsByStyle = (levels: readonly NumberingLevel[]) =>
+    new Map(levels.flatMap(({ style, level }) => (style === undefined ? [] : [[style, level] as const])))
+  const [levels, left] = [levelsByStyle(list.levels), levelsByStyle(before)]
+  const indentsOf = (id: string | undefined, level = 0): ParagraphFormat => {
+    const {
+      listType: _,
+      listLevel: __,
+      ...indents
+    } = listFormat(
+      definitionsOf(edit).find((one) => one.id === id),
+      level,
+    )
+    return indents
+  }
+  const next = edit.get('styles').map((style): WordStyle => {
+    const level = levels.get(style.id)
+    const isBound = style.listId === list.id
+    if (level === undefined ? !(isBound && left.has(style.id)) : isBound && style.listLevel === level) return style
+    const { listId, listLevel, paragraphFormat = {}, ...rest } = style
+    const old = indentsOf(listId, listLevel)
+    const own = Object.fromEntries(Object.entries(paragraphFormat).filter(([key, value]) => old[key] !== value))
+    edit.affected.add(style.id)
+    if (level === undefined) return { ...rest, paragraphFormat: own }
+    return { ...rest, paragraphFormat: { ...indentsOf(list.id, level), ...own }, listId: list.id, listLevel: level }
+  })
+  if (next.some((style, index) => style !== edit.get('styles')[index])) edit.set('styles', next)
+}
+
+/** A paragraph that is in the list of its style, and in none of its own. */
+function followStyle(paragraph: ParagraphBlock): ParagraphBlock {
+  const { listId: _, listLevel: __, numbering: ___, __unprintedListLayout: ____, ...rest } = paragraph
+  const { listType: _____, listLevel: ______, leftIndentPt: _l, firstLineIndentPt: _f, ...format } = paragraph.format
+  return { ...rest, format }
 }
 
 const bindingOf = (edit: DocumentEdit, paragraph: ParagraphBlock) =>
@@ -298,6 +339,11 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
     const known = listId === undefined ? undefined : definitionsOf(edit).find((one) => one.id === listId)
     const target = known ?? (definition && adopt(edit, definition, blockId, { startAt, level }))
     if (!target) throw new KernelFailure('NotFound', `List ${listId ?? ''} not found.`)
+    if (definition) linkStyles(edit, target)
+    const isOfStyle = level === undefined && target.levels.some(({ style }) => style && style === paragraph.styleId)
+    const isLinked =
+      isOfStyle && edit.get('styles').some((one) => one.id === paragraph.styleId && one.listId === target.id)
+    if (isLinked) return changeProperties(edit, followStyle(paragraph))
     changeProperties(edit, bindToList(edit, paragraph, target.id, level ?? paragraph.listLevel ?? 0))
   },
   promote: shift(-1),
@@ -333,6 +379,7 @@ const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>
       definitionsOf(edit).map((one) => (one.id === id ? next : one)),
     )
     edit.affected.add(`numbering:${id}`)
+    linkStyles(edit, next, binding.definition.levels)
     for (const paragraph of paragraphsOf(edit.document)) {
       if (paragraph.listId === id) edit.replace(bindToList(edit, paragraph, id, paragraph.listLevel ?? 0))
     }

@@ -107,8 +107,18 @@ export function insertSection(edit: DocumentEdit, command: DocxCommand<'section.
   edit.checkBlocks([afterBlockId])
   const old = sectionAt(edit, afterBlockId)!
   const index = sectionIndex(edit, old.id)
-  const { header: _, footer: __, clientKey: ___, propertyRevision: ____, ...setup } = old
-  const section: WordSection = { ...setup, id: edit.ids.next('created'), type: sectionType, sectionType }
+  const { header, footer, clientKey: ___, propertyRevision: ____, ...setup } = old
+  // Whether even pages have headers of their own is a setting of the whole document.
+  const shared = (side: HeaderFooter | undefined) => side?.differentOddEven && { differentOddEven: true }
+  const [ownHeader, ownFooter] = [shared(header), shared(footer)]
+  const section: WordSection = {
+    ...setup,
+    ...(ownHeader && { header: ownHeader }),
+    ...(ownFooter && { footer: ownFooter }),
+    id: edit.ids.next('created'),
+    type: sectionType,
+    sectionType,
+  }
   const block: SectionBreakBlock = { id: edit.ids.block('insert'), type: 'sectionBreak', section }
   // In the file, a paragraph holds the break: one of its own behind a control, and behind a list that is made anew.
   const around = edit

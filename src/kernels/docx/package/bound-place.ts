@@ -5,7 +5,7 @@ import type { ContentControlBinding } from '@/word/model'
 
 const PROPERTY_PARTS: Readonly<Record<string, readonly string[]>> = {
   '{6C3C8BC8-F283-45AE-878A-BAB7291924A1}': ['core-properties', 'coreProperties'],
-  '{6668398D-A668-4E3E-A5EB-62B41D839F1E}': ['extended-properties', 'extendedProperties'],
+  '{6668398D-A668-4E3E-A5EB-62B293D839F1}': ['extended-properties', 'extendedProperties'],
 }
 
 interface Step {

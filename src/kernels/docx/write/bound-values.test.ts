@@ -8,6 +8,7 @@ import { WordKernel } from '../word-kernel'
 
 const STORE = '{F3029283-4FF8-4DD2-9F31-395F19ACEE85}'
 const CORE = '{6C3C8BC8-F283-45AE-878A-BAB7291924A1}'
+const EXTENDED = 'http://schemas.openxmlformats.org/officeDocument/2006/extended-properties'
 const coreMappings =
   "xmlns:ns0='http://schemas.openxmlformats.org/package/2006/metadata/core-properties' xmlns:ns1='http://purl.org/dc/elements/1.1/'"
 
@@ -27,6 +28,8 @@ function opened(paragraphs: readonly string[], item: string): WordKernel {
   add('customXml/itemProps1.xml', `<ds:datastoreItem ds:itemID="${STORE}" xmlns:ds="${ds}"/>`)
   editor.relate('word/document.xml', 'customXml', 'customXml/item1.xml')
   editor.relate('customXml/item1.xml', 'customXmlProps', 'customXml/itemProps1.xml')
+  add('docProps/app.xml', `<Properties xmlns="${EXTENDED}"><Company>Old</Company></Properties>`)
+  editor.relate(null, 'extended-properties', 'docProps/app.xml')
   const kernel = new WordKernel()
   kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
   return kernel
@@ -81,8 +84,11 @@ test('a note in a bound control is no part of its value', () => {
   expect(file.load('customXml/item1.xml')).toBe('<a>new</a>')
 })
 
-test('titles on cover pages become the document’s title', () => {
+test('titles and companies on cover pages become those of the document', () => {
   const title = control('Old', '/ns0:coreProperties[1]/ns1:title[1]', '<w:text/>', CORE, coreMappings)
-  const file = saved([title], '<a/>', ['Report'])
+  const store = '{6668398D-A668-4E3E-A5EB-62B293D839F1}'
+  const company = control('Old', '/n:Properties[1]/n:Company[1]', '<w:text/>', store, `xmlns:n='${EXTENDED}'`)
+  const file = saved([title, company], '<a/>', ['Report', 'Harbour'])
   expect(file.load(file.relatedPart(null, 'core-properties')!)).toContain('<dc:title>Report</dc:title>')
+  expect(file.load('docProps/app.xml')).toContain('<Company>Harbour</Company>')
 })

@@ -5,6 +5,7 @@ import {
   type NumberingDefinition,
   numberingPresets,
   type ParagraphBlock,
+  paragraphsOf,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
@@ -76,11 +77,34 @@ export function useDocxLists(
     return editor.applyChange({ type: 'paragraph.list', blockIds, ...action }) !== undefined
   }
 
-  function applyListDefinition(definition: NumberingDefinition) {
-    const [first] = editor.selectedParagraphIds()
+  function applyListDefinition(definition: NumberingDefinition, blockIds = editor.selectedParagraphIds()) {
+    const [first] = blockIds
     const which = isInDocument(definition) ? { listId: definition.id } : { definition }
-    if (first === undefined || !changeList({ action: 'apply', ...which })) return
+    if (first === undefined || !changeList({ action: 'apply', ...which }, blockIds)) return
     const id = listIdOf(findParagraph(editor.snapshot.value.document, first))
+    if (id !== undefined) remember(definition.kind, id)
+  }
+
+  /** Whoever numbers the chapters by their styles doesn't mean the text that the caret happens to stand in. */
+  function paragraphsOfStyles({ levels }: NumberingDefinition) {
+    const styles = new Set(levels.map(({ style }) => style))
+    const found = paragraphsOf(editor.snapshot.value.document).find(({ styleId }) => styleId && styles.has(styleId))
+    return found ? [found.id] : editor.selectedParagraphIds()
+  }
+
+  /** Whether the selection stands right behind items of a list. */
+  function continuesList({ id }: NumberingDefinition): boolean {
+    const [first] = editor.selectedParagraphIds()
+    const paragraphs = paragraphsOf(editor.snapshot.value.document)
+    return listIdOf(paragraphs[paragraphs.findIndex((one) => one.id === first) - 1]) === id
+  }
+
+  /** Another list that looks the same, with numbers of its own. */
+  function startList({ levels, ...definition }: NumberingDefinition) {
+    const own = levels.map(({ style: _, ...level }) => (level.level === 0 ? { ...level, start: 1 } : level))
+    const [first] = editor.selectedParagraphIds()
+    if (!changeList({ action: 'apply', definition: { ...definition, levels: own }, startAt: 1 })) return
+    const id = listIdOf(findParagraph(editor.snapshot.value.document, first!))
     if (id !== undefined) remember(definition.kind, id)
   }
 
@@ -98,14 +122,16 @@ export function useDocxLists(
     activeListKind,
     listDesignerOpen,
     listDesignerDefinition,
-    applyListDefinition,
+    applyListDefinition: (definition) => applyListDefinition(definition),
     changeList,
     primaryListAction(kind) {
       if (activeListKind.value === kind) return editor.applyParagraphFormat({ listType: null })
       const all = availableListDefinitions.value
       const [recent] = recentListIds.value[kind]
       const definition = all.find(({ id }) => id === recent) ?? all.find((one) => one.kind === kind)
-      if (definition) applyListDefinition(definition)
+      if (!definition) return
+      if (kind === 'bullet' || !isInDocument(definition) || continuesList(definition)) applyListDefinition(definition)
+      else startList(definition)
     },
     changeListLevel: (step) => void changeList({ action: step < 0 ? 'promote' : 'demote' }),
     openListDesigner(definition = activeListDefinition.value ?? presetOf(activeListKind.value ?? 'numbering')) {
@@ -117,7 +143,7 @@ export function useDocxLists(
       if (isUpdating) {
         changeList({ action: 'updateDefinition', listId: definition.id, definition })
         remember(definition.kind, definition.id)
-      } else applyListDefinition(definition)
+      } else applyListDefinition(definition, paragraphsOfStyles(definition))
       listDesignerOpen.value = false
     },
   }

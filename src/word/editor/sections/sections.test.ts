@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { shallowRef } from 'vue'
-import { type ParagraphBlock, paragraphsOf } from '@/word/model'
+import { blockPlainText, type ParagraphBlock, paragraphsOf } from '@/word/model'
 import { at, caret, openTexts } from '../../session/session.fixture'
-import { useDocxSections } from './sections'
+import { sectionBreakAt, useDocxSections } from './sections'
 
 test('what is written after a page break stands behind it', async () => {
   const controller = await openTexts(['One'])
@@ -20,4 +20,15 @@ test('what is written after a page break stands behind it', async () => {
   controller.undo()
   controller.undo()
   expect(paragraphsOf(controller.getSnapshot().document)).toHaveLength(1)
+})
+
+test.each<[name: string, paragraph: string, offset: number, expected: string[]]>([
+  ['before a paragraph at whose start the caret stands', 'p2', 0, ['One', '|', 'Two']],
+  ['before the first one too', 'p1', 0, ['', '|', 'One', 'Two']],
+  ['else behind it', 'p1', 2, ['One', '|', '', 'Two']],
+])('a section break goes %s', async (_name, paragraph, offset, expected) => {
+  const controller = await openTexts(['One', 'Two'])
+  controller.transact(sectionBreakAt(controller.getSnapshot().document, at(paragraph, offset)))
+  const { blocks } = controller.getSnapshot().document
+  expect(blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))).toEqual(expected)
 })

@@ -1,6 +1,14 @@
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
-import { locateBlock, type WordSection } from '@/word/model'
+import {
+  type DocxCommand,
+  findTopLevelBlock,
+  isEmptyInlines,
+  locateBlock,
+  type WordDocument,
+  type WordPosition,
+  type WordSection,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { type DocxPageLengths, useDocxPageLengths } from './page-lengths'
 import {
@@ -31,6 +39,37 @@ export interface DocxSections extends DocxPageLengths {
   insertBreak(breakType: 'page' | 'column' | 'line'): void
   /** The following text starts on a page of its own kind. */
   insertSectionBreak(): Promise<void>
+}
+
+/**
+ * A break before the paragraph when the caret stands at its start, so that a heading begins the new page; else behind it,
+ * with an empty line to write on. Tables and lists that are made of the text stay whole.
+ */
+export function sectionBreakAt(document: WordDocument, { blockId, offset }: WordPosition): DocxCommand[] {
+  const { blocks } = document
+  const top = findTopLevelBlock(document, blockId)
+  let index = blocks.findIndex((block) => block === top)
+  if (!top) return []
+  const listAt = (at: number) => {
+    const block = blocks[at]
+    return block?.type === 'paragraph' ? block.generatedList?.id : undefined
+  }
+  const isInside = top.id !== blockId || (listAt(index) !== undefined && listAt(index - 1) === listAt(index))
+  const isAtStart = offset === 0 && !isInside && top.type === 'paragraph' && !isEmptyInlines(top.children)
+  if (isAtStart) {
+    const before = blocks[index - 1]
+    const afterBlockId = before?.id ?? `first-page-${crypto.randomUUID()}`
+    return [
+      ...(before ? [] : [{ type: 'paragraph.insert', id: afterBlockId, before: blockId } as const]),
+      { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
+    ]
+  }
+  while (listAt(index) !== undefined && listAt(index + 1) === listAt(index)) index++
+  const afterBlockId = blocks[index]!.id
+  return [
+    { type: 'paragraph.insert', after: afterBlockId },
+    { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
+  ]
 }
 
 export function useDocxSections(editor: DocxEditorController): DocxSections {
@@ -105,12 +144,8 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
       ])
     },
     async insertSectionBreak() {
-      const afterBlockId = anchor()?.blockId
-      if (afterBlockId === undefined) return
-      await editor.dispatchConfirmingUnmarked([
-        { type: 'paragraph.insert', after: afterBlockId },
-        { type: 'section.insert', afterBlockId, sectionType: 'nextPage' },
-      ])
+      const at = anchor()
+      if (at) await editor.dispatchConfirmingUnmarked(sectionBreakAt(editor.snapshot.value.document, at))
     },
   }
 }

@@ -15,6 +15,7 @@ import type { LayoutPage, PaginationOptions, SectionBand } from '../page'
 import type { LayoutPiece } from '../piece'
 import { noteParagraphs } from '../notes/note-paragraphs'
 import { inlineOffsetText } from '../rules/offset-text'
+import { runningContent } from './running-content'
 import { WordPaginator } from './paginator'
 
 let ids = 0
@@ -111,6 +112,17 @@ describe('paragraphs at the end of a page', () => {
     const spaced = (name: string, count: number) => lines(name, count, { spaceBeforePt: 15, spaceAfterPt: 15 })
     expect(layOut(spaced('a', 4), spaced('b', 4), lines('c', 1))).toEqual(['a1 a2 a3 a4 b1 b2 b3 b4', 'c1'])
   })
+})
+
+test('a new section shows the footer of the one before it', () => {
+  const footer = { text: 'Page {{PAGE}}', linkedToPrevious: false }
+  const sections: WordSection[] = [
+    { ...section, footer },
+    { ...section, id: 'second' },
+    { ...section, id: 'third' },
+  ]
+  const shown = sections.map((one) => runningContent(sections, one, 'footer', 'default')?.markups[0]?.runs.length)
+  expect(shown).toEqual([2, 2, 2])
 })
 
 test('a field that is longer than a page runs over its end, in a cell too', () => {

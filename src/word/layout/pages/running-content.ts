@@ -52,11 +52,12 @@ export function runningContent(
   part: RunningPart,
   variant: HeaderFooterVariant,
 ): RunningContent | undefined {
-  const record: HeaderFooter | undefined = section[part]
+  // A new section has no record of its own yet, and shows what those before it have.
+  let owner = sections.indexOf(section)
+  while (owner > 0 && resolveHeaderFooterVariant(sections, owner, part, variant).linkedToPrevious) owner--
+  const record: HeaderFooter | undefined = (sections[owner] ?? section)[part]
   if (!record) return undefined
-  const index = sections.indexOf(section)
-  const linked = index >= 0 ? resolveHeaderFooterVariant(sections, index, part, variant) : undefined
-  const { text, content, format } = linked?.linkedToPrevious ? linked : headerFooterVariant(record, variant)
+  const { text, content, format } = headerFooterVariant(record, variant)
   const styled = format && { format }
   const given = content?.length ? content : (text?.split('\n').map(templateMarkup) ?? [])
   const markups = lacksPageNumber(record) ? withPageNumber(given, format) : given

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { type DocxCommand, numberingPresets, paragraphsOf } from '@/word/model'
+import { ids, openDocument, run } from '../document.fixture'
+import { WordKernel } from '../word-kernel'
+
+const markers = ({ document }: WordKernel) => paragraphsOf(document).map(({ numbering }) => numbering?.marker ?? '')
+const reopened = (kernel: WordKernel) => {
+  const again = new WordKernel()
+  again.open(kernel.save())
+  return again
+}
+
+const styles = ['Heading1', 'Heading2']
+  .map((id) => `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/></w:style>`)
+  .join('')
+const paragraph = (style: string) =>
+  `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr><w:r><w:t>${style}</w:t></w:r></w:p>`
+
+test('a list whose levels belong to styles numbers all paragraphs of these, and new ones', () => {
+  const kernel = openDocument({
+    styles,
+    body: [paragraph('Heading1'), paragraph('Heading2'), '<w:p/>', paragraph('Heading2'), paragraph('Heading1')].join(
+      '',
+    ),
+  })
+  const preset = numberingPresets().find(({ kind }) => kind === 'multilevel')!
+  const texts = ['%1', '%1.%2']
+  const levels = preset.levels.map((level, index) =>
+    index < 2
+      ? { ...level, levelText: texts[index]!, style: styles[index] && ['Heading1', 'Heading2'][index]! }
+      : level,
+  )
+  const define = (changed: typeof levels, action: 'apply' | 'updateDefinition'): DocxCommand => {
+    return { type: 'paragraph.list', blockIds: [ids(kernel)[1]!], action, definition: { ...preset, levels: changed } }
+  }
+  run(kernel, define(levels, 'apply'))
+  for (const one of [kernel, reopened(kernel)]) {
+    expect(markers(one)).toEqual(['1', '1.1', '', '1.2', '2'])
+    const { id } = paragraphsOf(one.document)[2]!
+    run(one, { type: 'paragraph.format', blockIds: [id], format: { styleId: 'Heading1' } })
+    expect(markers(one)).toEqual(['1', '1.1', '2', '2.1', '3'])
+  }
+  const without = levels.map(({ style, ...level }) =>
+    style === 'Heading2' ? level : { ...level, ...(style && { style }) },
+  )
+  run(kernel, define(without, 'updateDefinition'))
+  for (const one of [kernel, reopened(kernel)]) expect(markers(one)).toEqual(['1', '', '2', '', '3'])
+})
