@@ -188,6 +188,30 @@ test('a button beside selected rows and columns of the page deletes them', async
   await vi.waitFor(async () => expect(await content()).toBe('| b |\n| --- |\n| 2 |\n'))
 })
 
+test('page and source share one history, in which letters typed in a row are one step', async () => {
+  const { content, press } = await open('one', {}, { viewMode: 'word' })
+  await userEvent.click(page.getByText('one'))
+  await userEvent.keyboard('{End} two{Enter}three')
+  const typed = 'one two\n\nthree'
+  await vi.waitFor(async () => expect(await content()).toBe(typed))
+  const seen = []
+  for (let steps = 0; steps < 4; steps++) {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    seen.push(await content())
+  }
+  expect(seen).toEqual(['one two', 'one two', 'one', 'one'])
+  for (let steps = 0; steps < 4; steps++) await userEvent.keyboard('{Control>}y{/Control}')
+  expect(await content()).toBe(typed)
+  await press('Source', 'tab')
+  for (const before of ['one two', 'one']) {
+    await press('Undo')
+    expect(await content()).toBe(before)
+  }
+  await press('Page', 'tab')
+  await press('Redo')
+  await vi.waitFor(async () => expect(await content()).toBe('one two'))
+})
+
 test('a viewer shows the document and refuses to change it', async () => {
   const onReady = vi.fn()
   const wrapper = mount(MarkdownViewer, {

@@ -111,7 +111,7 @@ export class MarkdownDocument {
     this.#selection = selection
     if (isChanged) {
       this.#setText(text)
-      this.#history.add({ edits, before, after: selection }, options.origin, limits.historyLimit ?? Infinity)
+      this.#history.add({ edits, before, after: selection }, options, limits.historyLimit ?? Infinity)
     }
     return { document: this.snapshot, changes, selection }
   }

@@ -1,4 +1,4 @@
-import type { ChangeOrigin, MarkdownSelection } from '@/markdown/model'
+import type { ApplyOptions, MarkdownSelection } from '@/markdown/model'
 
 /** A replacement that can be taken back: both texts, and where they begin. */
 export interface TextStep {
@@ -14,6 +14,8 @@ export interface HistoryStep {
   readonly before: MarkdownSelection
   readonly after: MarkdownSelection
 }
+
+type StepOptions = Pick<ApplyOptions, 'origin' | 'continuesStep'>
 
 interface OpenRun {
   readonly end: number
@@ -47,7 +49,7 @@ export class EditHistory {
     this.#run = undefined
   }
 
-  add(step: HistoryStep, origin: ChangeOrigin | undefined, limit: number, now = Date.now()): void {
+  add(step: HistoryStep, { origin, continuesStep }: StepOptions, limit: number, now = Date.now()): void {
     this.#storedUnits -= sizeOf(this.#undone)
     this.#undone = []
     const typed = origin === 'user' && step.edits.length === 1 ? typedEdit(step.edits[0]!) : undefined
@@ -55,9 +57,10 @@ export class EditHistory {
     const run = this.#run
     this.#run = typed && { end: typed.start + typed.inserted.length, time: now }
     this.#storedUnits += sizeOf([step])
-    if (typed && last && run && now - run.time <= maxPause && touches(typed, run.end)) {
+    const isTypedOn = typed && run && now - run.time <= maxPause && touches(typed, run.end)
+    if (last && (continuesStep ?? isTypedOn)) {
       this.#done[this.#done.length - 1] = {
-        edits: joinEdits(last.edits, typed),
+        edits: step.edits.reduce(joinEdits, last.edits),
         before: last.before,
         after: step.after,
       }

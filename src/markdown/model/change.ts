@@ -33,6 +33,8 @@ export interface ApplyOptions {
   readonly dryRun?: boolean
   readonly expectedRevision?: number | null
   readonly origin?: ChangeOrigin
+  /** Belongs to the step before: one undo takes back both. */
+  readonly continuesStep?: boolean
 }
 
 export interface ApplyAnswer {

@@ -17,7 +17,7 @@ import { filterCanvasCommands } from './command-filter'
 import type { PictureSize } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
-import { type SourceEdit, WrittenMarkdown } from './written-markdown'
+import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
 
 export interface WordDocumentOptions {
   readonly documentName: string
@@ -27,8 +27,11 @@ export interface WordDocumentOptions {
   /** Something else is shown now. */
   onView(snapshot: WordEditorSnapshot): void
   /** The source has to change like this to say the same. */
-  onEdit(edit: SourceEdit): void
+  onEdit(edit: SourceEdit, step: EditStep): void
 }
+
+/** What an edit is in the history: a step of its own, more of the last one, or that one taken back or made again. */
+export type EditStep = 'new' | 'continued' | 'undo' | 'redo'
 
 export type WordParagraphStyle = 'normal' | 'quote' | 'code' | `heading-${number}`
 
@@ -65,6 +68,10 @@ export class MarkdownWordDocument {
   /** Until the next letter: what a mark without a selection gives it. */
   typingFormat: TextFormat = {}
   private isClosed = false
+  /** The document before the step of which the source has got a part already. */
+  private stepStart: WordDocument | undefined
+  /** How the documents of the history stand in the source. */
+  private readonly states = new WeakMap<WordDocument, WrittenState>()
   private readonly stop: () => void
 
   private constructor(
@@ -72,12 +79,28 @@ export class MarkdownWordDocument {
     private readonly written: WrittenMarkdown,
     options: WordDocumentOptions,
   ) {
-    this.stop = controller.subscribeView(({ type, snapshot }) => {
+    this.stop = controller.subscribeView(({ type, snapshot, transaction }) => {
       if (this.isClosed) return
       options.onView(snapshot)
       if (type !== 'transaction' && type !== 'history') return
-      const edit = written.update(snapshot.document.blocks)
-      if (edit) options.onEdit(edit)
+      const { blocks } = snapshot.document
+      if (type === 'history') {
+        this.stepStart = undefined
+        const step = transaction?.commands[0]?.type === 'history.redo' ? 'redo' : 'undo'
+        const { before, after } = controller.nextStep(step === 'undo' ? 'redo' : 'undo')!
+        if (step === 'undo') this.states.set(after, written.state)
+        const state = this.states.get(step === 'undo' ? before : after)
+        const edit = state ? written.restore(state, blocks) : written.update(blocks)
+        if (edit) options.onEdit(edit, step)
+        return
+      }
+      const start = controller.nextStep('undo')?.before
+      if (start && !this.states.has(start)) this.states.set(start, written.state)
+      const edit = written.update(blocks)
+      if (!edit) return
+      const isContinued = start !== undefined && start === this.stepStart
+      this.stepStart = start
+      options.onEdit(edit, isContinued ? 'continued' : 'new')
     })
   }
 
@@ -119,8 +142,7 @@ export class MarkdownWordDocument {
   }
 
   step(direction: 'undo' | 'redo'): boolean {
-    const { canUndo, canRedo } = this.controller.getSnapshot().history
-    if (!(direction === 'undo' ? canUndo : canRedo)) return false
+    if (!this.controller.nextStep(direction)) return false
     this.controller[direction]()
     return true
   }

@@ -1,5 +1,5 @@
 import type { ParagraphBlock, WordBlock } from '@/word/model'
-import { lineBreakOf, type SourceRange } from '../model'
+import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import type { MarkdownWordProjection } from './projection'
 import { markdownStyleIds } from './styles'
 import { blockToMarkdown } from './to-markdown'
@@ -13,6 +13,9 @@ interface Entry {
   readonly text: string
   readonly prefix: string
 }
+
+/** How each block stands in the source at one time. */
+export type WrittenState = readonly Entry[]
 
 /** One stretch of the source and what takes its place. */
 export interface SourceEdit extends SourceRange {
@@ -68,6 +71,29 @@ export class WrittenMarkdown {
     })
   }
 
+  /** How the blocks stand in the source now. */
+  get state(): WrittenState {
+    return this.entries
+  }
+
+  /**
+   * Takes back or repeats changes: the blocks stand in the source as they did in that state. Answers what has to change
+   * there, like `update`.
+   */
+  restore(state: WrittenState, blocks: readonly WordBlock[]): SourceEdit | undefined {
+    if (state.length !== blocks.length || state.some(({ block }, index) => block.id !== blocks[index]!.id)) {
+      return this.update(blocks)
+    }
+    const before = textOf(this.entries)
+    this.entries = state.map((entry, index) =>
+      entry.block === blocks[index] ? entry : { ...entry, block: blocks[index]! },
+    )
+    const after = textOf(this.entries)
+    if (before === after) return undefined
+    const { start, end, insert } = smallestChange(before, after)
+    return { start: this.head.length + start, end: this.head.length + end, text: insert }
+  }
+
   /** What has to change in the source so that it says what the blocks say; nothing when it does. */
   update(blocks: readonly WordBlock[]): SourceEdit | undefined {
     const old = this.entries
@@ -93,7 +119,9 @@ export class WrittenMarkdown {
     const replaced = textOf(old.slice(first, end + 1))
     const text = textOf([...written, ...rest.slice(0, 1)])
     this.entries = [...before, ...written, ...rest]
-    return replaced === text ? undefined : { start, end: start + replaced.length, text }
+    if (replaced === text) return undefined
+    const change = smallestChange(replaced, text)
+    return { start: start + change.start, end: start + change.end, text: change.insert }
   }
 
   /** Blocks in the place of the old ones from `first` to `end`; whole when none of those at the end is gone. */
