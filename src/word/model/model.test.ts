@@ -150,6 +150,9 @@ it('gives typed text the format of the letter before', () => {
     { italic: true },
   ])
   expect(formatAtOffset(paragraph('q', picture()), 0)).toEqual({})
+  const linked = link(text('li', { characterStyleId: 'Hyperlink' }))
+  expect(formatAtOffset(paragraph('r', text('a', { bold: true }), linked), 3)).toEqual({ bold: true })
+  expect(formatAtOffset(paragraph('s', linked), 2)).toEqual({})
   const runs = formatRuns([text('a', { bold: true, color: 'f00' }), text('b', { color: 'f00', bold: true }), text('c')])
   expect(runs.map(({ start, end }) => [start, end])).toEqual([
     [0, 2],

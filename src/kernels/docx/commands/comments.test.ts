@@ -94,6 +94,21 @@ test('a comment stays with the text that a suggestion puts in the place of its o
   expect([texts(kernel), anchored(kernel)]).toEqual([['One 2'], ['2']])
 })
 
+test('a comment stays on the words that are typed over the old ones', () => {
+  for (const tracked of [false, true]) {
+    const kernel = openDocument(body('One two three'))
+    const commentId = add(kernel, 0, 4, 0, 7)
+    const intents = { intents: [{ tracked }] }
+    run(kernel, { type: 'text.delete', range: range(kernel, 0, 4, 0, 7) }, intents)
+    const blockId = ids(kernel)[0]!
+    for (const [index, text] of ['2', 'nd'].entries()) {
+      run(kernel, { type: 'text.insert', at: { blockId, offset: 4 + index }, text, commentId }, intents)
+    }
+    run(kernel, { type: 'revision.accept' })
+    expect([texts(kernel), anchored(kernel)]).toEqual([['One 2nd three'], ['2nd']])
+  }
+})
+
 const paragraph = `<w:p><w:commentRangeStart w:id="0"/><w:r><w:t>here</w:t></w:r><w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`
 const box = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="1" name="box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp><wps:cNvSpPr txBox="1"/><wps:spPr/><wps:txbx><w:txbxContent>${paragraph}</w:txbxContent></wps:txbx><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`
 const note = `<w:footnotes${NAMESPACES}><w:footnote w:id="2">${paragraph}</w:footnote></w:footnotes>`

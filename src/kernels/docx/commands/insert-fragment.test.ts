@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import {
+  blockPlainText,
   captureClipboardFragment,
   type ClipboardFragment,
   childrenOf,
   type InlineNode,
   looksOfBlocks,
   paragraphsOf,
+  type TableBlock,
+  type TableCell,
   takeOutCommands,
   type TextRange,
 } from '@/word/model'
@@ -77,6 +80,38 @@ function shown({ document }: WordKernel): string[] {
   const counts = [footnotes, comments, contentControls, revisions].map(({ length }) => length).join(' ')
   return [...paragraphsOf(document).map(({ children }) => say(children)), counts]
 }
+
+const table = (...rows: string[]) =>
+  `<w:tbl><w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(rows[0]!.length)}</w:tblGrid>${rows
+    .map((row) => `<w:tr>${[...row].map((letter) => `<w:tc>${body(letter)}</w:tc>`).join('')}</w:tr>`)
+    .join('')}</w:tbl>`
+
+test.each<[name: string, chosen: string, at: string, expected: string]>([
+  ['rows, which stay rows', 'row 0', 'h', 'def abc ghi'],
+  ['columns, which stay columns', 'adg', 'c', 'abac dedf ghgi'],
+  ['cells, which fill others', 'ad', 'h', 'abc def gai d'],
+  ['cells, which fill their own places again', 'be', 'b', 'abc def ghi'],
+  ['one cell, which goes to the letters', 'a', 'h', 'abc def gahi'],
+])('pastes %s', (_name, chosen, at, expected) => {
+  const kernel = open(table('abc', 'def', 'ghi') + body('end'))
+  const [block] = kernel.document.blocks
+  const { rows } = block as TableBlock
+  const cells = rows.flatMap((row) => row.cells)
+  const letterOf = (cell: TableCell) => blockPlainText(cell.blocks[0]!)
+  const objectIds = chosen.startsWith('row')
+    ? [rows[0]!.id]
+    : cells.filter((cell) => chosen.includes(letterOf(cell))).map(({ id }) => id)
+  const place = { blockId: block!.id, offset: 0 }
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: [block!.id, ...objectIds] } as const
+  const fragment = captureClipboardFragment(kernel.document, selection)!
+  if (chosen.startsWith('row')) run(kernel, { type: 'table.row.delete', tableId: block!.id, rowIds: objectIds })
+  const target = cells.find((cell) => letterOf(cell) === at)!.blocks[0]!.id
+  run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment })
+  const after = kernel.document.blocks[0] as TableBlock
+  expect(after.rows.map((row) => row.cells.map(letterOf).join('')).join(' ')).toBe(expected)
+  expect(kernel.document.blocks).toHaveLength(2)
+  kernel.save()
+})
 
 const rangeIn = (kernel: WordKernel, paragraph: number, from: number, to: number): TextRange => {
   const blockId = ids(kernel)[paragraph]!

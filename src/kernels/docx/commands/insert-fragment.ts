@@ -4,6 +4,7 @@ import {
   type DocxCommand,
   type InlineNode,
   mapInlineNodes,
+  type ParagraphBlock,
   paragraphsOf,
   type WordBlock,
 } from '@/word/model'
@@ -12,6 +13,7 @@ import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
 import { withDiagramDrawing } from './diagrams'
 import { insertContent } from './insert-blocks'
+import { insertCells } from './insert-cells'
 import { keepLinkStyle } from './links'
 import { withPastedLists } from './lists'
 
@@ -41,7 +43,9 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const blocks = withPastedLists(edit, withListFields(edit, drawn))
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
-  insertContent(edit, at, blocks, ({ id, generatedList }) => held.has(id) || generatedList !== undefined)
+  const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
+  const { part } = fragment
+  if (!part || !insertCells(edit, at, part, blocks, isWhole)) insertContent(edit, at, blocks, isWhole)
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   for (const id of listsIn(blocks)) closeList(edit, id)
 }

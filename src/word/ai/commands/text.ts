@@ -90,10 +90,17 @@ export const textCommands = [
       keepLeadingNumber,
     },
   ),
-  write('text', 'text.insert', 'Insert plain text; line breaks begin paragraphs.', {
-    at: position(),
-    text: text('Text.', { minLength: 1 }),
-  }),
+  write(
+    'text',
+    'text.insert',
+    'Insert plain text; line breaks begin paragraphs.',
+    {
+      at: position(),
+      text: text('Text.', { minLength: 1 }),
+    },
+    {},
+    { without: { commentId: 'For typing; commented text is replaced by comment.replaceAnchoredContent.' } },
+  ),
   write(
     'text',
     'text.insertRich',

@@ -24,6 +24,7 @@ import {
   findInlineNode,
   type InlineNode,
   officeDrawingToFragment,
+  selectedCellPoint,
   selectionCollapsePoint,
   takeOutCommands,
   type TextRange,
@@ -177,6 +178,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const { anchor, focus } = selection
       const deletion = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
       if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
+      // Emptied cells stay chosen, so that they can be filled again.
+      const areLeft = selection.kind === 'table' && deletion.every(({ type }) => type === 'text.delete')
+      if (areLeft) write([{ type: 'selection.set', selection }])
     },
 
     async onPaste(event) {
@@ -209,7 +213,8 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const html = table ? officeTableToHtml(table) : content.html
 
       if (adapters.canPaste(content) && (await adapters.paste(content, contextOf('paste', document)))) return
-      const at = selectionCollapsePoint(document, selection)
+      const inCells = copied?.fragment.part && selectedCellPoint(document, selection)
+      const at = inCells ?? selectionCollapsePoint(document, selection)
       if (!at) return
 
       if (copied) {

@@ -30,9 +30,15 @@ export const textCommands = {
     shown: false,
     advertised: false,
   }),
-  'text.insert': command<Place & { readonly text: string }>()({
+  'text.insert': command<
+    Place & {
+      readonly text: string
+      /** A comment whose words end there: the text belongs to them. */
+      readonly commentId?: string
+    }
+  >()({
     aims: 'word-text-range',
-    fields: 'at text',
+    fields: 'at text commentId',
     writes: 'text',
     protection: 'tracked',
     reach: 'named',

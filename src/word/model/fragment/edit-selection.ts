@@ -64,6 +64,17 @@ export function selectionCollapsePoint(document: WordDocument, selection: WordSe
   return before && { blockId: before.id, offset: inlineLength(before.children) }
 }
 
+/** The beginning of the first selected cell, where other cells are to go. */
+export function selectedCellPoint(document: WordDocument, selection: WordSelection): WordPosition | undefined {
+  const table = selection.kind === 'table' ? findTable(document, selection.anchor.blockId) : undefined
+  const ids = new Set(selection.objectIds)
+  const cell = table?.rows.flatMap((row) =>
+    ids.has(row.id) ? row.cells : row.cells.filter(({ id }) => ids.has(id)),
+  )[0]
+  const paragraph = cell && paragraphsOf(cell)[0]
+  return paragraph && { blockId: paragraph.id, offset: 0 }
+}
+
 /** The command that cuts whole rows, columns or the table; nothing when only contents are selected. */
 export function tableDeleteCommand(document: WordDocument, selection: WordSelection): DocxCommand | undefined {
   const table = findTable(document, selection.anchor.blockId)

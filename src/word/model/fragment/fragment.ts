@@ -5,7 +5,7 @@ import type { WordSelection } from '../records/position'
 import { blockToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
 import { sliceParagraph } from '../text/split'
-import { tableCellGrid } from '../structure'
+import { tableCellGrid, type TableGridEntry } from '../structure'
 import { createParagraph, inlineLength } from '../text/text'
 import { findTable, locateBlock, locateBoth } from '../text/walk'
 import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
@@ -14,6 +14,8 @@ import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 export interface ClipboardFragment extends FragmentRecords {
   readonly version: 1
   readonly blocks: readonly WordBlock[]
+  /** What was chosen of a table, where that wasn't the whole. */
+  readonly part?: 'rows' | 'columns' | 'cells'
 }
 
 /** The selected part of a document; nothing when the selection can't be copied as one piece. */
@@ -101,35 +103,39 @@ export function tableClipboardFragment(
 ): ClipboardFragment | undefined {
   const table = selectedTable(document, selection)
   if (!table) return undefined
+  const { piece, part } = selectedPart(table, new Set(selection.objectIds))
   return {
     version: 1,
-    blocks: [
-      createParagraph(`${table.id}-clipboard-before`),
-      selectedPart(table, new Set(selection.objectIds)),
-      createParagraph(`${table.id}-clipboard-after`),
-    ],
+    ...(part && { part }),
+    blocks: [createParagraph(`${table.id}-clipboard-before`), piece, createParagraph(`${table.id}-clipboard-after`)],
   }
 }
 
-function selectedPart(table: TableBlock, ids: ReadonlySet<string>): TableBlock {
+function selectedPart(
+  table: TableBlock,
+  ids: ReadonlySet<string>,
+): { readonly piece: TableBlock; readonly part?: ClipboardFragment['part'] } {
   const cells = cellsOf(table)
   const ownIds = new Set([table.id, ...table.rows.map((row) => row.id), ...cells.map((cell) => cell.id)])
   const hasAll = cells.length > 0 && cells.every((cell) => ids.has(cell.id)) && [...ids].every((id) => ownIds.has(id))
-  if (ids.size <= 1 || hasAll) return table
+  if (ids.size <= 1 || hasAll) return { piece: table }
   const rows = table.rows.filter((row) => ids.has(row.id))
-  if (rows.length > 0) return { ...table, rows }
+  if (rows.length > 0) return { piece: { ...table, rows }, part: 'rows' }
 
   const selected = tableCellGrid(table).filter((entry) => ids.has(entry.cell.id))
-  if (selected.length === 0) return table
+  if (selected.length === 0) return { piece: table }
   const first = Math.min(...selected.map((entry) => entry.columnStart))
   const last = Math.max(...selected.map((entry) => entry.columnEnd))
-  return {
+  const piece = {
     ...table,
     columns: table.columns?.slice(first, last + 1),
     rows: table.rows
       .map((row) => ({ ...row, cells: row.cells.filter((cell) => ids.has(cell.id)) }))
       .filter((row) => row.cells.length > 0),
   }
+  const isInside = (entry: TableGridEntry) => entry.columnStart <= last && entry.columnEnd >= first
+  const areColumns = tableCellGrid(table).every((entry) => ids.has(entry.cell.id) === isInside(entry))
+  return { piece, part: areColumns ? 'columns' : 'cells' }
 }
 
 const GENERATOR = 'Selka Office Editor'

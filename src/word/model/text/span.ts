@@ -47,8 +47,39 @@ export function collectTextSpans(
   return spans
 }
 
-/** The format that text typed at an offset takes: that of the letter before it, else of the one after. */
+const isLink = (node: InlineNode) =>
+  node.type === 'hyperlink' || (node.type === 'field' && node.fieldType.toUpperCase() === 'HYPERLINK')
+
+/** Where the link begins that ends at an offset. */
+function startOfLinkBefore(nodes: readonly InlineNode[], offset: number, from = 0): number | undefined {
+  let start = from
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    if (start < offset && offset <= end) {
+      if (isLink(node)) return offset === end ? start : undefined
+      return startOfLinkBefore(childrenOf(node) ?? [], offset, start)
+    }
+    start = end
+  }
+  return undefined
+}
+
+/**
+ * The format that text typed at an offset takes: that of the letter before it, else of the one after. What is written behind
+ * a link doesn't look like one.
+ */
 export function formatAtOffset(paragraph: ParagraphBlock, offset: number): TextFormat {
+  const start = startOfLinkBefore(paragraph.children, offset)
+  if (start === undefined) return formatBeside(paragraph, offset)
+  if (start > 0) return formatAtOffset(paragraph, start)
+  const { characterStyleId, underline, color, ...format } = formatBeside(paragraph, offset)
+  // Links that name no style have their look themselves.
+  return characterStyleId === undefined
+    ? format
+    : { ...format, ...(underline && { underline }), ...(color && { color }) }
+}
+
+function formatBeside(paragraph: ParagraphBlock, offset: number): TextFormat {
   const spans = collectTextSpans(paragraph.children)
   const span =
     spans.find((one) => one.start < offset && offset <= one.end) ??

@@ -1,0 +1,130 @@
+import {
+  type ClipboardFragment,
+  inlineLength,
+  type ParagraphBlock,
+  paragraphsOf,
+  type TableBlock,
+  type WordBlock,
+  type WordPosition,
+} from '@/word/model'
+import type { DocumentEdit } from '../edit/document-edit'
+import { coversColumn, coversRow, type CellPlace, TableDraft } from '../edit/table-draft'
+import { textWidthAt } from '../edit/text-width'
+import { insertContent } from './insert-blocks'
+import { tableCommands } from './tables'
+import { deleteRange } from './delete-range'
+
+/** The innermost table round a block, with the cell that holds it. */
+function tableAround(edit: DocumentEdit, blockId: string): TableBlock | undefined {
+  const cell = edit.cellOf(blockId)
+  const position = edit.blocks.positionOf(blockId)
+  if (!cell || position === undefined) return undefined
+  const search = (block: WordBlock): TableBlock | undefined => {
+    if (block.type !== 'table') return undefined
+    const cells = block.rows.flatMap((row) => row.cells)
+    if (cells.some(({ id }) => id === cell.id)) return block
+    for (const inner of cells.flatMap(({ blocks }) => blocks)) {
+      const found = search(inner)
+      if (found) return found
+    }
+    return undefined
+  }
+  return search(edit.blocks.at(position)!)
+}
+
+/** Where rows or columns can stand without parting cells that are merged. */
+function edgeBefore(
+  places: readonly CellPlace[],
+  at: number,
+  from: 'row' | 'column',
+  length: 'rows' | 'columns',
+): number {
+  const crossing = places.find((place) => place[from] < at && place[from] + place[length] > at)
+  return crossing ? edgeBefore(places, crossing[from], from, length) : at
+}
+
+/** A pasted piece of a table as new rows or columns before the cell at a place. */
+function insertLines(
+  edit: DocumentEdit,
+  table: TableBlock,
+  cell: CellPlace,
+  piece: TableBlock,
+  part: 'rows' | 'columns',
+) {
+  const width = textWidthAt(edit, table.id)
+  const [draft, lines] = [new TableDraft(table, width), new TableDraft(piece, width)]
+  const { places, rows, widths } = draft
+  if (part === 'rows') {
+    if (lines.columnCount !== draft.columnCount) return false
+    const at = edgeBefore(places, cell.row, 'row', 'rows')
+    for (const place of places) if (place.row >= at) place.row += lines.rows.length
+    rows.splice(at, 0, ...lines.rows)
+    places.push(...lines.places.map((place) => ({ ...place, row: place.row + at })))
+  } else {
+    if (lines.rows.length !== rows.length) return false
+    const total = draft.widthOf({ column: 0, columns: draft.columnCount })
+    const at = edgeBefore(places, cell.column, 'column', 'columns')
+    for (const place of places) if (place.column >= at) place.column += lines.columnCount
+    widths.splice(at, 0, ...lines.widths)
+    places.push(...lines.places.map((place) => ({ ...place, column: place.column + at })))
+    draft.stretch(total)
+  }
+  edit.replace(draft.toTable())
+  return true
+}
+
+/** The contents of pasted cells take the place of those from a cell on. */
+function fillCells(
+  edit: DocumentEdit,
+  tableId: string,
+  first: CellPlace,
+  piece: TableBlock,
+  isWhole: (paragraph: ParagraphBlock) => boolean,
+): boolean {
+  const given = new TableDraft(piece, 0)
+  const draftOf = () => new TableDraft(edit.table(tableId), textWidthAt(edit, tableId))
+  const draft = draftOf()
+  if (first.column + given.columnCount > draft.columnCount) return false
+  const missing = first.row + given.rows.length - draft.rows.length
+  if (missing > 0) {
+    const afterRowId = draft.rows.at(-1)!.row.id
+    tableCommands['table.row.insert'](edit, { type: 'table.row.insert', tableId, afterRowId, count: missing })
+  }
+  const { places } = draftOf()
+  for (const { cell, row, column } of given.places) {
+    const target = places.find((one) => coversRow(one, first.row + row) && coversColumn(one, first.column + column))
+    const paragraphs = target ? paragraphsOf(target.cell) : []
+    const [start, end] = [paragraphs[0], paragraphs.at(-1)]
+    if (!start || !end) continue
+    const at = { blockId: start.id, offset: 0 }
+    deleteRange(edit, { anchor: at, focus: { blockId: end.id, offset: inlineLength(end.children) } })
+    insertContent(edit, at, cell.blocks, isWhole)
+  }
+  return true
+}
+
+/** Puts a piece of a table into another: whole rows and columns as such, other cells into those that are there. */
+export function insertCells(
+  edit: DocumentEdit,
+  at: WordPosition,
+  part: NonNullable<ClipboardFragment['part']>,
+  blocks: readonly WordBlock[],
+  isWhole: (paragraph: ParagraphBlock) => boolean,
+): boolean {
+  const piece = blocks.find((block) => block.type === 'table')
+  const table = tableAround(edit, at.blockId)
+  if (!piece || !table) return false
+  edit.checkBlocks([table.id])
+  const [only, ...more] = piece.rows.flatMap(({ cells }) => cells)
+  if (part === 'cells' && only && more.length === 0) {
+    insertContent(edit, at, only.blocks, isWhole)
+    return true
+  }
+  const cell = new TableDraft(table, 0).placeOf(edit.cellOf(at.blockId)!.id)!
+  if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole)
+  const [added] = edit.isTracked ? edit.asInserted([{ ...piece, id: table.id }]) : [piece]
+  const isPlaced = insertLines(edit, table, cell, added as TableBlock, part)
+  const inside = isPlaced && paragraphsOf({ blocks: [piece] })[0]
+  if (inside) edit.select(inside.id, 0)
+  return isPlaced
+}
