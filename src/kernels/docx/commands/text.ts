@@ -3,10 +3,8 @@ import {
   childrenOf,
   collectTextSpans,
   compileFindQuery,
-  createParagraph,
   type InlineNode,
   inlineLength,
-  locateBoth,
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
@@ -17,109 +15,15 @@ import {
   type WordPosition,
 } from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
-import { formatOf, isSameFormat, pageBreaksOf, patchTextFormat } from '../edit/inline-edit'
+import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
+import { deleteRange, removeBreak } from './delete-range'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
 import { insertFragment } from './insert-fragment'
 import { blockAbove, type GivenList, withGivenLists } from './lists'
 import { keepLinkStyle } from './links'
 import { withFormat } from './paragraphs'
-
-/** Removes what a range covers, tables that it covers whole included. Its ends are joined where they can be. */
-export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
-  edit.checkRange(range)
-  const spans = edit.spans(range)
-  const first = spans[0]!
-  const last = spans.at(-1)!
-  const start = { blockId: first.paragraph.id, offset: first.from }
-  for (const { blockId, id } of breaksAtEnds(range, first, last)) removeBreak(edit, edit.paragraph(blockId), id)
-  if (spans.length === 1) edit.deleteInlines(start.blockId, first.from, first.to)
-  else {
-    const list = edit.listOf(start.blockId)
-    const from = list.findIndex((block) => block.id === start.blockId)
-    const to = list.findIndex((block) => block.id === last.paragraph.id)
-    if (to < 0) {
-      return deleteAcrossTables(edit, range, joins)
-    } else {
-      edit.deleteInlines(last.paragraph.id, 0, last.to)
-      edit.deleteInlines(start.blockId, first.from, first.to)
-      const mark = first.paragraph.markRevision
-      const isOwnEnd = mark?.type === 'insert' && mark.author === edit.settings.actor
-      removeBetween(edit, list.slice(from + 1, to), edit.isTracked && joins && !isOwnEnd)
-      if (joins) edit.mergeParagraphs(start.blockId, last.paragraph.id)
-    }
-  }
-  edit.select(start.blockId, start.offset)
-}
-
-type Span = ReturnType<DocumentEdit['spans']>[number]
-
-/**
- * The breaks of pages and columns that a range covers in its first and last paragraph. They have no length: a place beside
- * them says how many stand before it, or it is beside the text.
- */
-function breaksAtEnds({ anchor, focus }: TextRange, first: Span, last: Span) {
-  const isForward = first.paragraph.id === anchor.blockId && first.from === anchor.offset
-  const [start, end] = isForward ? [anchor, focus] : [focus, anchor]
-  return [...new Set([first.paragraph, last.paragraph])].flatMap(({ id: blockId, children }) => {
-    const all = pageBreaksOf(children)
-    const length = inlineLength(children)
-    const before = ({ offset, breaks }: WordPosition) =>
-      all.filter((one) => one.offset < offset).length +
-      (breaks ?? (offset < length ? all.filter((one) => one.offset === offset).length : 0))
-    const from = blockId === start.blockId ? before(start) : 0
-    const to = blockId === end.blockId ? before(end) : all.length
-    return all.slice(Math.min(from, to), Math.max(from, to)).map(({ id }) => ({ blockId, id }))
-  })
-}
-
-/** Takes a break out of the text, or marks it as deleted. */
-function removeBreak(edit: DocumentEdit, paragraph: ParagraphBlock, id: string): void {
-  const without = (nodes: readonly InlineNode[]): InlineNode[] =>
-    nodes.flatMap((node) => {
-      if (node.id === id) return []
-      const children = childrenOf(node)
-      return [children ? ({ ...node, children: without(children) } as InlineNode) : node]
-    })
-  if (edit.isTracked) edit.markDeleted(paragraph.id, id)
-  else edit.setContent(paragraph, without(paragraph.children))
-}
-
-/** The ends lie in different lists of blocks: what stands whole between them goes, of the rest the text only. */
-function deleteAcrossTables(edit: DocumentEdit, range: TextRange, joins: boolean): void {
-  const spans = edit.spans(range)
-  const [first, last] = [spans[0]!, spans.at(-1)!]
-  const { blocks, from, to } = locateBoth(edit.document.blocks, first.paragraph.id, last.paragraph.id)!
-  const edge = (block: WordBlock, index: number) =>
-    from !== to && block.type === 'table' ? paragraphsOf({ blocks: [block] }).at(index) : undefined
-  const isFromStart = edge(blocks[from]!, 0)?.id === first.paragraph.id && first.from === 0
-  if (isFromStart && !edit.isTracked) {
-    // What is typed next comes to where the table began.
-    const table = blocks[from]!
-    edit.blocks.splice(table.id, 0, 1, [createParagraph(first.paragraph.id)])
-    edit.leaveControls(new Set([table.id]))
-    const end = { blockId: last.paragraph.id, offset: last.to }
-    return deleteRange(edit, { anchor: { blockId: first.paragraph.id, offset: 0 }, focus: end }, joins)
-  }
-  const lastOfEnd = edge(blocks[to]!, -1)
-  const isToEnd = lastOfEnd?.id === last.paragraph.id && last.to === inlineLength(lastOfEnd.children)
-  const whole = blocks.slice(from + 1, isToEnd ? to + 1 : to)
-  const gone = new Set(paragraphsOf({ blocks: whole }).map(({ id }) => id))
-  for (const { paragraph, from: at, to: end } of spans) {
-    if (!gone.has(paragraph.id)) edit.deleteInlines(paragraph.id, at, end)
-  }
-  removeBetween(edit, whole)
-  edit.select(first.paragraph.id, first.from)
-}
-
-/** `keepsSections`: the end of a section goes with that of its last paragraph, once its deletion is accepted. */
-function removeBetween(edit: DocumentEdit, blocks: readonly WordBlock[], keepsSections = false): void {
-  if (!keepsSections) {
-    for (const block of blocks) if (block.type === 'sectionBreak') removeSectionBreak(edit, block.id)
-  }
-  edit.deleteBlocks(blocks.filter((block) => block.type !== 'sectionBreak').map((block) => block.id))
-}
 
 /**
  * Puts other content in the place of a range, within whatever encloses it: so that anchors and bookmarks round the range
@@ -140,12 +44,12 @@ export function replaceWithin(edit: DocumentEdit, range: TextRange, insert: (at:
   if (first.to > first.from) edit.deleteInlines(start.blockId, first.from, start.offset)
 }
 
-/** Text put in at a place; each line break begins a paragraph. */
-export function insertLines(edit: DocumentEdit, at: WordPosition, text: string): void {
+/** Text put in at a place; each line break begins a paragraph. The comment's words, when they end there, go on. */
+export function insertLines(edit: DocumentEdit, at: WordPosition, text: string, commentId?: string): void {
   let place = at
   for (const [index, line] of text.split(/\r\n|\r|\n/).entries()) {
     if (index > 0) place = { blockId: edit.splitParagraph(place).id, offset: 0 }
-    edit.insertText(place, line)
+    edit.insertText(place, line, undefined, commentId)
     place = edit.selection!.focus
   }
 }
@@ -245,8 +149,8 @@ export function richBlocks(
 }
 
 export const textCommands = {
-  'text.insert'(edit, { at, text }) {
-    insertLines(edit, at, text)
+  'text.insert'(edit, { at, text, commentId }) {
+    insertLines(edit, at, text, commentId)
   },
 
   'text.insertRich'(edit, { at, paragraphs }) {

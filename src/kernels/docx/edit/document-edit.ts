@@ -3,6 +3,7 @@ import {
   childrenOf,
   clampRange,
   collectTextSpans,
+  type CommentAnchorNode,
   type ContentControl,
   ContentControlGuard,
   createParagraph,
@@ -266,19 +267,25 @@ export class DocumentEdit {
     this.selectBehind(at, inlineLength(nodes))
   }
 
-  /** Text without line breaks put into a paragraph, with the format in force there unless one is given. */
-  insertText(at: WordPosition, text: string, format?: TextFormat): void {
+  /**
+   * Text without line breaks put into a paragraph, with the format in force there unless one is given. `commentId` names a
+   * comment whose words it goes on with.
+   */
+  insertText(at: WordPosition, text: string, format?: TextFormat, commentId?: string): void {
     if (text === '') return this.select(at.blockId, at.offset)
     const paragraph = this.editable(at)
     const offset = Math.min(at.offset, inlineLength(paragraph.children))
-    const control = stretchBetweenBreaks(paragraph.children, at) ? undefined : this.controlEndingAt(paragraph, offset)
-    if (control) {
-      const { children } = control
+    const open = stretchBetweenBreaks(paragraph.children, at)
+      ? undefined
+      : (this.controlEndingAt(paragraph, offset) ??
+        (commentId === undefined ? undefined : commentEndingAt(paragraph.children, offset, commentId)))
+    if (open) {
+      const { children } = open
       const like = collectTextSpans(children).at(-1)?.format ?? typingFormat(paragraph, offset)
       const typed = this.textNodes(text, format ?? like)
       const isPlain = !this.isTracked && format === undefined
       const next = isPlain ? typeText(children, inlineLength(children), text) : undefined
-      return this.growControl({ ...at, offset }, control, typed, next)
+      return this.growContainer({ ...at, offset }, open, typed, next)
     }
     if (!this.isTracked && format === undefined && !text.includes('\t')) {
       const children = changeBetweenBreaks(paragraph.children, { ...at, offset }, (stretch, place) =>
@@ -301,23 +308,23 @@ export class DocumentEdit {
     const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
     const control =
       areWords && !stretchBetweenBreaks(paragraph.children, at) ? this.controlEndingAt(paragraph, offset) : undefined
-    if (control) this.growControl({ ...at, offset }, control, nodes)
+    if (control) this.growContainer({ ...at, offset }, control, nodes)
     else this.insertInlines(at, nodes)
   }
 
-  /** Puts nodes to the end of a control within the text. `next` is its whole content where that is known already. */
-  private growControl(
+  /** Puts nodes to the end of what encloses a stretch of text. `next` is its whole content where that is known already. */
+  private growContainer(
     at: WordPosition,
-    control: GroupNode,
+    container: GroupNode | CommentAnchorNode,
     nodes: readonly InlineNode[],
     next: readonly InlineNode[] = this.isTracked
-      ? insertTracked(control.children, inlineLength(control.children), nodes, this.changeAuthor)
-      : insertNodes(control.children, inlineLength(control.children), nodes),
+      ? insertTracked(container.children, inlineLength(container.children), nodes, this.changeAuthor)
+      : insertNodes(container.children, inlineLength(container.children), nodes),
   ): void {
     const paragraph = this.paragraph(at.blockId)
-    this.affected.add(control.id)
+    this.affected.add(container.id)
     const holds = (node: InlineNode): InlineNode => {
-      if (node === control) return { ...control, children: next }
+      if (node === container) return { ...container, children: next }
       const inner = childrenOf(node)
       return inner ? ({ ...node, children: inner.map(holds) } as InlineNode) : node
     }
@@ -856,6 +863,26 @@ export class DocumentEdit {
     })
     this.set('contentControls', left)
   }
+}
+
+/** The last piece of a comment's words, when it ends at an offset. */
+function commentEndingAt(
+  nodes: readonly InlineNode[],
+  offset: number,
+  commentId: string,
+  from = 0,
+): CommentAnchorNode | undefined {
+  let start = from
+  let found: CommentAnchorNode | undefined
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    if (node.type === 'commentAnchor' && node.commentId === commentId && end === offset) found = node
+    else if (start <= offset && offset <= end && !isDeletion(node)) {
+      found = commentEndingAt(childrenOf(node) ?? [], offset, commentId, start) ?? found
+    }
+    start = end
+  }
+  return found
 }
 
 /** Emptied texts go, except the only one, which keeps the paragraph's format. */

@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  collectCommentAnchors,
   type DocxCommand,
   findParagraph,
   type InlineNode,
@@ -107,6 +108,23 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
   /** Whether a paragraph counts as joined with the next one, though both still stand. */
   const isJoined = ({ markRevision }: ParagraphBlock) => markRevision?.type === 'delete'
 
+  /** The comment whose words are being written anew. */
+  let rewritten: string | undefined
+
+  /** What typed text belongs to besides its place: the comment on words that it replaces, as long as one types on there. */
+  function commentOf({ anchor, focus }: TextRange): string | undefined {
+    const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+    if (from === to && rewritten === undefined) return undefined
+    const paragraph = anchor.blockId === focus.blockId ? paragraphAt(anchor.blockId) : undefined
+    const places = [...collectCommentAnchors(paragraph ? [paragraph] : [])]
+    rewritten = places.findLast(([id, { range }]) =>
+      from === to
+        ? id === rewritten && range.focus.offset === to
+        : from <= range.anchor.offset && range.anchor.offset < range.focus.offset && range.focus.offset <= to,
+    )?.[0]
+    return rewritten
+  }
+
   const typing: Typing = {
     replaceSelection(given, isTyped = false, range = editingRange()) {
       if (!range) return
@@ -115,7 +133,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given
       if (typeof text !== 'string') return write(text)
       const commands: DocxCommand[] = isCaret ? [] : [{ type: 'text.delete', range }]
-      if (text !== '') commands.push({ type: 'text.insert', at, text })
+      const commentId = text === '' ? undefined : commentOf(range)
+      if (text !== '') commands.push({ type: 'text.insert', at, text, ...(commentId !== undefined && { commentId }) })
       const format = props.typingFormat
       if (text !== '' && format && Object.keys(format).length > 0) {
         const end = after(at, text.length)
