@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { CSSProperties } from 'vue'
 import {
@@ -52,6 +53,7 @@ export function stylePreview(styles: readonly WordStyle[], style: WordStyle, lar
     ...(italic ? { fontStyle: 'italic' } : {}),
     ...(color && color !== 'auto' ? { color: hexColor(color) } : {}),
     ...(underline && underline !== 'none' ? { textDecoration: 'underline' } : {}),
+    ...(paragraphFormat.shading ? { backgroundColor: hexColor(paragraphFormat.shading) } : {}),
     ...(paragraphFormat.alignment
       ? { textAlign: paragraphFormat.alignment as NonNullable<CSSProperties['textAlign']> }
       : {}),
@@ -90,28 +92,109 @@ const PARAGRAPH_KEYS = [
   'shading',
 ] as const satisfies readonly (keyof ParagraphFormat)[]
 
-/** A style that looks as the selected text does; nothing without a selected paragraph. */
-export function styleFromSelection(
-  document: WordDocument,
-  blockId: string | undefined,
-  format: SelectionFormat,
-  base: Pick<WordStyle, 'id' | 'name'> & Partial<WordStyle>,
-): WordStyle | undefined {
+/** What a value is where no style says it. */
+const UNSAID: Readonly<Record<string, unknown>> = {
+  bold: false,
+  italic: false,
+  underline: 'none',
+  strikethrough: false,
+  doubleStrikethrough: false,
+  superscript: false,
+  subscript: false,
+  color: '000000',
+  alignment: 'left',
+  leftIndentPt: 0,
+  rightIndentPt: 0,
+  firstLineIndentPt: 0,
+  spaceBeforePt: 0,
+  spaceAfterPt: 0,
+  lineSpacing: 1,
+  keepWithNext: false,
+  keepLinesTogether: false,
+  pageBreakBefore: false,
+  widowControl: true,
+  contextualSpacing: false,
+  rightToLeft: false,
+}
+
+/** What a look says otherwise than another one, which stays in force for the rest. */
+function differences<Format extends object>(
+  look: object,
+  from: object,
+  keys: readonly (keyof Format & string)[],
+): Format {
+  const valueIn = (format: object, key: string) => {
+    const value = (format as Readonly<Record<string, unknown>>)[key] ?? UNSAID[key]
+    if (typeof value !== 'string' || key !== 'color') return value
+    return value === 'auto' ? UNSAID.color : value.replace(/^#/, '').toUpperCase()
+  }
+  const other = keys.filter((key) => !isEqual(valueIn(look, key), valueIn(from, key)))
+  return Object.fromEntries(
+    other.flatMap((key) => {
+      const value = (look as Readonly<Record<string, unknown>>)[key] ?? UNSAID[key]
+      return value === undefined ? [] : [[key, value]]
+    }),
+  ) as Format
+}
+
+/** The selected text as a style describes it; nothing without a selected paragraph. */
+function lookOfSelection(document: WordDocument, blockId: string | undefined, format: SelectionFormat) {
   const paragraph = blockId === undefined ? undefined : findParagraph(document, blockId)
   if (!paragraph) return undefined
   const current = resolveStyle(document.styles, paragraphStyleId(paragraph, document.styles))
   const given = Object.fromEntries(Object.entries(format).filter(([, value]) => value !== undefined && value !== null))
-  const merged = { ...current?.paragraphFormat, ...current?.textFormat, ...given } as SelectionFormat
-  const { id, name, basedOn = 'Normal', nextStyleId, builtIn, quickStyle = true } = base
+  return { ...current?.paragraphFormat, ...current?.textFormat, ...given } as SelectionFormat
+}
+
+/** A style that looks as the selected text does from now on. What no text shows, such as its list and level, stays. */
+export function styleLikeSelection(
+  document: WordDocument,
+  blockId: string | undefined,
+  format: SelectionFormat,
+  style: WordStyle,
+): WordStyle | undefined {
+  const look = lookOfSelection(document, blockId, format)
+  if (!look) return undefined
+  const { textFormat = {}, paragraphFormat = {} } = resolveStyle(document.styles, style.id) ?? style
+  const text = differences<TextFormat>(look, textFormat, TEXT_KEYS)
+  const slots = text.fontFamily === undefined ? undefined : style.textFormat?.fontSlots
   return {
-    id,
-    name,
-    ...(basedOn === id ? {} : { basedOn }),
-    ...(nextStyleId ? { nextStyleId } : {}),
-    ...(builtIn === undefined ? {} : { builtIn }),
-    quickStyle,
-    textFormat: pickDefined<TextFormat>(merged, TEXT_KEYS),
-    paragraphFormat: pickDefined<ParagraphFormat>(merged, PARAGRAPH_KEYS),
+    ...style,
+    textFormat: {
+      ...style.textFormat,
+      ...text,
+      ...(slots && { fontSlots: { ...slots, ascii: text.fontFamily, hAnsi: text.fontFamily } }),
+    },
+    paragraphFormat: {
+      ...style.paragraphFormat,
+      ...differences<ParagraphFormat>(look, paragraphFormat, PARAGRAPH_KEYS),
+    },
+  }
+}
+
+/** A new style with the look of the selected text. */
+export function styleFromSelection(
+  document: WordDocument,
+  blockId: string | undefined,
+  format: SelectionFormat,
+  named: Pick<WordStyle, 'id' | 'name'>,
+): WordStyle {
+  const look = lookOfSelection(document, blockId, format) ?? {}
+  return {
+    ...named,
+    quickStyle: true,
+    textFormat: pickDefined<TextFormat>(look, TEXT_KEYS),
+    paragraphFormat: pickDefined<ParagraphFormat>(look, PARAGRAPH_KEYS),
+  }
+}
+
+/** A style that only says what its base doesn't, so that it follows changes of that. */
+export function withoutInherited(styles: readonly WordStyle[], style: WordStyle): WordStyle {
+  const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.basedOn) ?? {}
+  return {
+    ...style,
+    textFormat: differences<TextFormat>(style.textFormat ?? {}, textFormat, TEXT_KEYS),
+    paragraphFormat: differences<ParagraphFormat>(style.paragraphFormat ?? {}, paragraphFormat, PARAGRAPH_KEYS),
   }
 }
 
@@ -152,8 +235,8 @@ export function styleDraftOf(
 }
 
 /** The style that a saved dialog asks for. Of `base` only what the person changed is changed. */
-export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDraft, isNew: boolean): WordStyle {
-  const isChanged = (field: keyof StyleDraft) => isNew || draft[field] !== opened[field]
+export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDraft): WordStyle {
+  const isChanged = (field: keyof StyleDraft) => draft[field] !== opened[field]
   const { __docxDocumentDefaultFontSizePt, basedOn: _base, nextStyleId: _next, ...rest } = base
   const size = Number(draft.fontSize)
   const slots = base.textFormat?.fontSlots

@@ -8,8 +8,10 @@ import {
   orderStyles,
   styleDraftOf,
   styleFromSelection,
+  styleLikeSelection,
   styleOfDraft,
   stylePreview,
+  withoutInherited,
 } from './style-definition'
 import { createStyleState, type DocxStyleState, type StyleDraft } from './style-state'
 
@@ -109,7 +111,8 @@ export function useDocxStyles(
 
   function updateStyleFromSelection(style: WordStyle) {
     const { document } = editor.snapshot.value
-    const next = styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, style)
+    const stored = document.styles.find(({ id }) => id === style.id) ?? style
+    const next = styleLikeSelection(document, anchorBlock(), editor.selectionFormat.value, stored)
     if (next) void editor.dispatchConfirmingUnmarked({ type: 'style.set', style: next })
   }
 
@@ -183,15 +186,12 @@ export function useDocxStyles(
       if (!name) return
       const { document } = editor.snapshot.value
       const stored = target && document.styles.find(({ id }) => id === target.id)
-      const base = stored ??
-        styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, {
-          id: newStyleId(document.styles, name),
-          name,
-        }) ?? { id: newStyleId(document.styles, name), name }
-      const style = styleOfDraft(base, draft, openedDraft, !stored)
+      const made = { id: newStyleId(document.styles, name), name }
+      const base = stored ?? styleFromSelection(document, anchorBlock(), editor.selectionFormat.value, made)
+      const style = styleOfDraft(base, draft, openedDraft)
       // A new style changes no text; only its use does.
       if (!stored) {
-        editor.applyChange({ type: 'style.set', style })
+        editor.applyChange({ type: 'style.set', style: withoutInherited(document.styles, style) })
         editor.applyParagraphFormat({ styleId: style.id })
       } else if (!(await editor.dispatchConfirmingUnmarked({ type: 'style.set', style }))) return
       state.styleDialogOpen.value = false

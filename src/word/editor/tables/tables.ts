@@ -40,7 +40,7 @@ export interface DocxTables {
   deleteRows(): void
   deleteColumns(): void
   mergeCells(): void
-  splitCell(): void
+  splitCell(): Promise<void>
   /** Direct borders and shading give way to the style. */
   applyTableStyle(styleId: string): void
   isStyleOptionOn(option: StyleOption): boolean
@@ -292,13 +292,27 @@ export function useDocxTables(
       writeAsking(({ id }) => [
         { type: 'table.cells.merge', tableId: id, cellIds: selectedCells.value.map(({ cell }) => cell.id) },
       ]),
-    splitCell: () =>
-      writeAsking(({ id }) => {
-        const [only] = selectedCells.value
-        if (!only) return []
-        const columns = Math.max(2, only.columnEnd - only.columnStart + 1)
-        return [{ type: 'table.cell.split', tableId: id, cellId: only.cell.id, columns }]
-      }),
+    async splitCell() {
+      const [only] = selectedCells.value
+      const tableId = selectedTable.value?.id
+      if (!only || tableId === undefined) return
+      const covered = only.columnEnd - only.columnStart + 1
+      const isHigh = only.rowEndIndex > only.rowIndex
+      const split = (cellId: string, columns: number) =>
+        ({ type: 'table.cell.split', tableId, cellId, columns }) as const
+      const first = split(only.cell.id, isHigh ? 1 : Math.max(2, covered))
+      const isSplit = await editor.dispatchConfirmingUnmarked([first])
+      if (!isSplit || !isHigh || covered === 1) return
+      // The merged rows are apart now; each still covers the merged columns.
+      const rows = grid.value.filter(
+        ({ rowIndex, columnStart }) =>
+          columnStart === only.columnStart && rowIndex >= only.rowIndex && rowIndex <= only.rowEndIndex,
+      )
+      editor.applyChanges(
+        rows.map(({ cell }) => split(cell.id, covered)),
+        { continuesStep: true, untracked: true },
+      )
+    },
     applyTableStyle: (styleId) =>
       write(
         (table) => [
