@@ -249,6 +249,8 @@ export const textCommands = {
         isReplaced = true
         // A pattern's replacement may refer to what it has found.
         const next = options?.useRegExp ? found.replace(single, replacement) : replacement
+        // Each place is accepted or rejected by itself.
+        edit.beginChange()
         edit.replaceText(paragraph.id, index, end, next)
       }
     }

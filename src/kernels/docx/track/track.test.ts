@@ -441,3 +441,41 @@ test('a section ends with its last paragraph, as soon as the deletion of that is
     ],
   ])
 })
+
+test('each place of "replace all" is a change of its own', () => {
+  const kernel = openDocument(body('A company and a company', 'the company'))
+  const replace: DocxCommand = { type: 'text.replaceAll', query: 'company', replacement: 'firm' }
+  run(kernel, replace, { intents: [{ tracked: true }] })
+  const { revisions } = kernel.document
+  expect(revisions.map(({ type }) => type).toSorted()).toEqual([...Array(3).fill('delete'), ...Array(3).fill('insert')])
+  const ofSecond = revisions.filter(({ blockId }) => blockId === ids(kernel)[1]).map(({ id }) => id)
+  run(kernel, { type: 'revision.reject', revisionIds: ofSecond })
+  run(kernel, { type: 'revision.accept' })
+  expect(texts(kernel)).toEqual(['A firm and a firm', 'the company'])
+})
+
+test('a tracked merge of cells is kept, and made or dropped when it is decided', () => {
+  const by = 'w:author="Ann" w:date="2026-01-02T03:04:00Z"'
+  const row = (merge: string, text: string) =>
+    `<w:tr><w:tc><w:tcPr><w:tcW w:w="2000" w:type="dxa"/><w:cellMerge w:id="9" ${by} w:vMerge="${merge}"/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc><w:tc><w:p/></w:tc></w:tr>`
+  const file = `<w:tbl>${row('rest', 'One')}${row('cont', 'two')}${row('cont', '')}</w:tbl><w:p/>`
+  const cells = ({ document }: WordKernel) =>
+    (document.blocks[0] as TableBlock).rows.map((one) => one.cells.map(({ rowSpan = 1 }) => rowSpan).join())
+  for (const [type, expected] of [
+    ['revision.accept', ['3,1', '1', '1']],
+    ['revision.reject', ['1,1', '1,1', '1,1']],
+  ] as const) {
+    const kernel = openDocument(file)
+    expect(kernel.document.revisions).toHaveLength(1)
+    run(kernel, { type: 'text.insert', at: at(kernel, 0, 0), text: 'A' }, { intents: [{ tracked: false }] })
+    expect(documentXml(kernel).match(/<w:cellMerge [^>]*w:vMerge="(?:rest|cont)"/g)).toHaveLength(3)
+    run(kernel, { type })
+    expect(kernel.document.revisions).toEqual([])
+    const again = new WordKernel()
+    again.open(kernel.save())
+    expect([cells(kernel), cells(again)]).toEqual([expected, expected])
+    expect(texts(again).join(' ')).toContain('AOne')
+    expect(texts(again).join(' ')).toContain('two')
+    expect(documentXml(again)).not.toMatch(/cellMerge|tcPrChange/)
+  }
+})
