@@ -39,3 +39,15 @@ test.each([
   const joined = { ...createParagraph('p1', 'One'), markRevision }
   expect(pressed(gesture, [joined, second])).toEqual([{ type: 'text.delete', range: { anchor, focus } }])
 })
+
+test.each(['deleteBackward', 'deleteForward'] as const)('%s between two sections takes their break back', (gesture) => {
+  const one = createParagraph('p1', 'One')
+  const sectionBreak = { id: 'next', type: 'sectionBreak', section: { id: 's2' } } as const
+  const carrier = { ...createParagraph('carrier'), sectionBreakCarrier: true }
+  const joining = { type: 'break.delete', breakId: 'next' }
+  expect(pressed(gesture, [one, sectionBreak, second] as never)).toEqual([joining])
+  expect(pressed(gesture, [one, carrier, sectionBreak, second] as never)).toEqual([
+    joining,
+    { type: 'paragraph.delete', blockIds: ['carrier'] },
+  ])
+})

@@ -91,6 +91,22 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
     return block?.type === 'paragraph' ? block : undefined
   }
 
+  /** Takes back a section break beside a paragraph, with the line that nobody sees and that only holds it. */
+  function joiningSections(blockId: string, step: 1 | -1): DocxCommand[] | undefined {
+    const { blocks = [], index = 0 } = ranges.paragraphContainer(blockId) ?? {}
+    const holds = (block = blocks[index + 1]) => block?.type === 'paragraph' && block.sectionBreakCarrier === true
+    const at = step < 0 ? index - 1 : holds() ? index + 2 : index + 1
+    const found = blocks[at]
+    if (found?.type !== 'sectionBreak') return undefined
+    const carrier = blocks[at - 1]
+    return [
+      { type: 'break.delete', breakId: found.id },
+      ...(carrier && at > 1 && carrier.id !== blockId && holds(carrier)
+        ? [{ type: 'paragraph.delete', blockIds: [carrier.id] } as const]
+        : []),
+    ]
+  }
+
   /** What auto-correction makes of a key; nothing where the text goes in as it is. */
   function corrected(text: string, at: WordPosition): string | DocxCommand[] {
     const paragraph = paragraphAt(at.blockId)
@@ -168,6 +184,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const breakId = outerBreak(paragraph.children, 'start')
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
       if (paragraph.format.listType) return write([leaveList(paragraph)])
+      const sections = joiningSections(paragraph.id, -1)
+      if (sections) return write(sections)
       const previous = neighbour(paragraph.id, -1)
       if (!previous) return
       if (!isJoined(previous)) return write(joining(previous, paragraph))
@@ -192,6 +210,8 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
               : nextGraphemeBoundary(text, caret.offset)
         return remove(caret, { blockId: caret.blockId, offset: end })
       }
+      const sections = joiningSections(paragraph.id, 1)
+      if (sections) return write(sections)
       const next = neighbour(paragraph.id, 1)
       if (!next) return
       if (!isJoined(paragraph)) return write(joining(paragraph, next))
