@@ -239,6 +239,18 @@ test('delimited text becomes cells', () => {
   ])
 })
 
+test.each<[string, string, string | undefined, unknown[]]>([
+  ['German', 'a;1.234,50\nb;3,5\n24.12.2026;x', 'de-DE', [1234.5, 3.5, 46380]],
+  ['British', 'a,3/4/2026\nb,24/12/2026\n7,x', 'en-GB', [46115, 46380, 7]],
+  ['open', 'a,3/4/2026\nb,2026-01-05 08:30\n7,x', undefined, ['3/4/2026', 46027 + 8.5 / 24, 7]],
+  ['postal', 'a,02997\nb,12345\n7,x', undefined, ['02997', '12345', 7]],
+])('%s text is read as it is written', (_, text, locale, [first, second, third]) => {
+  const { model } = ask('openDelimited', { workbook: createDefaultWorkbookState('Text'), text })
+  const { cells } = model.worksheets[0]
+  expect([cells.B1.value, cells.B2.value, cells.A3.value]).toEqual([first, second, third])
+  expect(model.locale?.locale).toBe(locale)
+})
+
 test('protected cells are refused where protection counts', () => {
   ask('apply', {
     actions: [

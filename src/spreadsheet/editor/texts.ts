@@ -46,6 +46,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'The clipboard can’t be read here. Press Ctrl+V to paste.',
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
+  'xlsx.grid.clipboardResults': [
+    'Formulas that read other sheets or names of their workbook were pasted as their results.',
+    '读取原工作簿中其他工作表或名称的公式已粘贴为结果。',
+  ],
   'xlsx.grid.clipboardWriteFailed': [
     'The cells could not be copied. Press Ctrl+C to copy.',
     '无法复制单元格。请按 Ctrl+C 复制。',

@@ -152,6 +152,7 @@ function delimitedOptionsOf(source: Blob): DelimitedOptions | undefined {
     delimiter: /\.tsv$/i.test(name) ? '\t' : 'auto',
     inferTypes: true,
     allowFormulas: false,
+    locale: new Intl.NumberFormat().resolvedOptions().locale,
     sheetName: sheetNameOf(name.replace(/\.(csv|tsv)$/i, '')) || 'Sheet1',
   }
 }

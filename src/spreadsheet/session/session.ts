@@ -61,6 +61,8 @@ export interface DelimitedOptions {
   readonly allowFormulas?: boolean
   readonly inferTypes?: boolean
   readonly sheetName?: string
+  /** Language tag of the reader's region, for numbers and dates that regions write differently. */
+  readonly locale?: string
 }
 
 export interface ReadingOptions {

@@ -144,8 +144,14 @@ function compiledFormat(code: string | undefined, settings: Partial<LocaleSettin
   return format
 }
 
+/** Files name these by a number, and each region has its own short date for it. */
+const SHORT_DATES: Readonly<Record<string, string>> = { 'm/d/yyyy': '', 'm/d/yyyy h:mm': ' h:mm' }
+
 function compile(code: string, language: Language, system: DateSystem): CompiledFormat {
-  const sections = splitNumberFormatSections(code).map(tokenizeNumberFormatSection)
+  const time = SHORT_DATES[code]
+  const sections = splitNumberFormatSections(time === undefined ? code : language.shortDate + time).map(
+    tokenizeNumberFormatSection,
+  )
   // Text comes last, but needs no other section before it: "0;@" has one section for numbers.
   const last = sections.at(-1)!
   const textSection = sections.length === 4 || last.isText ? last : undefined

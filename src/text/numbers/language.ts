@@ -12,6 +12,7 @@ export interface Language {
   readonly bareWeekdays: readonly string[]
   /** Codes of the long date and the time that the system itself would show. */
   readonly longDate: string
+  readonly shortDate: string
   readonly time: string
 }
 
@@ -69,6 +70,7 @@ function readLanguage(tag: string): Language {
     shortWeekdays: names({ weekday: 'short' }, weekdays),
     bareWeekdays: names({ weekday: EAST_ASIAN.test(locale) ? 'narrow' : 'short' }, weekdays),
     longDate: systemCode(locale, { dateStyle: EAST_ASIAN.test(locale) ? 'long' : 'full' }),
+    shortDate: systemCode(locale, { year: 'numeric', month: 'numeric', day: 'numeric' }),
     time: systemCode(locale, { timeStyle: 'medium' }),
   }
 }

@@ -2,7 +2,9 @@ import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { LAST_COLUMN, LAST_ROW } from '../store'
+import { normalizeLocaleSettings } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
+import { regionalValue, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
   /** A character, or "auto". */
@@ -11,6 +13,8 @@ export interface DelimitedOptions {
   readonly inferTypes?: boolean
   readonly allowFormulas?: boolean
   readonly sheetName?: string
+  /** Language tag of the reader's region. */
+  readonly locale?: string
 }
 
 const ROWS_AT_ONCE = 500
@@ -21,9 +25,22 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const { workbook } = context
   const sheet = workbook.edit(workbook.content.sheets[0]!.key)
   if (sheetName) sheet.name = sheetName
-  const dates = context.styleIndex({ numberFormat: 'yyyy-mm-dd' }, 0)
+  const styles = new Map<string, number>()
+  const styleOf = (numberFormat: string) => {
+    const known = styles.get(numberFormat) ?? context.styleIndex({ numberFormat }, 0)
+    styles.set(numberFormat, known)
+    return known
+  }
   const content = text.startsWith('\ufeff') ? text.slice(1) : text
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
+  const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), options.locale) : undefined
+  if (written) {
+    const { decimalSeparator } = written.region
+    const ownLocale = { locale: written.locale, formulaArgumentSeparator: decimalSeparator === ',' ? ';' : ',' }
+    if (written.locale !== 'en-US') workbook.change({ ownLocale, locale: normalizeLocaleSettings(ownLocale) })
+  }
+  /** Columns in which a number begins with zeros, as postcodes do: all whole numbers of theirs stay texts. */
+  const codes = new Set<number>()
   let row = 0
   for (const record of readRecords(content, delimiter)) {
     if (row > LAST_ROW || record.length > LAST_COLUMN + 1) {
@@ -34,17 +51,52 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       assertTextFits(field)
       if (allowFormulas && field.startsWith('=') && field.length > 1) {
         writeFormulaOrText(context, sheet, row, column, field)
-      } else if (inferTypes && ISO_DATE.test(field) && !Number.isNaN(Date.parse(field))) {
-        sheet.cells.setValue(row, column, dateSerialFromIso(field, 1900))
-        sheet.cells.setStyle(row, column, dates)
-      } else sheet.cells.setValue(row, column, inferTypes ? inferValue(field) : field)
+        continue
+      }
+      const read = inferTypes ? (isoDate(field) ?? (written && regionalValue(field, written.region))) : undefined
+      if (read) {
+        sheet.cells.setValue(row, column, read.value)
+        if (read.numberFormat) sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
+        continue
+      }
+      if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
+      // Where commas part decimals, a point parts thousands or nothing.
+      const isForeign = written?.region.decimalSeparator === ',' && field.includes('.')
+      sheet.cells.setValue(row, column, inferTypes && !isForeign ? inferValue(field) : field)
     }
     row++
     if (row % ROWS_AT_ONCE === 0) yield
   }
+  for (const column of codes) {
+    for (let at = 0; at < row; at++) {
+      const value = sheet.cells.value(at, column)
+      const isCode = typeof value === 'number' && Number.isInteger(value) && !sheet.cells.style(at, column)
+      if (isCode) sheet.cells.setValue(at, column, String(value))
+    }
+    yield
+  }
 }
 
-const ISO_DATE = /^\d{4}-\d{2}-\d{2}$/
+const ISO_DATE = /^(\d{4}-\d{2}-\d{2})(?:[ T](\d{2}:\d{2}(:\d{2}(?:\.\d+)?)?)Z?)?$/
+
+/** A date that means the same everywhere, with or without a time. */
+function isoDate(field: string): { readonly value: number; readonly numberFormat: string } | undefined {
+  const match = ISO_DATE.exec(field)
+  if (!match || Number.isNaN(Date.parse(match[1]!))) return undefined
+  const [, , time, seconds] = match
+  const value = dateSerialFromIso(field.replace(' ', 'T'), 1900)
+  return { value, numberFormat: `yyyy-mm-dd${time ? (seconds ? ' hh:mm:ss' : ' hh:mm') : ''}` }
+}
+
+const RECORDS_LOOKED_AT = 1000
+
+function* firstRecords(text: string, delimiter: string): Generator<readonly string[], void> {
+  let count = 0
+  for (const record of readRecords(text, delimiter)) {
+    yield record
+    if (++count === RECORDS_LOOKED_AT) return
+  }
+}
 
 /** Only what reads back the same becomes a value: no leading zeros, no more than 15 digits. */
 function inferValue(field: string): number | boolean | string {

@@ -31,6 +31,7 @@ import {
   plainCellValue,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
+  type WorkbookState,
   type WorksheetState,
 } from '../../session'
 import { parseCellInput } from '../formula/cell-input'
@@ -43,6 +44,7 @@ import { writeSpreadsheetHtml } from './range-html'
 import { readSpreadsheetHtmlTable } from './read-html-table'
 import {
   type CopiedMerge,
+  cellsForOtherWorkbook,
   createSpreadsheetPayload,
   readSpreadsheetPayload,
   shownPart,
@@ -70,6 +72,7 @@ export type ClipboardNotice =
   | 'clipboardDenied'
   | 'clipboardUnavailable'
   | 'clipboardEmpty'
+  | 'clipboardResults'
 
 export interface GridClipboard {
   readonly source: ShallowRef<ClipboardSource | undefined>
@@ -92,6 +95,16 @@ const MOST_CELLS = 100_000
 /** Rows that are written at once before the page gets its turn. */
 const ROWS_AT_ONCE = 5000
 
+const identities = new WeakMap<object, string>()
+
+/** Tells open workbooks apart, also those of one file. */
+function identityOf(opened: object | undefined): string {
+  if (!opened) return ''
+  const known = identities.get(opened) ?? crypto.randomUUID()
+  identities.set(opened, known)
+  return known
+}
+
 export function useGridClipboard(
   workbook: WorkbookBinding,
   selection: GridSelection,
@@ -101,6 +114,7 @@ export function useGridClipboard(
 ): GridClipboard {
   const { session, snapshot, sheet } = workbook
   const source = shallowRef<ClipboardSource>()
+  const workbookId = () => identityOf(session.value)
   const registry = createClipboardRegistry(adapters)
   const formats = [SHEET_OBJECT_MIME_TYPE, SPREADSHEET_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
   /** The last copy of this grid, for clipboards that keep texts alone. */
@@ -141,7 +155,7 @@ export function useGridClipboard(
   }
 
   function payloadOf(part: WorksheetState, range: CellRange, withCells: boolean): SpreadsheetPayload {
-    return createSpreadsheetPayload(snapshot.value, part, range, formatRangeAddress(range), withCells)
+    return createSpreadsheetPayload(snapshot.value, workbookId(), part, range, formatRangeAddress(range), withCells)
   }
 
   /** Of a filtered list, the rows that one sees. */
@@ -174,7 +188,7 @@ export function useGridClipboard(
   function objectContent(): ClipboardContent | undefined {
     const clicked = objects?.clicked.value
     if (!clicked) return undefined
-    const object: CopiedObject = { workbookId: snapshot.value.workbook.id, ...clicked }
+    const object: CopiedObject = { workbookId: workbookId(), ...clicked }
     const cells = clicked.kind === 'chart' ? content() : { plainText: clicked.record.name }
     const payload = stored?.payload ?? payloadOf(sheet.value, selection.range.value, false)
     stored = { text: cells.plainText, payload, object }
@@ -274,7 +288,16 @@ export function useGridClipboard(
     selection.selectRanges([formatRangeAddress({ start, end: last })], start)
   }
 
-  /** Writes cells at the selection; a larger selection is filled with them. */
+  /** Where so many rows and columns go: a selection that holds them a whole number of times is filled. */
+  function targetOf(rows: number, columns: number): { readonly target: CellRange; readonly isOne: boolean } {
+    const { start, end } = selection.range.value
+    const [height, width] = [end.row - start.row + 1, end.column - start.column + 1]
+    const isOne = height % rows > 0 || width % columns > 0 || (height === 1 && width === 1)
+    const last = { row: start.row + rows - 1, column: start.column + columns - 1 }
+    return { target: { start, end: isOne ? last : end }, isOne }
+  }
+
+  /** Writes cells at the selection. */
   async function pasteCells(
     matrix: readonly (readonly CellInput[])[],
     merges: readonly CopiedMerge[],
@@ -283,12 +306,8 @@ export function useGridClipboard(
   ): Promise<boolean> {
     const width = widthOf(matrix)
     const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
-    const { start, end } = selection.range.value
-    const [height, breadth] = [end.row - start.row + 1, end.column - start.column + 1]
-    // A selection that the cells don't fill a whole number of times gets them once.
-    const isOne = height % cells.length > 0 || breadth % width > 0 || (height === 1 && breadth === 1)
-    const last = { row: start.row + cells.length - 1, column: start.column + width - 1 }
-    const target = isOne ? { start, end: last } : { start, end }
+    const { target, isOne } = targetOf(cells.length, width)
+    const { start } = target
     const sheetId = sheet.value.id
     const actions: SpreadsheetAction[] = [
       {
@@ -305,39 +324,60 @@ export function useGridClipboard(
       }),
     ]
     if (!(await applyKeepingSource(actions))) return false
-    if (isOne) selectBlock(start, { start, end: last })
+    if (isOne) selectBlock(start, target)
     return true
   }
 
   async function pastePayload(payload: SpreadsheetPayload): Promise<boolean> {
-    const { cells, merges, range, sheetId, revision, workbookId } = payload
+    const { cells, merges, range, sheetId, revision } = payload
+    const isOwn = payload.workbookId === workbookId()
+    if (cells && !isOwn) {
+      const others = cellsForOtherWorkbook(payload)
+      const matrix = others.cells as readonly (readonly CellInput[])[]
+      if (!(await pasteCells(matrix, merges, parseRangeAddress(range).start, true))) return false
+      if (others.hasResults) notify('clipboardResults')
+      return true
+    }
+    const copied = freshSource()
+    const isLast = stored?.payload.sheetId === sheetId && stored.payload.range === range
+    if (isLast && copied?.sheetId === sheetId && !copied.isCut) return copyRange(sheetId, copied.range, {})
     if (cells)
       return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.
-    if (workbookId !== snapshot.value.workbook.id || revision !== snapshot.value.revision) return false
+    if (!isOwn || revision !== snapshot.value.revision) return false
     return copyRange(sheetId, range, {})
   }
 
-  function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): Promise<boolean> {
-    const { start } = selection.range.value
-    return applyKeepingSource([
+  /** Copies inside the workbook, with all that belongs to the cells. */
+  async function copyRange(sourceSheet: string, sourceRange: string, options: PasteOptions): Promise<boolean> {
+    const from = parseRangeAddress(sourceRange)
+    const hidden = session.value!.view.getFilteredOutRows(sourceSheet)
+    const left = hidden.filter((row) => row >= from.start.row && row <= from.end.row).length
+    const [height, width] = [
+      Math.max(1, from.end.row - from.start.row + 1 - left),
+      from.end.column - from.start.column + 1,
+    ]
+    const { target, isOne } = options.transpose ? targetOf(width, height) : targetOf(height, width)
+    const done = await applyKeepingSource([
       {
         type: 'range.copy',
         sourceSheet,
         sourceRange,
         targetSheet: sheet.value.id,
-        targetRange: formatCellAddress(start),
+        targetRange: formatRangeAddress(isOne ? { start: target.start, end: target.start } : target),
         onlyShown: true,
         ...options,
       },
     ])
+    if (done && isOne) selectBlock(target.start, target)
+    return done
   }
 
   function typedCells(text: string): readonly (readonly CellInput[])[] {
-    const { dateSystem = 1900 } = snapshot.value.workbook.locale ?? {}
+    const { locale = {} } = snapshot.value.workbook
     return parseTabSeparatedText(text).map((row) =>
       row.map((field): CellInput => {
-        const { numberFormat, quotePrefix, ...typed } = parseCellInput(field, { dateSystem })
+        const { numberFormat, quotePrefix, ...typed } = parseCellInput(field, { locale })
         const style = { ...(numberFormat ? { numberFormat } : {}), ...(quotePrefix ? { quotePrefix } : {}) }
         return { ...typed, ...(Object.keys(style).length ? { style } : {}) }
       }),
@@ -378,7 +418,7 @@ export function useGridClipboard(
   async function paste(read: ClipboardReadResult): Promise<boolean> {
     const isCurrent = workbook.captureOperation()
     const object =
-      readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], snapshot.value.workbook.id) ??
+      readCopiedObject(read.custom[SHEET_OBJECT_MIME_TYPE], workbookId()) ??
       (isOwnText(read) ? stored!.object : undefined)
     if (object) return pasteObject(object)
     // What is behind a chart isn't meant.
@@ -387,7 +427,13 @@ export function useGridClipboard(
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
     const cut = freshSource()
-    if (cut?.isCut && payload?.sheetId === cut.sheetId && payload.range === cut.range) return moveCut()
+    if (
+      cut?.isCut &&
+      payload?.workbookId === workbookId() &&
+      payload.sheetId === cut.sheetId &&
+      payload.range === cut.range
+    )
+      return moveCut()
     if (registry.canPaste(read)) {
       const context = { editorKind: 'xlsx', operation: 'paste', data: sheet.value } as const
       if (await registry.paste(read, context)) return true
@@ -396,12 +442,12 @@ export function useGridClipboard(
     if (payload && (await pastePayload(payload))) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {
-      const { cells, merges } = cellsFromOfficeTable(table)
+      const { cells, merges } = cellsFromOfficeTable(table, snapshot.value.workbook.locale)
       return pasteCells(cells, merges)
     }
     const fromHtml = readSpreadsheetHtmlTable(read.html)
     if (fromHtml) {
-      const cells = fromHtml.cells.map((row) => row.map(typedCell))
+      const cells = fromHtml.cells.map((row) => row.map((cell) => typedCell(cell, snapshot.value.workbook.locale)))
       return pasteCells(cells, fromHtml.merges)
     }
     const named = parseOfficeImagesPayload(read.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
@@ -497,9 +543,9 @@ const transposed = (matrix: readonly (readonly CellInput[])[]): CellInput[][] =>
   Array.from({ length: widthOf(matrix) }, (_, column) => matrix.map((row) => row[column] ?? {}))
 
 /** Text of a page's table as if it had been typed; formulas stay text. */
-function typedCell(cell: CellInput): CellInput {
+function typedCell(cell: CellInput, locale: WorkbookState['locale'] = {}): CellInput {
   if (typeof cell.value !== 'string') return cell
-  const { value = cell.value, numberFormat } = parseCellInput(cell.value)
+  const { value = cell.value, numberFormat } = parseCellInput(cell.value, { locale })
   const style = { ...cell.style, ...(numberFormat ? { numberFormat } : {}) }
   return { ...cell, value, ...(Object.keys(style).length ? { style } : {}) }
 }

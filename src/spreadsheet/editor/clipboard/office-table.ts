@@ -1,5 +1,6 @@
 import type { OfficeTableBorder, OfficeTableCell, OfficeTableCellFormat, OfficeTablePayload } from '@/graphics/payloads'
 import {
+  type WorkbookState,
   type CellBorder,
   type CellFont,
   type CellInput,
@@ -128,8 +129,11 @@ const cellBorder = (border: OfficeTableBorder | undefined): CellBorder | undefin
 }
 
 /** A cell from another editor's table. Text that looks like a formula stays text. */
-export function cellFromOfficeTable({ value, text, format, richText }: OfficeTableCell): CellInput {
-  const typed = typeof value === 'string' || value === undefined ? parseCellInput(text) : { value }
+export function cellFromOfficeTable(
+  { value, text, format, richText }: OfficeTableCell,
+  locale: WorkbookState['locale'] = {},
+): CellInput {
+  const typed = typeof value === 'string' || value === undefined ? parseCellInput(text, { locale }) : { value }
   const { borders } = format ?? {}
   const style: CellStyle | undefined = format && {
     ...present({
@@ -161,8 +165,8 @@ export interface CopiedCells {
   readonly merges: readonly CopiedMerge[]
 }
 
-export const cellsFromOfficeTable = ({ rows }: OfficeTablePayload): CopiedCells => ({
-  cells: rows.map((row) => row.map(cellFromOfficeTable)),
+export const cellsFromOfficeTable = ({ rows }: OfficeTablePayload, locale?: WorkbookState['locale']): CopiedCells => ({
+  cells: rows.map((row) => row.map((cell) => cellFromOfficeTable(cell, locale))),
   merges: rows.flatMap((row, rowIndex) =>
     row.flatMap(({ rowSpan = 1, columnSpan = 1 }, column) =>
       rowSpan > 1 || columnSpan > 1 ? [{ row: rowIndex, column, rowSpan, columnSpan }] : [],

@@ -4,10 +4,12 @@ import {
   cellAt,
   formatCellAddress,
   parseRangeAddress,
+  plainCellValue,
   type WorkbookSnapshot,
   type WorksheetState,
 } from '../../session'
 import { moveFormulaText } from '../formula/move-references'
+import { tokenizeFormula } from '../formula/tokens'
 
 export const SPREADSHEET_MIME_TYPE = 'application/x-quarnel-spreadsheet+json'
 
@@ -22,7 +24,10 @@ export interface CopiedMerge {
 /** Copied cells as they are, for another place of this or another workbook. */
 export interface SpreadsheetPayload {
   readonly version: 1
+  /** Of the open workbook, not of its file: a copy of the file is another one. */
   readonly workbookId: string
+  /** What formulas of the workbook may call beside cells, in lower case. */
+  readonly names?: readonly string[]
   readonly sheetId: string
   readonly range: string
   /** Rows of cells; absent when the range is too large to travel: then only this workbook can paste it. */
@@ -88,6 +93,7 @@ export function shownPart(
 
 export function createSpreadsheetPayload(
   { workbook, revision }: WorkbookSnapshot,
+  workbookId: string,
   sheet: WorksheetState,
   range: CellRange,
   address: string,
@@ -95,12 +101,44 @@ export function createSpreadsheetPayload(
 ): SpreadsheetPayload {
   return {
     version: 1,
-    workbookId: workbook.id,
+    workbookId,
+    names: [
+      ...workbook.definedNames.map(({ name }) => name.toLowerCase()),
+      ...workbook.worksheets.flatMap(({ tables }) => tables.map(({ name }) => name.toLowerCase())),
+    ],
     sheetId: sheet.id,
     range: address,
     merges: mergesWithin(sheet, range),
     ...(withCells ? { cells: cellMatrix(sheet, range) } : { revision }),
   }
+}
+
+/** Whether a formula reads more than cells of its own sheet, so that it would read others in another workbook. */
+function readsWorkbook(formula: string, names: ReadonlySet<string>): boolean {
+  return tokenizeFormula(formula).some(({ kind, text }) => {
+    if (kind === 'string') return false
+    return text.includes('!') || text === '[' || (kind === 'name' && names.has(text.toLowerCase()))
+  })
+}
+
+/** The cells for another workbook, where formulas that would read its sheets and names instead become their results. */
+export function cellsForOtherWorkbook({ cells = [], names = [] }: SpreadsheetPayload): {
+  readonly cells: readonly (readonly CellRecord[])[]
+  readonly hasResults: boolean
+} {
+  const known = new Set(names)
+  const isBound = ({ formula }: CellRecord) => formula !== undefined && readsWorkbook(formula, known)
+  const all = cells.flat()
+  if (!all.some(isBound)) return { cells, hasResults: false }
+  // What a formula filled stays when no formula is left to fill it.
+  const keepsFilled = all.some((cell) => cell.formula !== undefined && cell.dynamicArray && !isBound(cell))
+  const resultOf = (cell: CellRecord): CellRecord => {
+    const isFilled = cell.formulaType === 'spill' && !keepsFilled
+    if (!isBound(cell) && !isFilled) return cell
+    const { formula: _, formulaType: __, cachedValue: ___, dynamicArray: ____, ...rest } = cell
+    return { ...rest, value: plainCellValue(cell) }
+  }
+  return { cells: cells.map((row) => row.map(resultOf)), hasResults: true }
 }
 
 /** A record that another program may have written: nothing unless it has the form of ours. */

@@ -1,6 +1,7 @@
 import {
-  type DateSystem,
   formatCellValue,
+  type LocaleSettings,
+  regionOf,
   splitNumberFormatSections,
   tokenizeNumberFormatSection,
 } from '@/text/numbers'
@@ -9,14 +10,13 @@ import {
   type CellRecord,
   type CellStyle,
   type CellValue,
-  type DateInputOptions,
   isSpreadsheetErrorValue,
-  type NumberInputOptions,
   recognizeDateTimeInput,
   recognizeNumberInput,
 } from '../../session'
 
 import { typeIntoRuns } from '../panels/rich-text-runs'
+import { neutralFormula, regionalFormula } from './regional-formula'
 
 export interface ParsedCellInput {
   readonly formula?: string
@@ -27,7 +27,11 @@ export interface ParsedCellInput {
   readonly quotePrefix?: true
 }
 
-export interface CellInputOptions extends Partial<NumberInputOptions>, DateInputOptions {
+export interface CellInputOptions {
+  /** Of the workbook: it says how people write numbers, dates and formulas. */
+  readonly locale?: Partial<LocaleSettings>
+  /** Gives the year where none was typed; now by default. */
+  readonly today?: Date
   /** The cell's number format; "@" keeps everything text. */
   readonly numberFormat?: string
 }
@@ -36,29 +40,36 @@ export interface CellInputOptions extends Partial<NumberInputOptions>, DateInput
 export function parseCellInput(text: string, options: CellInputOptions = {}): ParsedCellInput {
   if (text.startsWith("'")) return { value: text.slice(1), quotePrefix: true }
   if (options.numberFormat?.trim() === '@') return { value: text }
-  if (text.startsWith('=') && text.length > 1) return { formula: text }
+  if (text.startsWith('=') && text.length > 1) return { formula: neutralFormula(text, options.locale) }
   const trimmed = text.trim()
   if (!trimmed) return { value: text === '' ? null : text }
   if (/^(true|false)$/i.test(trimmed)) return { value: trimmed.toLowerCase() === 'true' }
   if (isSpreadsheetErrorValue(trimmed.toUpperCase())) return { value: trimmed.toUpperCase() }
-  const { decimalSeparator = '.', groupSeparator = ',' } = options
+  const { locale = {}, today = new Date() } = options
+  const region = regionOf(locale.locale)
   return (
-    recognizeNumberInput(trimmed, { decimalSeparator, groupSeparator }) ??
-    recognizeDateTimeInput(trimmed, options) ?? { value: text }
+    recognizeNumberInput(trimmed, region) ??
+    recognizeDateTimeInput(trimmed, { today, region, dateSystem: locale.dateSystem ?? 1900 }) ?? { value: text }
   )
 }
+
+const isPercentage = (format = '') =>
+  tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '').tokens.some(({ kind }) => kind === 'percent')
 
 /** The cell after its text was corrected. Its look stays, also that of parts of the text; a format of the text is taken where the cell has none. */
 export function cellFromText(cell: CellRecord, text: string, options: CellInputOptions): CellInput {
   const {
     formula,
-    value = null,
+    value: typed = null,
     numberFormat,
     quotePrefix,
   } = parseCellInput(text, {
     ...options,
     ...(cell.style?.numberFormat ? { numberFormat: cell.style.numberFormat } : {}),
   })
+  // Among percentages, 70 means 70 %.
+  const isShare = typeof typed === 'number' && !text.includes('%') && isPercentage(cell.style?.numberFormat)
+  const value = isShare ? Number((typed / 100).toPrecision(15)) : typed
   const hasFormat = cell.style?.numberFormat && cell.style.numberFormat.toLowerCase() !== 'general'
   const style: CellStyle = {
     ...(numberFormat && !hasFormat ? { numberFormat } : {}),
@@ -74,23 +85,25 @@ export function cellFromText(cell: CellRecord, text: string, options: CellInputO
 }
 
 /** The text that gives a cell's content again when it is typed. */
-export function editableText(cell: CellRecord, dateSystem: DateSystem = 1900): string {
-  if (cell.formula !== undefined) return cell.formula
+export function editableText(cell: CellRecord, locale: Partial<LocaleSettings> = {}): string {
+  if (cell.formula !== undefined) return regionalFormula(cell.formula, locale)
   const value = cell.richText?.length ? cell.richText.map(({ text }) => text).join('') : (cell.value ?? '')
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
-  if (typeof value === 'number') return typedNumber(value, cell.style?.numberFormat, dateSystem)
+  if (typeof value === 'number') return typedNumber(value, cell.style?.numberFormat, locale)
   return (cell.style?.quotePrefix ? "'" : '') + value
 }
 
 /** Dates and percentages as people type them, in full precision. */
-function typedNumber(value: number, format: string | undefined, dateSystem: DateSystem): string {
-  if (!format || /^general$/i.test(format)) return String(value)
+function typedNumber(value: number, format: string | undefined, locale: Partial<LocaleSettings>): string {
+  const digits = (number: number) => String(number).replace('.', regionOf(locale.locale).decimalSeparator)
+  if (!format || /^general$/i.test(format)) return digits(value)
   const section = tokenizeNumberFormatSection(splitNumberFormatSections(format)[0] ?? '')
   if (section.isDate && value >= 0) {
     const hasTime = value % 1 !== 0
-    const parts = [value >= 1 && 'm/d/yyyy', hasTime && 'h:mm:ss'].filter(Boolean)
-    return formatCellValue(value, parts.join(' ') || 'h:mm:ss', { dateSystem })
+    if (value < 1) return formatCellValue(value, 'h:mm:ss', locale)
+    return (
+      formatCellValue(value, 'm/d/yyyy', locale) + (hasTime ? ` ${formatCellValue(value % 1, 'h:mm:ss', locale)}` : '')
+    )
   }
-  const isPercentage = section.tokens.some(({ kind }) => kind === 'percent')
-  return isPercentage ? `${Number((value * 100).toPrecision(15))}%` : String(value)
+  return isPercentage(format) ? `${digits(Number((value * 100).toPrecision(15)))}%` : digits(value)
 }

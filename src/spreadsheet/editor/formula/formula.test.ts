@@ -115,8 +115,27 @@ describe('typed text', () => {
     expect(editableText({ value: true })).toBe('TRUE')
   })
 
+  test.each([
+    ['=1.5*ROUND(A1,2)', '=1,5*ROUND(A1;2)'],
+    ['=SUM({1.5,2;3,4},"1.5, 2",T[[#All],[a.1]])', '=SUM({1.5,2;3,4};"1.5, 2";T[[#All],[a.1]])'],
+  ])('%s is typed in German as %s', (formula, typed) => {
+    const locale = { locale: 'de-DE' }
+    expect(editableText({ formula }, locale)).toBe(typed)
+    expect(parseCellInput(typed, { locale }).formula?.replaceAll(/;(?=[2"T])/g, ',')).toBe(formula)
+  })
+
+  test('is shown as the region writes it, and means the same again', () => {
+    const locale = { locale: 'de-DE' }
+    const [date, share] = [{ style: { numberFormat: 'm/d/yyyy' } }, { style: { numberFormat: '0.0%' } }]
+    expect(editableText({ value: 3.5 }, locale)).toBe('3,5')
+    expect(editableText({ ...date, value: 46380 }, locale)).toBe('24.12.2026')
+    expect(editableText({ ...share, value: 0.125 }, locale)).toBe('12,5%')
+    expect(cellFromText(date, '24.12.2026', { locale })).toEqual({ value: 46380 })
+    expect(cellFromText(share, '70', { locale })).toEqual({ value: 0.7 })
+  })
+
   test('counts dates as the workbook does', () => {
     const today = new Date(2024, 2, 1)
-    expect(parseCellInput('1904-01-02', { today, dateSystem: 1904 }).value).toBe(1)
+    expect(parseCellInput('1904-01-02', { today, locale: { dateSystem: 1904 } }).value).toBe(1)
   })
 })

@@ -41,12 +41,15 @@ const TOKENS: readonly (readonly [FormulaTokenKind, RegExp])[] = [
   ['other', /[^]/y],
 ]
 
-/** All characters after the leading "=". */
-export function tokenizeFormula(text: string): FormulaToken[] {
+const COMMA_NUMBER = /\d+(?:,\d*)?(?:[eE][+-]?\d+)?/y
+
+/** All characters after the leading "=". `decimal` is what parts the decimals of numbers. */
+export function tokenizeFormula(text: string, decimal = '.'): FormulaToken[] {
   const tokens: FormulaToken[] = []
   let start = text.startsWith('=') ? 1 : 0
   while (start < text.length) {
-    for (const [kind, pattern] of TOKENS) {
+    for (const [kind, usual] of TOKENS) {
+      const pattern = kind === 'number' && decimal === ',' ? COMMA_NUMBER : usual
       pattern.lastIndex = start
       const match = pattern.exec(text)
       if (!match?.[0]) continue

@@ -212,7 +212,7 @@ export function useFilterState(
   /** What a condition compares with: numbers and dates as the cells hold them. */
   function conditionOf({ operator, value }: ConditionFields): FilterCondition {
     if (TEXT_OPERATORS.includes(operator)) return { operator, value }
-    const typed = parseCellInput(value, { dateSystem: dateSystem.value })
+    const typed = parseCellInput(value, locale.value ? { locale: locale.value } : {})
     return { operator, value: typed.formula === undefined ? (typed.value ?? '') : value }
   }
 

@@ -1,4 +1,4 @@
-import { serialFromDate } from '@/text/numbers'
+import { regionOf, serialFromDate } from '@/text/numbers'
 import { expect, test } from 'vitest'
 import { parseCellInputText } from './cell-input-text'
 import { recognizeDateTimeInput, recognizeNumberInput } from './typed-input'
@@ -52,6 +52,26 @@ test.each<[string, [number, number, number] | undefined, number, string]>([
 ])('"%s" is a date or time', (text, date, fraction, numberFormat) => {
   const value = (date ? serialFromDate(...date) : 0) + fraction
   expect(recognizeDateTimeInput(text, { today })).toEqual({ value, numberFormat })
+})
+
+test.each<[string, string, number | [number, number, number], string?]>([
+  ['de-DE', '3,5', 3.5],
+  ['de-DE', '1.234', 1234, '#,##0'],
+  ['de-DE', '1.234,50', 1234.5, '#,##0.00'],
+  ['de-DE', '12,5%', 0.125, '0.00%'],
+  ['de-DE', '24.12.2026', [2026, 12, 24], 'm/d/yyyy'],
+  ['de-DE', '24. Dezember 2026', [2026, 12, 24], 'd-mmm-yy'],
+  ['de-DE', '24.12.', [2026, 12, 24], 'd-mmm'],
+  ['fr-FR', '1 234,5', 1234.5, '#,##0.00'],
+  ['fr-FR', '3 févr. 2026', [2026, 2, 3], 'd-mmm-yy'],
+  ['en-GB', '3/4/2026', [2026, 4, 3], 'm/d/yyyy'],
+  ['en-GB', '24/12/2026', [2026, 12, 24], 'm/d/yyyy'],
+  ['zh-CN', '2026/3/4', [2026, 3, 4], 'm/d/yyyy'],
+])('in %s "%s" is read as people there write it', (tag, text, expected, numberFormat) => {
+  const region = regionOf(tag)
+  const value = typeof expected === 'number' ? expected : serialFromDate(...expected)
+  const read = recognizeNumberInput(text, region) ?? recognizeDateTimeInput(text, { today, region })
+  expect(read).toEqual({ value, ...(numberFormat ? { numberFormat } : {}) })
 })
 
 test.each(['25:00', '14', '2/30/2024', '13/1/2024', '5 Foo', '1:60', '3/5/2024 25:00', '13 pm', '1/1/1899'])(

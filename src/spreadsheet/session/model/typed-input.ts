@@ -1,4 +1,4 @@
-import { type DateSystem, serialFromDate } from '@/text/numbers'
+import { type DateSystem, type Region, regionOf, serialFromDate } from '@/text/numbers'
 
 /** A text that was typed as a number, date or time: its value, and the format that shows it as it was typed. */
 export interface RecognizedInput {
@@ -6,10 +6,7 @@ export interface RecognizedInput {
   readonly numberFormat?: string
 }
 
-export interface NumberInputOptions {
-  readonly decimalSeparator?: string
-  readonly groupSeparator?: string
-}
+export type NumberInputOptions = Partial<Pick<Region, 'decimalSeparator' | 'groupSeparator'>>
 
 const DOLLARS = '$#,##0_);[Red]\\($#,##0\\)'
 const DOLLARS_AND_CENTS = '$#,##0.00_);[Red]\\($#,##0.00\\)'
@@ -48,17 +45,20 @@ export function recognizeNumberInput(
     }
   }
 
-  const [group, point] = [groupSeparator, decimalSeparator].map((mark) => mark.replace(/[^\w\s]/g, '\\$&'))
+  const [group, point] = [groupSeparator, decimalSeparator].map((mark) =>
+    mark.replace(/[^\w\s]/g, '\\$&').replace(/\s/g, '\\s'),
+  )
+  const isGrouped = (whole: string) => /\D/.test(whole)
   const digits = new RegExp(`^(\\d{1,3}(?:${group}\\d{3})+|\\d+)?(?:${point}(\\d*))?(e[+-]?\\d+)?$`, 'i').exec(rest)
   if (!digits || !(digits[1] || digits[2])) return undefined
   const [, whole = '', decimals = '', exponent = ''] = digits
-  const value = sign * Number(`${whole.replaceAll(groupSeparator, '') || 0}.${decimals || 0}${exponent}`)
+  const value = sign * Number(`${whole.replace(/\D/g, '') || 0}.${decimals || 0}${exponent}`)
   if (!Number.isFinite(value)) return undefined
 
   if (isPercent) return { value: value / 100, numberFormat: decimals ? '0.00%' : '0%' }
   if (currency) return currency[1] === '$' ? { value, numberFormat: decimals ? DOLLARS_AND_CENTS : DOLLARS } : { value }
   if (exponent) return { value, numberFormat: '0.00E+00' }
-  if (groupSeparator !== decimalSeparator && whole.includes(groupSeparator)) {
+  if (groupSeparator !== decimalSeparator && isGrouped(whole)) {
     return { value, numberFormat: decimals ? '#,##0.00' : '#,##0' }
   }
   return { value }
@@ -68,19 +68,21 @@ export interface DateInputOptions {
   /** Gives the year where none was typed; now by default. */
   readonly today?: Date
   readonly dateSystem?: DateSystem
+  /** How the text writes dates; American by default. */
+  readonly region?: Region
 }
 
 /** A date, a time, or both, as a serial number. */
 export function recognizeDateTimeInput(
   text: string,
-  { today = new Date(), dateSystem = 1900 }: DateInputOptions = {},
+  { today = new Date(), dateSystem = 1900, region }: DateInputOptions = {},
 ): RecognizedInput | undefined {
   const time = parseTimeInput(text)
   if (time) return { value: time.fraction, numberFormat: time.numberFormat }
   const parts = /^(.*\S)\s+(\d{1,2}(?::\d{2}(?::\d{2}(?:\.\d*)?)?)?\s*(?:[ap]m?)?)$/is.exec(text)
   const timeAfterDate = parts && parseTimeInput(parts[2]!)
   if (parts && !timeAfterDate && parts[2]!.includes(':')) return undefined
-  const date = parseDateInput(timeAfterDate ? parts[1]! : text, today)
+  const date = parseDateInput(timeAfterDate ? parts[1]! : text, today, region)
   if (!date) return undefined
   const serial = serialFromDate(date.year, date.month, date.day, dateSystem)
   if (serial < (dateSystem === 1900 ? 1 : 0)) return undefined
@@ -96,40 +98,35 @@ export interface DateInput {
   readonly numberFormat: string
 }
 
-const MONTHS = [
-  'january',
-  'february',
-  'march',
-  'april',
-  'may',
-  'june',
-  'july',
-  'august',
-  'september',
-  'october',
-  'november',
-  'december',
-]
-
-/** The date that a text names, in one of the usual English forms. */
-export function parseDateInput(text: string, today: Date): DateInput | undefined {
+/** The date that a text names, in one of the forms that people of the region use, or in a usual English one. */
+export function parseDateInput(text: string, today: Date, region = regionOf()): DateInput | undefined {
   const thisYear = today.getFullYear()
-  let match = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})$/.exec(text)
-  if (match) return checkedDate(match[1]!, Number(match[2]), match[3]!, 'm/d/yyyy')
-  match = /^(\d{1,2})\/(\d{1,2})\/(\d{4}|\d{2})$/.exec(text)
-  if (match) return checkedDate(match[3]!, Number(match[1]), match[2]!, 'm/d/yyyy')
-  match = /^(\d{1,2})[-/](\d{1,2})$/.exec(text)
-  if (match) return checkedDate(thisYear, Number(match[1]), match[2]!, 'd-mmm')
-  match = /^(\d{1,2})[-\s]\s*([a-z]{3,9})\.?(?:[-\s,]+(\d{4}|\d{2}))?[-\s,]*$/i.exec(text)
+  const { dayComesFirst: isDayFirst } = region
+  const monthNumber = (name: string) => monthNamed(name, region)
+  let match = /^(\d{4})([-/.])(\d{1,2})\2(\d{1,2})$/.exec(text)
+  if (match && (isDayFirst || match[2] !== '.')) return checkedDate(match[1]!, Number(match[3]), match[4]!, 'm/d/yyyy')
+  // With points only where they don't part decimals.
+  const [mark, two] = isDayFirst ? ['[-/.]', region.decimalSeparator === '.' ? '[-/]' : '[-/.]'] : ['/', '[-/]']
+  match = new RegExp(`^(\\d{1,2})(${mark})(\\d{1,2})\\2(\\d{4}|\\d{2})$`).exec(text)
+  if (match) {
+    const [day, month] = isDayFirst ? [match[1]!, match[3]!] : [match[3]!, match[1]!]
+    return checkedDate(match[4]!, Number(month), day, 'm/d/yyyy')
+  }
+  match = new RegExp(`^(\\d{1,2})${two}(\\d{1,2})${isDayFirst ? '\\.?' : ''}$`).exec(text)
+  if (match) {
+    const [day, month] = isDayFirst ? [match[1]!, match[2]!] : [match[2]!, match[1]!]
+    return checkedDate(thisYear, Number(month), day, 'd-mmm')
+  }
+  match = /^(\d{1,2})(?:\.\s*|[-\s]\s*)([\p{L}\p{M}]{3,12})\.?(?:[-\s,]+(\d{4}|\d{2}))?[-\s,]*$/iu.exec(text)
   if (match) {
     const month = monthNumber(match[2]!)
     return match[3]
       ? checkedDate(match[3], month, match[1]!, 'd-mmm-yy')
       : checkedDate(thisYear, month, match[1]!, 'd-mmm')
   }
-  match = /^([a-z]{3,9})\.?\s+(\d{1,2})(?:\s*,\s*|\s+)(\d{4}|\d{2})$/i.exec(text)
+  match = /^([\p{L}\p{M}]{3,12})\.?\s+(\d{1,2})(?:\s*,\s*|\s+)(\d{4}|\d{2})$/iu.exec(text)
   if (match) return checkedDate(match[3]!, monthNumber(match[1]!), match[2]!, 'd-mmm-yy')
-  match = /^([a-z]{3,9})\.?[-\s]\s*(\d{4}|\d{1,2})$/i.exec(text)
+  match = /^([\p{L}\p{M}]{3,12})\.?[-\s]\s*(\d{4}|\d{1,2})$/iu.exec(text)
   if (!match) return undefined
   const month = monthNumber(match[1]!)
   return match[2]!.length <= 2 && Number(match[2]) <= 31
@@ -137,13 +134,12 @@ export function parseDateInput(text: string, today: Date): DateInput | undefined
     : checkedDate(match[2]!, month, 1, 'mmm-yy')
 }
 
-function monthNumber(name: string): number {
+/** From 1; 0 for a name of no month. */
+function monthNamed(name: string, region: Region): number {
   const lower = name.toLowerCase()
-  return (
-    MONTHS.findIndex(
-      (month) => month === lower || month.slice(0, 3) === lower || (lower === 'sept' && month[0] === 's'),
-    ) + 1
-  )
+  const isIn = ({ monthNames }: Region) =>
+    monthNames.findIndex((names) => names.includes(lower) || (lower === 'sept' && names[0] === 'september')) + 1
+  return isIn(region) || isIn(regionOf())
 }
 
 function checkedDate(

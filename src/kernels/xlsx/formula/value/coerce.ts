@@ -1,10 +1,10 @@
 import { recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
-import { formatGeneralNumber, type LocaleSettings } from '@/text/numbers'
+import { formatGeneralNumber, type LocaleSettings, type Region, regionOf } from '@/text/numbers'
 import { CellError, type Scalar } from '../../store'
 import { NUMBER_ERROR, VALUE_ERROR } from './errors'
 
 interface Language {
-  readonly separators: { readonly decimalSeparator: string; readonly groupSeparator: string }
+  readonly region: Region
   readonly collator: Intl.Collator
 }
 
@@ -14,10 +14,8 @@ const languages = new Map<string, Language>()
 function languageOf(locale: string): Language {
   let language = languages.get(locale)
   if (!language) {
-    const parts = new Intl.NumberFormat(locale).formatToParts(1234567.5)
-    const find = (type: string, otherwise: string) => parts.find((part) => part.type === type)?.value ?? otherwise
     language = {
-      separators: { decimalSeparator: find('decimal', '.'), groupSeparator: find('group', ',') },
+      region: regionOf(locale),
       collator: new Intl.Collator(locale, { sensitivity: 'accent' }),
     }
     languages.set(locale, language)
@@ -49,8 +47,9 @@ export class Coercion {
   private readNumber(text: string): number | undefined {
     const trimmed = text.trim()
     if (!trimmed || trimmed.length > 255) return undefined
-    const dates = { today: new Date(this.localNow), dateSystem: this.locale.dateSystem }
-    return (recognizeNumberInput(trimmed, this.language.separators) ?? recognizeDateTimeInput(trimmed, dates))?.value
+    const { region } = this.language
+    const dates = { today: new Date(this.localNow), dateSystem: this.locale.dateSystem, region }
+    return (recognizeNumberInput(trimmed, region) ?? recognizeDateTimeInput(trimmed, dates))?.value
   }
 
   toNumber(value: Scalar): number | CellError {

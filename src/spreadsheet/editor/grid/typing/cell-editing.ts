@@ -168,7 +168,7 @@ export function useCellEditing(
 
   const locale = computed(() => normalizeLocaleSettings(snapshot.value.workbook.locale))
   const recordAt = ({ row, column }: CellPosition): CellRecord => cellAt(home.value?.cells ?? {}, row, column) ?? {}
-  const shownText = computed(() => editableText(selection.activeCell.value, locale.value.dateSystem))
+  const shownText = computed(() => editableText(selection.activeCell.value, locale.value))
 
   const functionQuery = computed(() =>
     cell.value && !isDismissed.value ? functionQueryAtCaret(text.value, caret.value) : undefined,
@@ -296,7 +296,7 @@ export function useCellEditing(
     homeId.value = sheet.value.id
     if (!selection.ranges.value.some((range) => isInRange(range, position))) selection.moveTo(position)
     activeAddress = selection.activeAddress.value
-    original = editableText(recordAt(position), locale.value.dateSystem)
+    original = editableText(recordAt(position), locale.value)
     isEntering.value = initial !== undefined && where === 'cell'
     isReplaced = isEntering.value
     pointed.value = undefined
@@ -312,7 +312,7 @@ export function useCellEditing(
   function contentOf(position: CellPosition, typed: string) {
     const { richText, ...record } = recordAt(position)
     const kept = richText && !isReplaced ? { richText } : {}
-    return cellFromText({ ...record, ...kept }, typed, { dateSystem: locale.value.dateSystem })
+    return cellFromText({ ...record, ...kept }, typed, { locale: locale.value })
   }
 
   function commitActions(position: CellPosition, typed: string): SpreadsheetAction[] {

@@ -1,6 +1,5 @@
 import type { CoauthoringClient } from '@/core/collaboration'
 import { mergeTexts } from '@/text/differences'
-import { normalizeLocaleSettings } from '@/text/numbers'
 import { type TypedTexts, useTypedTexts } from '@/ui/document'
 import { actionScopes } from '../../../collaboration/action-scopes'
 import {
@@ -59,12 +58,12 @@ export function useCellEntries(
     const found = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheet)
     return found && (cellAt(found.cells, row, column) ?? {})
   }
-  const dateSystem = () => normalizeLocaleSettings(workbook.snapshot.value.workbook.locale).dateSystem
+  const locale = () => workbook.snapshot.value.workbook.locale ?? {}
   const setting = (place: CellPlace, text: string): SpreadsheetAction => ({
     type: 'cell.set',
     sheet: place.sheet,
     address: formatCellAddress(place),
-    cell: cellFromText(record(place) ?? {}, text, { dateSystem: dateSystem() }),
+    cell: cellFromText(record(place) ?? {}, text, { locale: locale() }),
     validateInput: true,
   })
 
@@ -73,7 +72,7 @@ export function useCellEntries(
     isTaken: (place) => sharing()?.holderOf(actionScopes([setting(place, '')])) !== undefined,
     textAt(place) {
       const found = record(place)
-      return found && editableText(found, dateSystem())
+      return found && editableText(found, locale())
     },
     put(place, text, { enter = () => workbook.apply([setting(place, text)]) !== undefined } = {}) {
       const before = sharing()?.latestEdit

@@ -1,4 +1,4 @@
-import type { DateSystem } from '@/text/numbers'
+import type { LocaleSettings } from '@/text/numbers'
 import type {
   CellStyle,
   ComparisonOperator,
@@ -114,15 +114,15 @@ export function isIncomplete({ kind, first, second, operator, text, formula }: R
   return kind === 'text' ? !text : kind === 'expression' && formula.trim().length < 2
 }
 
-function conditionOf(fields: RuleFields, dateSystem: DateSystem | undefined): Rule {
+function conditionOf(fields: RuleFields, locale: Partial<LocaleSettings> | undefined): Rule {
   const value = fields.hidesValue ? { showValue: false } : {}
   switch (fields.kind) {
     case 'cellIs':
       return {
         type: 'cellIs',
         operator: fields.operator,
-        formula1: operandSource(fields.first, dateSystem),
-        ...(needsTwo(fields.operator) ? { formula2: operandSource(fields.second, dateSystem) } : {}),
+        formula1: operandSource(fields.first, locale),
+        ...(needsTwo(fields.operator) ? { formula2: operandSource(fields.second, locale) } : {}),
       }
     case 'text':
       return { type: fields.textRule, text: fields.text }
@@ -166,8 +166,8 @@ function conditionOf(fields: RuleFields, dateSystem: DateSystem | undefined): Ru
   }
 }
 
-export function ruleOf(fields: RuleFields, dateSystem?: DateSystem): Rule {
-  const condition = conditionOf(fields, dateSystem)
+export function ruleOf(fields: RuleFields, locale?: Partial<LocaleSettings>): Rule {
+  const condition = conditionOf(fields, locale)
   if (isScaled(fields.kind)) return condition
   const font = {
     ...(fields.fontColor === 'none' ? {} : { color: fields.fontColor }),

@@ -1,11 +1,11 @@
-import type { DateSystem } from '@/text/numbers'
+import type { LocaleSettings } from '@/text/numbers'
 import { editableText, parseCellInput } from '../../formula/cell-input'
 
 /** What somebody compares cells with, as rules hold it: a formula, a number, or a text in quotes. */
-export function operandSource(typed: string, dateSystem: DateSystem = 1900): string {
+export function operandSource(typed: string, locale: Partial<LocaleSettings> = {}): string {
   const text = typed.trim()
   if (text === '' || text.startsWith('=')) return text
-  const { value } = parseCellInput(text, { dateSystem })
+  const { value } = parseCellInput(text, { locale })
   if (typeof value === 'number') return String(value)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
   return `"${text.replaceAll('"', '""')}"`
@@ -15,12 +15,12 @@ const QUOTED = /^"((?:[^"]|"")*)"$/
 const FORMATS: Readonly<Record<string, string>> = { date: 'm/d/yyyy', time: 'h:mm:ss' }
 
 /** The same as people type it; the numbers of a date or time rule as such. */
-export function operandText(source = '', kind = '', dateSystem: DateSystem = 1900): string {
+export function operandText(source = '', kind = '', locale: Partial<LocaleSettings> = {}): string {
   const text = source.trim().replace(/^=/, '')
   const quoted = QUOTED.exec(text)
   if (quoted) return quoted[1]!.replaceAll('""', '"')
   if (text === '' || /^(?:TRUE|FALSE)$/i.test(text)) return text
   if (Number.isNaN(Number(text))) return `=${text}`
   const numberFormat = FORMATS[kind]
-  return editableText({ value: Number(text), ...(numberFormat ? { style: { numberFormat } } : {}) }, dateSystem)
+  return editableText({ value: Number(text), ...(numberFormat ? { style: { numberFormat } } : {}) }, locale)
 }

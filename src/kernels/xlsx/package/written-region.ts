@@ -1,0 +1,60 @@
+import { type Region, regionOf } from '@/text/numbers'
+import { recognizeDateTimeInput } from '@/spreadsheet/session/model'
+
+/** How a text file writes its numbers and dates, as far as that can be seen from them. */
+export interface WrittenRegion {
+  readonly locale: string
+  readonly region: Region
+}
+
+const COMMA_DECIMALS = /^[-+]?(?:\d+|\d{1,3}(?:\.\d{3})+),\d+%?$/
+/** "1.234" may be either. */
+const POINT_DECIMALS = /^[-+]?\d+\.(?:\d{1,2}|\d{4,})%?$/
+const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
+
+/**
+ * The region whose people write like that: the reader's own if it does, else one that stands for all that do. Nothing
+ * when the fields leave it open; then only what means the same everywhere is a number or a date.
+ */
+export function writtenRegion(records: Iterable<readonly string[]>, own = 'en-US'): WrittenRegion | undefined {
+  const seen = { comma: false, point: false, dotted: false, dayFirst: false, monthFirst: false }
+  for (const record of records) {
+    for (const field of record) {
+      if (COMMA_DECIMALS.test(field)) seen.comma = true
+      else if (POINT_DECIMALS.test(field)) seen.point = true
+      const date = DATE.exec(field)
+      if (!date) continue
+      if (date[2] === '.') seen.dotted = true
+      else if (Number(date[1]) > 12) seen.dayFirst = true
+      else if (Number(date[3]) > 12) seen.monthFirst = true
+    }
+  }
+  const wants = (accepts: (region: Region) => boolean, otherwise: string): WrittenRegion => {
+    const locale = accepts(regionOf(own)) ? own : otherwise
+    return { locale, region: regionOf(locale) }
+  }
+  if ((seen.comma && seen.point) || (seen.dayFirst && seen.monthFirst)) return undefined
+  if (seen.comma || (seen.dotted && !seen.point)) {
+    return wants(({ decimalSeparator, dayComesFirst }) => decimalSeparator === ',' && dayComesFirst, 'de-DE')
+  }
+  if (seen.dayFirst) return wants((region) => region.decimalSeparator === '.' && region.dayComesFirst, 'en-GB')
+  if (seen.monthFirst) return wants((region) => region.decimalSeparator === '.' && !region.dayComesFirst, 'en-US')
+  return undefined
+}
+
+/** The number or date that a field shows under a region, if it reads back the same. */
+export function regionalValue(
+  field: string,
+  region: Region,
+): { readonly value: number; readonly numberFormat?: string } | undefined {
+  if (DATE.test(field)) return recognizeDateTimeInput(field, { region })
+  const { decimalSeparator: point, groupSeparator: group } = region
+  const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)
+  const isWhole = /^(?:0|[1-9]\d*)$/.test(whole)
+  const isGrouped =
+    group !== ' ' && /^[1-9]\d{0,2}(?:\D\d{3})+$/.test(whole) && !whole.replaceAll(group, '').match(/\D/)
+  if (rest.length || !(isWhole || isGrouped) || !/^\d*$/.test(decimals)) return undefined
+  if (field.includes(point) !== decimals.length > 0 || whole.length + decimals.length > 15) return undefined
+  const value = Number(`${field.startsWith('-') ? '-' : ''}${whole.replaceAll(group, '')}.${decimals || 0}`)
+  return isGrouped ? { value, numberFormat: decimals ? '#,##0.00' : '#,##0' } : { value }
+}

@@ -1,0 +1,36 @@
+import { type Language, languageOf } from './language'
+
+/** How people of a region write numbers and dates. */
+export interface Region {
+  readonly decimalSeparator: string
+  /** A blank stands for any kind of blank. */
+  readonly groupSeparator: string
+  /** Of a date in digits that begins with no year. */
+  readonly dayComesFirst: boolean
+  /** Long and short names in lower case and without points, January first. */
+  readonly monthNames: readonly (readonly string[])[]
+}
+
+const regions = new Map<string, Region>()
+
+/** The region of a language tag, such as "de-DE"; American without one. */
+export function regionOf(tag = 'en-US'): Region {
+  let region = regions.get(tag)
+  if (!region) {
+    region = readRegion(languageOf(tag))
+    regions.set(tag, region)
+  }
+  return region
+}
+
+const plainName = (name: string) => name.toLowerCase().replace(/\.$/, '')
+
+function readRegion({ tag, decimal, group, months, shortMonths, shortDate }: Language): Region {
+  const startsWithYear = shortDate.startsWith('y')
+  return {
+    decimalSeparator: decimal,
+    groupSeparator: /\s/.test(group) ? ' ' : group,
+    dayComesFirst: startsWithYear ? !/^(?:zh|ja|ko|en)/.test(tag) : shortDate.startsWith('d'),
+    monthNames: months.map((month, index) => [plainName(month), plainName(shortMonths[index]!)]),
+  }
+}
