@@ -1,4 +1,5 @@
-import { defineAsyncComponent, type Component } from 'vue'
+import type { Component } from 'vue'
+import { lazyDialog } from '@/ui/controls'
 import type { DataPanelId } from './data-panels'
 
 interface PanelBody {
@@ -12,92 +13,100 @@ interface PanelBody {
   readonly description?: string
 }
 
-const lazy = (load: () => Promise<{ readonly default: Component }>) => defineAsyncComponent(load)
+export const loadLinkPanel = () => import('./objects/HyperlinkPanel.vue')
 
 /** What the dialog shows for each panel; loaded when it first opens. Panels are small unless they say so. */
 export const panelBodies: Readonly<Record<DataPanelId, PanelBody>> = {
-  pasteSpecial: { component: lazy(() => import('./PasteSpecialPanel.vue')) },
+  pasteSpecial: { component: lazyDialog(() => import('./PasteSpecialPanel.vue')) },
   numberFormat: {
-    component: lazy(() => import('./XlsxFormatCellsDialog.vue')),
+    component: lazyDialog(() => import('./XlsxFormatCellsDialog.vue')),
     size: 'md',
     title: 'formatCells',
     description: 'xlsx.panels.numberFormatDescription',
   },
-  insertCells: { component: lazy(() => import('./CellShiftPanel.vue')) },
-  deleteCells: { component: lazy(() => import('./CellShiftPanel.vue')) },
-  moveCopySheet: { component: lazy(() => import('./sheets/MoveCopySheet.vue')) },
-  unhideSheets: { component: lazy(() => import('./sheets/UnhideSheets.vue')) },
-  statistics: { component: lazy(() => import('./sheets/WorkbookStatistics.vue')) },
-  insertFunction: { component: lazy(() => import('./formulas/InsertFunction.vue')), size: 'md' },
-  createNames: { component: lazy(() => import('./formulas/CreateNames.vue')) },
-  names: { component: lazy(() => import('./formulas/NameManager.vue')), size: 'md', title: 'nameManager' },
+  insertCells: { component: lazyDialog(() => import('./CellShiftPanel.vue')) },
+  deleteCells: { component: lazyDialog(() => import('./CellShiftPanel.vue')) },
+  moveCopySheet: { component: lazyDialog(() => import('./sheets/MoveCopySheet.vue')) },
+  unhideSheets: { component: lazyDialog(() => import('./sheets/UnhideSheets.vue')) },
+  statistics: { component: lazyDialog(() => import('./sheets/WorkbookStatistics.vue')) },
+  insertFunction: { component: lazyDialog(() => import('./formulas/InsertFunction.vue')), size: 'md' },
+  createNames: { component: lazyDialog(() => import('./formulas/CreateNames.vue')) },
+  names: { component: lazyDialog(() => import('./formulas/NameManager.vue')), size: 'md', title: 'nameManager' },
   formulaAudit: {
-    component: lazy(() => import('./formulas/FormulaAudit.vue')),
+    component: lazyDialog(() => import('./formulas/FormulaAudit.vue')),
     size: 'md',
     title: 'formulaAuditing',
     description: 'xlsx.panels.formulaAuditingDescription',
   },
-  filter: { component: lazy(() => import('./data/FilterRange.vue')), title: 'filterRange' },
-  sort: { component: lazy(() => import('./data/SortPanel.vue')), size: 'md', title: 'customSort' },
+  filter: { component: lazyDialog(() => import('./data/FilterRange.vue')), title: 'filterRange' },
+  sort: { component: lazyDialog(() => import('./data/SortPanel.vue')), size: 'md', title: 'customSort' },
   removeDuplicates: {
-    component: lazy(() => import('./data/RemoveDuplicates.vue')),
+    component: lazyDialog(() => import('./data/RemoveDuplicates.vue')),
     description: 'xlsx.panels.removeDuplicatesDescription',
   },
-  validation: { component: lazy(() => import('./data/ValidationPanel.vue')), size: 'md', title: 'dataValidation' },
-  conditionalFormatting: { component: lazy(() => import('./data/ConditionalFormatting.vue')), size: 'md' },
-  table: { component: lazy(() => import('./data/CreateTable.vue')), title: 'createTable' },
-  whatIf: { component: lazy(() => import('./data/WhatIfPanel.vue')), size: 'md' },
+  validation: {
+    component: lazyDialog(() => import('./data/ValidationPanel.vue')),
+    size: 'md',
+    title: 'dataValidation',
+  },
+  conditionalFormatting: { component: lazyDialog(() => import('./data/ConditionalFormatting.vue')), size: 'md' },
+  table: { component: lazyDialog(() => import('./data/CreateTable.vue')), title: 'createTable' },
+  whatIf: { component: lazyDialog(() => import('./data/WhatIfPanel.vue')), size: 'md' },
   chart: {
-    component: lazy(() => import('./objects/ChartPanel.vue')),
+    component: lazyDialog(() => import('./objects/ChartPanel.vue')),
     size: 'lg',
     title: 'insertChart',
     editTitle: 'editChart',
     description: 'xlsx.ui.chartSelectionHelp',
   },
   drawing: {
-    component: lazy(() => import('./objects/ShapePanel.vue')),
+    component: lazyDialog(() => import('./objects/ShapePanel.vue')),
     size: 'md',
     title: 'insertShape',
     editTitle: 'formatObject',
   },
   pivot: {
-    component: lazy(() => import('./objects/PivotPanel.vue')),
+    component: lazyDialog(() => import('./objects/PivotPanel.vue')),
     size: 'lg',
     title: 'insertPivotTable',
     editTitle: 'editPivotTable',
   },
-  pivotData: { component: lazy(() => import('./objects/PivotRecords.vue')), size: 'lg' },
-  hyperlink: { component: lazy(() => import('./objects/HyperlinkPanel.vue')), title: 'insertHyperlink' },
-  comments: { component: lazy(() => import('./review/CommentsPanel.vue')), size: 'md' },
+  pivotData: { component: lazyDialog(() => import('./objects/PivotRecords.vue')), size: 'lg' },
+  hyperlink: { component: lazyDialog(loadLinkPanel), title: 'insertHyperlink' },
+  comments: { component: lazyDialog(() => import('./review/CommentsPanel.vue')), size: 'md' },
   accessibility: {
-    component: lazy(() => import('./review/AccessibilityPanel.vue')),
+    component: lazyDialog(() => import('./review/AccessibilityPanel.vue')),
     size: 'md',
     description: 'xlsx.panels.accessibilityDescription',
   },
   richText: {
-    component: lazy(() => import('./RichTextPanel.vue')),
+    component: lazyDialog(() => import('./RichTextPanel.vue')),
     size: 'lg',
     title: 'editRichText',
     description: 'xlsx.panels.richTextDescription',
   },
   cellStyles: {
-    component: lazy(() => import('./settings/CellStylePanel.vue')),
+    component: lazyDialog(() => import('./settings/CellStylePanel.vue')),
     size: 'md',
     description: 'xlsx.panels.cellStylesDescription',
   },
   theme: {
-    component: lazy(() => import('./settings/ThemePanel.vue')),
+    component: lazyDialog(() => import('./settings/ThemePanel.vue')),
     size: 'md',
     title: 'themes',
     description: 'xlsx.panels.themeDescription',
   },
-  pageLayout: { component: lazy(() => import('./settings/PageSetupPanel.vue')), size: 'md', title: 'pageSetup' },
+  pageLayout: { component: lazyDialog(() => import('./settings/PageSetupPanel.vue')), size: 'md', title: 'pageSetup' },
   protection: {
-    component: lazy(() => import('./settings/ProtectionPanel.vue')),
+    component: lazyDialog(() => import('./settings/ProtectionPanel.vue')),
     size: 'md',
     description: 'xlsx.panels.protectionDescription',
   },
-  externalLinks: { component: lazy(() => import('./settings/WorkbookLinks.vue')), size: 'md', title: 'workbookLinks' },
-  connections: { component: lazy(() => import('./settings/ConnectionList.vue')), size: 'md' },
-  locale: { component: lazy(() => import('./settings/RegionalFormat.vue')), title: 'regionalFormat' },
+  externalLinks: {
+    component: lazyDialog(() => import('./settings/WorkbookLinks.vue')),
+    size: 'md',
+    title: 'workbookLinks',
+  },
+  connections: { component: lazyDialog(() => import('./settings/ConnectionList.vue')), size: 'md' },
+  locale: { component: lazyDialog(() => import('./settings/RegionalFormat.vue')), title: 'regionalFormat' },
 }

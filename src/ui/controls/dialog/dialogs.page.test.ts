@@ -1,11 +1,13 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { defineComponent, h } from 'vue'
+import { type Component, defineComponent, h } from 'vue'
 import './DialogPanel.vue'
 import { editorDialogs, useEditorDialogs } from './editor-dialogs'
+import { lazyDialog } from './held-keys'
 import './render-question'
 import UiConfirmDialog from './UiConfirmDialog.vue'
+import UiDialog from './UiDialog.vue'
 
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
@@ -47,6 +49,22 @@ test('a prompt is answered by keyboard alone, once its text is acceptable', asyn
   await noneShown()
   expect(document.activeElement).toBe(opener)
   opener.remove()
+})
+
+test('what is typed while a dialog is still loading goes into its field, not into the text behind', async () => {
+  const text = document.body.appendChild(document.createElement('textarea'))
+  text.focus()
+  let load = (_component: Component) => {}
+  const Late = lazyDialog(() => new Promise((resolve) => (load = resolve)))
+  mount(defineComponent(() => () => h('div', [h(Late)])), { attachTo: document.body })
+  await userEvent.keyboard('ab{Backspace}c')
+  load(defineComponent(() => () => h(UiDialog, { modelValue: true, title: 'Link' }, () => h('input'))))
+  await shown('Link')
+  await focused(() => dialogs()[0]!.querySelector('input'))
+  await userEvent.keyboard('d')
+  await vi.waitFor(() => expect(dialogs()[0]!.querySelector('input')!.value).toBe('acd'))
+  expect(text.value).toBe('')
+  text.remove()
 })
 
 test('questions wait for each other; an aborted one never shows', async () => {

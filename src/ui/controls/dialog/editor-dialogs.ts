@@ -1,5 +1,6 @@
 import { getCurrentScope, nextTick, onScopeDispose } from 'vue'
 import { collectThemeVariables, createEditorI18n, useEditorI18n } from '@/ui/base'
+import { holdKeys } from './held-keys'
 import type { AlertDialogProps, ConfirmDialogProps, InputDialogProps } from './dialog-props'
 
 interface QuestionOptions {
@@ -89,6 +90,7 @@ export function openEditorDialog<Kind extends DialogKind>(
 
     const request: Request = {
       async show() {
+        const giveKeys = holdKeys()
         try {
           // Both pieces first: a dialog that can't be loaded must not leave its question open for ever.
           const [{ renderQuestion }] = await Promise.all([import('./render-question'), import('./DialogPanel.vue')])
@@ -110,7 +112,11 @@ export function openEditorDialog<Kind extends DialogKind>(
             place.remove()
           }
         } catch (error) {
+          giveKeys(false)
           await settle(declined, { error })
+        } finally {
+          // The dialog itself goes on holding them until it has the keyboard.
+          giveKeys()
         }
       },
     }

@@ -1,0 +1,83 @@
+import { type Component, defineAsyncComponent } from 'vue'
+
+/** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
+const LONGEST = 10_000
+
+let held: KeyboardEvent[] = []
+let openings = 0
+
+function hold(event: KeyboardEvent): void {
+  // Input methods keep their keys to themselves.
+  if (!event.isTrusted || event.isComposing || event.keyCode === 229) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  held.push(event)
+}
+
+/** Does with a key what the browser would have done. */
+function repeat(event: KeyboardEvent): void {
+  const target = document.activeElement
+  if (!target?.dispatchEvent(new KeyboardEvent('keydown', event))) return
+  const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  const { key: data, ctrlKey, metaKey } = event
+  if ((!isField && !(target as HTMLElement).isContentEditable) || ctrlKey || metaKey) return
+  if (data === 'Backspace') document.execCommand('delete')
+  else if (data === 'Enter' && target instanceof HTMLInputElement) target.form?.requestSubmit()
+  else if (data.length === 1) {
+    const input = { inputType: 'insertText', data, bubbles: true, cancelable: true, composed: true }
+    if (target.dispatchEvent(new InputEvent('beforeinput', input))) document.execCommand('insertText', false, data)
+  }
+}
+
+/**
+ * What is typed while something opens is meant for that, not for the document behind it: keys wait until the function that
+ * this gives is called, once what opened has the keyboard, and then go there. With `false` nothing has opened: they are
+ * forgotten.
+ */
+export function holdKeys(): (hasOpened?: boolean) => void {
+  if (openings++ === 0) window.addEventListener('keydown', hold, true)
+  let isOver = false
+  function release(hasOpened = true) {
+    if (isOver) return
+    isOver = true
+    clearTimeout(timer)
+    if (!hasOpened) held = []
+    // What takes the keyboard may still select the text that it begins with, or open something in its turn.
+    setTimeout(() => {
+      if (--openings > 0) return
+      window.removeEventListener('keydown', hold, true)
+      const keys = held
+      held = []
+      for (const key of keys) repeat(key)
+    })
+  }
+  const timer = setTimeout(release, LONGEST)
+  return release
+}
+
+type Load = () => Promise<{ readonly default: Component } | Component>
+
+/** A dialog whose code is loaded when it first opens. */
+export const lazyDialog = (load: Load): Component =>
+  defineAsyncComponent(async () => {
+    const release = holdKeys()
+    try {
+      const loaded = await load()
+      release()
+      return loaded as Component
+    } catch (error) {
+      release(false)
+      throw error
+    }
+  })
+
+/** Loads what opens by keys while the page has nothing else to do. What can't be fetched is left to its opening. */
+export function fetchDialogsAhead(...loads: readonly Load[]): void {
+  const frame: readonly (() => Promise<unknown>)[] = [
+    () => import('./DialogPanel.vue'),
+    () => import('./render-question'),
+  ]
+  const fetch = () => void Promise.allSettled([...frame, ...loads].map((load) => load()))
+  // The document itself goes first.
+  setTimeout(() => (typeof requestIdleCallback === 'function' ? requestIdleCallback(fetch) : fetch()), 1000)
+}
