@@ -22,8 +22,6 @@ export interface WorkbookFind {
   readonly cells: ComputedRef<readonly { readonly address: string; readonly isCurrent: boolean }[]>
 }
 
-const MOST_REPLACED = 1000
-
 const escapeExpression = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)
 
 /** Searches the whole workbook and marks what was found in the cells on screen. */
@@ -109,8 +107,7 @@ export function useWorkbookFind(
           searchIn: found.field === 'formula' ? 'formulas' : 'values',
           maxResults: 1,
         }),
-      replaceAll: (text, replacement) =>
-        text ? replace(text, replacement, { searchIn: 'all', maxResults: MOST_REPLACED }) : 0,
+      replaceAll: (text, replacement) => (text ? replace(text, replacement, { searchIn: 'all' }) : 0),
     },
   }
 }

@@ -17,7 +17,8 @@ export function useStatusItems(
     const { ranges, range } = selection.selection.value
     const { session, sheet, snapshot } = workbook
     if (!session.value || (!ranges && !range.includes(':'))) return []
-    const found = (ranges ?? [range]).map((area) => session.value!.view.describeRange(sheet.value.id, area))
+    const { view } = session.value
+    const found = (ranges ?? [range]).map((area) => view.describeRange(sheet.value.id, area, { onlyShown: true }))
     const add = (pick: (one: (typeof found)[number]) => number | null) =>
       found.reduce((sum, one) => sum + (pick(one) ?? 0), 0)
     const populated = add((one) => one.populated)

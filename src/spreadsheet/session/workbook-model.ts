@@ -374,8 +374,9 @@ export class WorkbookModel {
     return this.query({ type: 'pivot.drillDown', pivotTable, rowKey, columnKey, unpaged: true })
   }
 
-  describeRange(sheet: SheetReference, range: string): RangeDescription {
-    return this.query({ type: 'range.describe', sheet, range })
+  /** With `onlyShown`, cells in rows that a filter hides don't count. */
+  describeRange(sheet: SheetReference, range: string, { onlyShown = false } = {}): RangeDescription {
+    return this.query({ type: 'range.describe', sheet, range, onlyShown })
   }
 
   findPage(query: string, options: FindOptions, paging: { from?: number; limit?: number } = {}): FindPage {

@@ -633,6 +633,28 @@ test('formats for shown rows leave the rows that a filter hides', () => {
   expect(cells.A3!.style ?? {}).not.toHaveProperty('borders')
 })
 
+test.each([
+  ['=TODAY()', 'm/d/yyyy'],
+  ['=NOW()', 'm/d/yyyy h:mm'],
+  ['=EDATE(A1,1)+7', 'm/d/yyyy'],
+  ['=A1+30', 'yyyy-mm-dd'],
+  ['=A1-A1', undefined],
+  ['=YEAR(A1)', undefined],
+])('the typed formula %s gets the format %s', (formula, numberFormat) => {
+  const workbook = workbookOf({ A1: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
+  change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
+  expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
+})
+
+test('replacing turns texts into numbers only where they lose what made them texts', () => {
+  const workbook = workbookOf({ A1: '02997', A2: '12 kg', A3: 212, A4: '2x2' })
+  const replace = (query: string, replacement: string) =>
+    change(workbook, { type: 'workbook.replace', query, replacement, options: { searchIn: 'values' } })
+  replace(' kg', '')
+  replace('2', '3')
+  expect(cellsOf(workbook)).toEqual({ A1: '03997', A2: 13, A3: 313, A4: '3x3' })
+})
+
 test('merged cells keep what they show when their first column or row goes', () => {
   const workbook = workbookOf({ C2: { value: 'Title', style: { font: { bold: true } } }, A5: '=A1', A1: 3 })
   change(

@@ -7,7 +7,7 @@ import { cutRanges } from './rules'
 import { growTable } from './table-growth'
 import { releaseCovered, repeatedArea } from './target-area'
 import { checkInput } from './validation'
-import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns } from './cell-input'
+import { clearFormula, effectiveStyle, setExtras, writeCell, writeFormula, writeRuns, writeStyle } from './cell-input'
 import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } from './context'
 
 const ROWS_AT_ONCE = 512
@@ -19,6 +19,7 @@ export const cellHandlers: ActionHandlers = {
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
+    if (validateInput) showDate(context, sheet, row, column)
     if (validateInput) growTable(context, sheet, row, column)
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
@@ -90,6 +91,16 @@ export const cellHandlers: ActionHandlers = {
     writeCell(context, context.edit(reference), row, column, { note: note || null })
     return 1
   },
+}
+
+/** A typed formula that gives a date shows one, unless the cell has a number format of its own. */
+function showDate(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+  const formula = sheet.cells.formula(row, column)
+  if (formula <= 0) return
+  const style = effectiveStyle(context, sheet, row, column)
+  const { numberFormat: own = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
+  const numberFormat = /^general$/i.test(own) && context.engine.dateFormat(formula, { sheet: sheet.key, row, column })
+  if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
 }
 
 /** A cell that comes into being looks like its row or column. */

@@ -1,4 +1,5 @@
-import { parseCellInputText } from '@/spreadsheet/session/model'
+import { parseCellInputText, recognizeNumberInput } from '@/spreadsheet/session/model'
+import { regionOf } from '@/text/numbers'
 import { findMatches, searchPattern } from '../query/search'
 import { writeFormula, writeValue } from './cell-input'
 import type { ActionHandlers } from './context'
@@ -12,6 +13,13 @@ export const replaceHandlers: ActionHandlers = {
     const pattern = searchPattern(query, search)
     // In an expression "$1" stands for what a group found; in plain searches it is text.
     const insert = search.useRegExp ? replacement : replacement.replaceAll('$', '$$$$')
+    const region = regionOf(context.workbook.content.locale.locale)
+    const readText = (text: string) => parseCellInputText(text, 'null')
+    /** "12 kg" without its unit is a number; a text that looked like one before, such as a postcode, stays text. */
+    const correctedText = (before: string, after: string) => {
+      const isCode = recognizeNumberInput(before.trim(), region) !== undefined || /^0\d/.test(after)
+      return isCode ? after || null : (recognizeNumberInput(after.trim(), region)?.value ?? readText(after))
+    }
     let replacements = 0
     const matches = findMatches(context.workbook, query, search, (formula, row, column) =>
       context.engine.text(formula, row, column),
@@ -31,12 +39,13 @@ export const replaceHandlers: ActionHandlers = {
       const formula = sheet.cells.formula(row, column)
       // A cell with a formula changes in its formula only, never by its result.
       if (formula < 0 || (formula > 0 && field !== 'formula')) continue
-      const text =
-        formula > 0 ? context.engine.text(formula, row, column) : String(sheet.cells.value(row, column) ?? '')
+      const value = sheet.cells.value(row, column)
+      const text = formula > 0 ? context.engine.text(formula, row, column) : String(value ?? '')
       const next = text.replace(pattern, insert)
       if (next === text) continue
       if (formula > 0 && next.startsWith('=')) writeFormula(context, sheet, row, column, next)
-      else writeValue(context, sheet, row, column, parseCellInputText(next, 'null'))
+      else
+        writeValue(context, sheet, row, column, typeof value === 'string' ? correctedText(text, next) : readText(next))
       done.add(place)
       replacements++
     }

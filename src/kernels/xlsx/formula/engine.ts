@@ -20,7 +20,8 @@ import { WorkbookNames } from './compile/names'
 import { resolveArea } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
-import { type Expression, walkExpression } from './syntax/expression'
+import { dateFormatOf } from './date-format'
+import { type Expression, type ExpressionOf, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
 import { scanFormula, SyntaxFault } from './syntax/token'
@@ -364,6 +365,18 @@ export class Engine implements FormulaEngine {
 
   evaluate(source: string, base: CellPlace, place: CellPlace): FormulaResult {
     return this.prepare(source, base)(place)
+  }
+
+  dateFormat(formula: number, place: CellPlace): string | undefined {
+    const expression = this.shapes.get(formula)?.expression
+    const formatAt = (one: ExpressionOf<'area'>) => {
+      const sheet = one.span ? this.names.sheetKey(one.span.sheet) : place.sheet
+      const { top, left, bottom, right } = resolveArea(one.area, place.row, place.column)
+      if (one.span?.book !== undefined || sheet === undefined || top !== bottom || left !== right) return undefined
+      const style = this.workbook.sheet(sheet)?.cells.style(top, left) ?? 0
+      return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
+    }
+    return expression && dateFormatOf(expression, formatAt)
   }
 
   prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult {

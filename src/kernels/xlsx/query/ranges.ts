@@ -46,7 +46,10 @@ export const rangeReads = {
     }
   },
 
-  'range.describe'(view: WorkbookView, { sheet: reference, range }: RangeRead) {
+  'range.describe'(
+    view: WorkbookView,
+    { sheet: reference, range, onlyShown = false }: RangeRead & { onlyShown?: boolean },
+  ) {
     const sheet = sheetOf(view, reference)
     const area = rangeOf(range)
     const counts = { populated: 0, numericCount: 0, textCount: 0, booleanCount: 0, errorCount: 0, formulaCount: 0 }
@@ -66,6 +69,7 @@ export const rangeReads = {
           const hasFormula = (page.formulas?.[offset] ?? 0) > 0
           if (!kind && !hasFormula) continue
           const row = index * PAGE_ROWS + offset
+          if (onlyShown && view.workbook.rowFormats.get(cells.rowFormat(row)).filtered) continue
           used = used
             ? {
                 top: Math.min(used.top, row),
