@@ -16,10 +16,16 @@ export interface Rectangle {
 export interface TextItem {
   readonly kind: 'text'
   readonly text: string
+  /** What searching and copying find, where other characters are drawn. */
+  readonly actualText?: string
   readonly x: number
   readonly baseline: number
   /** The room that the text takes on the page; its letters are stretched to it. */
   readonly width: number
+  /** Where the letters stand in their room when they keep their shape instead. */
+  readonly place?: 'start' | 'middle' | 'end'
+  /** A sign of a formula that has grown to this height, or to this width. */
+  readonly grown?: Rectangle & { readonly isAcross?: boolean }
   readonly fontFamily: string
   /** The whole list of families, for drawing it on a canvas. */
   readonly cssFontFamily?: string
@@ -29,6 +35,10 @@ export interface TextItem {
   readonly color: string
   readonly opacity: number
   readonly letterSpacing?: number
+  /** Whether letters such as "AV" are drawn closer together. */
+  readonly isKerned?: boolean
+  /** A line around the letters, which lies beneath them. */
+  readonly outline?: { readonly color: string; readonly width: number }
   /** How far lines under and through the text reach. */
   readonly underline?: number
   readonly strikethrough?: number
@@ -80,6 +90,9 @@ export interface PathItem {
   readonly strokeWidth: number
   readonly strokeOpacity: number
   readonly dashArray?: readonly number[]
+  /** As SVG names them; "butt" and "miter" unless given. */
+  readonly lineCap?: 'round' | 'square'
+  readonly lineJoin?: 'round' | 'bevel'
 }
 
 export interface ImageItem extends Rectangle {
@@ -94,6 +107,11 @@ export interface GroupItem {
   readonly transform?: Matrix
   /** In the group's own coordinates. */
   readonly clip?: Rectangle
+  /** Path data in these coordinates, where that is no rectangle. */
+  readonly outline?: string
+  readonly isEvenOdd?: boolean
+  /** How the group's colours are mixed with those below. */
+  readonly blend?: 'Multiply' | 'Screen' | 'Darken' | 'Lighten' | 'Overlay'
   readonly items: readonly PageItem[]
 }
 

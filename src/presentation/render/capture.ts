@@ -6,7 +6,6 @@ import type { PartCache } from './source'
 import { placeTabs } from './text/tabs'
 import { pictureOf } from './vector-picture'
 
-export { flattenPaint } from './flatten'
 
 export interface CaptureRect {
   readonly x: number

@@ -63,6 +63,7 @@ export class OfficeFontResolver implements FontResolver {
       request.style,
       request.language,
       request.characters,
+      request.otherFamilies,
       request.purpose,
     ])
     const known = this.#answers.get(key)
@@ -162,7 +163,11 @@ export class OfficeFontResolver implements FontResolver {
     const asked = new Set<string>()
     for (let next = lacking[0]; next !== undefined; next = lacking[0]) {
       const script = classifyScript(String.fromCodePoint(next), request.language)
-      const candidates = [...(row?.fallbacks ?? []), ...scriptFallbackFamilies(script, row?.kind ?? 'sans')]
+      const candidates = [
+        ...(request.otherFamilies ?? []),
+        ...(row?.fallbacks ?? []),
+        ...scriptFallbackFamilies(script, row?.kind ?? 'sans'),
+      ]
       const name = candidates.find((candidate) => !asked.has(candidate))
       if (name === undefined) {
         lacking = lacking.slice(1)

@@ -14,6 +14,8 @@ export interface FontResolveRequest {
   readonly weight?: number
   readonly style?: 'normal' | 'italic'
   readonly language?: string
+  /** Families that the text names behind this one, for characters that it lacks. */
+  readonly otherFamilies?: readonly string[]
   /** The characters that the document shows in this face, each once. */
   readonly characters?: string
   /** Drawing in an editor, metrics for layout, or embedding in an exported file. */

@@ -1,24 +1,22 @@
-import type {
-  GroupItem,
-  ImageItem,
-  LinkArea,
-  Matrix,
-  NamedPlace,
-  PageItem,
-  PagePlan,
-  PlanPage,
-  Rectangle,
-} from '../plan'
+import { yieldToPage } from '@/core/artifacts'
+import type { ImageItem, LinkArea, NamedPlace, PageItem, PagePlan, PlanPage, Rectangle } from '../plan'
 import { drawBackgroundPictures } from './background-layers'
-import { captureBox } from './boxes'
+import { captureBox, radiusOf, roundPath } from './boxes'
 import { readColor } from './color'
-import { compareLayers, type ElementFacts, factsOf, type Layer } from './element-facts'
+import { cutOf, cutOut } from './cuts'
+import { mixesDirections } from './directions'
+import { boxShadow, effectsOf, lightened, shadowsOf, textShadowFilters, withEffects } from './effects'
+import { compareLayers, type ElementFacts, factsOf, type Layer, pageFacts } from './element-facts'
+import { captureFormulaPart, captureGrownSign, fractionLines } from './formulas'
 import { PageSpace } from './page-space'
 import { createPictureReader, type PictureReader } from './pictures'
-import { captureSvgShape, isDrawn } from './svg'
+import { rangeOf, releaseRange } from './ranges'
+import { isDrawn, shapeItem, svgMatrix } from './svg'
+import { captureMarkers } from './svg-markers'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
 import { captureText, captureTextAbove, captureTextBehind, type TurnedText } from './text'
 import { captureTextLines } from './text-lines'
+import { turnedAbout, turnedBack, uprightBox } from './upright'
 
 export interface CaptureOptions {
   readonly title?: string
@@ -36,38 +34,67 @@ export interface CaptureOptions {
 
 const hrefOf = (element: Element) => (element instanceof HTMLAnchorElement ? element.getAttribute('href') : undefined)
 
+/** Within a layer, backgrounds of blocks lie below the lines of tables, and these below all text. */
+type Phase = 0 | 1 | 2
+
+type Items = readonly PageItem[] | Promise<readonly PageItem[]>
+
 interface Placed {
-  readonly item: PageItem
+  readonly items: Items
   readonly layer: Layer
+  readonly phase: Phase
 }
 
-/** About the middle of a box: what stands in it straight, turned as on the page. */
-function turned(
-  item: PageItem,
-  middleX: number,
-  middleY: number,
-  linear: readonly [number, number, number, number],
-): GroupItem {
-  const [a, b, c, d] = linear
-  const transform: Matrix = [a, b, c, d, middleX - a * middleX - c * middleY, middleY - b * middleX - d * middleY]
-  return { kind: 'group', transform, items: [item] }
+type Edges = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
+
+/** An element that is painted as a whole before something happens to it. */
+interface Scope {
+  readonly element: Element
+  readonly facts: ElementFacts
+  readonly placed: Placed[]
+  /** Around all that is painted in it, on the screen. */
+  bounds?: Edges
+  /** Where something of it can be seen. */
+  readonly seen?: Edges
+  /** `below`: what its parent has painted before it. */
+  finish(items: readonly PageItem[], bounds: Rectangle, below: () => Promise<readonly PageItem[]>): Items
 }
 
-function turnedText({ item, turn }: TurnedText): PageItem {
-  if (!turn) return item
+interface Parent {
+  readonly facts: ElementFacts
+  /** How much its scope held when its content began. */
+  readonly first: number
+}
+
+const around = (one: Edges, other: Edges | undefined): Edges =>
+  other
+    ? {
+        left: Math.min(one.left, other.left),
+        top: Math.min(one.top, other.top),
+        right: Math.max(one.right, other.right),
+        bottom: Math.max(one.bottom, other.bottom),
+      }
+    : one
+
+const turnedText = ({ item, turn }: TurnedText): PageItem =>
   // The item stands straight around the middle of the turned text.
-  return turned(item, item.x + item.width / 2, item.baseline - item.fontSize * 0.3, turn)
-}
+  turn ? turnedAbout([item], item.x + item.width / 2, item.baseline - item.fontSize * 0.3, turn) : item
 
-const isInside = (rect: DOMRect, { left, top, right, bottom }: NonNullable<ElementFacts['clip']>) =>
+const isInside = (rect: Edges, { left, top, right, bottom }: Edges) =>
   rect.left >= left - 0.5 && rect.top >= top - 0.5 && rect.right <= right + 0.5 && rect.bottom <= bottom + 0.5
+
+/** Behind everything else in its stacking context. */
+const BEHIND_ALL = -1e9
+/** How long reading may hold up the page at once. */
+const LONGEST_SLICE_MS = 40
 
 class PageCapture {
   readonly space: PageSpace
-  readonly #placed: Placed[] = []
   readonly #links: LinkArea[] = []
   readonly #places: NamedPlace[] = []
-  readonly #facts = new Map<Element, ElementFacts>()
+  readonly #scopes: Scope[] = []
+  readonly #mixed = new Map<Element, boolean>()
+  readonly #fractionLines: ReadonlyMap<Element, number>
 
   constructor(
     private readonly page: HTMLElement,
@@ -75,18 +102,24 @@ class PageCapture {
     private readonly pictures: PictureReader,
   ) {
     this.space = new PageSpace(page)
+    this.#fractionLines = fractionLines(page)
   }
 
-  #add(items: readonly PageItem[], rect: DOMRect, { clip, layer }: ElementFacts) {
-    if (items.length === 0) return
+  #add(items: Items, rect: Edges, { clip, layer }: ElementFacts, phase: Phase) {
+    if ('length' in items && items.length === 0) return
+    const scope = this.#scopes.at(-1)!
     if (!clip || isInside(rect, clip)) {
-      for (const item of items) this.#placed.push({ item, layer })
+      scope.bounds = around(rect, scope.bounds)
+      scope.placed.push({ items, layer, phase })
       return
     }
     const [width, height] = [clip.right - clip.left, clip.bottom - clip.top]
     if (width <= 0 || height <= 0) return
+    scope.bounds = around(clip, scope.bounds)
     const seen: Rectangle = this.space.rectangle({ left: clip.left, top: clip.top, width, height })
-    this.#placed.push({ item: { kind: 'group', clip: seen, items }, layer })
+    const cut = (inside: readonly PageItem[]): readonly PageItem[] =>
+      inside.length > 0 ? [{ kind: 'group', clip: seen, items: inside }] : inside
+    scope.placed.push({ items: 'length' in items ? cut(items) : items.then(cut), layer, phase })
   }
 
   /** One picture that can't be read doesn't keep the page back. */
@@ -99,34 +132,50 @@ class PageCapture {
     }
   }
 
-  async #svg(element: SVGGraphicsElement, facts: ElementFacts): Promise<PageItem | undefined> {
+  readonly #readCanvas = async (canvas: HTMLCanvasElement) => (await this.pictures.read(canvas))!
+
+  #svg(element: SVGGraphicsElement, facts: ElementFacts): Items {
     const { pictures, space } = this
-    if (!isDrawn(element)) return undefined
+    if (!isDrawn(element)) return []
+    const one = (found: PageItem | undefined) => (found ? [found] : [])
     if (element instanceof SVGImageElement) {
-      return this.#orNothing(captureSvgImage(element, facts, space, pictures.load))
+      return this.#orNothing(captureSvgImage(element, facts, space, pictures.load)).then(one)
     }
-    const shape = captureSvgShape(element, facts, space)
-    if (!(element instanceof SVGGeometryElement) || !isPaintedAsPicture(element, facts)) return shape
-    const draw = async (canvas: HTMLCanvasElement) => (await pictures.read(canvas))!
-    return (await this.#orNothing(captureShapeAsPicture(element, facts, space, draw))) ?? shape
+    const transform = svgMatrix(element, space)
+    const shape = transform && shapeItem(element, facts, transform, space)
+    const shapes = [...one(shape), ...(transform ? captureMarkers(element, facts, transform, space) : [])]
+    if (!(element instanceof SVGGeometryElement) || !isPaintedAsPicture(element, facts)) return shapes
+    const picture = captureShapeAsPicture(element, facts, space, this.#readCanvas)
+    return this.#orNothing(picture).then((found) => (found ? [found] : shapes))
   }
 
-  async #picture(element: HTMLImageElement | HTMLCanvasElement, { opacity, turn }: ElementFacts, rect: DOMRect) {
-    const data = await this.#orNothing(this.pictures.read(element))
-    if (!data || !rect.width || !rect.height) return []
+  async #picture(
+    element: HTMLImageElement | HTMLCanvasElement,
+    facts: ElementFacts,
+    rect: DOMRect,
+  ): Promise<readonly PageItem[]> {
     const { space } = this
-    if (!turn) return [{ kind: 'image', ...space.rectangle(rect), ...data, opacity } satisfies ImageItem]
-    const [middleX, middleY] = [space.x(rect.left + rect.width / 2), space.y(rect.top + rect.height / 2)]
-    const [width, height] = [element.offsetWidth * 0.75, element.offsetHeight * 0.75]
-    const box = { x: middleX - width / 2, top: middleY - height / 2, width, height }
-    return [turned({ kind: 'image', ...box, ...data, opacity }, middleX, middleY, [turn.a, turn.b, turn.c, turn.d])]
+    const box = uprightBox(element, facts, rect)
+    const place = pictureBox(element, facts, box)
+    const radius = radiusOf(facts.style, box, facts.zoom)
+    const data = await this.#orNothing(this.pictures.read(element))
+    if (!data || !(place.width > 0 && place.height > 0)) return []
+    const image: ImageItem = { kind: 'image', ...space.rectangle(place), ...data, opacity: facts.opacity }
+    const room = space.rectangle(box)
+    const reaches = place.width > box.width + 0.5 || place.height > box.height + 0.5
+    const outline =
+      radius > 0 ? { outline: roundPath(room, radius * space.scale) } : reaches ? { clip: room } : undefined
+    return turnedBack(outline ? [{ kind: 'group', ...outline, items: [image] }] : [image], facts, rect, space)
   }
 
-  async #background({ style, opacity }: ElementFacts, rect: DOMRect): Promise<PageItem[]> {
+  async #background(element: Element, facts: ElementFacts, rect: DOMRect): Promise<readonly PageItem[]> {
+    const { space } = this
+    const box = uprightBox(element, facts, rect)
     // What can't be loaded isn't seen on the screen either.
-    const picture = await drawBackgroundPictures(rect, style).catch(() => undefined)
+    const picture = await drawBackgroundPictures(box, facts).catch(() => undefined)
     const data = picture && (await this.pictures.read(picture))
-    return data ? [{ kind: 'image', ...this.space.rectangle(rect), ...data, opacity }] : []
+    if (!data) return []
+    return turnedBack([{ kind: 'image', ...space.rectangle(box), ...data, opacity: facts.opacity }], facts, rect, space)
   }
 
   #link(element: Element, rect: DOMRect) {
@@ -136,94 +185,239 @@ class PageCapture {
     if (!target) return
     // One area for each line, as wide as all that stands on it.
     const lines: { left: number; top: number; right: number; bottom: number }[] = []
-    const range = document.createRange()
-    range.selectNodeContents(element)
-    for (const { left, top, right, bottom, width, height } of range.getClientRects()) {
+    for (const { left, top, right, bottom, width, height } of rangeOf(element).getClientRects()) {
       if (width === 0 || height === 0) continue
       const line = lines.find((one) => top < one.bottom - height / 2 && bottom > one.top + height / 2)
       if (!line) lines.push({ left, top, right, bottom })
-      else {
-        line.left = Math.min(line.left, left)
-        line.top = Math.min(line.top, top)
-        line.right = Math.max(line.right, right)
-        line.bottom = Math.max(line.bottom, bottom)
-      }
+      else Object.assign(line, around({ left, top, right, bottom }, line))
     }
     for (const { left, top, right, bottom } of lines) {
       this.#links.push({ ...space.rectangle({ left, top, width: right - left, height: bottom - top }), target })
     }
   }
 
-  async #element(element: Element, order: number): Promise<boolean> {
-    const { leaveOut, textAbove, textBehind } = this.options
-    if (leaveOut && element.matches(leaveOut)) return false
-    const facts = factsOf(element, this.#facts.get(element.parentElement!), order)
-    this.#facts.set(element, facts)
-    const { style } = facts
-    if (style.display === 'none') return false
-    if (style.visibility !== 'visible' || facts.opacity === 0) return true
-    const rect = element.getBoundingClientRect()
-    this.#link(element, rect)
-    if (element instanceof SVGGraphicsElement && !(element instanceof SVGSVGElement)) {
-      const shape = await this.#svg(element, facts)
-      if (shape) this.#add([shape], rect, facts)
-      return true
+  /** Collects what an element holds, if something happens to it as a whole. */
+  #openScope(element: Element, facts: ElementFacts, rect: DOMRect) {
+    const { space } = this
+    const isShape = element instanceof SVGGeometryElement && isPaintedAsPicture(element, facts)
+    const effects = isShape ? undefined : effectsOf(facts.style)
+    const cut = cutOf(element, facts, rect, space)
+    if (!effects && !cut) return
+    const matrix = element instanceof SVGGraphicsElement && element.ownerSVGElement ? element.getScreenCTM() : undefined
+    const pixel = (matrix ? Math.hypot(matrix.a, matrix.b) : facts.zoom) * space.scale
+    const place = space.rectangle(rect)
+    // Cut-outs hardly reach beyond their element; what lies farther away needn't be painted.
+    const [spareX, spareY] = [rect.width / 4 + 4, rect.height / 4 + 4]
+    const near = {
+      left: rect.left - spareX,
+      top: rect.top - spareY,
+      right: rect.right + spareX,
+      bottom: rect.bottom + spareY,
     }
-    if (!facts.turn) {
-      this.#add(captureBox(element, facts, this.space), rect, facts)
-      if (style.backgroundImage.includes('url(') && style.backgroundClip !== 'text') {
-        this.#add(await this.#background(facts, rect), rect, facts)
-      }
-    }
-    if (element instanceof HTMLImageElement || element instanceof HTMLCanvasElement) {
-      this.#add(await this.#picture(element, facts, rect), rect, facts)
-    }
-    const behind = textBehind && element.getAttribute(textBehind)
-    if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts)
-    const above = textAbove && element.getAttribute(textAbove)
-    if (above) this.#add(captureTextAbove(element, above, facts, this.space), rect, facts)
-    return true
+    const seen = cut ? near : this.#scopes.at(-1)!.seen
+    this.#scopes.push({
+      element,
+      facts,
+      placed: [],
+      ...(seen && { seen }),
+      finish: async (items, bounds, below) => {
+        await yieldToPage(this.options.signal)
+        if (effects?.isLight) {
+          const picture = await lightened(items, await below(), bounds, this.#readCanvas)
+          return cut ? cutOut(picture, cut) : picture
+        }
+        const shown = cut ? cutOut(items, cut) : items
+        if (!effects) return shown
+        return withEffects(shown, effects, { bounds, box: place, pixel }, this.#readCanvas)
+      },
+    })
   }
 
-  #text(node: Text) {
+  #closeScope(element: Element, { first }: Parent) {
+    const scope = this.#scopes.at(-1)!
+    if (scope.element !== element) return
+    this.#scopes.pop()
+    if (!scope.bounds) return
+    const { left, top, right, bottom } = seenOf(scope.bounds, scope.seen)
+    const bounds = this.space.rectangle({ left, top, width: right - left, height: bottom - top })
+    const outer = this.#scopes.at(-1)!
+    outer.bounds = around(scope.bounds, outer.bounds)
+    const before = outer.placed.slice(first)
+    const items = inOrder(scope.placed).then((inside) => scope.finish(inside, bounds, () => inOrder(before)))
+    // Whoever waits for the page hears of a failure.
+    items.catch(() => {})
+    outer.placed.push({ items, layer: scope.facts.layer, phase: 2 })
+  }
+
+  /** Nothing for elements whose content isn't seen. */
+  #element(element: Element, parent: ElementFacts, order: number): ElementFacts | undefined {
+    const { leaveOut, textAbove, textBehind } = this.options
+    if (leaveOut && element.matches(leaveOut)) return undefined
+    const facts = factsOf(element, parent, order)
+    const { style } = facts
+    if (style.display === 'none' || facts.opacity === 0) return undefined
+    const rect = element.getBoundingClientRect()
+    this.#openScope(element, facts, rect)
+    if (style.visibility !== 'visible') return facts
+    this.#link(element, rect)
+    if (element instanceof SVGGraphicsElement && !(element instanceof SVGSVGElement)) {
+      const line = style.stroke === 'none' ? 0 : parseFloat(style.strokeWidth) * facts.zoom || 0
+      const edges = {
+        left: rect.left - line,
+        top: rect.top - line,
+        right: rect.right + line,
+        bottom: rect.bottom + line,
+      }
+      this.#add(this.#svg(element, facts), edges, facts, 2)
+      return facts
+    }
+    this.#box(element, facts, rect)
+    if (element instanceof HTMLImageElement || element instanceof HTMLCanvasElement) {
+      this.#add(this.#picture(element, facts, rect), rect, facts, 2)
+    }
+    if (element instanceof MathMLElement) {
+      this.#add(captureFormulaPart(element, facts, rect, this.space, this.#fractionLines), rect, facts, 2)
+    }
+    const behind = textBehind && element.getAttribute(textBehind)
+    if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts, 2)
+    const above = textAbove && element.getAttribute(textAbove)
+    if (above) this.#add(captureTextAbove(element, above, facts, this.space), rect, facts, 2)
+    return facts
+  }
+
+  #box(element: Element, facts: ElementFacts, rect: DOMRect) {
+    const { style, layer, context, isInline } = facts
+    const { fills, borders, isShared } = captureBox(element, facts, rect, this.space)
+    // The box itself lies behind what its content puts behind the text.
+    const own = layer === context ? { ...facts, layer: [...layer, [BEHIND_ALL, -1] as const] } : facts
+    const phase = isInline ? 2 : 0
+    if (style.boxShadow.includes('px') && !style.boxShadow.endsWith('inset')) {
+      const box = this.space.rectangle(rect)
+      const shadow = boxShadow(style.boxShadow, box, facts.zoom * this.space.scale, this.#readCanvas)
+      this.#add(
+        this.#orNothing(shadow).then((found) => found ?? []),
+        rect,
+        own,
+        phase,
+      )
+    }
+    this.#add(fills, rect, own, phase)
+    if (style.backgroundImage.includes('url(') && style.backgroundClip !== 'text') {
+      this.#add(this.#background(element, facts, rect), rect, own, phase)
+    }
+    this.#add(borders, rect, own, isShared && !isInline ? 1 : phase)
+  }
+
+  #text(node: Text, facts: ElementFacts) {
+    if (facts.style.visibility !== 'visible' || !node.data) return
+    const { space } = this
     const parent = node.parentElement!
-    const facts = this.#facts.get(parent)
-    if (!facts || facts.style.visibility !== 'visible' || !node.data) return
-    const svg = parent instanceof SVGGraphicsElement ? (parent.getScreenCTM() ?? undefined) : undefined
-    const texts = captureText(node, facts, this.space, svg && new DOMMatrix([svg.a, svg.b, svg.c, svg.d, 0, 0]))
-    const lines = svg ? [] : captureTextLines(node, facts, this.space)
+    const grown = captureGrownSign(node, facts, space)
+    if (grown) return this.#add([grown], parent.getBoundingClientRect(), facts, 2)
+    const matrix = parent instanceof SVGGraphicsElement ? parent.getScreenCTM() : undefined
+    const svg = matrix ? new DOMMatrix([matrix.a, matrix.b, matrix.c, matrix.d, 0, 0]) : undefined
+    let isMixed = this.#mixed.get(facts.block)
+    if (isMixed === undefined) this.#mixed.set(facts.block, (isMixed = mixesDirections(facts.block)))
+    const texts = captureText(node, facts, space, { svg, mixesDirections: isMixed }).map(turnedText)
+    const lines = svg ? [] : captureTextLines(node, facts, space)
     if (!texts.length && !lines.length) return
-    const range = document.createRange()
-    range.selectNodeContents(node)
-    this.#add([...lines, ...texts.map(turnedText)], range.getBoundingClientRect(), facts)
+    const rect = rangeOf(node).getBoundingClientRect()
+    const { textShadow } = facts.style
+    if (textShadow !== 'none') {
+      const filters = textShadowFilters(textShadow)
+      const shadow = shadowsOf(texts, space.rectangle(rect), filters, facts.zoom * space.scale, this.#readCanvas)
+      this.#add(
+        this.#orNothing(shadow).then((found) => (found ? [found] : [])),
+        rect,
+        facts,
+        2,
+      )
+    }
+    this.#add([...lines, ...texts], rect, facts, 2)
   }
 
   async run(): Promise<PlanPage> {
-    const walker = document.createTreeWalker(this.page, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
-    const background = readColor(getComputedStyle(this.page).backgroundColor)?.hex
-    this.#facts.set(this.page, factsOf(this.page, undefined, 0))
-    let node = walker.nextNode()
+    const { page, space } = this
+    const whole = pageFacts(page)
+    const background = readColor(whole.style.backgroundColor)?.hex
+    const root: Scope = { element: page, facts: whole, placed: [], finish: (items) => items }
+    this.#scopes.push(root)
+    const parents: Parent[] = [{ facts: whole, first: 0 }]
+    let node: Node | null = page.firstChild
+    let end = performance.now() + LONGEST_SLICE_MS
     for (let order = 1; node; order++) {
-      const isEntered = node instanceof Text ? (this.#text(node), true) : await this.#element(node as Element, order)
-      if (isEntered) node = walker.nextNode()
-      else {
-        // Past everything inside.
-        let next = walker.nextSibling()
-        while (!next && walker.parentNode()) next = walker.currentNode === this.page ? null : walker.nextSibling()
-        node = next
+      const parent = parents.at(-1)!
+      if (node instanceof Text) this.#text(node, parent.facts)
+      const facts = node instanceof Element ? this.#element(node, parent.facts, order) : undefined
+      if (facts && node.firstChild) {
+        parents.push({ facts, first: this.#scopes.at(-1)!.placed.length })
+        node = node.firstChild
+      } else {
+        if (facts) this.#closeScope(node as Element, parent)
+        while (!node.nextSibling && node.parentNode !== page) {
+          node = node.parentNode!
+          parents.pop()
+          this.#closeScope(node as Element, parents.at(-1)!)
+        }
+        node = node.nextSibling
+      }
+      if (performance.now() > end) {
+        await yieldToPage(this.options.signal)
+        end = performance.now() + LONGEST_SLICE_MS
       }
     }
-    const { width, height } = this.space
-    const items = this.#placed.toSorted((a, b) => compareLayers(a.layer, b.layer)).map(({ item }) => item)
+    const { width, height } = space
     return {
       width,
       height,
       ...(background && { background }),
-      items,
+      items: await inOrder(root.placed),
       ...(this.#links.length > 0 && { links: this.#links }),
       ...(this.#places.length > 0 && { places: this.#places }),
     }
   }
+}
+
+function seenOf(bounds: Edges, seen: Edges | undefined): Edges {
+  if (!seen) return bounds
+  return {
+    left: Math.max(bounds.left, seen.left),
+    top: Math.max(bounds.top, seen.top),
+    right: Math.min(bounds.right, seen.right),
+    bottom: Math.min(bounds.bottom, seen.bottom),
+  }
+}
+
+async function inOrder(placed: readonly Placed[]): Promise<readonly PageItem[]> {
+  const sorted = placed.toSorted((a, b) => compareLayers(a.layer, b.layer) || a.phase - b.phase)
+  return (await Promise.all(sorted.map(({ items }) => items))).flat()
+}
+
+/** Where a picture lies in its box, as "object-fit" says. */
+function pictureBox(
+  element: HTMLImageElement | HTMLCanvasElement,
+  { style, zoom }: ElementFacts,
+  box: DOMRect,
+): DOMRect {
+  const inset = (side: 'Left' | 'Top' | 'Right' | 'Bottom') =>
+    ((parseFloat(style[`padding${side}`]) || 0) + (parseFloat(style[`border${side}Width`]) || 0)) * zoom
+  const [left, top] = [box.left + inset('Left'), box.top + inset('Top')]
+  const [width, height] = [box.right - inset('Right') - left, box.bottom - inset('Bottom') - top]
+  const isImage = element instanceof HTMLImageElement
+  const own = isImage ? [element.naturalWidth, element.naturalHeight] : [element.width, element.height]
+  const [across, down] = [width / own[0]!, height / own[1]!]
+  const fit = style.objectFit
+  if (fit === 'fill' || !Number.isFinite(across + down)) return new DOMRect(left, top, width, height)
+  const scale = {
+    contain: Math.min(across, down),
+    cover: Math.max(across, down),
+    none: zoom,
+    'scale-down': Math.min(across, down, zoom),
+  }[fit]
+  if (scale === undefined) return new DOMRect(left, top, width, height)
+  const [shown, high] = [own[0]! * scale, own[1]! * scale]
+  const [x = 0.5, y = 0.5] = style.objectPosition.split(' ').map((place) => parseFloat(place) / 100)
+  return new DOMRect(left + (width - shown) * x, top + (height - high) * y, shown, high)
 }
 
 /** What is drawn on pages of the screen, to be written into a file. They must not change meanwhile. */
@@ -233,10 +427,10 @@ export async function capturePages(pages: readonly HTMLElement[], options: Captu
   const pictures = createPictureReader(signal)
   const plan: PlanPage[] = []
   for (const page of pages) {
-    await new Promise((resolve) => setTimeout(resolve))
-    signal?.throwIfAborted()
+    await yieldToPage(signal)
     plan.push(await new PageCapture(page, options, pictures).run())
     onPage?.(plan.length, pages.length)
   }
+  releaseRange()
   return { pages: plan, ...(title && { title }) }
 }

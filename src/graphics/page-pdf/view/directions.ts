@@ -1,38 +1,70 @@
-const RIGHT_TO_LEFT = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufeff'
-const LEFT_TO_RIGHT = `(?![${RIGHT_TO_LEFT}])[\\p{L}\\p{N}]`
+import { rangeOf } from './ranges'
 
-const HOLDS_RIGHT_TO_LEFT = new RegExp(`[${RIGHT_TO_LEFT}]`)
-/** Letters of one direction; what stands between them counts by itself. */
-const PARTS = new RegExp(
-  `[${RIGHT_TO_LEFT}]+|${LEFT_TO_RIGHT}(?:[^${RIGHT_TO_LEFT}\\s]*${LEFT_TO_RIGHT})?\\p{M}*|[^]`,
-  'gu',
-)
-
-/** How words are cut where letters of both directions may meet; nothing elsewhere. */
-export const directionParts = (text: string, { direction }: CSSStyleDeclaration): RegExp | undefined =>
-  direction === 'rtl' || HOLDS_RIGHT_TO_LEFT.test(text) ? PARTS : undefined
-
+/** Letters that run from right to left, and the marks on them. Digits run the other way among them. */
+const RIGHT_TO_LEFT = /[\u0590-\u065f\u066d-\u06ef\u06fa-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 const PAIRS = '()[]{}<>«»‹›≤≥'
 const MIRRORED: ReadonlyMap<string, string> = new Map(
   Array.from(PAIRS, (character, at) => [character, PAIRS[at ^ 1]!] as const),
 )
+const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+/** Whether letters of both directions may meet in the lines of a block: each stands where the browser has put it then. */
+export const mixesDirections = (block: Element): boolean =>
+  getComputedStyle(block).direction === 'rtl' || RIGHT_TO_LEFT.test(block.textContent ?? '')
+
+export interface DirectedPart {
+  /** As it is drawn. */
+  readonly text: string
+  readonly left: number
+  readonly top: number
+  readonly width: number
+  readonly height: number
+}
+
+type Place = Pick<DOMRect, 'left' | 'right' | 'top' | 'height'>
+
+/** Less than the gap between letters of which one stands elsewhere. */
+const CLOSE = 0.6
+const isBeside = (one: Place, other: Place) => Math.abs(one.top - other.top) < one.height / 2
+
+/** Cuts a word into what stands on one line, in one direction and without anything between. */
+export function directedParts(node: Text, start: number, end: number, style: CSSStyleDeclaration): DirectedPart[] {
+  const parts: { text: string; isLeftward: boolean; first: Place; last: Place; isBracket: boolean; at: number }[] = []
+  for (const { segment, index } of graphemes.segment(node.data.slice(start, end))) {
+    const at = start + index
+    const place = rangeOf(node, at, at + segment.length).getBoundingClientRect()
+    const isLeftward = RIGHT_TO_LEFT.test(segment)
+    const isBracket = MIRRORED.has(segment)
+    const part = parts.at(-1)
+    const isNext =
+      part?.isLeftward === isLeftward &&
+      !isBracket &&
+      !part.isBracket &&
+      isBeside(place, part.last) &&
+      Math.abs(isLeftward ? place.right - part.last.left : place.left - part.last.right) < CLOSE
+    if (isNext) {
+      part.text += segment
+      part.last = place
+    } else parts.push({ text: segment, isLeftward, first: place, last: place, isBracket, at })
+  }
+  return parts.map(({ text, first, last, isBracket, at }) => {
+    const left = Math.min(first.left, last.left)
+    const width = Math.max(first.right, last.right) - left
+    const shown = isBracket ? drawnBracket(node, at, style) : text
+    return { text: shown, left, top: first.top, width, height: first.height }
+  })
+}
 
 /** A bracket as it is drawn: the other way round where the text runs from right to left. */
-export function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclaration): string {
+function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclaration): string {
   const character = node.data[index]!
-  const mirrored = MIRRORED.get(character)
-  if (!mirrored) return character
-  const range = document.createRange()
-  const boxOf = (at: number) => {
-    range.setStart(node, at)
-    range.setEnd(node, at + 1)
-    return range.getBoundingClientRect()
-  }
+  const mirrored = MIRRORED.get(character)!
+  const boxOf = (at: number) => rangeOf(node, at, at + 1).getBoundingClientRect()
   const own = boxOf(index)
-  const isBeside = ({ top, width }: DOMRect) => width > 0 && Math.abs(top - own.top) < own.height / 2
+  const isNeighbour = (box: DOMRect) => box.width > 0 && isBeside(own, box)
   const next = index + 1 < node.length ? boxOf(index + 1) : undefined
-  if (next && isBeside(next)) return next.left < own.left ? mirrored : character
+  if (next && isNeighbour(next)) return next.left < own.left ? mirrored : character
   const last = index > 0 ? boxOf(index - 1) : undefined
-  if (last && isBeside(last)) return last.left > own.left ? mirrored : character
+  if (last && isNeighbour(last)) return last.left > own.left ? mirrored : character
   return direction === 'rtl' ? mirrored : character
 }

@@ -23,7 +23,7 @@ export async function drawPlanPage(page: PlanPage, scale: number, part?: Rectang
   return canvas
 }
 
-async function drawItems(context: CanvasRenderingContext2D, items: readonly PageItem[]): Promise<void> {
+export async function drawItems(context: CanvasRenderingContext2D, items: readonly PageItem[]): Promise<void> {
   for (const item of items) {
     context.save()
     await drawItem(context, item)
@@ -35,12 +35,14 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
   switch (item.kind) {
     case 'group':
       if (item.transform) context.transform(...item.transform)
+      if (item.outline !== undefined) context.clip(new Path2D(item.outline), item.isEvenOdd ? 'evenodd' : 'nonzero')
       if (item.clip) {
         const { x, top, width, height } = item.clip
         context.beginPath()
         context.rect(x, top, width, height)
         context.clip()
       }
+      if (item.blend) context.globalCompositeOperation = item.blend.toLowerCase() as GlobalCompositeOperation
       return drawItems(context, item.items)
     case 'text':
       return drawText(context, item)
@@ -72,6 +74,8 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
       context.globalAlpha = item.strokeOpacity
       context.strokeStyle = item.stroke
       context.lineWidth = item.strokeWidth
+      context.lineCap = item.lineCap ?? 'butt'
+      context.lineJoin = item.lineJoin ?? 'miter'
       context.setLineDash([...(item.dashArray ?? [])])
       return context.stroke(path)
     }
@@ -118,6 +122,18 @@ function drawText(context: CanvasRenderingContext2D, item: TextItem): void {
   const thickness = Math.max(0.5, fontSize / 16)
   if (item.underline) context.fillRect(0, fontSize * 0.12, item.underline, thickness)
   if (item.strikethrough) context.fillRect(0, -fontSize * 0.28, item.strikethrough, thickness)
-  if (natural > 0 && width > 0) context.scale(width / natural, 1)
-  context.fillText(text, 0, 0)
+  if (item.grown) {
+    const { x: left, top, width: across, height } = item.grown
+    const { actualBoundingBoxAscent: up, actualBoundingBoxDescent: down } = context.measureText(text)
+    context.translate(left - x, top - baseline)
+    context.scale(across / natural, height / (up + down))
+    return context.fillText(text, 0, up)
+  }
+  if (natural > 0 && width > 0 && !item.place) context.scale(width / natural, 1)
+  if (item.outline) {
+    context.strokeStyle = item.outline.color
+    context.lineWidth = item.outline.width
+    context.strokeText(text, 0, 0)
+  }
+  if (color) context.fillText(text, 0, 0)
 }

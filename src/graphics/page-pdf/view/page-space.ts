@@ -23,13 +23,8 @@ export class PageSpace {
     this.height = height * this.scale
   }
 
-  x(left: number): number {
-    return (left - this.#left) * this.scale
-  }
-
-  y(top: number): number {
-    return (top - this.#top) * this.scale
-  }
+  readonly x = (left: number): number => (left - this.#left) * this.scale
+  readonly y = (top: number): number => (top - this.#top) * this.scale
 
   rectangle({ left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>): Rectangle {
     return { x: this.x(left), top: this.y(top), width: width * this.scale, height: height * this.scale }

@@ -57,9 +57,13 @@ export async function captureSvgImage(
   return { kind: 'group', transform, clip: place, items: [image] }
 }
 
-/** Patterns, and shadows and other filters, are drawn as pictures. */
+/** Patterns, filters that a drawing defines and lines in several colours are drawn as pictures. */
 export function isPaintedAsPicture(element: SVGGraphicsElement, { style }: ElementFacts): boolean {
-  return style.filter !== 'none' || referenced(element, style.fill)?.tagName === 'pattern'
+  return (
+    style.filter.startsWith('url(') ||
+    referenced(element, style.fill)?.tagName === 'pattern' ||
+    (style.stroke.startsWith('url(') && referenced(element, style.stroke) !== undefined)
+  )
 }
 
 /** The definitions that an element uses, and those that they use. */

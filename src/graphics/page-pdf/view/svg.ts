@@ -20,7 +20,7 @@ export function svgMatrix(element: SVGGraphicsElement, space: PageSpace): Matrix
 }
 
 /** An outline as path data. */
-function pathOf(element: SVGElement): string | undefined {
+export function pathOf(element: SVGElement): string | undefined {
   const number = (name: string) => (element as unknown as Record<string, SVGAnimatedLength>)[name]?.baseVal.value ?? 0
   switch (element.tagName) {
     case 'path':
@@ -89,25 +89,29 @@ function onPath(gradient: GradientPaint, from: Matrix, to: Matrix): GradientPain
   return { ...gradient, transform: [a, b, c, d, e, f] }
 }
 
-export function captureSvgShape(
+/** How a shape of a drawing is painted, its coordinates brought to the page by `transform`. */
+export function shapeItem(
   element: SVGGraphicsElement,
-  { style, opacity }: ElementFacts,
+  { style, opacity }: Pick<ElementFacts, 'style' | 'opacity'>,
+  transform: Matrix,
   space: PageSpace,
+  lineColor?: string,
 ): PathItem | undefined {
   const path = pathOf(element)
-  const transform = path && svgMatrix(element, space)
-  if (!path || !transform) return undefined
+  if (!path) return undefined
   const placed =
     style.getPropertyValue('vector-effect') === 'non-scaling-stroke'
       ? stretched(path, transform, space.scale)
       : { path, transform }
   const gradient = gradientOf(element, style.fill)
-  const color = gradient ? undefined : colorOf(element, style.fill)
+  const paint = (value: string) => (value === 'context-stroke' && lineColor ? lineColor : value)
+  const color = gradient ? undefined : colorOf(element, paint(style.fill))
   const fill = gradient ? onPath(gradient, transform, placed.transform) : color?.hex
-  const stroke = colorOf(element, style.stroke)
+  const stroke = colorOf(element, paint(style.stroke))
   const strokeWidth = parseFloat(style.strokeWidth) || 0
   if (!fill && !(stroke && strokeWidth > 0)) return undefined
   const dashArray = style.strokeDasharray.match(/[\d.]+/g)?.map(Number)
+  const { strokeLinecap: lineCap, strokeLinejoin: lineJoin } = style
   return {
     kind: 'path',
     ...placed,
@@ -118,5 +122,7 @@ export function captureSvgShape(
     strokeWidth,
     strokeOpacity: opacity * Number(style.strokeOpacity) * (stroke?.alpha ?? 1),
     ...(dashArray && { dashArray }),
+    ...((lineCap === 'round' || lineCap === 'square') && { lineCap }),
+    ...((lineJoin === 'round' || lineJoin === 'bevel') && { lineJoin }),
   }
 }

@@ -2,35 +2,36 @@ import type { PageItem, Rectangle } from '../plan'
 import { readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
+import { rangeOf } from './ranges'
 import { faceOf } from './text'
 
 /** Lines under and through a text as the page draws them, one for each line that it stands on. */
 export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpace): PageItem[] {
-  const { style, opacity, turn, underlinedBy, struckBy } = facts
+  const { style, opacity, turn, zoom, underlinedBy, struckBy } = facts
   if (turn || !(underlinedBy || struckBy) || style.writingMode.startsWith('vertical')) return []
   const face = faceOf(style, false)
   if (!face.alpha) return []
-  const range = document.createRange()
-  range.selectNodeContents(node)
   const { scale } = space
-  const size = face.size * scale
+  const size = face.size * zoom * scale
   const places = [
     [underlinedBy, 0.12],
     [struckBy, -0.28],
   ] as const
-  return [...range.getClientRects()].flatMap(({ left, top, width, height }) =>
+  return [...rangeOf(node).getClientRects()].flatMap(({ left, top, width, height }) =>
     places.flatMap(([drawnBy, offset]) => {
       if (!drawnBy || width <= 0) return []
-      const thickness = Math.max(0.45, (parseFloat(drawnBy.textDecorationThickness) || face.size / 18) * scale)
+      // Browsers draw whole pixels.
+      const usual = Math.max(1, Math.floor(face.size / 10))
+      const thickness = (parseFloat(drawnBy.textDecorationThickness) || usual) * zoom * scale
       const middle = space.y(top + height * face.ascent) + size * offset
       const color = readColor(drawnBy.textDecorationColor) ?? { hex: face.color, alpha: face.alpha }
       const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
-      return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha)
+      return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, 2 * zoom * scale)
     }),
   )
 }
 
-function lineItems(style: string, line: Rectangle, color: string, opacity: number): PageItem[] {
+function lineItems(style: string, line: Rectangle, color: string, opacity: number, leastWave: number): PageItem[] {
   const { x, top, width, height: thickness } = line
   const solid = { kind: 'rectangle', ...line, fill: color, opacity } as const
   switch (style) {
@@ -43,10 +44,12 @@ function lineItems(style: string, line: Rectangle, color: string, opacity: numbe
       return [{ kind: 'line', x1: x, top1: middle, x2: x + width, top2: middle, thickness, color, opacity, dashArray }]
     }
     case 'wavy': {
-      const halves = Math.max(1, Math.round(width / (3 * thickness)))
+      // Waves of thin lines are as high as those of thicker ones.
+      const wave = Math.max(thickness, leastWave)
+      const halves = Math.max(1, Math.round(width / (2 * wave)))
       const half = width / halves
-      const path = `M0 0q${half / 2} ${-3 * thickness} ${half} 0${`t${half} 0`.repeat(halves - 1)}`
-      const transform = [1, 0, 0, 1, x, top + 1.5 * thickness] as const
+      const path = `M0 0q${half / 2} ${-2.25 * wave} ${half} 0${`t${half} 0`.repeat(halves - 1)}`
+      const transform = [1, 0, 0, 1, x, top + wave] as const
       return [
         {
           kind: 'path',

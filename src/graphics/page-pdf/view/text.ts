@@ -1,9 +1,11 @@
 import type { TextItem } from '../plan'
 import { middleColor } from './background-layers'
 import { readColor } from './color'
-import { directionParts, drawnBracket } from './directions'
+import { directedParts } from './directions'
 import type { ElementFacts } from './element-facts'
+import { inMathItalics } from './math-italics'
 import type { PageSpace } from './page-space'
+import { rangeOf } from './ranges'
 
 /** A piece of text where it stands on the screen. */
 interface Piece {
@@ -25,9 +27,11 @@ export interface Face {
   readonly color: string
   readonly alpha: number
   readonly letterSpacing: number
+  readonly isKerned: boolean
   /** The part of the line's height that lies above the baseline. */
   readonly ascent: number
   readonly hyphenWidth: number
+  readonly outline?: NonNullable<TextItem['outline']>
 }
 
 const meter = () => document.createElement('canvas').getContext('2d')!
@@ -77,6 +81,8 @@ export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   // Letters that let a gradient through are written in the colour of its middle.
   const behind = style.backgroundClip === 'text' ? middleColor(style.backgroundImage) : undefined
   const color = readColor(painted) ?? behind ?? (style.backgroundClip === 'text' ? readColor(style.color) : undefined)
+  const outlineWidth = isSvg ? 0 : parseFloat(style.getPropertyValue('-webkit-text-stroke-width')) || 0
+  const outlineColor = outlineWidth > 0 ? readColor(style.getPropertyValue('-webkit-text-stroke-color')) : undefined
   const face = {
     family: usedFamily(style.fontFamily),
     families: style.fontFamily,
@@ -86,8 +92,10 @@ export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
     color: color?.hex ?? '',
     alpha: (color?.alpha ?? 0) * (isSvg ? Number(style.fillOpacity) : 1),
     letterSpacing: parseFloat(style.letterSpacing) || 0,
+    isKerned: style.fontKerning !== 'none',
     ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
     hyphenWidth: context.measureText('-').width,
+    ...(outlineColor && { outline: { color: outlineColor.hex, width: outlineWidth } }),
   }
   faces.set(style, face)
   return face
@@ -96,37 +104,52 @@ export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
 const WORDS = /[^\s\u200b]+/g
 /** Capitals and the rest, which small capitals draw in another size. */
 const CAPITALS = /[\p{Lu}\p{N}\p{P}]+|[^\p{Lu}\p{N}\p{P}]+/gu
+/** Signs that have the room of a letter, and often give half of it away. */
+const OPENING = '「『（《【〈〔［｛〖'
+const CLOSING = '、。，．」』）》】〉〕］｝〗'
+const CENTRED = '・：；'
+const EAST_ASIAN_SIGNS = `${OPENING}${CLOSING}${CENTRED}`
+const HAS_EAST_ASIAN_SIGN = /[\u3001-\u301f\u30fb\uff01-\uff5d]/
+const BETWEEN_SIGNS = new RegExp(`[${EAST_ASIAN_SIGNS}]|[^${EAST_ASIAN_SIGNS}]+`, 'gu')
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+/** Where a sign of that kind stands in less than its whole room. */
+function placeOfSign(text: string): TextItem['place'] {
+  if (text.length !== 1) return undefined
+  if (CLOSING.includes(text)) return 'start'
+  if (CENTRED.includes(text)) return 'middle'
+  return OPENING.includes(text) ? 'end' : undefined
+}
+
+const hyphenated = (text: string) => (text.endsWith('\u00ad') ? `${text.slice(0, -1)}-` : text)
 
 /** The pieces of some characters, one for each line that they stand on. */
 function piecesOf(node: Text, start: number, end: number, hyphen?: string): Piece[] {
-  const range = document.createRange()
-  const measure = (from: number, to: number) => {
-    range.setStart(node, from)
-    range.setEnd(node, to)
-    return range.getBoundingClientRect()
-  }
-  const whole = measure(start, end)
-  // Lines may lie closer than their letters are high.
-  const isOneLine = [...range.getClientRects()].every(({ top, height }) => Math.abs(top - whole.top) < height / 2)
+  const boxes = rangeOf(node, start, end).getClientRects()
+  const [first] = boxes
+  if (!first) return []
   const text = node.data.slice(start, end)
-  if (isOneLine) return whole.width > 0 ? [{ ...boxOf(whole), text }] : []
-
+  if (boxes.length === 1) {
+    // A stop that hangs behind the line takes no room and is seen all the same.
+    return [{ text, left: first.left, top: first.top, width: first.width, height: first.height }]
+  }
   const lines: { text: string; left: number; top: number; right: number; bottom: number }[] = []
   for (const { segment, index } of graphemes.segment(text)) {
-    const { left, top, right, bottom, height } = measure(start + index, start + index + segment.length)
+    const place = rangeOf(node, start + index, start + index + segment.length).getBoundingClientRect()
+    const { left, top, right, bottom, height } = place
     const line = lines.at(-1)
+    // Lines may lie closer than their letters are high.
     if (line && Math.abs(top - line.top) < height / 2) {
-      Object.assign(line, {
-        text: line.text + segment,
-        left: Math.min(left, line.left),
-        right: Math.max(right, line.right),
-      })
+      line.text += segment
+      line.left = Math.min(left, line.left)
+      line.right = Math.max(right, line.right)
     } else lines.push({ text: segment, left, top, right, bottom })
   }
   return lines.map(({ text: part, left, top, right, bottom }, index) => {
-    const isBroken = hyphen !== undefined && index < lines.length - 1 && /\p{L}$/u.test(part) && !/\p{Lo}$/u.test(part)
-    return { text: isBroken ? part + hyphen : part, left, top, width: right - left, height: bottom - top }
+    const isBroken = index < lines.length - 1
+    const isHyphenated = isBroken && hyphen !== undefined && /\p{L}$/u.test(part) && !/\p{Lo}$/u.test(part)
+    const shown = isHyphenated ? part + hyphen : isBroken ? hyphenated(part) : part
+    return { text: shown, left, top, width: right - left, height: bottom - top }
   })
 }
 
@@ -143,8 +166,6 @@ function stretchedPiece(node: Text, start: number, end: number): Piece | undefin
   return { text: node.data.slice(start, end), left: middle.x, top: middle.y, width: 0, height: 0, length }
 }
 
-const boxOf = ({ left, top, width, height }: DOMRect) => ({ left, top, width, height })
-
 function transformed(text: string, { textTransform, fontVariantCaps }: CSSStyleDeclaration): string {
   if (textTransform === 'uppercase' || fontVariantCaps === 'small-caps') return text.toLocaleUpperCase()
   if (textTransform === 'lowercase') return text.toLocaleLowerCase()
@@ -157,37 +178,54 @@ export interface TurnedText {
   readonly turn?: readonly [number, number, number, number]
 }
 
+export interface TextSurroundings {
+  /** Of text in a drawing, from its own coordinates to the screen. */
+  readonly svg?: DOMMatrix | undefined
+  /** Letters of both directions may stand in the same line. */
+  readonly mixesDirections: boolean
+}
+
 /** The words of a text node. Each has a place of its own, so that lines are as wide as on the screen. */
-export function captureText(node: Text, facts: ElementFacts, space: PageSpace, svgScale?: DOMMatrix): TurnedText[] {
+export function captureText(
+  node: Text,
+  facts: ElementFacts,
+  space: PageSpace,
+  { svg, mixesDirections }: TextSurroundings,
+): TurnedText[] {
   const { style } = facts
-  const face = faceOf(style, svgScale !== undefined)
-  if (!face.alpha) return []
+  const face = faceOf(style, svg !== undefined)
+  if (!face.alpha && !face.outline) return []
   const isSmallCaps = style.fontVariantCaps === 'small-caps'
   const isVertical = style.writingMode.startsWith('vertical')
   const hyphen = style.hyphens === 'auto' ? '-' : undefined
   const small = { ...face, size: face.size * 0.7 }
-  const directed = isVertical ? undefined : directionParts(node.data, style)
-  const pieces: { piece: Piece; face: Face }[] = []
+  const signs = HAS_EAST_ASIAN_SIGN.test(node.data) ? BETWEEN_SIGNS : undefined
+  const cut = isVertical ? STANDING : isSmallCaps ? CAPITALS : signs
+  const texts: TurnedText[] = []
   for (const word of node.data.matchAll(WORDS)) {
-    const cut = isVertical ? STANDING : (directed ?? (isSmallCaps ? CAPITALS : undefined))
     const parts = cut ? [...word[0].matchAll(cut)] : [word]
     for (const part of parts) {
       const start = word.index + (cut ? part.index : 0)
       const isSmall = isSmallCaps && part[0] !== part[0].toLocaleUpperCase()
       const end = start + part[0].length
       const stretched = stretchedPiece(node, start, end)
-      for (const piece of stretched ? [stretched] : piecesOf(node, start, end, hyphen)) {
-        const text = directed && end === start + 1 ? drawnBracket(node, start, style) : piece.text
-        pieces.push({ piece: { ...piece, text }, face: isSmall ? small : face })
-      }
+      const pieces = stretched
+        ? [stretched]
+        : mixesDirections && !isVertical
+          ? directedParts(node, start, end, style)
+          : piecesOf(node, start, end, hyphen)
+      for (const piece of pieces) texts.push(placed(piece, facts, isSmall ? small : face, space, svg))
     }
   }
-  return pieces.map(({ piece, face: own }) => placed(piece, facts, own, space, svgScale))
+  return texts
 }
 
 /** Of vertical text these letters stand upright, each below the one before; all others lie on their side. */
 const UPRIGHT = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}、。，．！？：；]/u
-const STANDING = new RegExp(`${UPRIGHT.source}|[^${UPRIGHT.source.slice(1, -1)}]+`, 'gu')
+const STANDING = new RegExp(
+  `${UPRIGHT.source}|[${OPENING}${CLOSING}]|[^${UPRIGHT.source.slice(1, -1)}${OPENING}${CLOSING}]+`,
+  'gu',
+)
 /** Stops stand at the upper right instead of the lower left. */
 const STOP = /^[、。，．]$/
 const STOP_SHIFT = 0.6
@@ -196,13 +234,13 @@ const IDEOGRAPH_MIDDLE = 0.38
 
 function placed(
   piece: Piece,
-  { style, turn, opacity, underlinedBy, struckBy }: ElementFacts,
+  { style, turn, zoom, opacity, underlinedBy, struckBy }: ElementFacts,
   face: Face,
   space: PageSpace,
   svg: DOMMatrix | undefined,
 ): TurnedText {
   const { scale } = space
-  const stretch = svg ? Math.sqrt(Math.abs(svg.a * svg.d - svg.b * svg.c)) || 1 : 1
+  const stretch = svg ? Math.sqrt(Math.abs(svg.a * svg.d - svg.b * svg.c)) || 1 : zoom
   const matrix = svg ? new DOMMatrix([svg.a / stretch, svg.b / stretch, svg.c / stretch, svg.d / stretch, 0, 0]) : turn
   const isVertical = style.writingMode.startsWith('vertical')
   const isSideways = isVertical && !UPRIGHT.test(piece.text)
@@ -210,8 +248,9 @@ function placed(
   const all = isSideways ? (matrix ?? new DOMMatrix()).multiply(new DOMMatrix([0, 1, -1, 0, 0, 0])) : matrix
   const isTurned = all !== undefined && (Math.abs(all.b) > 1e-3 || all.a < 0 || all.d < 0)
   const text = transformed(piece.text.replaceAll('\u00ad', ''), style)
+  const size = face.size * stretch
   let { width, height } = piece
-  const line = face.size * stretch * 1.2
+  const line = size * 1.2
   if (piece.length !== undefined) {
     width = piece.length
     height = line
@@ -221,29 +260,41 @@ function placed(
     width = across > down ? (piece.width - line * down) / across : (piece.height - line * across) / down
     height = line
   }
-  // The box of a letter that stands in vertical text is as wide as its line.
-  if (isStanding) width = piece.height
-  const shift = isStanding && STOP.test(piece.text) ? face.size * stretch * STOP_SHIFT : 0
-  const [middleX, middleY] = [piece.left + piece.width / 2 + shift, piece.top + piece.height / 2 - shift]
+  const place = placeOfSign(piece.text)
+  let middleX = piece.left + piece.width / 2
+  let middleY = piece.top + piece.height / 2
+  if (isStanding) {
+    // The box of a letter that stands in vertical text is as wide as its line. Signs may have less than a whole height.
+    middleY = piece.top + (place === 'start' ? size : piece.height - face.letterSpacing * stretch) / 2
+    width = size
+    if (STOP.test(piece.text)) {
+      middleX += size * STOP_SHIFT
+      middleY -= size * STOP_SHIFT
+    }
+  }
   const hasHyphen = piece.text.endsWith('-') && style.hyphens === 'auto'
-  const drawnWidth = Math.max(0, width - face.letterSpacing * stretch) + (hasHyphen ? face.hyphenWidth * stretch : 0)
+  const spacing = isStanding ? 0 : face.letterSpacing * stretch
+  const drawnWidth = Math.max(0, width - spacing) + (hasHyphen ? face.hyphenWidth * stretch : 0)
+  const isVariable = style.textTransform === 'math-auto'
+  const variable = isVariable ? inMathItalics(text) : undefined
   const item: TextItem = {
     kind: 'text',
-    text,
+    text: variable ?? text,
+    ...(variable !== undefined && { actualText: text }),
     x: space.x(middleX - width / 2),
-    baseline: space.y(
-      isStanding ? middleY + face.size * stretch * IDEOGRAPH_MIDDLE : middleY - height / 2 + height * face.ascent,
-    ),
+    baseline: space.y(isStanding ? middleY + size * IDEOGRAPH_MIDDLE : middleY - height / 2 + height * face.ascent),
     width: drawnWidth * scale,
+    ...(place && !isStanding && { place }),
     fontFamily: face.family,
     cssFontFamily: face.families,
-    fontSize: face.size * stretch * scale,
+    fontSize: size * scale,
     fontWeight: face.weight,
-    // A variable of an equation is slanted by itself.
-    fontStyle: face.isItalic || (style.textTransform === 'math-auto' && /^\p{L}$/u.test(text)) ? 'italic' : 'normal',
+    fontStyle: face.isItalic ? 'italic' : 'normal',
     color: face.color,
     opacity: opacity * face.alpha,
-    ...(face.letterSpacing && { letterSpacing: face.letterSpacing * stretch * scale }),
+    ...(face.isKerned && { isKerned: true }),
+    ...(spacing && { letterSpacing: spacing * scale }),
+    ...(face.outline && { outline: { ...face.outline, width: face.outline.width * stretch * scale } }),
     // Of straight text the lines are drawn by themselves, spaces included.
     ...(isTurned && underlinedBy && { underline: width * scale }),
     ...(isTurned && struckBy && { strikethrough: width * scale }),
@@ -259,7 +310,7 @@ export function captureTextAbove(element: Element, text: string, facts: ElementF
   const size = parseFloat(style.fontSize)
   context ??= meter()
   context.font = `${face.weight} ${size}px ${style.fontFamily}`
-  const { width } = context.measureText(text)
+  const width = context.measureText(text).width * facts.zoom
   const { left, right, top } = element.getBoundingClientRect()
   const { scale } = space
   return [
@@ -271,7 +322,7 @@ export function captureTextAbove(element: Element, text: string, facts: ElementF
       width: width * scale,
       fontFamily: usedFamily(style.fontFamily),
       cssFontFamily: style.fontFamily,
-      fontSize: size * scale,
+      fontSize: size * facts.zoom * scale,
       fontWeight: face.weight,
       fontStyle: 'normal',
       color: face.color,
@@ -286,7 +337,7 @@ export function captureTextBehind(element: Element, text: string, facts: Element
   const face = faceOf(facts.style, false)
   if (!text || !face.alpha || style.display === 'none') return []
   const { left, top, height, width } = element.getBoundingClientRect()
-  const start = parseFloat(style.left) || 0
+  const start = (parseFloat(style.left) || 0) * facts.zoom
   const { scale } = space
   return [
     {
@@ -297,7 +348,7 @@ export function captureTextBehind(element: Element, text: string, facts: Element
       width: Math.max(0, width - start) * scale,
       fontFamily: face.family,
       cssFontFamily: face.families,
-      fontSize: face.size * scale,
+      fontSize: face.size * facts.zoom * scale,
       fontWeight: face.weight,
       fontStyle: 'normal',
       color: face.color,

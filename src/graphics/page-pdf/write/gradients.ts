@@ -97,7 +97,7 @@ function maskOf(gradient: GradientPaint, stops: readonly GradientStop[], page: P
 }
 
 /** The library gives outlines only together with how they are painted. */
-const outlineOf = (path: string): PDFOperator[] =>
+export const outlineOf = (path: string): PDFOperator[] =>
   drawSvgPath(path, { x: 0, y: 0, scale: 1, color: colorOf('#000000'), borderColor: undefined, borderWidth: 0 }).filter(
     (operator) => /(?:^|\s)(?:m|l|c|v|y|h|re)$/.test(operator.toString()),
   )

@@ -1,5 +1,6 @@
 import {
   clip,
+  clipEvenOdd,
   concatTransformationMatrix,
   drawObject,
   drawSvgPath,
@@ -18,16 +19,21 @@ import {
   setFillingColor,
   setGraphicsState,
   setLineCap,
+  setLineJoin,
   setLineWidth,
   setStrokingColor,
   stroke,
   fill as fillPath,
   LineCapStyle,
+  LineJoinStyle,
 } from '@cantoo/pdf-lib'
 import type { LineItem, PageItem, PathItem, PlanPage, TextItem } from '../plan'
-import { gradientOperators } from './gradients'
+import { gradientOperators, outlineOf } from './gradients'
 import { colorOf, type PdfExport } from './pdf-export'
 import { losesLetters, textOperators } from './text'
+
+const LINE_CAPS = { round: LineCapStyle.Round, square: LineCapStyle.Projecting }
+const LINE_JOINS = { round: LineJoinStyle.Round, bevel: LineJoinStyle.Bevel }
 
 /** Writes one page. Its coordinates grow downwards, as those of the plan do. */
 export class PageWriter {
@@ -60,6 +66,15 @@ export class PageWriter {
     return [setGraphicsState(key)]
   }
 
+  #blend(mode: string): PDFName {
+    let key = this.#states.get(mode)
+    if (!key) {
+      const state = this.shared.document.context.obj({ Type: 'ExtGState', BM: mode })
+      this.#states.set(mode, (key = this.page.node.newExtGState('GS', state)))
+    }
+    return key
+  }
+
   async write({ width, height, background, items }: PlanPage): Promise<void> {
     const paper: PageItem = {
       kind: 'rectangle',
@@ -85,6 +100,10 @@ export class PageWriter {
           const { x, top, width, height } = item.clip
           this.page.pushOperators(rectangle(x, top, width, height), clip(), endPath())
         }
+        if (item.outline !== undefined) {
+          this.page.pushOperators(...outlineOf(item.outline), item.isEvenOdd ? clipEvenOdd() : clip(), endPath())
+        }
+        if (item.blend) this.page.pushOperators(setGraphicsState(this.#blend(item.blend)))
         await this.#items(item.items)
         this.page.pushOperators(popGraphicsState())
       } else if (item.kind === 'text') await this.#text(item)
@@ -148,6 +167,7 @@ export class PageWriter {
       ...(gradient ? gradientOperators(gradient, path, isEvenOdd === true, this.page) : []),
       // The library turns paths upside down, for pages that count from below.
       concatTransformationMatrix(1, 0, 0, -1, 0, 0),
+      ...(item.lineJoin ? [setLineJoin(LINE_JOINS[item.lineJoin])] : []),
       ...drawSvgPath(path, {
         x: 0,
         y: 0,
@@ -157,6 +177,7 @@ export class PageWriter {
         borderWidth: line ? strokeWidth : 0,
         ...(dashArray?.length && { borderDashArray: [...dashArray] }),
         ...(isEvenOdd && { fillRule: FillRule.EvenOdd }),
+        ...(item.lineCap && { borderLineCap: LINE_CAPS[item.lineCap] }),
       }),
     ]
   }

@@ -31,6 +31,8 @@ import {
   encodeTextRuns,
   type GlyphPlace,
   glyphPlaces,
+  kerningOf,
+  grownSign,
   type PdfTextPiece,
   simulatedEmphasisOf,
   substituteUnencodableText,
@@ -47,26 +49,32 @@ type Run = { readonly width: number } & (
       readonly text: string
       readonly actualText?: string
       readonly places?: readonly GlyphPlace[]
+      readonly kerning?: readonly number[] | undefined
     }
   | { readonly ballotBox: BallotBox; readonly text: string }
 )
 
+const JOINED = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
 const startOf = (text: string) => JSON.stringify(text.slice(0, 24))
 
 /** Pieces that one font draws each, with how wide they are by themselves. */
-function runsOf(font: PDFFont, { text, fontSize, fontFamily }: TextItem, shared: PdfExport): Run[] {
+function runsOf(font: PDFFont, item: TextItem, shared: PdfExport): Run[] {
+  const { text, actualText, fontSize, fontFamily, isKerned = false } = item
   const { isStrict, requireOriginalFonts, diagnostics } = shared
   const pieces = isStrict ? encodeTextRuns(font, text, fontFamily, requireOriginalFonts) : encodeTextRuns(font, text)
   let isSubstituted = false
   const runs = pieces.flatMap((piece): Run[] => {
     if (!('font' in piece)) return [{ ...piece, width: fontSize * [...piece.text].length }]
-    if (isStrict) return [{ ...piece, ...measured(piece.font, piece.text, fontSize) }]
+    const given = actualText !== undefined && { actualText }
+    if (isStrict) return [{ ...piece, ...measured(piece.font, piece.text, fontSize, isKerned), ...given }]
     const { text: drawn, substituted } = substituteUnencodableText(piece.font, piece.text)
     isSubstituted ||= substituted
     if (!drawn) return []
-    const actualText = piece.actualText ?? (substituted ? piece.text : undefined)
-    const size = measured(piece.font, drawn, fontSize)
-    return [{ font: piece.font, text: drawn, ...size, ...(actualText !== undefined && { actualText }) }]
+    // Parts of joined letters are glyphs of their own there, whose letters readers would guess.
+    const isJoined = piece.text.length > 1 && JOINED.test(piece.text)
+    const meant = piece.actualText ?? (substituted || isJoined ? piece.text : undefined)
+    const size = measured(piece.font, drawn, fontSize, isKerned)
+    return [{ font: piece.font, text: drawn, ...size, ...(meant !== undefined && { actualText: meant }), ...given }]
   })
   if (isSubstituted) {
     const message = `Substituted characters unsupported by the PDF fallback font in ${startOf(text)}.`
@@ -79,9 +87,14 @@ function measured(
   font: PDFFont,
   text: string,
   fontSize: number,
-): Pick<Run, 'width'> & { places?: readonly GlyphPlace[] } {
+  isKerned: boolean,
+): Pick<Run, 'width'> & { places?: readonly GlyphPlace[]; kerning?: readonly number[] } {
   const places = glyphPlaces(font, text)
-  if (!places) return { width: font.widthOfTextAtSize(text, fontSize) }
+  if (!places) {
+    const kerning = isKerned ? kerningOf(font, text) : undefined
+    const closer = kerning?.reduce((sum, one) => sum + one, 0) ?? 0
+    return { width: font.widthOfTextAtSize(text, fontSize) - closer * fontSize, ...(kerning && { kerning }) }
+  }
   return { places, width: fontSize * places.reduce((sum, { advance }) => sum + advance, 0) }
 }
 
@@ -132,20 +145,32 @@ export async function textOperators(
   shared: PdfExport,
   fontKey: (font: PDFFont) => PDFName,
 ): Promise<PDFOperator[]> {
-  const { x, baseline, width, fontSize, fontFamily, color, letterSpacing = 0, underline, strikethrough } = item
-  const ink = colorOf(color)
+  const { x, baseline, width, fontSize, fontFamily, color, letterSpacing = 0, underline, strikethrough, outline } = item
+  const ink = colorOf(color || '#000000')
   const operators: PDFOperator[] = []
   try {
     const font = await shared.resolveFont(item)
+    const sign = item.grown && grownSign(font, item.text, item.grown, fontSize, item.place === 'end')
+    if (sign) {
+      const drawn = [
+        beginText(),
+        setFontAndSize(fontKey(font), fontSize),
+        setTextMatrix(...sign.matrix),
+        showText(sign.glyph),
+        endText(),
+      ]
+      return [setFillingColor(ink), ...drawn]
+    }
     const runs = runsOf(font, item, shared)
     const natural = runs.reduce((sum, run) => sum + run.width, 0) + letterSpacing * (item.text.length - 1)
     const fit = width > 0 && natural > 0 ? Math.min(4, Math.max(0.25, width / natural)) : 1
-    const stretch = Math.abs(fit - 1) > 0.01 ? fit : 1
+    const stretch = Math.abs(fit - 1) > 0.01 && !item.place ? fit : 1
     // A bullet of another font keeps its shape, and its middle its height.
     const rise = /^[^\p{L}\p{N}\s]$/u.test(item.text) ? stretch : 1
     const lift = (1 - rise) * MIDDLE * fontSize
     operators.push(setFillingColor(ink), setStrokingColor(ink))
-    let at = x
+    const spare = item.place && width > 0 ? width - natural : 0
+    let at = x + spare * (item.place === 'end' ? 1 : item.place === 'middle' ? 0.5 : 0)
     for (const run of runs) {
       if ('ballotBox' in run) {
         operators.push(
@@ -167,11 +192,21 @@ export async function textOperators(
         beginText(),
         setFontAndSize(fontKey(run.font), fontSize),
         ...(letterSpacing ? [setCharacterSpacing(letterSpacing)] : []),
+        ...(outline
+          ? [
+              setStrokingColor(colorOf(outline.color)),
+              setLineWidth(outline.width),
+              setTextRenderingMode(TextRenderingMode.Outline),
+              matrixAt(0, 0),
+              showText(encoded),
+              setTextRenderingMode(color ? TextRenderingMode.Fill : TextRenderingMode.Invisible),
+            ]
+          : []),
         ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
         ...(run.places
           ? placedGlyphs(encoded, run.places, fontSize, letterSpacing, matrixAt)
-          : [matrixAt(0, 0), showText(encoded)]),
+          : [matrixAt(0, 0), run.kerning ? kernedText(encoded, run.kerning) : showText(encoded)]),
         ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
       ]
@@ -183,7 +218,7 @@ export async function textOperators(
     shared.diagnostics.push({ kind: 'text', fontFamily, message: `Unable to encode ${startOf(item.text)}: ${reason}` })
     return []
   }
-  const thickness = Math.max(0.45, fontSize / 18)
+  const thickness = Math.max(0.45, fontSize / 10)
   const lines = [
     [underline, 0.12],
     [strikethrough, -0.28],
@@ -192,6 +227,17 @@ export async function textOperators(
     if (reach) operators.push(rectangle(x, baseline + fontSize * offset - thickness / 2, reach, thickness), fillPath())
   }
   return operators
+}
+
+/** Glyphs that are moved closer, in thousandths of the font's size. The font encodes each by four digits. */
+function kernedText(encoded: PDFHexString, kerning: readonly number[]): PDFOperator {
+  const digits = encoded.asString()
+  let text = '[<'
+  for (const [index, closer] of kerning.entries()) {
+    text += digits.slice(4 * index, 4 * index + 4)
+    if (closer && index < kerning.length - 1) text += `>${Math.round(closer * 1000)}<`
+  }
+  return PDFOperator.of(Operator.ShowTextAdjusted, [`${text}>]`])
 }
 
 /** Each glyph by itself. The font encodes them by four digits. */

@@ -4,6 +4,7 @@ import { failureMessage } from '../resolution'
 import { fontOutlineKind } from '../sfnt'
 import { checkEmbeddingPermission, type FontRun, postScriptNameOf } from './face'
 import { stripAatTables } from './program'
+import { layOutOnce } from './quick-layout'
 
 /** Told to the user, unless it is mere information. */
 export interface PdfFontDiagnostic {
@@ -36,6 +37,7 @@ export async function embedFontProgram(
     const count = subsetCounts.get(document) ?? 0
     const font = await document.embedFont(program, { subset: true, customName: `${subsetTag(count)}+${name}` })
     subsetCounts.set(document, count + 1)
+    layOutOnce(font)
     return font
   } catch (error) {
     if (fontOutlineKind(program) !== 'truetype') throw error

@@ -8,6 +8,7 @@ import {
   isAbortError,
   throwIfFontResolutionAborted,
 } from '../resolution'
+import { splitFamilyList } from '../stacks'
 import { parseUnicodeRange } from '../unicode-range'
 import { selectCollectionFace } from './collection'
 import { embedFontProgram, type PdfFontDiagnostic } from './embed'
@@ -18,6 +19,8 @@ import { stripAatTables } from './program'
 /** A text of an exported page, as far as its font goes. */
 export interface ExportTextRun extends FontRun {
   readonly text: string
+  /** The whole list of families that the text names. */
+  readonly cssFontFamily?: string
   /** The symbol font and character that a list marker was mapped from. */
   readonly sourceGlyph?: { readonly family: string; readonly character: string; readonly fontSize?: number }
 }
@@ -183,7 +186,11 @@ async function embedFallback(
   return { font, ...(ranges && { ranges }) }
 }
 
-async function ask(options: ExportFontOptions, run: FontRun, characters: string): Promise<FontResolution> {
+async function ask(
+  options: ExportFontOptions,
+  run: FontRun & Pick<ExportTextRun, 'cssFontFamily'>,
+  characters: string,
+): Promise<FontResolution> {
   if (!options.fontResolver) throw new Error('No export font provider is configured.')
   const answer = await options.fontResolver.resolve({
     format: 'pdf',
@@ -193,6 +200,7 @@ async function ask(options: ExportFontOptions, run: FontRun, characters: string)
     style: run.fontStyle,
     purpose: 'export',
     characters,
+    ...(run.cssFontFamily && { otherFamilies: splitFamilyList(run.cssFontFamily) }),
     ...(options.signal && { signal: options.signal }),
   })
   throwIfFontResolutionAborted(options)

@@ -13,8 +13,27 @@ export interface GlyphPlace {
 interface Program {
   readonly unitsPerEm: number
   layout(text: string): {
+    readonly glyphs: readonly { readonly advanceWidth: number }[]
     readonly positions: readonly { readonly xAdvance: number; readonly xOffset: number; readonly yOffset: number }[]
   }
+}
+
+/** The library keeps the program of embedded fonts to itself. */
+function programOf(font: PDFFont): Program | undefined {
+  const { font: program } = (font as unknown as { readonly embedder: { readonly font?: Program } }).embedder
+  return typeof program?.layout === 'function' ? program : undefined
+}
+
+/**
+ * How much closer each glyph of a text brings the next one than its width says, in font sizes. Nothing where letters
+ * simply follow one another.
+ */
+export function kerningOf(font: PDFFont, text: string): readonly number[] | undefined {
+  const program = programOf(font)
+  if (!program) return undefined
+  const { glyphs, positions } = program.layout(text)
+  if (positions.every(({ xAdvance }, index) => xAdvance === glyphs[index]!.advanceWidth)) return undefined
+  return positions.map(({ xAdvance }, index) => (glyphs[index]!.advanceWidth - xAdvance) / program.unitsPerEm)
 }
 
 /**
@@ -22,9 +41,8 @@ interface Program {
  * another.
  */
 export function glyphPlaces(font: PDFFont, text: string): readonly GlyphPlace[] | undefined {
-  // The library keeps the program of embedded fonts to itself.
-  const { font: program } = (font as unknown as { readonly embedder: { readonly font?: Program } }).embedder
-  if (!MARKED.test(text) || typeof program?.layout !== 'function') return undefined
+  const program = programOf(font)
+  if (!MARKED.test(text) || !program) return undefined
   const { positions } = program.layout(text)
   if (!positions.some(({ xOffset, yOffset }) => xOffset || yOffset)) return undefined
   const em = program.unitsPerEm

@@ -9,7 +9,8 @@ export {
   resolveExportFont,
 } from './export-fonts'
 export { assessFontFace, checkEmbeddingPermission, type FaceAssessment, type FontRun } from './face'
-export { type GlyphPlace, glyphPlaces } from './glyph-places'
+export { type GlyphPlace, glyphPlaces, kerningOf } from './glyph-places'
+export { grownSign } from './grown-signs'
 export { embeddedSymbolTextOf, simulatedEmphasisOf, type SimulatedEmphasis } from './font-records'
 export {
   collectExportFontSamples,

@@ -100,10 +100,15 @@ function canEncode(font: PDFFont, text: string): boolean {
   }
 }
 
+const PLAIN = /^[\0-\u024f\u2010-\u2026]*$/
+
 /** Names the face of a text; texts with equal keys share one embedded font. */
-export function exportFontCacheKey({ fontFamily, fontWeight, fontStyle, sourceGlyph }: ExportTextRun): string {
+export function exportFontCacheKey(run: ExportTextRun): string {
+  const { text, fontFamily, fontWeight, fontStyle, sourceGlyph } = run
+  // Only for further letters it matters what the text names behind its font.
+  const others = PLAIN.test(text) ? '' : (run.cssFontFamily ?? '')
   const glyph = sourceGlyph ? [sourceGlyph.family, sourceGlyph.character] : []
-  return [fontFamily.toLowerCase(), fontWeight, fontStyle, ...glyph].join('\0')
+  return [fontFamily.toLowerCase(), fontWeight, fontStyle, ...(others ? [others] : []), ...glyph].join('\0')
 }
 
 /** An item of a render plan, as far as its text goes. */

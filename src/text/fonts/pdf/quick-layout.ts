@@ -1,0 +1,34 @@
+import type { PDFFont } from '@cantoo/pdf-lib'
+
+type Layout = (text: string, features?: unknown, script?: string, language?: string, direction?: string) => unknown
+
+/** Letters that run from right to left. Without any, a text with digits of their scripts runs the other way. */
+const RIGHT_TO_LEFT = /[\u0590-\u065f\u066d-\u06ef\u06fa-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
+const DIGIT = /[\u0660-\u066c\u06f0-\u06f9]/
+
+/** Long texts seldom come twice. */
+const LONGEST_KEPT = 64
+const MOST_KEPT = 50_000
+
+/**
+ * Lays out each word once for a font: asking whether it has the letters, measuring and writing them all need it. Numbers
+ * in Arabic and Persian digits are laid out as they are read.
+ */
+export function layOutOnce(font: PDFFont): void {
+  // The library keeps the program of embedded fonts to itself.
+  const { font: program } = (font as unknown as { readonly embedder: { readonly font?: { layout?: Layout } } }).embedder
+  const layOut = program?.layout?.bind(program)
+  if (!program || !layOut) return
+  const known = new Map<string, unknown>()
+  program.layout = (text, features, script, language, direction) => {
+    const isNumber = direction === undefined && DIGIT.test(text) && !RIGHT_TO_LEFT.test(text)
+    const made = () => layOut(text, features, script, language, isNumber ? 'ltr' : direction)
+    if (features !== undefined || script !== undefined || text.length > LONGEST_KEPT) return made()
+    let run = known.get(text)
+    if (run === undefined) {
+      if (known.size >= MOST_KEPT) known.clear()
+      known.set(text, (run = made()))
+    }
+    return run
+  }
+}
