@@ -55,6 +55,7 @@ import { readEmbeddedFonts } from './read/fonts'
 import { parseWordSources } from './read/sources'
 import type { LastChange } from './write/properties'
 import { withKnownRecords } from './write/known-records'
+import { writeDocumentDefaults } from './write/styles'
 import { DocumentSaver, isSameBlock, type ReportProgress } from './write/save-document'
 
 /** Answers each request that the kernel knows. */
@@ -170,7 +171,7 @@ export class WordKernel {
 
   /** Holds a document that no package was made of yet. Its ids stay as they are. */
   openModel(model: WordDocument): void {
-    const bytes = createPackage({ theme: model })
+    const bytes = createPackage({ theme: model, styles: writeDocumentDefaults(model.styles) })
     const paragraphIds = new ParagraphIds()
     for (const { id } of paragraphsOf(model)) {
       const paraId = paraIdOfBlockId(id)

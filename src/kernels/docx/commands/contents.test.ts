@@ -241,6 +241,14 @@ test('entries of numbered chapters have a stop behind the number, and keep the s
   run(again, { type: 'field.updateAll', includeGeneratedLists: true })
   expect(stopsOf(again)).toEqual(expected)
 
+  // A list that is inserted before the chapters are written takes them as well.
+  const early = openDocument({ styles: numbered, numbering, body: '<w:p/><w:p/>' })
+  insert(early)
+  run(early, { type: 'paragraph.format', blockIds: [ids(early).at(-1)!], format: { styleId: 'Heading2' } })
+  run(early, { type: 'text.insert', at: { blockId: ids(early).at(-1)!, offset: 0 }, text: 'Chapter' })
+  run(early, { type: 'field.updateAll', includeGeneratedLists: true })
+  expect(stopsOf(early)).toEqual(['left 44,right 468'])
+
   // Lists of other programs have the stops in their styles, and only some entries have their own.
   const tabs = '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs>'
   const entryStyles = [1, 2, 3].map(

@@ -181,7 +181,8 @@ function makeEntries(
   if (entries.length > 0) return entries
   const children = edit.textNodes(nothingFound(toc), {})
   const styleId = entryStyle(edit, 1, toc.captionLabel !== undefined)
-  return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId, format: {}, children }]
+  // Entries that come later stand as they were asked for.
+  return [{ id: edit.ids.paragraph(), type: 'paragraph', styleId, format: layout(styleId, false), children }]
 }
 
 /** Makes the entries anew. Those of each level keep their tab stops unless others are given. */

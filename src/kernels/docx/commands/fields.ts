@@ -297,7 +297,8 @@ function captionStyle(edit: DocumentEdit): string {
   const known = edit.get('styles').find(({ id, name }) => id === 'Caption' || name.toLowerCase() === 'caption')
   if (known) return known.id
   const textFormat = { fontSizePt: 9, italic: true, color: '44546A' }
-  return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 } })
+  const next = edit.get('styles').some(({ id }) => id === 'Normal') && { nextStyleId: 'Normal' }
+  return styleNamed(edit, 'Caption', { textFormat, paragraphFormat: { spaceAfterPt: 10 }, ...next })
 }
 
 function insertCaption(edit: DocumentEdit, command: DocxCommand<'caption.insert'>): void {

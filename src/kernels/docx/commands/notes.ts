@@ -11,6 +11,7 @@ import {
 } from '@/word/model'
 import { bringControls } from '../edit/brought-controls'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
+import { styleNamed } from '../edit/generated-list'
 import { deleteNode, findNode, replaceNode } from '../edit/inline-nodes'
 import { richTextOf } from '../read/rich-text'
 import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
@@ -70,9 +71,20 @@ function addNote(
   const mark = customMark === undefined ? [] : edit.textNodes(customMark, { ...typing, superscript: true })
   edit.insertInlines(at, [node, ...mark])
   edit.affected.add(noteId)
+  const { text, body } = contentOf(content)
+  const styleId = styleNamed(edit, `${kind} text`, {
+    textFormat: { fontSizePt: 10 },
+    paragraphFormat: { spaceAfterPt: 0, lineSpacing: 1 },
+  })
   edit.set(LISTS[kind], [
     ...edit.get(LISTS[kind]),
-    { id: noteId, ...contentOf(content), ...(customMark !== undefined && { customMark }), labelSeparator: 'space' },
+    {
+      id: noteId,
+      text,
+      body: body.map((line) => ({ styleId, ...line })),
+      ...(customMark !== undefined && { customMark }),
+      labelSeparator: 'space',
+    },
   ])
 }
 

@@ -123,3 +123,19 @@ test('notes are written, moved to the end and go with their reference', () => {
   run(kernel, { type: 'endnote.delete', endnoteId: noteId })
   expect([kernel.document.endnotes, texts(kernel)]).toEqual([[], ['One two']])
 })
+
+test('a footer stays when the break behind its section goes', () => {
+  const kernel = openDocument(body('One', 'Two'))
+  const [{ id: sectionId }] = kernel.document.sections as [{ id: string }]
+  run(kernel, [
+    { type: 'headerFooter.set', sectionId, kind: 'footer', text: 'Page {{PAGE}}' },
+    { type: 'section.insert', afterBlockId: ids(kernel)[0]! },
+  ])
+  const breakId = kernel.document.blocks.find(({ type }) => type === 'sectionBreak')!.id
+  run(kernel, { type: 'break.delete', breakId })
+  const again = new WordKernel()
+  again.open(kernel.save())
+  for (const { document } of [kernel, again]) {
+    expect(document.sections.map(({ footer }) => footer?.text)).toEqual(['Page {{PAGE}}'])
+  }
+})

@@ -26,7 +26,7 @@ import {
 import { bringControls } from '../edit/brought-controls'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
-import { removeSectionBreak } from '../edit/section-breaks'
+import { HEADER_MEMBERS as MEMBERS, removeSectionBreak } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
 import { trackedSetup } from '../track/properties'
 import { changeRuns, changesOfLine, finalText, pairLines } from '../track/runs'
@@ -156,22 +156,6 @@ function deleteSection(edit: DocumentEdit, { sectionId, removeEmpty }: DocxComma
 }
 
 // Headers and footers
-
-const MEMBERS = {
-  default: { text: 'text', content: 'content', format: 'format', link: 'linkedToPrevious' },
-  first: {
-    text: 'firstPageText',
-    content: 'firstPageContent',
-    format: 'firstPageFormat',
-    link: 'firstPageLinkedToPrevious',
-  },
-  even: {
-    text: 'evenPageText',
-    content: 'evenPageContent',
-    format: 'evenPageFormat',
-    link: 'evenPageLinkedToPrevious',
-  },
-} as const
 
 const FIELD = /\{\{([A-Z]+)\}\}/
 

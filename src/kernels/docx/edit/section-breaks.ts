@@ -1,5 +1,5 @@
 import { KernelFailure } from '@/kernels/frame'
-import type { WordSection } from '@/word/model'
+import type { HeaderFooter, WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 
 /** Puts the next versions of all sections into the list, and into the breaks that begin them. */
@@ -14,14 +14,54 @@ export function setSections(edit: DocumentEdit, next: readonly WordSection[]): v
   }
 }
 
+/** Where a header or footer has its variants. */
+export const HEADER_MEMBERS = {
+  default: { text: 'text', content: 'content', format: 'format', link: 'linkedToPrevious' },
+  first: {
+    text: 'firstPageText',
+    content: 'firstPageContent',
+    format: 'firstPageFormat',
+    link: 'firstPageLinkedToPrevious',
+  },
+  even: {
+    text: 'evenPageText',
+    content: 'evenPageContent',
+    format: 'evenPageFormat',
+    link: 'evenPageLinkedToPrevious',
+  },
+} as const
+
+/** A header or footer with what it has shown so far from the section before, which goes. */
+function withInherited(own: HeaderFooter = {}, from: HeaderFooter | undefined): HeaderFooter {
+  let next = own
+  for (const { text, content, format, link } of Object.values(HEADER_MEMBERS)) {
+    const isInherited =
+      own[link] === true || (own[link] !== false && own[text] === undefined && own[content] === undefined)
+    if (!from || !isInherited) continue
+    const { [text]: _, [content]: __, [format]: ___, [link]: ____, ...rest } = next
+    const given = Object.entries(from).filter(
+      ([key]) => key === text || key === content || key === format || key === link,
+    )
+    next = { ...rest, ...Object.fromEntries(given) }
+    if (text === 'text' && from.includePageNumber !== undefined)
+      next = { ...next, includePageNumber: from.includePageNumber }
+  }
+  return next
+}
+
 /** Leaves out the section before another one, which takes its place. */
 export function dropSectionBefore(edit: DocumentEdit, sectionId: string): void {
   const sections = edit.get('sections')
   const index = sections.findIndex(({ id }) => id === sectionId)
   if (index <= 0) return
-  const [gone, section] = [sections[index - 1]!, sections[index]!]
+  const [gone, left] = [sections[index - 1]!, sections[index]!]
   if (gone.propertyRevision) edit.dropRevisions(new Set([gone.propertyRevision.id]))
-  edit.set('sections', sections.toSpliced(index - 1, 1))
+  const sides = (['header', 'footer'] as const).flatMap((side) => {
+    const record = withInherited(left[side], gone[side])
+    return Object.keys(record).length > 0 ? [[side, record]] : []
+  })
+  const section: WordSection = { ...left, ...Object.fromEntries(sides) }
+  edit.set('sections', sections.toSpliced(index - 1, 2, section))
   const begin = edit.blocks.blocks.find((block) => block.type === 'sectionBreak' && block.section.id === gone.id)
   if (begin?.type === 'sectionBreak') edit.replace({ ...begin, section })
 }

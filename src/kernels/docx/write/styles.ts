@@ -10,7 +10,8 @@ import {
   type WordTableStyle,
 } from '@/word/model'
 import { childOf, isOn, valueOf, type XmlElement } from '../xml/element'
-import type { ParagraphProperties } from './paragraph-format'
+import { ListSheet } from '../lists/labels'
+import { type ParagraphProperties, paragraphRules } from './paragraph-format'
 import type { SaveContext } from './part-writer'
 import {
   cssPoints,
@@ -186,6 +187,15 @@ function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
     `${wrap('w:rPr', writeProperties(textRules, textDefaults ?? {}, undefined))}${wrap('w:tblPr', table)}` +
     `${wrap('w:tcPr', cssShading(cellCss))}${regions.join('')}</w:style>`
   )
+}
+
+/** What paragraphs of a new document have unless a style says otherwise. The styles of tables win over that only. */
+export function writeDocumentDefaults(styles: readonly WordStyle[]): string {
+  const { paragraphFormat = {}, __docxTableDefaultKeys: keys = [] } = styles.find(({ id }) => id === 'Normal') ?? {}
+  const format = Object.fromEntries(Object.entries(paragraphFormat).filter(([key]) => keys.includes(key)))
+  const properties = writeProperties(paragraphRules(new ListSheet([], [])), { format }, undefined)
+  if (properties === '') return ''
+  return `<w:docDefaults><w:rPrDefault><w:rPr/></w:rPrDefault><w:pPrDefault><w:pPr>${properties}</w:pPr></w:pPrDefault></w:docDefaults>`
 }
 
 /** The language of text that names none stands in the document's defaults. */

@@ -81,7 +81,11 @@ export function defaultStyles(): WordStyle[] {
     textFormat,
   })
   return [
-    style('Normal', { spaceAfterPt: 8, lineSpacing: 278 / 240 }, font(12, { kerningMinPt: 1 }), false),
+    {
+      ...style('Normal', { spaceAfterPt: 8, lineSpacing: 278 / 240 }, font(12, { kerningMinPt: 1 }), false),
+      // In tables their styles decide.
+      __docxTableDefaultKeys: ['spaceAfterPt', 'lineSpacing'],
+    },
     style('Title', { spaceAfterPt: 4, lineSpacing: 1 }, display(28)),
     style('Subtitle', { spaceAfterPt: 8 }, font(14, { color: '000000' })),
     style('Heading 1', heading(18, 4), display(20, accent)),
@@ -123,6 +127,7 @@ export function defaultTableStyles(): WordTableStyle[] {
     quickStyle: true,
     tableCss: {},
     cellCss: { 'padding-left': '5.4pt', 'padding-right': '5.4pt', ...cellCss },
+    paragraphDefaults: { spaceAfterPt: 0, lineSpacing: 1 },
     ...(banded && { bandSizes: { rows: 1, columns: 1 } }),
     ...(regions.length > 0 && { regions }),
   })
