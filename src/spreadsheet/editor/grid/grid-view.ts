@@ -65,6 +65,8 @@ export interface GridView {
   cellAt(event: { readonly clientX: number; readonly clientY: number }): CellPosition
   /** Scrolls as little as is needed. */
   reveal(position: Partial<CellPosition>): void
+  /** Scrolls so that the cell is the first in view, beside what is frozen. */
+  beginAt(position: CellPosition): void
   /** Scrolls so that the cell stands near the upper left corner, unless it is in view. */
   scrollTo(position: CellPosition): void
 }
@@ -308,6 +310,12 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
         if (next !== undefined) to.top = next * scale.value
       }
       scrollPage(to)
+    },
+    beginAt({ row, column }) {
+      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
+      const left = Math.max(0, startOf(columnsNow, column) - frozenWidth)
+      const top = Math.max(0, startOf(rowsNow, row) - frozenHeight)
+      scrollPage({ left: left * scale.value, top: top * scale.value })
     },
     scrollTo({ row, column }) {
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth, ...frozen } = geometry.value

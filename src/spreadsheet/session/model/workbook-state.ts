@@ -250,6 +250,8 @@ export interface WorksheetState {
   readonly tabColor?: string
   /** Percent. */
   readonly zoom?: number
+  /** The cell at which its file shows the sheet first, beside what is frozen. */
+  readonly firstShownCell?: string
   /** Areas whose numbers stored as text aren't marked. */
   readonly ignoredNumberAsText?: readonly string[]
   readonly protection?: SheetProtection

@@ -60,6 +60,7 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
   const pane = childOf(view, 'pane')?.attributes
   const isFrozen = pane?.state === 'frozen' || pane?.state === 'frozenSplit'
   const zoom = numberOf(view?.attributes.zoomScale)
+  const firstShownCell = (isFrozen ? pane : view?.attributes)?.topLeftCell
   const format = childOf(root, 'sheetFormatPr')?.attributes
   const pageSetup = readPageSetup(root)
   const pageMargins = readPageMargins(childOf(root, 'pageMargins'))
@@ -78,6 +79,7 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
     showGridLines: isOn(view?.attributes.showGridLines, true),
     showRowColHeaders: isOn(view?.attributes.showRowColHeaders, true),
     ...(zoom ? { zoom } : {}),
+    ...(firstShownCell && parseArea(firstShownCell) ? { firstShownCell } : {}),
     ...(tabColor ? { tabColor: tabColor.color } : {}),
     ...(isOn(outline?.summaryBelow, true) ? {} : { summaryBelow: false }),
     ...(isOn(outline?.summaryRight, true) ? {} : { summaryRight: false }),
