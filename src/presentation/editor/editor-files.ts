@@ -62,8 +62,8 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     finishTyping,
     onSaved: () => options.onSaved(diagnostics),
     onFailure,
-    async write(format, { signal }) {
-      if (format === 'pdf' && deck.document.value) return (await makePdf(signal && { signal })).blob
+    async write(format, options) {
+      if (format === 'pdf' && deck.document.value) return (await makePdf(options)).blob
       if (deck.giantFile.value) return deck.giantFile.value
       const { value: session } = deck.session
       if (!session) throw new Error('PptxEditor is not ready')
@@ -73,13 +73,13 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     },
   })
 
-  function makePdf({ signal, fontResolver: own }: PdfOptions = {}): Promise<PdfExportResult> {
+  function makePdf({ fontResolver: own, ...exportOptions }: PdfOptions = {}): Promise<PdfExportResult> {
     if (!deck.document.value) throw new Error('No presentation is loaded')
     const resolver = own ?? fontResolver()
     return exportSlidesAsPdf(deck.document.value, deck.parts.value!, {
+      ...exportOptions,
       title: files.baseName(),
       ...(resolver && { fontResolver: resolver }),
-      ...(signal && { signal }),
     })
   }
 

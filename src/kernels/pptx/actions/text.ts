@@ -153,14 +153,14 @@ export function withParagraphStyle(
   paragraph: PptxParagraph,
   given: Fields,
   deck: PptxDocument,
-  inherited: (level: number) => Partial<PptxParagraphStyle> | undefined = () => undefined,
+  inherited: Inherited = () => undefined,
 ): PptxParagraph {
   const fields: Record<string, unknown> = { ...given }
   if (typeof fields.align === 'string') fields.align = ALIGNMENTS[fields.align] ?? fields.align
   if (fields.align === 'l') fields.align = null
   if (fields.level !== undefined && fields.marginLeft === undefined) {
     const level = Number(fields.level ?? 0)
-    const style = inherited(level)
+    const style = hasOwnIndent(paragraph, inherited) ? undefined : inherited(level)
     for (const name of LEVEL_FIELDS)
       fields[name] = style?.[name] ?? (style ? null : levelIndent(name, level, paragraph))
   }
@@ -199,6 +199,32 @@ export function withParagraphStyle(
     if (value === false || value === 0 || (Array.isArray(value) && value.length === 0)) fields[name] = null
   }
   return withFields(paragraph, fields, deck.theme)
+}
+
+type Inherited = (level: number) => Partial<PptxParagraphStyle> | undefined
+
+/** Many decks indent their paragraphs themselves, whatever the layout says. */
+const hasOwnIndent = (paragraph: PptxParagraph, inherited: Inherited): boolean =>
+  LEVEL_FIELDS.some((name) => (paragraph[name] ?? 0) !== (inherited(paragraph.level ?? 0)?.[name] ?? 0))
+
+/** The paragraph as the nearest one of the same text looks that is on its level: its bullet, place and size. */
+function likeNeighbour(
+  paragraph: PptxParagraph,
+  all: readonly PptxParagraph[],
+  index: number,
+): PptxParagraph | undefined {
+  const isOnLevel = (one: PptxParagraph, at: number) => at !== index && one.level === paragraph.level
+  const found = all.findLast((one, at) => at < index && isOnLevel(one, at)) ?? all.find(isOnLevel)
+  if (!found) return undefined
+  const { runs: _, endRunStyle: end, anchors: __, ...format } = found
+  const { fontSize } = found.runs[0] ?? end ?? {}
+  const sized = <T extends PptxRunStyle>(run: T): T => (fontSize === undefined ? run : { ...run, fontSize })
+  return {
+    ...format,
+    ...(paragraph.anchors && { anchors: paragraph.anchors }),
+    runs: paragraph.runs.map(sized),
+    ...(paragraph.endRunStyle && { endRunStyle: sized(paragraph.endRunStyle) }),
+  }
 }
 
 /** Without a layout to ask, each level stands 48 pixels further in. */
@@ -325,7 +351,12 @@ export const textActions: ActionTable = {
         if (chosen && !chosen.has(index)) return paragraph
         const inherited = (level: number) => levelStyle(edit.deck, action.slideId, element, level)?.paragraph
         const next = withParagraphStyle(paragraph, fields, edit.deck, inherited)
-        if (!element.placeholder || next.level === paragraph.level) return next
+        if (next.level === paragraph.level) return next
+        if (hasOwnIndent(paragraph, inherited)) {
+          const all = element.type === 'text' ? element.paragraphs : []
+          return likeNeighbour(next, all, index) ?? next
+        }
+        if (!element.placeholder) return next
         const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(edit.deck, action.slideId, element, level))
         return relevelled(next, old, now, edit.deck)
       })

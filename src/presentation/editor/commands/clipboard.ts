@@ -27,10 +27,12 @@ import {
 } from '@/ui/canvas'
 import {
   type EditorAction,
+  type EditorActions,
   isInheritedProjection,
   paragraphText,
   type PptxAnimation,
   type PptxElement,
+  type PptxParagraph,
   type PptxSlide,
   type PptxTableElement,
 } from '../../model'
@@ -38,11 +40,12 @@ import type { PptxKernelSession } from '../../session'
 import type { DeckBinding } from '../deck-binding'
 import type { CellRange } from '../cell-range'
 import { type DeckSelection, groupOf } from '../deck-selection'
-import { markedRanges, type MarkedText, MOST_HTML, readPastedHtml } from '../text/pasted-text'
+import { markedRanges, type MarkedText, MOST_HTML, readPastedHtml, type TextMark } from '../text/pasted-text'
+import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
-import { chartRows, elementHtml, slideHtml } from './element-html'
+import { chartRows, elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'
@@ -52,8 +55,8 @@ import type { SlideCommands } from './slide-commands'
 export const PPTX_ELEMENT_CLIPBOARD_MIME = 'application/x-vornhall-pptx-elements'
 export const PPTX_SLIDE_CLIPBOARD_MIME = 'application/x-vornhall-pptx-slides'
 
-/** What is copied: elements of a slide, or whole slides. */
-export type CopySubject = 'elements' | 'slides'
+/** What is copied: elements of a slide, whole slides, or letters of the text that is typed in. */
+export type CopySubject = 'elements' | 'slides' | 'text'
 
 export type ClipboardNotice =
   | 'clipboardKept'
@@ -89,6 +92,8 @@ interface Copied {
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]
   readonly cells?: CarriedCells
+  /** Letters, and the text that they come from. */
+  readonly letters?: { readonly elementId: string; readonly paragraphs: readonly PptxParagraph[] }
   /** Of the slide that the elements come from. */
   readonly animations?: readonly PptxAnimation[]
 }
@@ -118,6 +123,47 @@ const textOf = (element: PptxElement): string => {
         .join('\t'),
     )
     .join('\n')
+}
+
+/** Whether more than one cell was copied, here or in a spreadsheet. */
+function holdsCells({ plainText, html, custom }: ClipboardReadResult): boolean {
+  const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
+  if (table) return table.rows.flat().length > 1
+  if (/<table\b/i.test(html) && html.length <= MOST_HTML) {
+    const { tables, around } = htmlTables(html)
+    return !around.text && tables.length === 1 && tables[0]!.flat().length > 1
+  }
+  return !html && plainText.trimEnd().includes('\t')
+}
+
+const lettersHtml = (paragraphs: readonly PptxParagraph[]) => {
+  const [only, another] = paragraphs
+  // Words of one line are no item of a list.
+  return paragraphsHtml(only && !another ? [{ runs: only.runs }] : paragraphs)
+}
+
+const MOVED_FIELDS = [
+  ...(['level', 'marginLeft', 'indent', 'bullet', 'bulletChar', 'autoNumber', 'autoNumberStart'] as const),
+  ...(['bulletSize', 'bulletColor', 'bulletFontFamily', 'align', 'lineSpacing', 'spaceBefore', 'spaceAfter'] as const),
+] satisfies readonly (keyof EditorActions['updateParagraphStyle'])[]
+
+/** Letters with all that they looked like, for the text that they come from. */
+function movedText(paragraphs: readonly PptxParagraph[]): MarkedText {
+  const marks: TextMark[] = []
+  let text = ''
+  for (const [index, { runs }] of paragraphs.entries()) {
+    if (index > 0) text += '\n'
+    for (const { text: words, ...run } of runs) {
+      const { hyperlink, hyperlinkAction, hyperlinkTooltip } = run
+      const links = (hyperlink ?? hyperlinkAction) ? { hyperlink, hyperlinkAction, hyperlinkTooltip } : {}
+      marks.push({ start: text.length, end: text.length + words.length, fields: { ...links, ...letterFormat(run) } })
+      text += words === '\n' ? '\v' : words
+    }
+  }
+  const paragraphFormats = paragraphs.map((one) =>
+    Object.fromEntries(MOVED_FIELDS.map((name) => [name, one.themeRefs?.[name] ?? one[name] ?? null])),
+  )
+  return { text, marks, paragraphFormats }
 }
 
 /** Those that move nothing else, nor wait for it. */
@@ -176,7 +222,8 @@ export function useDeckClipboard(
   })
   function content(subject: CopySubject): ClipboardContent | undefined {
     const own = ownContent(subject)
-    const data = subject === 'slides' ? selection.slideIds.value : selection.elements.value
+    const data =
+      subject === 'slides' ? selection.slideIds.value : subject === 'text' ? text.place.value : selection.elements.value
     return own && registry.copy(context('copy', data), own)
   }
 
@@ -185,6 +232,14 @@ export function useDeckClipboard(
     const { value: document } = deck.document
     if (!session || !document) return undefined
     const token = crypto.randomUUID()
+    if (subject === 'text') {
+      text.flush()
+      const paragraphs = text.selectedParagraphs()
+      const { elementId } = text.place.value ?? {}
+      if (!paragraphs.length || elementId === undefined) return undefined
+      copied = { token, session: new WeakRef(session), letters: { elementId, paragraphs } }
+      return { plainText: text.selectedText(), html: wrapClipboardHtmlWithToken(lettersHtml(paragraphs), token) }
+    }
     if (subject === 'slides') {
       const chosen = new Set(selection.slideIds.value)
       const found = document.slides.filter(({ id }) => chosen.has(id))
@@ -311,6 +366,7 @@ export function useDeckClipboard(
     const parsed = parse(elements ?? whole)
     const token = parsed?.token ?? readClipboardHtmlToken(html)
     if (token !== undefined && token === copied?.token && copied.session.deref() === deck.session.value) {
+      if (copied.letters) return undefined
       if (copied.slides) return pasteSlides(copied.slides)
       if (copied.cells) return pasteCells(copied.cells)
       const { elements: own = [], animations = [] } = copied
@@ -368,11 +424,17 @@ export function useDeckClipboard(
     const isArea = cells && (cells.endRow > cells.startRow || cells.endColumn > cells.startColumn)
     // What was typed in before the cells were selected.
     if (isArea && text.place.value) text.end()
+    // Several cells go into the cells from the caret on, not all into one.
+    if (text.place.value?.cell && holdsCells(found)) text.end()
     if (text.place.value) {
-      const marked = found.html && !text.place.value.cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
+      const { elementId, cell } = text.place.value
+      const marked = found.html && !cell ? readPastedHtml(found.html, { isPlain: true }) : undefined
       const plain = found.plainText.replace(/\r?\n$/, '')
       if (!marked?.text && !plain) return false
-      text.insert(marked?.marks.length ? marked : plain || marked!.text)
+      const { letters, token } = copied ?? {}
+      const isBack = letters?.elementId === elementId && !cell && readClipboardHtmlToken(found.html) === token
+      if (isBack) text.insert(movedText(letters.paragraphs))
+      else text.insert(marked?.marks.length || marked?.listItems ? marked : plain || marked!.text)
       return true
     }
     const own = pasteOwn(found, look)
@@ -498,9 +560,9 @@ export function useDeckClipboard(
         return
       }
       if (text.place.value && subject === 'elements') {
-        const selected = text.selectedText()
+        const selected = content('text')
         if (!selected) return
-        if (!(await writeSystemClipboard({ plainText: selected }))) notify('clipboardKept')
+        if (!(await writeSystemClipboard(selected))) notify('clipboardKept')
         if (command === 'cut') text.insert('')
         return
       }

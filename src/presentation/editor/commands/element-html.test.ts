@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
-import { slideHtml } from './element-html'
+import { paragraphsHtml, slideHtml } from './element-html'
 
 const text = (words: string, fields: object = {}, run: Partial<PptxRun> = {}) =>
   ({
@@ -21,5 +21,19 @@ test('a copied slide is a heading with text that any page can show', () => {
     (element as unknown as { paragraphs: PptxParagraph[] }).paragraphs[0]!.runs[0]!.text
   expect(slideHtml(elements, wordsOf)).toBe(
     '<h2>Plan</h2><p><span style="font-weight:700">Sum &lt; 3</span></p><ul><li>Point</li></ul>',
+  )
+})
+
+test('lists keep their levels', () => {
+  const item = (words: string, fields: object) =>
+    ({ runs: [{ text: words }], bullet: true, ...fields }) as PptxParagraph
+  const list = [
+    item('a', {}),
+    item('b', { level: 2 }),
+    item('c', { level: 2, autoNumber: 'arabicPeriod' }),
+    item('d', {}),
+  ]
+  expect(paragraphsHtml([...list, { runs: [{ text: 'e' }] }])).toBe(
+    '<ul><li>a</li><ul><ul><li>b</li></ul><ol><li>c</li></ol></ul><li>d</li></ul><p>e</p>',
   )
 })

@@ -34,19 +34,26 @@ function runHtml({
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }
 
-/** Paragraphs with lists as other programs know them. */
+/** Paragraphs with lists as other programs know them: those of inner levels stand between the items. */
 export function paragraphsHtml(paragraphs: readonly PptxParagraph[]): string {
   let html = ''
-  let open: 'ul' | 'ol' | undefined
-  for (const { runs, align, autoNumber, bullet, bulletChar } of paragraphs) {
+  const open: ('ul' | 'ol')[] = []
+  const close = (depth: number) => {
+    while (open.length > depth) html += `</${open.pop()}>`
+  }
+  for (const { runs, align, autoNumber, bullet, bulletChar, level = 0 } of paragraphs) {
     const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
-    if (list !== open) html += `${open ? `</${open}>` : ''}${list ? `<${list}>` : ''}`
-    open = list
     const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
     const content = runs.map(runHtml).join('') || '<br>'
+    close(!list ? 0 : open[level] === list ? level + 1 : level)
+    while (list && open.length <= level) {
+      open.push(list)
+      html += `<${list}>`
+    }
     html += list ? `<li${style}>${content}</li>` : `<p${style}>${content}</p>`
   }
-  return open ? `${html}</${open}>` : html
+  close(0)
+  return html
 }
 
 /** As a spreadsheet takes it: the title, a column for each series, a row for each category. */

@@ -2,10 +2,9 @@ import type { PresentationEditor } from '../editor-context'
 
 /** What the page tells of copying, pasting and dropping, anywhere in the editor. */
 export function useTransferEvents(
-  { deck, slides, arrange, insert, clipboard }: PresentationEditor,
+  { deck, slides, arrange, insert, clipboard, text }: PresentationEditor,
   isInRail: (target: Element) => boolean,
 ) {
-  /** Letters in a text are the browser's to copy. */
   const subjectOf = ({ target }: Event) => {
     const node = target instanceof Element ? target : document.activeElement
     if (!node || node.closest('input, textarea, [role="dialog"]')) return undefined
@@ -15,11 +14,12 @@ export function useTransferEvents(
   return {
     onCopy(event: ClipboardEvent) {
       const subject = subjectOf(event)
-      if (!subject || subject === 'text') return
+      if (!subject) return
       if (!clipboard.copyTo(event.clipboardData, subject)) return
       event.preventDefault()
       if (event.type !== 'cut' || !deck.isEditable.value) return
-      if (subject === 'slides') slides.remove()
+      if (subject === 'text') text.insert('')
+      else if (subject === 'slides') slides.remove()
       else arrange.takeOut()
     },
     onPaste(event: ClipboardEvent) {

@@ -1,14 +1,16 @@
 import type { PptxDocument } from '../../model'
 import { deckSlideOptions, type PartCache, placeTabs, RenderedSlide } from '../../render'
 
-/** Slides beside the editor, in their own size; hidden ones are left out. The container is the caller’s to take away. */
+/** Slides beside the editor, in their own size; without a choice of them, all but hidden ones. The container is the caller’s to take away. */
 export async function drawSlides(
   deck: PptxDocument,
   parts: PartCache,
   container: HTMLElement,
+  slides = deck.slides.filter(({ hidden }) => !hidden),
 ): Promise<readonly HTMLElement[]> {
-  const drawn = deck.slides.flatMap((slide, index) =>
-    slide.hidden ? [] : [new RenderedSlide(slide, { ...deckSlideOptions(deck, index, parts), media: 'poster' })],
+  const drawn = slides.map(
+    (slide) =>
+      new RenderedSlide(slide, { ...deckSlideOptions(deck, deck.slides.indexOf(slide), parts), media: 'poster' }),
   )
   container.append(...drawn.map(({ node }) => node))
   await Promise.all([document.fonts.ready, ...drawn.map((slide) => slide.ready())])

@@ -1,15 +1,17 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
+import type { ExportOptions } from '@/ui/document'
 import { paragraphText, type PptxDocument, type PptxSlide } from '../../model'
 import type { PartCache } from '../../render'
 import { drawSlides } from './drawn-slides'
 
-export interface SlidesPdfOptions {
+export interface SlidesPdfOptions extends ExportOptions {
   readonly title: string
   readonly fontResolver?: FontResolver
-  readonly signal?: AbortSignal
 }
+
+const AT_ONCE = 4
 
 const titleOf = ({ elements, name }: PptxSlide) => {
   const title = elements.find((one) => one.type === 'text' && /^(?:title|ctrTitle)$/.test(one.placeholder?.type ?? ''))
@@ -20,29 +22,30 @@ const titleOf = ({ elements, name }: PptxSlide) => {
 export async function exportSlidesAsPdf(
   deck: PptxDocument,
   parts: PartCache,
-  { title, fontResolver, signal }: SlidesPdfOptions,
+  { fontResolver, ...options }: SlidesPdfOptions,
 ): Promise<PdfExportResult> {
-  const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { createOfficeFontResolver }] = await Promise.all([
+  const [{ exportPages }, { createOfficeFontResolver }] = await Promise.all([
     import('@/graphics/page-pdf/view'),
-    import('@/graphics/page-pdf'),
     import('@/text/fonts/view'),
   ])
-  throwIfEditorTaskAborted(signal)
+  throwIfEditorTaskAborted(options.signal)
   const container = document.createElement('div')
   Object.assign(container.style, { position: 'fixed', left: '-100000px', top: '0' })
   document.body.append(container)
+  const shown = deck.slides.filter(({ hidden }) => !hidden)
+  const bookmarks = shown.flatMap((slide, pageIndex) => {
+    const name = titleOf(slide)
+    return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
+  })
+  const draw = (first: number, end: number) => {
+    container.replaceChildren()
+    return drawSlides(deck, parts, container, shown.slice(first, end))
+  }
   try {
-    const pages = await drawSlides(deck, parts, container)
-    const abort = signal ? { signal } : {}
-    const plan = await capturePages(pages, { title, ...abort })
-    const bookmarks = deck.slides
-      .filter(({ hidden }) => !hidden)
-      .flatMap((slide, pageIndex) => {
-        const name = titleOf(slide)
-        return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
-      })
-    const fonts = { fontResolver: createOfficeFontResolver(fontResolver) }
-    return await renderPagesToPdf(plan, { ...abort, ...fonts, bookmarks, drawText: drawTextAsImage })
+    return await exportPages(
+      { count: shown.length, atOnce: AT_ONCE, draw },
+      { ...options, fontResolver: createOfficeFontResolver(fontResolver), finish: () => ({ bookmarks }) },
+    )
   } finally {
     container.remove()
   }

@@ -47,7 +47,13 @@ export type StageTool =
   | { readonly kind: 'text' }
   | { readonly kind: 'shape'; readonly shapeType: string }
   /** Gives the look of one element to the next that is pressed. */
-  | { readonly kind: 'painter'; readonly source: PptxElement; readonly isKept?: boolean }
+  | {
+      readonly kind: 'painter'
+      readonly source: PptxElement
+      /** The look of letters, for the letters that are drawn over next. */
+      readonly letters?: Readonly<Record<string, unknown>>
+      readonly isKept?: boolean
+    }
   | { readonly kind: 'line'; readonly connectorType: 'straight' | 'elbow' | 'curved'; readonly hasArrow?: boolean }
 
 /** What the pointer does on the slide. */
@@ -75,6 +81,8 @@ export interface GesturePorts {
   readonly view: StageView
   readonly viewGuides: ViewGuides
   readonly draw: (tool: Exclude<StageTool, { kind: 'painter' }>, box: Box | undefined, at: Point) => void
+  /** Gives selected letters another look. */
+  readonly styleLetters: (fields: Readonly<Record<string, unknown>>) => void
   readonly drawLine: (tool: Extract<StageTool, { kind: 'line' }>, start: ConnectorEnd, end: ConnectorEnd) => void
 }
 
@@ -122,7 +130,7 @@ interface Gesture {
 }
 
 export function useStageGestures(ports: GesturePorts): StageGestures {
-  const { deck, selection, text, view, viewGuides, draw, drawLine } = ports
+  const { deck, selection, text, view, viewGuides, draw, drawLine, styleLetters } = ports
   const tool = shallowRef<StageTool>()
   const offset = shallowRef<Point>()
   const frames = shallowRef<ReadonlyMap<string, Frame & { readonly crop?: PptxRect }>>()
@@ -390,10 +398,29 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
     })
   }
 
-  function paint(event: PointerEvent, { source, isKept }: Extract<StageTool, { kind: 'painter' }>) {
+  /** From letter to letter, or the word that is clicked. */
+  function paintLetters(event: PointerEvent, { element, cell }: StageHit, fields: Readonly<Record<string, unknown>>) {
+    selection.select([element.id])
+    typeInto(element, event, cell)
+    begin(event, {
+      isFine: true,
+      move: (_, moved) => text.extendTo(moved),
+      end: () => finish(),
+      click: () => finish(),
+    })
+    const finish = () => {
+      text.selectWord()
+      styleLetters(fields)
+      // Kept at hand, it goes on to other letters of the same text.
+      if (tool.value) text.end()
+    }
+  }
+
+  function paint(event: PointerEvent, { source, letters, isKept }: Extract<StageTool, { kind: 'painter' }>) {
     const hit = hitAt(view.sheet.value!, selection.slide.value!, event)
     if (!isKept || !hit) tool.value = undefined
     if (!hit) return
+    if (letters && (hit.cell || hit.element.type === 'text')) return paintLetters(event, hit, letters)
     selection.select([hit.element.id])
     const targetElementIds = selection.unlocked.value.map(({ id }) => id)
     if (!targetElementIds.length) return

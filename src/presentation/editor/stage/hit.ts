@@ -56,7 +56,8 @@ export const isForText = (element: PptxElement): boolean =>
 function isSolid(element: PptxElement, nodes: readonly Element[]): boolean {
   if (element.type !== 'text' && element.type !== 'shape') return true
   if (isPainted(element.fill) || element.fillGradient || element.fillImage) return true
-  return nodes.some((node) => node.closest('p span, a'))
+  // The words of a prompt count too.
+  return nodes.some((node) => node.closest('p span, a, p[data-prompt]'))
 }
 
 function lineAt(sheet: Element, elements: readonly PptxElement[], place: Point): PptxElement | undefined {

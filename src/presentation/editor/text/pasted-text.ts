@@ -12,6 +12,8 @@ export interface MarkedText {
   readonly text: string
   readonly marks: readonly TextMark[]
   readonly listItems?: readonly ListItem[]
+  /** For each paragraph, of a text that goes back to where it was. */
+  readonly paragraphFormats?: readonly Readonly<Record<string, unknown>>[]
   readonly alignments?: readonly { readonly paragraphIndex: number; readonly align: Alignment }[]
 }
 

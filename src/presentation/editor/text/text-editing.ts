@@ -1,7 +1,14 @@
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { changeAfter, changesBetween, mergeTexts, placeAfter, withChange } from '@/text/differences'
 import type { LiveText } from '@/ui/document'
-import { type EditorAction, paragraphText, type PptxRunStyle, type PptxTextElement } from '../../model'
+import {
+  type EditorAction,
+  paragraphText,
+  type PptxParagraph,
+  type PptxRun,
+  type PptxRunStyle,
+  type PptxTextElement,
+} from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
 import {
@@ -18,7 +25,7 @@ import {
   type TextRange,
   wholeText,
 } from './text-dom'
-import { markedRanges, type MarkedText } from './pasted-text'
+import { type ListItem, markedRanges, type MarkedText } from './pasted-text'
 import { offsetOfPoint, pointAtOffset } from './text-offsets'
 import { type DeckTexts, paragraphsAt, type TextPlace } from './typed-texts'
 
@@ -52,6 +59,12 @@ export interface TextEditing {
   /** Changes the text otherwise than by typing, and takes the caret to a place in the new one. */
   change(actions: readonly EditorAction[], caret: TextRange): boolean
   selectedText(): string
+  /** The same with its formats. */
+  selectedParagraphs(): readonly PptxParagraph[]
+  /** Selects from the caret to a place on the screen. */
+  extendTo(place: { readonly clientX: number; readonly clientY: number }): void
+  /** The word at the caret, unless letters are selected already. */
+  selectWord(): void
   /** The next letters get this style. */
   styleNext(fields: Readonly<Record<string, unknown>>): void
   readonly nextStyle: Readonly<ShallowRef<PptxRunStyle>>
@@ -219,8 +232,34 @@ export function useTextEditing(
     )
     const caret = { from: end, to: end }
     clearTimeout(pause)
-    if (!write(texts, caret, styles)) return
+    if (!write(texts, caret, [...styles, ...listActions(marked, stretch)])) return
     range.value = caret
+  }
+
+  /** Items come on their levels; one that is put into a line joins that. */
+  function listActions({ text, listItems = [], paragraphFormats = [] }: MarkedText, { from, to }: TextRange) {
+    const { value: at } = place
+    const before = paragraphs() ?? []
+    const target = before[from.paragraph]
+    if (!at || at.cell || !target) return []
+    const isJoined =
+      from.offset > 0 || (!text.includes('\n') && to.offset < paragraphText(before[to.paragraph]!).length)
+    const isList = target.bullet || target.bulletChar || target.autoNumber
+    const fieldsOf = ({ level, isNumbered }: ListItem) => {
+      const isSame = isList && isNumbered === Boolean(target.autoNumber)
+      const mark = isNumbered ? { autoNumber: 'arabicPeriod' } : { bullet: true, bulletChar: '•' }
+      return { level, ...(!isSame && mark), ...(!isList && { marginLeft: 24 * (level + 1), indent: -24 }) }
+    }
+    const formats = paragraphFormats.length
+      ? paragraphFormats.map((fields, paragraphIndex) => ({ paragraphIndex, fields }))
+      : listItems.map((item) => ({ paragraphIndex: item.paragraphIndex, fields: fieldsOf(item) }))
+    return formats
+      .filter(({ paragraphIndex }) => paragraphIndex > 0 || !isJoined)
+      .map(({ paragraphIndex, fields }) => {
+        const ranges = [{ paragraphIndex: from.paragraph + paragraphIndex }]
+        const { slideId, elementId } = at
+        return { type: 'updateParagraphStyle', slideId, elementIds: [elementId], ranges, ...fields } as EditorAction
+      })
   }
 
   function draw(isNew: boolean) {
@@ -451,6 +490,31 @@ export function useTextEditing(
       texts[0] = texts[0]!.slice(now.from.offset)
       return texts.join('\n')
     },
+    selectedParagraphs() {
+      const { value: now } = range
+      if (!now || isCollapsed(now)) return []
+      const { from, to } = now
+      return (paragraphs() ?? []).slice(from.paragraph, to.paragraph + 1).map((one, index, { length }) => {
+        const end = index === length - 1 ? to.offset : Infinity
+        return { ...one, runs: runsBetween(one.runs, index === 0 ? from.offset : 0, end) }
+      })
+    },
+    extendTo({ clientX, clientY }) {
+      const [node, offset = 0] = caretAt(clientX, clientY) ?? []
+      if (!host || !node || !host.contains(node)) return
+      document.getSelection()?.extend(node, offset)
+      noteSelection()
+    },
+    selectWord() {
+      const { value: now } = range
+      if (!host || !now || !isCollapsed(now)) return
+      const { paragraph, offset } = now.from
+      const line = readParagraphs(host)[paragraph]!
+      const start = offset - /[\p{L}\p{M}\p{N}_'’-]*$/u.exec(line.slice(0, offset))![0].length
+      const end = offset + /^[\p{L}\p{M}\p{N}_'’-]*/u.exec(line.slice(offset))![0].length
+      selectInPage(host, { from: { paragraph, offset: start }, to: { paragraph, offset: end } })
+      noteSelection()
+    },
     styleNext(fields) {
       nextStyle.value = { ...nextStyle.value, ...fields }
     },
@@ -468,6 +532,16 @@ export function useTextEditing(
   watch(selection.elementIds, (ids) => place.value && !ids.includes(place.value.elementId) && editing.end())
   onScopeDispose(close)
   return editing
+}
+
+function runsBetween(runs: readonly PptxRun[], start: number, end: number): PptxRun[] {
+  let at = 0
+  return runs.flatMap((run) => {
+    const from = at
+    at += run.text.length
+    const text = run.text.slice(Math.max(0, start - from), Math.max(0, end - from))
+    return text ? [{ ...run, text }] : []
+  })
 }
 
 /** Takes over how the element looks around the text that is being typed, whose nodes stay. */

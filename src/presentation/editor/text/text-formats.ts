@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import {
   type EditorAction,
+  type EditorActions,
   isElementHidden,
   type PptxElement,
   type PptxParagraph,
@@ -40,6 +41,25 @@ export interface TextFormats {
   /** Fields of the text's frame, such as `verticalAlign` and `columns`. */
   styleBox(fields: Fields): void
 }
+
+const SWITCHED = ['bold', 'italic', 'underline', 'strike'] as const
+const PAINTED = [
+  ...([
+    'fontFamily',
+
+    'fontSize',
+    'color',
+    'fillGradient',
+    'highlight',
+  ] as const),
+  ...(['underlineStyle', 'underlineColor', 'capitalization', 'characterSpacing', 'baseline', 'outline'] as const),
+] satisfies readonly (keyof EditorActions['updateTextRangeStyle'])[]
+
+/** All that makes letters look as they do, as fields that give the same look to others. */
+export const letterFormat = (run: PptxRunStyle): Fields => ({
+  ...Object.fromEntries(PAINTED.map((name) => [name, run.themeRefs?.[name] ?? run[name] ?? null])),
+  ...Object.fromEntries(SWITCHED.map((name) => [name, run[name] === true])),
+})
 
 const steppedSize = (size: number, step: 1 | -1) =>
   (step > 0 ? FONT_SIZES.find((one) => one > size) : FONT_SIZES.findLast((one) => one < size)) ??
