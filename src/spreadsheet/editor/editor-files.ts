@@ -46,10 +46,10 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     isTyping,
     onSaved,
     onFailure,
-    async write(format, { signal, pending }) {
+    async write(format, { signal, onPage, pending }) {
       const { value: session } = workbook.session
       if (!session) throw new Error('XlsxEditor is not ready')
-      if (format === 'pdf') return exportPdf(signal ? { signal } : {})
+      if (format === 'pdf') return exportPdf({ ...(signal && { signal }), ...(onPage && { onPage }) })
       if (format === 'csv' || format === 'tsv') {
         const { delimiter, type } = DELIMITED[format]
         const text = await session.exportDelimited(workbook.sheet.value.id, delimiter, signal)

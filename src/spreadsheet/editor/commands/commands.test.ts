@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
+import { shallowRef } from 'vue'
 import { parseTabSeparatedText, tabSeparatedField } from '@/graphics/payloads'
 import { fillTarget } from '../grid/fill-handle'
 import { cellStyleAt, createDefaultWorkbookState, formatRangeAddress, parseRangeAddress } from '../../session'
 import { sessionOf } from '../../session/session.fixture'
 import { adjacentAnnotation, annotationAddresses } from './annotations'
 import { applyCellStyleActions, BUILTIN_CELL_STYLES, offeredCellStyles } from './cell-styles'
-import { findDataRegion, findList, looksLikeHeader } from './data-commands'
+import { findDataRegion, findList, looksLikeHeader, useDataCommands } from './data-commands'
 import { stepFormatDecimals } from './decimal-places'
 import { withRoomFor } from '../workbook-binding'
 import { pageBreakActions } from './page-commands'
@@ -79,6 +80,28 @@ const sheet = sessionOf({
   C6: 1,
   E9: 1,
 }).getSnapshot().workbook.worksheets[0]!
+
+const month = { value: 46_023, style: { numberFormat: 'mmm yyyy' } }
+const ledger = { A1: 'Item', B1: month, C1: month, A2: 'a', B2: 1200, C2: 5, A3: 'b', B3: 80, C3: 7 }
+test.each([
+  ['B4', { B4: '=SUM(B2:B3)' }],
+  ['A4:C4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
+  ['A4:Z4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
+  ['A1:C3', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
+  ['B2:C4', { B4: '=SUM(B2:B3)', C4: '=SUM(C2:C3)' }],
+  ['B2:D3', { D2: '=SUM(B2:C2)', D3: '=SUM(B3:C3)' }],
+])('the sum over %s leaves out headings that are months', (range, sums) => {
+  const session = sessionOf(ledger)
+  const written: Record<string, string> = {}
+  const workbook = {
+    sheet: shallowRef(session.getSnapshot().workbook.worksheets[0]!),
+    snapshot: shallowRef(session.getSnapshot()),
+    apply: (actions: readonly any[]) => actions.forEach(({ address, cell }) => (written[address] = cell.formula)),
+  }
+  const selection = { range: shallowRef(parseRangeAddress(range)), selection: shallowRef({ range }) }
+  useDataCommands(workbook as never, selection as never).aggregate('SUM')
+  expect(written).toEqual(sums)
+})
 
 test('the data around a cell ends at empty rows and columns', () => {
   const region = findDataRegion(sheet, parseRangeAddress('C4'))

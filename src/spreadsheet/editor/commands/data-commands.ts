@@ -1,4 +1,4 @@
-import { serialFromDate } from '@/text/numbers'
+import { isDateFormat, serialFromDate } from '@/text/numbers'
 import {
   type CellPosition,
   type CellRange,
@@ -133,17 +133,24 @@ export function looksLikeHeader(sheet: WorksheetState, { start, end }: CellRange
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
   const { sheet, snapshot } = workbook
 
-  const isNumber = ({ row, column }: CellPosition) =>
-    row >= 0 && column >= 0 && typeof plainCellValue(cellAt(sheet.value.cells, row, column)) === 'number'
+  /** What a cell adds to a sum: dates are headings of numbers, and numbers none of dates. */
+  function addendAt({ row, column }: CellPosition): 'number' | 'date' | undefined {
+    const cell = row < 0 || column < 0 ? undefined : cellAt(sheet.value.cells, row, column)
+    if (typeof plainCellValue(cell) !== 'number') return undefined
+    return isDateFormat(cell?.style?.numberFormat) ? 'date' : 'number'
+  }
 
   /** The numbers right above a cell, else those right before it. */
   function summedRange(cell: CellPosition): string {
-    let { row, column } = cell
-    while (isNumber({ row: row - 1, column: cell.column })) row--
-    if (row < cell.row) return formatRangeAddress({ start: { row, column }, end: { row: cell.row - 1, column } })
-    while (isNumber({ row: cell.row, column: column - 1 })) column--
-    if (column === cell.column) return ''
-    return formatRangeAddress({ start: { row, column }, end: { row, column: cell.column - 1 } })
+    for (const axis of ['row', 'column'] as const) {
+      const last = { ...cell, [axis]: cell[axis] - 1 }
+      const kind = addendAt(last)
+      if (!kind) continue
+      let first = last
+      for (let next = last; addendAt(next) === kind; next = { ...next, [axis]: next[axis] - 1 }) first = next
+      return formatRangeAddress({ start: first, end: last })
+    }
+    return ''
   }
 
   const set = (position: CellPosition, formula: string): SpreadsheetAction => ({
@@ -160,13 +167,49 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         workbook.apply([set(start, `=${name}(${summedRange(start)})`)])
         return
       }
-      const columns = Array.from({ length: end.column - start.column + 1 }, (_, index) => start.column + index)
-      // The next row that holds nothing yet there.
-      let row = end.row + 1
-      while (columns.some((column) => isFilled(sheet.value, row, column))) row++
+      const used = lastUsedCell(sheet.value)
+      const last = { row: Math.min(end.row, used.row + 1), column: Math.min(end.column, used.column + 1) }
+      const span = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index)
+      const columns = span(start.column, last.column)
+      const isEmptyRow = (row: number) => !columns.some((column) => isFilled(sheet.value, row, column))
+      const isEmptyColumn = (column: number) =>
+        !span(start.row, last.row).some((row) => isFilled(sheet.value, row, column))
+      if (span(start.row, last.row).every(isEmptyRow)) {
+        // An empty row below the numbers, or an empty column beside them.
+        const cells = start.column === last.column ? span(start.row, last.row) : [start.row]
+        const targets = cells.flatMap((row) => columns.map((column) => ({ row, column })))
+        const sums = targets.flatMap((cell) => summedRange(cell) || []).length
+        if (sums) {
+          workbook.apply(
+            targets.flatMap((cell) => (summedRange(cell) ? [set(cell, `=${name}(${summedRange(cell)})`)] : [])),
+          )
+          return
+        }
+      }
+      // Empty cells at the end of the selection take the sums.
+      const takesColumn = columns.length > 1 && isEmptyColumn(last.column) && !isEmptyRow(last.row)
+      if (takesColumn) {
+        workbook.apply(
+          span(start.row, last.row).map((row) => {
+            const numbers = { start: { row, column: start.column }, end: { row, column: last.column - 1 } }
+            return set({ row, column: last.column }, `=${name}(${formatRangeAddress(numbers)})`)
+          }),
+        )
+        return
+      }
+      let bottom = last.row
+      while (bottom > start.row && isEmptyRow(bottom)) bottom--
+      // Else the next row that holds nothing yet there.
+      let row = bottom + 1
+      while (!isEmptyRow(row)) row++
+      const summed = columns.filter((column) => span(start.row, bottom).some((one) => addendAt({ row: one, column })))
       workbook.apply(
-        columns.map((column) => {
-          const numbers = formatRangeAddress({ start: { row: start.row, column }, end: { row: end.row, column } })
+        (summed.length ? summed : columns).map((column) => {
+          const kind = addendAt({ row: bottom, column })
+          let top = start.row
+          // Headings may be dates.
+          while (kind && top < bottom && addendAt({ row: top, column }) !== kind) top++
+          const numbers = formatRangeAddress({ start: { row: top, column }, end: { row: bottom, column } })
           return set({ row, column }, `=${name}(${numbers})`)
         }),
       )

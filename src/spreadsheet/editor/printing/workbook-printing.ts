@@ -1,5 +1,7 @@
 import { shallowRef, type ShallowRef } from 'vue'
+import type { PageSource } from '@/graphics/page-pdf/view'
 import type { FontResolver } from '@/text/fonts'
+import type { ExportOptions } from '@/ui/document'
 import type { ChartRecord } from '../../session'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -16,8 +18,8 @@ export interface PrintJob {
   readonly charts: readonly ChartRecord[]
   /** A file is made of what is drawn beside the window; printing needs nothing of it on the screen. */
   readonly isCaptured: boolean
-  /** Takes the pages once everything on them is drawn. */
-  finish(pages: readonly HTMLElement[]): Promise<void>
+  /** Takes the pages. For paper, everything on them is drawn already. */
+  finish(pages: PageSource): Promise<void>
 }
 
 export interface WorkbookPrinting {
@@ -25,7 +27,7 @@ export interface WorkbookPrinting {
   /** Opens the system's dialog for the active sheet, or for all that are shown. */
   print(scope?: 'sheet' | 'workbook'): void
   /** The active sheet as a file. */
-  exportPdf(options?: { readonly signal?: AbortSignal }): Promise<Blob>
+  exportPdf(options?: ExportOptions): Promise<Blob>
 }
 
 export interface PrintingOptions {
@@ -56,16 +58,13 @@ export function useWorkbookPrinting(
     return pages > MOST_PAGES ? describe('tooManyPages', pages) : { sheets, charts }
   }
 
-  async function writeFile(pages: readonly HTMLElement[], signal?: AbortSignal): Promise<Blob> {
-    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }, { createOfficeFontResolver }] = await Promise.all([
+  async function writeFile(pages: PageSource, options: ExportOptions): Promise<Blob> {
+    const [{ exportPages }, { createOfficeFontResolver }] = await Promise.all([
       import('@/graphics/page-pdf/view'),
-      import('@/graphics/page-pdf'),
       import('@/text/fonts/view'),
     ])
-    const abort = signal ? { signal } : {}
-    const plan = await capturePages(pages, { title: title(), ...abort })
     const fonts = { fontResolver: createOfficeFontResolver(fontResolver()) }
-    return (await renderPagesToPdf(plan, { ...abort, ...fonts, drawText: drawTextAsImage })).blob
+    return (await exportPages(pages, { ...options, ...fonts, title: title() })).blob
   }
 
   return {
@@ -83,15 +82,15 @@ export function useWorkbookPrinting(
         },
       }
     },
-    async exportPdf({ signal } = {}) {
+    async exportPdf(options = {}) {
       if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
       const made = prepare('sheet')
       if (typeof made === 'string') throw new Error(made)
-      const pages = await new Promise<readonly HTMLElement[]>((resolve) => {
+      const pages = await new Promise<PageSource>((resolve) => {
         job.value = { ...made, isCaptured: true, finish: async (drawn) => resolve(drawn) }
       })
       try {
-        return await writeFile(pages, signal)
+        return await writeFile(pages, options)
       } finally {
         job.value = undefined
       }
