@@ -228,10 +228,6 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
     'A medium of this copy ({contentType}) can’t be carried into another presentation.',
     '其中的媒体（{contentType}）无法带入其他演示文稿。',
   ],
-  'pptx.failure.unsupported-object': [
-    'The object “{name}” can’t be carried into another presentation.',
-    '对象“{name}”无法带入其他演示文稿。',
-  ],
   'pptx.find.label': ['Find in presentation', '在演示文稿中查找'],
   'pptx.find.place': ['Slide {number}', '幻灯片 {number}'],
   'pptx.font.capitals': ['All capitals', '全部大写'],
@@ -301,6 +297,10 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
   'pptx.message.clipboardDenied': [
     'The browser blocked clipboard access. Allow clipboard access for this site, or click the slide and press Ctrl/Cmd+V.',
     '浏览器不允许读取剪贴板。请按 Ctrl+V 粘贴。',
+  ],
+  'pptx.message.objectsPictured': [
+    'Embedded objects came as pictures: they can only be opened in the presentation that they are from.',
+    '嵌入对象已作为图片带入：只能在原演示文稿中打开。',
   ],
   'pptx.message.clipboardEmpty': ['The clipboard is empty.', '剪贴板中没有可粘贴的内容。'],
   'pptx.message.clipboardFailed': [

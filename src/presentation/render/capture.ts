@@ -6,7 +6,6 @@ import type { PartCache } from './source'
 import { placeTabs } from './text/tabs'
 import { pictureOf } from './vector-picture'
 
-
 export interface CaptureRect {
   readonly x: number
   readonly y: number

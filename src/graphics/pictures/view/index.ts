@@ -1,1 +1,2 @@
 export { svgSource } from './svg-source'
+export { uprightPicture } from './upright-picture'

@@ -231,7 +231,9 @@ function keepAutoplay(edit: DeckEdit, slideId: string, copies: readonly PptxElem
 }
 
 /** Places in a package count for nothing beside content that came along. */
-export function foreign(element: PptxElement): PptxElement {
+export function foreign({ inheritedHidden, ...given }: PptxElement): PptxElement {
+  // The group that hid it stays behind.
+  const element = (inheritedHidden ? { ...given, hidden: true } : given) as PptxElement
   const hasData = 'src' in element && typeof element.src === 'string' && element.src.startsWith('data:')
   const own = hasData ? withFields(element, { relId: null, sourcePath: null, mediaPath: null }, undefined) : element
   return own.sourceElementId === undefined ? own : withFields(own, { sourceElementId: null }, undefined)

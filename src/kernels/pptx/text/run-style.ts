@@ -38,6 +38,12 @@ export function themeTypeface(
   return (match[2] === 'ea' ? font.ea : font.cs) ?? (script && font.scripts?.[script])
 }
 
+const scriptTypeface = (
+  name: string | undefined,
+  inheritance: Scope['inheritance'],
+  { language, alternateLanguage }: PptxRunStyle,
+) => themeTypeface(name, inheritance, language) ?? themeTypeface(name, inheritance, alternateLanguage)
+
 /** The target of a link: an address, or the part that it leads to. */
 export function readLinkTarget(element: XmlElement | undefined, part: SourcePart): string | undefined {
   const relationship = part.relationships.get(element?.attributes['r:id'] ?? '')
@@ -111,11 +117,18 @@ export function readRunStyle(properties: XmlElement | undefined, base: PptxRunSt
       style.underlineStyle = underlineStyleOf(value)
     }
   }
+  // Which of the theme's fonts is meant depends on the language.
+  if (properties.attributes.lang !== undefined || properties.attributes.altLang !== undefined) {
+    for (const face of ['eastAsianFontFamily', 'complexFontFamily'] as const) {
+      const typeface = style.themeRefs?.[face]
+      if (typeface) style[face] = scriptTypeface(typeface, inheritance, style)
+    }
+  }
   for (const child of properties.children) {
     const face = FACES[child.name as keyof typeof FACES]
     if (face) {
       const { typeface } = child.attributes
-      const found = themeTypeface(typeface, inheritance, style.language)
+      const found = scriptTypeface(typeface, inheritance, style)
       if (found === undefined && face !== 'eastAsianFontFamily' && face !== 'complexFontFamily') continue
       style[face] = found
       refer(style, face, typeface?.startsWith('+') ? typeface : undefined)

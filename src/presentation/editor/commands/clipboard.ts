@@ -64,6 +64,7 @@ export type ClipboardNotice =
   | 'clipboardUnavailable'
   | 'clipboardEmpty'
   | 'clipboardFailed'
+  | 'objectsPictured'
 
 /** What else than texts and pictures is understood, the fullest first. */
 export const CLIPBOARD_FORMATS = [
@@ -246,8 +247,8 @@ export function useDeckClipboard(
       if (!found.length) return undefined
       copied = { token, session: new WeakRef(session), slides: found }
       const plainText = found.map(({ elements }) => elements.map(textOf).filter(Boolean).join('\n')).join('\n\n')
-      const { records, problem } = portableRecords(found, session)
-      const payload = JSON.stringify({ token, ...foreignSlides(document, records), ...refusalOf(problem) })
+      const { records, problem, pictured } = portableRecords(found, session)
+      const payload = JSON.stringify({ token, ...foreignSlides(document, records), pictured, ...refusalOf(problem) })
       return {
         plainText,
         html: wrapClipboardHtmlWithToken(found.map(({ elements }) => slideHtml(elements, textOf)).join(''), token),
@@ -270,10 +271,10 @@ export function useDeckClipboard(
         customFormats: [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(officeTable(part)) }],
       }
     }
-    const { records: portable, problem } = portableRecords(elements, session)
+    const { records: portable, problem, pictured } = portableRecords(elements, session)
     const html = portable.map(elementHtml).join('')
     const { theme } = document
-    const payload = JSON.stringify({ token, elements: portable, theme, ...refusalOf(problem) })
+    const payload = JSON.stringify({ token, elements: portable, theme, pictured, ...refusalOf(problem) })
     const drawing = officeDrawingOf(portable, document.slideSize)
     return {
       plainText,
@@ -379,6 +380,7 @@ export function useDeckClipboard(
       onRefused(new PptxUnsupportedMediaError(parsed.refusal.code, parsed.refusal.details))
       return false
     }
+    if (parsed?.pictured?.length) notify('objectsPictured')
     if (parsed?.elements) {
       return pasteElements(adoptedElements(parsed.elements, parsed.theme, deck.session.value!))
     }
@@ -587,6 +589,7 @@ const refusalOf = (problem: PptxUnsupportedMediaError | undefined) =>
 
 interface Payload extends Partial<Omit<ForeignSlides, 'slides'>> {
   readonly refusal?: Refusal
+  readonly pictured?: readonly string[]
   readonly token?: string
   readonly elements?: readonly PptxElement[]
   readonly slides?: readonly PptxSlide[]

@@ -27,7 +27,12 @@ export interface ReuseOptions {
   readonly signal?: AbortSignal
 }
 
-export function useContentImport(deck: DeckBinding, selection: DeckSelection): ContentImport {
+export function useContentImport(
+  deck: DeckBinding,
+  selection: DeckSelection,
+  /** Embedded objects came as pictures. */
+  onPictured: () => void,
+): ContentImport {
   /** Nothing happens when this presentation was closed in the meantime, also when the file can't be read. */
   async function read(
     file: DeckFile,
@@ -62,7 +67,7 @@ export function useContentImport(deck: DeckBinding, selection: DeckSelection): C
       const chosenPlace = place()
       const use = (other: PptxDocument, session: PptxKernelSession) => {
         const chosen = slideIndexes ? slideIndexes.flatMap((at) => other.slides[at] ?? []) : other.slides
-        const { records, problem } = portableRecords(chosen, session)
+        const { records, problem, pictured } = portableRecords(chosen, session)
         if (problem) throw problem
         const foreign = foreignSlides(other, records)
         if (!foreign.slides.length) return
@@ -72,6 +77,7 @@ export function useContentImport(deck: DeckBinding, selection: DeckSelection): C
         const isWaiting = place() === chosenPlace
         if (!deck.run(actions)) return
         added = slideIds
+        if (pictured.length > 0) onPictured()
         if (isWaiting) selection.selectSlides(slideIds)
       }
       isBusy.value = true

@@ -1,6 +1,7 @@
 import { sampleChart } from '@/graphics/charts'
 import { newSmartArtItems } from '@/graphics/smartart'
 import type { Box } from '@/graphics/shapes'
+import { uprightPicture } from '@/graphics/pictures/view'
 import { toDataUrl } from '@/ooxml'
 import type { EditorAction, EditorActions } from '../../model'
 import type { DeckBinding } from '../deck-binding'
@@ -66,6 +67,12 @@ export async function pictureSize(file: Blob): Promise<{ width: number; height: 
   } finally {
     URL.revokeObjectURL(url)
   }
+}
+
+/** A picture that came from outside, upright for every program. */
+export async function pictureDataUrl(file: Blob): Promise<string> {
+  const picture = await uprightPicture(file)
+  return toDataUrl(new Uint8Array(await picture.arrayBuffer()), picture.type || 'image/png')
 }
 
 const dataUrlOf = async (file: Blob, type = file.type) =>
@@ -194,7 +201,7 @@ export function useInsertCommands(
         actions.push({
           type: 'addImage',
           slideId: id,
-          src: await dataUrlOf(file),
+          src: await pictureDataUrl(file),
           x,
           y,
           width,

@@ -1,7 +1,6 @@
-import { toDataUrl } from '@/ooxml'
 import { type EditorAction, isInheritedProjection, type PptxImageElement } from '../../model'
 import type { PresentationEditor } from '../editor-context'
-import { pictureSize } from './insert-commands'
+import { pictureDataUrl, pictureSize } from './insert-commands'
 
 /** A picture of the deck, with the address at which the page shows it. */
 export interface DeckPicture {
@@ -56,7 +55,7 @@ export function createPictureCommands({ deck, selection, view, cropping }: Share
   ): Promise<readonly EditorAction[]> {
     const size = await pictureSize(file)
     if (!size && DRAWN_BY_PAGES.test(file.type)) throw new Error('The picture is damaged.')
-    const src = toDataUrl(new Uint8Array(await file.arrayBuffer()), file.type || 'image/png')
+    const src = await pictureDataUrl(file)
     const element = elementOf(target)
     if (element?.type !== 'image') return []
     const { slideId, elementId } = target

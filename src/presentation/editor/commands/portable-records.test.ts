@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
-import type { EditorAction } from '../../model'
+import type { EditorAction, PptxImageElement } from '../../model'
 import { applyEditorActions, PptxKernelSession } from '../../session'
 import { portableRecords } from './portable-records'
 
@@ -47,9 +47,18 @@ test('charts, films and their pictures come along whole, whatever the other pres
 })
 
 test.each([
-  ['an object', { type: 'object', objectPath: 'ppt/embeddings/a.bin', progId: 'Package' }, 'unsupported-object'],
   ['a missing picture', { type: 'image', sourcePath: 'ppt/slides/slide1.xml', relId: 'rId99' }, 'missing-media-part'],
 ] as const)('%s says why it can’t leave', (_, element, code) => {
   const { problem } = portableRecords([{ id: '1', name: 'Figures', ...element }], deckWith(chart('S')))
   expect(problem).toMatchObject({ code, name: 'PptxUnsupportedMediaError' })
+})
+
+test('an embedded object comes as its picture', () => {
+  const source = deckWith({ type: 'addImage', slideId, src: PNG })
+  const { relId: iconRelId, sourcePath, ...picture } = source.peekDocument().slides[1]!.elements[0] as PptxImageElement
+  const object = { ...picture, type: 'object', iconRelId, sourcePath, progId: 'Package', relId: 'rId9' } as const
+  const { records, problem, pictured } = portableRecords([object], source)
+  expect([problem, pictured]).toEqual([undefined, [picture.name]])
+  expect(records).toMatchObject([{ type: 'image', src: PNG, width: picture.width }])
+  expect(records[0]).not.toHaveProperty('progId')
 })

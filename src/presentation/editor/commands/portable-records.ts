@@ -13,12 +13,7 @@ import type { PptxKernelSession } from '../../session'
 /** More doesn't travel to other presentations. */
 const MOST_BYTES = 32 * 2 ** 20
 
-type Code =
-  | 'unsupported-media-type'
-  | 'missing-media-part'
-  | 'media-too-large'
-  | 'unsupported-object'
-  | 'asset-unavailable'
+type Code = 'unsupported-media-type' | 'missing-media-part' | 'media-too-large' | 'asset-unavailable'
 
 interface Facts {
   /** Of the part, or what else is known of the place. */
@@ -37,8 +32,6 @@ const MESSAGES: Readonly<Record<Code, (path: string, type: string, facts: Facts)
   'missing-media-part': (path) => `Media ${path} is missing from the source presentation`,
   'media-too-large': (path, _, { size = '?', limit = '?' }) =>
     `Media carried into another presentation would take ${size} bytes at ${path}, above the limit of ${limit} bytes`,
-  'unsupported-object': (path, type) =>
-    `Object ${path}${type && ` (${type})`} cannot be carried into another presentation`,
   'asset-unavailable': (path) => `Media ${path} is not on this page yet; copy it again once it is shown`,
 }
 
@@ -69,6 +62,8 @@ export interface Portable<T> {
   readonly records: T
   /** Why it can't: the first thing that can't come along. */
   readonly problem?: PptxUnsupportedMediaError
+  /** Names of embedded objects that only come as pictures. */
+  readonly pictured: readonly string[]
 }
 
 type Fields = Readonly<Record<string, unknown>>
@@ -76,8 +71,16 @@ type Fields = Readonly<Record<string, unknown>>
 const withValues = (record: Fields): Fields =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined))
 
+const OBJECT_FIELDS = [
+  ...(['relId', 'relType', 'targetMode', 'linkTarget', 'isLink', 'showAsIcon', 'imageWidth', 'imageHeight'] as const),
+  ...(['objectPath', 'objectType', 'progId', 'controlPath', 'controlName', 'controlType', 'shapeId'] as const),
+  ...(['contentPath', 'contentType', 'iconRelId', 'iconPath', 'iconSourceMode', 'iconRelType', 'sourcePath'] as const),
+  'sourceElementId',
+]
+
 class Carrier {
   problem: PptxUnsupportedMediaError | undefined
+  readonly pictured: string[] = []
   private bytes = 0
 
   constructor(private readonly session: PptxKernelSession) {}
@@ -133,7 +136,7 @@ class Carrier {
       case 'object':
       case 'control':
       case 'contentPart':
-        return this.refuseObject(record)
+        return this.pictureOf(record)
       case 'chart':
         return this.carryChart(record as unknown as PptxChartElement)
       case 'diagram':
@@ -147,13 +150,21 @@ class Carrier {
       : undefined
   }
 
-  private refuseObject(record: Fields): undefined {
+  /** Embedded objects belong to their package; what people see of them is the picture that it has. */
+  private pictureOf(record: Fields): Fields | undefined {
     // What shows through from a layout isn't copied.
     if (isInheritedProjection(record as unknown as PptxElement)) return undefined
-    const { progId, controlType, contentType, objectPath, controlPath, contentPath, linkTarget, relId, name } = record
-    const path = String(objectPath ?? controlPath ?? contentPath ?? linkTarget ?? relId ?? '')
-    const kind = String(progId ?? controlType ?? contentType ?? '')
-    return this.refuse('unsupported-object', { path, contentType: kind, name: String(name ?? (kind || path)) })
+    const { progId, controlType, contentType, iconRelId: relId, sourcePath, name, type } = record
+    const label = String(name ?? progId ?? controlType ?? contentType ?? type)
+    this.pictured.push(label)
+    const found =
+      typeof relId === 'string' && typeof sourcePath === 'string' && this.session.readResource({ sourcePath, relId })
+    const { info, bytes } = found || {}
+    const src = bytes && this.add(Uint8Array.from(bytes), info?.contentType ?? '', info?.path ?? label)
+    const content = src
+      ? { type: 'image', src, sourceMode: 'embed' }
+      : { type: 'text', paragraphs: [{ runs: [{ text: label }] }] }
+    return { ...Object.fromEntries(OBJECT_FIELDS.map((field) => [field, undefined])), ...content }
   }
 
   private carrySource({ relId, sourcePath, src }: Fields): Fields | undefined {
@@ -204,5 +215,6 @@ class Carrier {
 export function portableRecords<T>(records: T, session: PptxKernelSession): Portable<T> {
   const carrier = new Carrier(session)
   const carried = carrier.carry(records)
-  return { records: carried, ...(carrier.problem && { problem: carrier.problem }) }
+  const { problem, pictured } = carrier
+  return { records: carried, pictured, ...(problem && { problem }) }
 }
