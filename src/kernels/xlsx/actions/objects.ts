@@ -35,7 +35,12 @@ export const objectHandlers: ActionHandlers = {
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
       sourceRange: sourceText(source.sheet, source.area).replaceAll('$', ''),
-      anchor: { row: source.area.top, column: source.area.right + 2, width: 480, height: 288, ...options.anchor },
+      anchor: {
+        ...freeAnchor(sheet, source.area.top, source.area.right + 2),
+        width: 480,
+        height: 288,
+        ...options.anchor,
+      },
       style: { ...CHART_GROUND, ...options.style },
       series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
     }
@@ -164,6 +169,20 @@ function add(
   context.set(sheet, { drawings: [...sheet.settings.drawings, drawing] })
   context.created.add(drawing.id)
   return 1
+}
+
+/** Pixels by which a new object stands aside from the one before. */
+const STEP = 24
+
+/** The place of a new object at a cell, where it doesn't hide another one that stands there. */
+export function freeAnchor({ settings }: Sheet, row: number, column: number): Pick<ObjectAnchor, 'row' | 'column'> {
+  const { charts, drawings, slicers } = settings
+  const here = [...charts, ...drawings, ...slicers].filter(
+    ({ anchor }) => anchor.row === row && anchor.column === column,
+  )
+  let offset = 0
+  while (here.some(({ anchor }) => (anchor.offsetX ?? 0) === offset && (anchor.offsetY ?? 0) === offset)) offset += STEP
+  return { row, column, ...(offset ? { offsetX: offset, offsetY: offset } : {}) }
 }
 
 /** By id, then by name in any letter case. */

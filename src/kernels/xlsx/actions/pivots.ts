@@ -18,7 +18,7 @@ import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-sour
 import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
-import { CHART_GROUND, findObject } from './objects'
+import { CHART_GROUND, findObject, freeAnchor } from './objects'
 
 const DEFAULT_STYLE = 'PivotStyleLight16'
 
@@ -115,7 +115,7 @@ export const pivotHandlers: ActionHandlers = {
       id: context.newId('chart'),
       name: options.name ?? `Chart ${number}`,
       type: options.type ?? 'column',
-      anchor: { row: output.top, column: output.right + 2, width: 480, height: 288, ...options.anchor },
+      anchor: { ...freeAnchor(edited, output.top, output.right + 2), width: 480, height: 288, ...options.anchor },
       style: { ...CHART_GROUND, ...options.style },
       pivotTable: table.id,
     }
@@ -149,7 +149,7 @@ export const pivotHandlers: ActionHandlers = {
       pivotTable: table.id,
       sourceColumn: column,
       selectedItems: options.selectedItems ?? [],
-      anchor: { row: output.top, column: output.right + 2, width: 192, height: 232, ...options.anchor },
+      anchor: { ...freeAnchor(edited, output.top, output.right + 2), width: 192, height: 232, ...options.anchor },
     }
     context.set(edited, { slicers: [...slicers, slicer] })
     context.created.add(slicer.id)
@@ -347,19 +347,24 @@ function build(context: ActionContext, table: PivotTableRecord, before?: PivotTa
   const old = before ? occupiedAreas(before) : []
   refuseForeign(context, next, areas, isSameSheet ? old : [])
 
+  const isKept = isSameSheet && !isOther
+  const output0 = before?.outputRange ? parseArea(before.outputRange) : undefined
+  const looks = isKept && output0 ? looksByPart(context.sheet(next.destination.sheetId), output0, layout) : undefined
   if (before) {
     const place = context.edit(before.destination.sheetId)
-    for (const area of old) {
-      const isKept = isSameSheet && !isOther
-      clearArea(context, place, area, isKept ? areas : [])
-    }
+    // Report filters keep their looks where they are; the output's follow its parts.
+    for (const area of old) clearArea(context, place, area, isKept && area !== old[0] ? areas : [])
     if (!isSameSheet) {
       context.set(place, { pivotTables: place.settings.pivotTables.filter(({ id }) => id !== next.id) })
     }
   }
   const sheet = context.edit(next.destination.sheetId)
   layout.cells.forEach((line, row) =>
-    line.forEach((cell, column) => writeCell(context, sheet, top + row, left + column, cell)),
+    line.forEach((cell, column) => {
+      const look = looks?.(row, column)
+      if (look) sheet.cells.setStyle(top + row, left + column, look)
+      writeCell(context, sheet, top + row, left + column, cell)
+    }),
   )
   layout.pages.forEach(([caption, choice], index) => {
     const row = top - filters + index
@@ -373,6 +378,29 @@ function build(context: ActionContext, table: PivotTableRecord, before?: PivotTa
   workbook.change({ pivotSources: new Map(workbook.content.pivotSources).set(next.id, source) })
   followCharts(context, next)
   return layout.cells.length * (layout.cells[0]?.length ?? 0)
+}
+
+/**
+ * The looks that a table's output has, for its next one: headings, items and totals keep theirs, however many items come
+ * or go. New items look like the last one.
+ */
+function looksByPart({ cells }: Sheet, output: Area, layout: PivotLayout): (row: number, column: number) => number {
+  const width = output.right - output.left + 1
+  const styles = Array.from({ length: output.bottom - output.top + 1 }, (_, row) =>
+    Array.from({ length: width }, (__, column) => cells.style(output.top + row, output.left + column)),
+  )
+  const placeOf = (lines: readonly { readonly kind: string }[], first: number, old: number) => {
+    const totals = lines.length - (lines.findLastIndex(({ kind }) => kind !== 'grand') + 1)
+    const length = first + lines.length
+    return (at: number) => {
+      if (at < first) return Math.min(at, old - 1)
+      if (at >= length - totals) return Math.max(0, old - (length - at))
+      return Math.max(Math.min(at, old - totals - 1), Math.min(first, old - 1))
+    }
+  }
+  const rowOf = placeOf(layout.lines, layout.headerRows, styles.length)
+  const columnOf = placeOf(layout.columns, layout.labelColumns, width)
+  return (row, column) => styles[rowOf(row)]?.[columnOf(column)] ?? 0
 }
 
 /** Nothing that isn't the table's own is overwritten. */

@@ -121,7 +121,11 @@ export const sheetHandlers: ActionHandlers = {
   },
 
   'sheet.freezePanes.set'({ sheet, rows, columns }, context) {
-    context.set(context.edit(sheet), { frozenRows: Math.floor(rows), frozenColumns: Math.floor(columns) })
+    context.set(context.edit(sheet), {
+      frozenRows: Math.floor(rows),
+      frozenColumns: Math.floor(columns),
+      firstShownCell: undefined,
+    })
     return 1
   },
 

@@ -46,6 +46,28 @@ function output(workbook: ReturnType<typeof workbookOf>): CellValue[][] {
   return lines
 }
 
+test('the looks of a pivot table stay with its totals, however many items it has', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const bold = { font: { bold: true } }
+  const isBold = (address: string) => !!workbook.introduce().model.worksheets[0]!.cells[address]?.style?.font?.bold
+  const last = output(workbook).length
+  change(workbook, { type: 'range.format', sheet, range: `F${last}:G${last}`, style: bold })
+  change(
+    workbook,
+    { type: 'cell.set', sheet, address: 'A3', cell: { value: 'North' } },
+    { type: 'pivot.refresh', pivotTable: workbook.introduce().model.worksheets[0]!.pivotTables[0]!.id },
+  )
+  expect(output(workbook)).toHaveLength(last - 1)
+  expect([isBold(`F${last - 2}`), isBold(`F${last - 1}`), isBold(`F${last}`)]).toEqual([false, true, false])
+  change(
+    workbook,
+    { type: 'cell.set', sheet, address: 'A3', cell: { value: 'West' } },
+    { type: 'pivot.refresh', pivotTable: workbook.introduce().model.worksheets[0]!.pivotTables[0]!.id },
+  )
+  expect([isBold(`F${last - 1}`), isBold(`F${last}`)]).toEqual([false, true])
+})
+
 test('a new pivot table is as wide as its texts', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(

@@ -60,7 +60,9 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
   const pane = childOf(view, 'pane')?.attributes
   const isFrozen = pane?.state === 'frozen' || pane?.state === 'frozenSplit'
   const zoom = numberOf(view?.attributes.zoomScale)
-  const firstShownCell = (isFrozen ? pane : view?.attributes)?.topLeftCell
+  const firstShown = parseArea((isFrozen ? pane : view?.attributes)?.topLeftCell ?? 'A1')
+  const frozenRows = isFrozen ? Math.floor(numberOf(pane.ySplit) ?? 0) : 0
+  const frozenColumns = isFrozen ? Math.floor(numberOf(pane.xSplit) ?? 0) : 0
   const format = childOf(root, 'sheetFormatPr')?.attributes
   const pageSetup = readPageSetup(root)
   const pageMargins = readPageMargins(childOf(root, 'pageMargins'))
@@ -74,12 +76,14 @@ export function readSheetSettings(root: XmlNode, palette: Palette, digit: number
     .filter(({ attributes }) => isOn(attributes.numberStoredAsText))
     .flatMap(({ attributes }) => (attributes.sqref ?? '').split(/\s+/).filter(Boolean))
   return {
-    frozenRows: isFrozen ? Math.floor(numberOf(pane.ySplit) ?? 0) : 0,
-    frozenColumns: isFrozen ? Math.floor(numberOf(pane.xSplit) ?? 0) : 0,
+    frozenRows,
+    frozenColumns,
     showGridLines: isOn(view?.attributes.showGridLines, true),
     showRowColHeaders: isOn(view?.attributes.showRowColHeaders, true),
     ...(zoom ? { zoom } : {}),
-    ...(firstShownCell && parseArea(firstShownCell) ? { firstShownCell } : {}),
+    ...(firstShown && (firstShown.top !== frozenRows || firstShown.left !== frozenColumns)
+      ? { firstShownCell: cellName(firstShown.top, firstShown.left) }
+      : {}),
     ...(tabColor ? { tabColor: tabColor.color } : {}),
     ...(isOn(outline?.summaryBelow, true) ? {} : { summaryBelow: false }),
     ...(isOn(outline?.summaryRight, true) ? {} : { summaryRight: false }),

@@ -66,11 +66,11 @@ export interface PivotFields {
   showColumnGrandTotals: boolean
 }
 
-export function readPivotFields(pivot: PivotTableRecord): PivotFields {
+export function readPivotFields(pivot: PivotTableRecord, destination = pivot.destination.address): PivotFields {
   return {
     name: pivot.name,
     source: pivot.source.range ?? pivot.source.name ?? '',
-    destination: pivot.destination.address,
+    destination,
     rows: pivot.rowFields.map(({ sourceColumn }) => sourceColumn),
     columns: pivot.columnFields.map(({ sourceColumn }) => sourceColumn),
     values: pivot.valueFields.map((field) => ({ ...field })),

@@ -99,6 +99,7 @@ export const objectPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.pivot.columns': ['Columns', '列'],
   'xlsx.pivot.defaultName': ['PivotTable{number}', '数据透视表{number}'],
   'xlsx.pivot.delete': ['Delete pivot table', '删除数据透视表'],
+  'xlsx.pivot.newSheet': ['On a new sheet', '放到新工作表'],
   'xlsx.pivot.destination': ['Put it at', '放置位置'],
   'xlsx.pivot.insert': ['Insert pivot table', '插入数据透视表'],
   'xlsx.pivot.layout': ['Layout', '布局'],
