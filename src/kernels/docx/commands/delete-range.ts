@@ -3,6 +3,7 @@ import {
   createParagraph,
   type InlineNode,
   inlineLength,
+  isDeletion,
   locateBoth,
   type ParagraphBlock,
   paragraphsOf,
@@ -39,6 +40,24 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     }
   }
   edit.select(start.blockId, start.offset)
+}
+
+/** Takes marks out of a range whose text goes elsewhere with them. What they hold is still there, but for deleted text. */
+export function removeCarried(edit: DocumentEdit, range: TextRange, ids: ReadonlySet<string>): void {
+  const without = (nodes: readonly InlineNode[]): readonly InlineNode[] =>
+    nodes.flatMap((node) => {
+      const children = childrenOf(node)
+      if (!children) return [node]
+      if (isDeletion(node) && ids.has(node.id)) return []
+      const inner = without(children)
+      return ids.has(node.id) ? inner : [{ ...node, children: inner } as InlineNode]
+    })
+  edit.checkRange(range)
+  for (const { paragraph } of edit.spans(range)) {
+    const holds = (nodes: readonly InlineNode[]): boolean =>
+      nodes.some((node) => ids.has(node.id) || holds(childrenOf(node) ?? []))
+    if (holds(paragraph.children)) edit.setContent(paragraph, without(paragraph.children))
+  }
 }
 
 type Span = ReturnType<DocumentEdit['spans']>[number]

@@ -7,6 +7,7 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { pageBreaksOf } from '../edit/inline-edit'
 
 /**
  * Puts blocks into the text: the first paragraph joins the text before the place, the last one takes what stands behind
@@ -43,7 +44,7 @@ export function insertContent(
   const length = joinsLast ? inlineLength(last.children) : 0
   if (joinsLast) {
     const tail = edit.paragraph(rest.id)
-    if (isEmptyInlines(tail.children)) adoptProperties(edit, tail, last)
+    if (isEmptyInlines(tail.children) && length > 0) adoptProperties(edit, tail, last)
     edit.insertInlines({ blockId: rest.id, offset: 0 }, last.children)
   }
   // A table or the like at the beginning leaves no empty paragraph before it.
@@ -56,6 +57,45 @@ export function insertContent(
     }
   }
   edit.select(rest.id, length)
+}
+
+/**
+ * Puts a piece of a document into the text. At the beginning of a paragraph, those that come with their ends stay as they
+ * were, and only the last one joins what follows; elsewhere it is as with other content.
+ */
+export function insertPiece(
+  edit: DocumentEdit,
+  at: WordPosition,
+  blocks: readonly WordBlock[],
+  isWhole: (paragraph: ParagraphBlock) => boolean,
+): void {
+  const target = edit.paragraph(at.blockId)
+  const joins = (block: WordBlock): block is ParagraphBlock => block.type === 'paragraph' && !isWhole(block)
+  const last = blocks.at(-1)
+  const isInside =
+    at.offset > 0 || target.generatedListEnd !== undefined || pageBreaksOf(target.children)[0]?.offset === 0
+  if (!last || isInside || (blocks.length === 1 && joins(last))) return insertContent(edit, at, blocks, isWhole)
+  const isEmpty = isEmptyInlines(target.children)
+  const tail = joins(last) ? last : undefined
+  edit.insertBlocks(target.id, 'before', insideList(edit, target, tail ? blocks.slice(0, -1) : blocks), true)
+  if (tail && tail.children.length > 0) {
+    if (isEmpty) adoptProperties(edit, edit.paragraph(target.id), tail)
+    edit.insertInlines({ blockId: target.id, offset: 0 }, tail.children)
+  } else if (isEmpty && !tail && last.type === 'paragraph' && !edit.isTracked) {
+    // It has taken the place of the empty one.
+    edit.removeBlocks([target.id])
+    return edit.select(last.id, inlineLength(last.children))
+  }
+  edit.select(target.id, tail ? inlineLength(tail.children) : 0)
+}
+
+/** What comes between two entries of a generated list belongs to it. */
+function insideList(edit: DocumentEdit, target: ParagraphBlock, blocks: readonly WordBlock[]): readonly WordBlock[] {
+  const { generatedList } = target
+  if (!generatedList) return blocks
+  const before = edit.blocks.at((edit.blocks.positionOf(target.id) ?? 0) - 1)
+  const isInside = before?.type === 'paragraph' && before.generatedList?.id === generatedList.id
+  return isInside ? blocks.map((block) => (block.type === 'paragraph' ? { ...block, generatedList } : block)) : blocks
 }
 
 function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[]): void {

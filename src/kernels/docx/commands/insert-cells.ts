@@ -107,7 +107,7 @@ function fillCells(
 export function insertCells(
   edit: DocumentEdit,
   at: WordPosition,
-  part: NonNullable<ClipboardFragment['part']>,
+  part: Exclude<ClipboardFragment['part'], 'table' | undefined>,
   blocks: readonly WordBlock[],
   isWhole: (paragraph: ParagraphBlock) => boolean,
 ): boolean {

@@ -12,6 +12,7 @@ import {
   takeOutCommands,
   type TextRange,
 } from '@/word/model'
+import { readZip } from '@/ooxml'
 import { body, ids, openDocument, run } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
 import type { WordKernel } from '../word-kernel'
@@ -81,6 +82,40 @@ function shown({ document }: WordKernel): string[] {
   return [...paragraphsOf(document).map(({ children }) => say(children)), counts]
 }
 
+const rangeIn = (kernel: WordKernel, paragraph: number, from: number, to: number): TextRange => {
+  const blockId = ids(kernel)[paragraph]!
+  return { anchor: { blockId, offset: from }, focus: { blockId, offset: to } }
+}
+const paste = (kernel: WordKernel, fragment: ClipboardFragment, paragraph: number, offset: number) =>
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[paragraph]!, offset }, fragment })
+
+test('a paragraph that is cut with its end comes back as it was, and leaves its neighbour so', () => {
+  const heading = `<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:bookmarkStart w:id="5" w:name="place"/><w:bookmarkEnd w:id="5"/>${text('Head')}</w:p>`
+  const kernel = open(heading, control(body('Filled')), 'end')
+  const start = shown(kernel)
+  const [first, second] = ids(kernel)
+  const range = { anchor: { blockId: first!, offset: 0 }, focus: { blockId: second!, offset: 0 } }
+  const fragment = captureClipboardFragment(kernel.document, range)!
+  run(kernel, takeOutCommands(kernel.document, fragment, [{ type: 'text.delete', range }]))
+  expect(shown(kernel)).toEqual(['Filled', 'end', '0 0 1 0'])
+  paste(kernel, fragment, 0, 0)
+  expect(shown(kernel)).toEqual(start)
+  expect(paragraphsOf(kernel.document).map(({ format }) => format.alignment)).toEqual(['center', undefined, undefined])
+  const [one] = kernel.document.contentControls
+  expect(one!.blockIds).toEqual([ids(kernel)[1]])
+})
+
+test('a piece of a link that is pasted into the link is no link in it', () => {
+  const link = `<w:hyperlink w:anchor="place">${text('abcd')}</w:hyperlink>`
+  const kernel = open(`<w:p>${link}</w:p>`)
+  const fragment = captureClipboardFragment(kernel.document, rangeIn(kernel, 0, 1, 3))!
+  paste(kernel, fragment, 0, 2)
+  expect(kernel.document.blocks[0]).toMatchObject({ children: [{ type: 'hyperlink' }] })
+  expect(
+    new TextDecoder().decode(readZip(kernel.save()).get('word/document.xml')!.bytes()).split('<w:hyperlink '),
+  ).toHaveLength(2)
+})
+
 const table = (...rows: string[]) =>
   `<w:tbl><w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(rows[0]!.length)}</w:tblGrid>${rows
     .map((row) => `<w:tr>${[...row].map((letter) => `<w:tc>${body(letter)}</w:tc>`).join('')}</w:tr>`)
@@ -112,13 +147,6 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   expect(kernel.document.blocks).toHaveLength(2)
   kernel.save()
 })
-
-const rangeIn = (kernel: WordKernel, paragraph: number, from: number, to: number): TextRange => {
-  const blockId = ids(kernel)[paragraph]!
-  return { anchor: { blockId, offset: from }, focus: { blockId, offset: to } }
-}
-const paste = (kernel: WordKernel, fragment: ClipboardFragment, paragraph: number, offset: number) =>
-  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[paragraph]!, offset }, fragment })
 
 test.each<[name: string, content: string, length: number, said: string, records: string]>([
   ['a footnote', `${text('b')}<w:r><w:footnoteReference w:id="2"/></w:r>`, 2, 'b^said so^', '1 0 0 0'],

@@ -3,6 +3,7 @@ import {
   type ContentControl,
   type DocxCommand,
   type InlineNode,
+  isEmptyInlines,
   mapInlineNodes,
   type ParagraphBlock,
   paragraphsOf,
@@ -12,7 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
 import { withDiagramDrawing } from './diagrams'
-import { insertContent } from './insert-blocks'
+import { insertPiece } from './insert-blocks'
 import { insertCells } from './insert-cells'
 import { keepLinkStyle } from './links'
 import { withPastedLists } from './lists'
@@ -45,10 +46,16 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
   const { part } = fragment
-  if (!part || !insertCells(edit, at, part, blocks, isWhole)) insertContent(edit, at, blocks, isWhole)
+  const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
+  const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
+  const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole)
+  if (!isInCells) insertPiece(edit, at, blocks.slice(Math.max(0, from), to + 1), isWhole)
   placeControls(edit, new Set(controls.map(({ id }) => id)))
   for (const id of listsIn(blocks)) closeList(edit, id)
 }
+
+const isBlank = ({ children, format, styleId }: ParagraphBlock) =>
+  isEmptyInlines(children) && styleId === undefined && Object.keys(format).length === 0
 
 const listsIn = (blocks: readonly WordBlock[]): ReadonlySet<string> =>
   new Set(blocks.flatMap((block) => (block.type === 'paragraph' && block.generatedList?.id) || []))
@@ -57,16 +64,20 @@ const listsIn = (blocks: readonly WordBlock[]): ReadonlySet<string> =>
 function placeControls(edit: DocumentEdit, added: ReadonlySet<string>): void {
   if (added.size === 0) return
   const places = new Map<string, { readonly blockId: string; readonly around: string | undefined }>()
-  for (const { id: blockId, children } of paragraphsOf(edit.document)) {
-    const visit = (nodes: readonly InlineNode[], around?: string) => {
-      for (const node of nodes) {
-        const control = node.type === 'inlineGroup' ? node.contentControlId : undefined
-        if (control !== undefined && added.has(control)) places.set(control, { blockId, around })
-        visit(childrenOf(node) ?? [], control ?? around)
+  const search = (blocks: readonly WordBlock[]) => {
+    for (const { id: blockId, children } of paragraphsOf({ blocks })) {
+      const visit = (nodes: readonly InlineNode[], around?: string) => {
+        for (const node of nodes) {
+          const control = node.type === 'inlineGroup' ? node.contentControlId : undefined
+          if (control !== undefined && added.has(control)) places.set(control, { blockId, around })
+          visit(childrenOf(node) ?? [], control ?? around)
+          if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) search(textBlocks)
+        }
       }
+      visit(children)
     }
-    visit(children)
   }
+  search(edit.blocks.blocks)
   const controls = edit.get('contentControls')
   /** The innermost of the controls round a block that were there before. */
   const roundBlock = (blockId: string): string | undefined =>

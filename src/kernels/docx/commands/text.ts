@@ -17,7 +17,7 @@ import {
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { formatOf, isSameFormat, patchTextFormat } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
-import { deleteRange, removeBreak } from './delete-range'
+import { deleteRange, removeBreak, removeCarried } from './delete-range'
 import type { CommandFamily } from './family'
 import { insertContent } from './insert-blocks'
 import { insertFragment } from './insert-fragment'
@@ -162,7 +162,8 @@ export const textCommands = {
     insertContent(edit, at, blocks)
   },
 
-  'text.delete'(edit, { range, allowParagraphMerge = true }) {
+  'text.delete'(edit, { range, allowParagraphMerge = true, carriedNodeIds }) {
+    if (carriedNodeIds) removeCarried(edit, range, new Set(carriedNodeIds))
     deleteRange(edit, range, allowParagraphMerge)
   },
 

@@ -308,8 +308,11 @@ export class DocumentEdit {
     const areWords = nodes.length > 0 && nodes.every(({ type }) => type === 'text' || type === 'tab')
     const control =
       areWords && !stretchBetweenBreaks(paragraph.children, at) ? this.controlEndingAt(paragraph, offset) : undefined
-    if (control) this.growContainer({ ...at, offset }, control, nodes)
-    else this.insertInlines(at, nodes)
+    if (control) return this.growContainer({ ...at, offset }, control, nodes)
+    // Links can't stand in links, nor insertions in others.
+    const around = new Set(containersAt(paragraph.children, offset).map(({ type }) => type))
+    const isTwice = ({ type }: InlineNode) => (type === 'hyperlink' || type === 'revision') && around.has(type)
+    this.insertInlines(at, around.size > 0 ? unwrapNodes(nodes, isTwice) : nodes)
   }
 
   /** Puts nodes to the end of what encloses a stretch of text. `next` is its whole content where that is known already. */
@@ -447,9 +450,11 @@ export class DocumentEdit {
   }
 
   private placeBlocks(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], isOutside = false): void {
+    const beyond = isOutside && this.hasControlsRound(near) ? this.neighbour(near, side) : undefined
     this.blocks.splice(near, side === 'after' ? 1 : 0, 0, blocks)
     for (const block of blocks) this.affected.add(block.id)
     if (!isOutside) this.joinControls(near, side, blocks)
+    else if (beyond !== undefined) this.joinControls(near, side, blocks, beyond)
   }
 
   /** Puts blocks at the end of the body. */
@@ -708,6 +713,7 @@ export class DocumentEdit {
     const children = [...first.children, ...second.children].filter(
       (node, _index, all) => node.type !== 'text' || node.text !== '' || all.length === 1,
     )
+    if (isEmpty) this.takeOverControls(secondId, firstId)
     this.replace({
       ...kept,
       children: joinCuts(children),
@@ -718,6 +724,22 @@ export class DocumentEdit {
     this.moveControls(second, firstId)
     this.leaveControls(new Set([secondId]))
     this.select(firstId, length)
+  }
+
+  /** Controls round a paragraph hold the one that stands in its place, unless this has others. */
+  private takeOverControls(blockId: string, nextId: string): void {
+    const holds = (control: ContentControl, id: string) => !control.inlineNodeId && control.blockIds?.includes(id)
+    const controls = this.units.contentControls
+    const areOthers = controls.some((control) => holds(control, nextId) && !holds(control, blockId))
+    const isMeant = (control: ContentControl) => holds(control, blockId) && !holds(control, nextId)
+    if (areOthers || !controls.some(isMeant)) return
+    const rename = (ids: readonly string[] | undefined) => ids?.map((id) => (id === blockId ? nextId : id))
+    const next = controls.map((control): ContentControl => {
+      if (!isMeant(control)) return control
+      const rootBlockIds = rename(control.rootBlockIds)
+      return { ...control, blockIds: rename(control.blockIds)!, ...(rootBlockIds && { rootBlockIds }) }
+    })
+    this.set('contentControls', next)
   }
 
   /** The paragraphs of a range, in order, each with the offsets that it covers. */
@@ -792,18 +814,30 @@ export class DocumentEdit {
     this.selection = { anchor: focus, focus }
   }
 
-  private joinControls(near: string, side: 'before' | 'after', blocks: readonly WordBlock[]): void {
+  private hasControlsRound(id: string): boolean {
+    return this.units.contentControls.some((control) => !control.inlineNodeId && control.blockIds?.includes(id))
+  }
+
+  private neighbour(id: string, side: 'before' | 'after'): string | undefined {
+    const list = this.listOf(id)
+    return list[list.findIndex((block) => block.id === id) + (side === 'after' ? 1 : -1)]?.id
+  }
+
+  /** `beyond` is the block on the other side: given one, only controls round both take the blocks in. */
+  private joinControls(near: string, side: 'before' | 'after', blocks: readonly WordBlock[], beyond = near): void {
     const ids = blocks.map((block) => block.id)
     const add = (list: readonly string[] | undefined) => {
       const at = list?.indexOf(near) ?? -1
       return at < 0 ? list : list!.toSpliced(side === 'after' ? at + 1 : at, 0, ...ids)
     }
     const controls = this.units.contentControls
-    if (!controls.some((control) => control.inlineNodeId === undefined && control.blockIds?.includes(near))) return
+    const isRound = ({ inlineNodeId, blockIds }: ContentControl) =>
+      inlineNodeId === undefined && blockIds?.includes(near) === true && blockIds.includes(beyond)
+    if (!controls.some(isRound)) return
     this.set(
       'contentControls',
       controls.map((control) => {
-        if (control.inlineNodeId !== undefined || !control.blockIds?.includes(near)) return control
+        if (!isRound(control)) return control
         const rootBlockIds = add(control.rootBlockIds)
         return { ...control, blockIds: add(control.blockIds), ...(rootBlockIds && { rootBlockIds }) }
       }),
@@ -863,6 +897,18 @@ export class DocumentEdit {
     })
     this.set('contentControls', left)
   }
+}
+
+/** What an offset lies strictly within, from the outside in. */
+function containersAt(nodes: readonly InlineNode[], offset: number): readonly InlineNode[] {
+  let start = 0
+  for (const node of nodes) {
+    const end = start + inlineNodeLength(node)
+    const children = start < offset && offset < end ? childrenOf(node) : undefined
+    if (children) return [node, ...containersAt(children, offset - start)]
+    start = end
+  }
+  return []
 }
 
 /** The last piece of a comment's words, when it ends at an offset. */

@@ -115,6 +115,8 @@ export class ImportedContent {
   private readonly taken = new Set<string>()
   /** Notes that the text refers to already. */
   private readonly noted = new Set<string>()
+  /** Comments and controls that stand in the text already. */
+  private readonly marked = new Set<string>()
 
   constructor(
     private readonly edit: DocumentEdit,
@@ -128,6 +130,8 @@ export class ImportedContent {
         if (node.type === 'bookmark') taken.add(node.name.toLowerCase())
         else if (node.type === 'footnoteReference') this.noted.add(node.footnoteId)
         else if (node.type === 'endnoteReference') this.noted.add(node.endnoteId)
+        else if (node.type === 'commentAnchor') this.marked.add(node.commentId)
+        else if (node.type === 'inlineGroup' && node.contentControlId) this.marked.add(node.contentControlId)
         collect(childrenOf(node) ?? [])
       }
     }
@@ -145,9 +149,16 @@ export class ImportedContent {
     this.notes = new Names((id) => this.takeNote(id))
     this.comments = new Names((id) => this.takeComment(id))
     this.revisions = new Names((id) => this.takeRevision(id))
-    this.controls = new Names((id) =>
-      this.isOwn && !edit.get('contentControls').some((one) => one.id === id) ? ids.control(id) : ids.control(),
-    )
+    this.controls = new Names((id) => {
+      const known = this.isOwn ? edit.get('contentControls').find((one) => one.id === id) : undefined
+      // Its text went a moment ago, and comes back now.
+      const isLeft = known?.inlineNodeId !== undefined && !this.marked.has(id)
+      if (isLeft) {
+        const others = edit.get('contentControls').filter((one) => one !== known)
+        edit.set('contentControls', others)
+      }
+      return this.isOwn && (!known || isLeft) ? ids.control(id) : ids.control()
+    })
     this.groups = new Names(() => ids.next('group'))
     this.blocks = this.copyBlocks(source.blocks, true)
     this.sections = this.blocks.flatMap((block) => (block.type === 'sectionBreak' ? [block.section] : []))
@@ -276,8 +287,9 @@ export class ImportedContent {
   private takeComment(id: string): string {
     const { edit } = this
     const comment = this.source.comments.find((one) => one.id === id)
-    if (comment && this.isOwn && !edit.get('comments').some((one) => one.id === id)) {
-      edit.set('comments', [...edit.get('comments'), comment])
+    if (comment && this.isOwn && !this.marked.has(id)) {
+      const others = edit.get('comments').filter((one) => one.id !== id)
+      edit.set('comments', [...others, comment])
       edit.affected.add(id)
       return id
     }

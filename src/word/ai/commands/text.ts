@@ -117,6 +117,7 @@ export const textCommands = [
     'Delete text. Paragraphs stay apart, and those that are covered whole go.',
     { range: range() },
     { allowParagraphMerge: flag('Joins the first and the last paragraph instead.') },
+    { without: { carriedNodeIds: 'For cutting and dragging.' } },
   ),
   write('text', 'text.format', 'Format letters.', { range: range(), format: textFormat }),
   write('text', 'text.clearFormatting', 'Remove direct formats of letters.', { range: range() }),

@@ -138,5 +138,5 @@ export function importClipboardHtmlTable(html: string): ClipboardFragment | unde
   if (!blocks.some((block) => block.type === 'table' || hasPicture(block))) return undefined
   if (blocks[0]!.type !== 'paragraph') blocks.unshift(createParagraph(nextId('paragraph')))
   if (blocks.at(-1)!.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
-  return { version: 1, blocks }
+  return { version: 1, part: 'table', blocks }
 }

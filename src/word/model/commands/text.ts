@@ -95,9 +95,14 @@ export const textCommands = {
     advertised: false,
     copies: true,
   }),
-  'text.delete': command<{ readonly range: TextRange; readonly allowParagraphMerge?: boolean }>()({
+  'text.delete': command<{
+    readonly range: TextRange
+    readonly allowParagraphMerge?: boolean
+    /** Comment anchors, controls and the like in the range that go along to where the text goes. Others stay, emptied. */
+    readonly carriedNodeIds?: readonly string[]
+  }>()({
     aims: 'word-text-range',
-    fields: 'range allowParagraphMerge',
+    fields: 'range allowParagraphMerge carriedNodeIds',
     writes: '$operation',
     protection: 'tracked',
     reach: 'named',

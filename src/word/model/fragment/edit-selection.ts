@@ -1,6 +1,7 @@
 import type { TableBlock } from '../records/block'
 import type { DocxCommand } from '../commands'
 import { tracksChanges, type WordDocument } from '../records/document'
+import { isDeletion } from '../records/inline'
 import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { orderSelection } from '../text/selection'
 import { tableCellGrid } from '../structure'
@@ -27,25 +28,32 @@ export function positionAfterDeletion(
 }
 
 /**
- * Deletes text that goes elsewhere, as a fragment. The comments and controls that this holds don't stay behind without
- * their text, unless the deletion is tracked and the text stays too.
+ * Deletes text that goes elsewhere, as a fragment. What this takes along doesn't stay behind without its text, unless the
+ * deletion is tracked and the text stays too.
  */
 export function takeOutCommands(
   document: WordDocument,
-  { comments = [], contentControls = [], blocks }: ClipboardFragment,
+  { blocks, comments = [], contentControls = [] }: ClipboardFragment,
   deletion: readonly DocxCommand[],
 ): readonly DocxCommand[] {
-  const anchored = new Set<string>()
-  walkInlineNodes(blocks, (node) => {
-    if (node.type === 'commentAnchor') anchored.add(node.commentId)
-  })
   if (tracksChanges(document)) return deletion
+  const taken = new Set(contentControls.map(({ inlineNodeId }) => inlineNodeId))
+  const commented = new Set(comments.map(({ id }) => id))
+  const carriedNodeIds: string[] = []
+  walkInlineNodes(blocks, (node) => {
+    const isOwn =
+      node.type === 'bookmark'
+        ? (node.rangeRole ?? 'single') === 'single'
+        : node.type === 'field' && !inlineLength([node])
+    const isComment = node.type === 'commentAnchor' && commented.has(node.commentId)
+    if (isOwn || isComment || isDeletion(node) || taken.has(node.id)) carriedNodeIds.push(node.id)
+  })
+  const around = contentControls.filter(({ inlineNodeId }) => inlineNodeId === undefined)
   return [
-    ...comments
-      .filter(({ id }) => anchored.has(id))
-      .map(({ id }): DocxCommand => ({ type: 'comment.delete', commentId: id })),
-    ...contentControls.map(({ id }): DocxCommand => ({ type: 'contentControl.unwrap', id })),
-    ...deletion,
+    ...around.map(({ id }): DocxCommand => ({ type: 'contentControl.unwrap', id })),
+    ...deletion.map((command) =>
+      command.type === 'text.delete' && carriedNodeIds.length > 0 ? { ...command, carriedNodeIds } : command,
+    ),
   ]
 }
 

@@ -1,9 +1,9 @@
 import type { ContentControl, WordComment, WordNote } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import { childrenOf, type InlineNode } from '../records/inline'
+import type { InlineNode } from '../records/inline'
 import { inlineLength } from '../text/text'
-import { walkBlocks } from '../text/walk'
+import { walkBlocks, walkInlineNodes } from '../text/walk'
 
 /**
  * What a piece of text takes along of its document. Its notes, comments, changes and controls stand beside the text. Styles
@@ -23,17 +23,19 @@ export type FragmentRecords = Partial<
   >
 >
 
+/** Visits all blocks, those in text boxes too. */
+function visitBlocks(blocks: readonly WordBlock[], visit: (block: WordBlock) => void): void {
+  walkBlocks(blocks, visit)
+  walkInlineNodes(blocks, (node) => {
+    if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) visitBlocks(textBlocks, visit)
+  })
+}
+
 /** Visits all nodes, those in text boxes too. */
 function visitNodes(blocks: readonly WordBlock[], visit: (node: InlineNode) => void): void {
-  const walk = (nodes: readonly InlineNode[]) => {
-    for (const node of nodes) {
-      visit(node)
-      walk(childrenOf(node) ?? [])
-      if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) visitNodes(textBlocks, visit)
-    }
-  }
-  walkBlocks(blocks, (block) => {
-    if (block.type === 'paragraph') walk(block.children)
+  walkInlineNodes(blocks, (node) => {
+    visit(node)
+    if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) visitNodes(textBlocks, visit)
   })
 }
 
@@ -82,7 +84,7 @@ export function recordsOfBlocks(
     else if (node.type === 'commentAnchor') anchors.set(node.commentId, [])
   })
   const wholeIds = new Set<string>()
-  walkBlocks(blocks, (block) => {
+  visitBlocks(blocks, (block) => {
     if (!cutIds.has(block.id)) wholeIds.add(block.id)
     if (block.type === 'paragraph') {
       for (const mark of [block.markRevision, block.markFormatRevision, block.propertyRevision])
@@ -138,10 +140,7 @@ export function looksOfBlocks(
     styleIds.add(block.styleId)
     listIds.add(block.listId)
   }
-  walkBlocks(blocks, add)
-  visitNodes(blocks, (node) => {
-    if (node.type === 'inlineDrawing') for (const { textBlocks = [] } of node.elements) walkBlocks(textBlocks, add)
-  })
+  visitBlocks(blocks, add)
   // A set that grows is visited to its end.
   for (const id of styleIds) {
     const style = id === undefined ? undefined : document.styles.find((one) => one.id === id)

@@ -14,8 +14,8 @@ import { type FragmentRecords, recordsOfBlocks } from './fragment-records'
 export interface ClipboardFragment extends FragmentRecords {
   readonly version: 1
   readonly blocks: readonly WordBlock[]
-  /** What was chosen of a table, where that wasn't the whole. */
-  readonly part?: 'rows' | 'columns' | 'cells'
+  /** What was chosen of a table. It stands between empty paragraphs then. */
+  readonly part?: 'table' | 'rows' | 'columns' | 'cells'
 }
 
 /** The selected part of a document; nothing when the selection can't be copied as one piece. */
@@ -106,7 +106,7 @@ export function tableClipboardFragment(
   const { piece, part } = selectedPart(table, new Set(selection.objectIds))
   return {
     version: 1,
-    ...(part && { part }),
+    part,
     blocks: [createParagraph(`${table.id}-clipboard-before`), piece, createParagraph(`${table.id}-clipboard-after`)],
   }
 }
@@ -114,16 +114,16 @@ export function tableClipboardFragment(
 function selectedPart(
   table: TableBlock,
   ids: ReadonlySet<string>,
-): { readonly piece: TableBlock; readonly part?: ClipboardFragment['part'] } {
+): { readonly piece: TableBlock; readonly part: NonNullable<ClipboardFragment['part']> } {
   const cells = cellsOf(table)
   const ownIds = new Set([table.id, ...table.rows.map((row) => row.id), ...cells.map((cell) => cell.id)])
   const hasAll = cells.length > 0 && cells.every((cell) => ids.has(cell.id)) && [...ids].every((id) => ownIds.has(id))
-  if (ids.size <= 1 || hasAll) return { piece: table }
+  if (ids.size <= 1 || hasAll) return { piece: table, part: 'table' }
   const rows = table.rows.filter((row) => ids.has(row.id))
   if (rows.length > 0) return { piece: { ...table, rows }, part: 'rows' }
 
   const selected = tableCellGrid(table).filter((entry) => ids.has(entry.cell.id))
-  if (selected.length === 0) return { piece: table }
+  if (selected.length === 0) return { piece: table, part: 'table' }
   const first = Math.min(...selected.map((entry) => entry.columnStart))
   const last = Math.max(...selected.map((entry) => entry.columnEnd))
   const piece = {

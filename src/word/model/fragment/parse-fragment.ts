@@ -22,7 +22,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
   }
   if (!isRecord(fragment) || fragment.version !== 1 || !Array.isArray(fragment.blocks)) return undefined
   if (fragment.blocks.length > MOST_BLOCKS || !new FragmentCheck().areBlocks(fragment.blocks)) return undefined
-  const part = (['rows', 'columns', 'cells'] as const).find((one) => one === fragment.part)
+  const part = (['table', 'rows', 'columns', 'cells'] as const).find((one) => one === fragment.part)
   return {
     version: 1,
     ...(part && { part }),

@@ -1,7 +1,7 @@
 import type { ParagraphBlock } from '../records/block'
 import { childrenOf, type FieldNode, type InlineNode, type RangeRole } from '../records/inline'
 import { clampRange } from './span'
-import { inlineNodeLength } from './text'
+import { inlineLength, inlineNodeLength } from './text'
 
 /** Cuts a field at an offset inside its result, or gives nothing when this field can't be cut. */
 export type FieldSplitter = (field: FieldNode, offset: number) => readonly [FieldNode, FieldNode] | undefined
@@ -94,6 +94,9 @@ export function sliceParagraph(paragraph: ParagraphBlock, start: number, end: nu
       return pieces.has(node) ? words(children) : [{ ...node, children: words(children) } as InlineNode]
     })
   const [upTo] = splitInlines(paragraph.children, to, cut)
-  const [, between] = splitInlines(upTo, from, cut)
+  const [before, behind] = splitInlines(upTo, from, cut)
+  // Bookmarks and the like at the very beginning go with a whole paragraph; a page's end there stays.
+  const isWhole = from === 0 && to === inlineLength(paragraph.children)
+  const between = isWhole ? [...before.filter((node) => node.type !== 'break'), ...behind] : behind
   return { ...paragraph, children: pieces.size > 0 ? words(between) : between }
 }
