@@ -10,10 +10,11 @@ import type {
   PptxTextElement,
   PptxTextLevel,
 } from '@/presentation/model'
+import { isInheritedProjection } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
 import { emptyPlaceholder, layoutFields, ownElements } from '../edit/placeholders'
-import { scaledElement, scaledText, type Scaling } from '../edit/scaled'
+import { scaledElement, scaledText, type Stretch, stretchedElement } from '../edit/scaled'
 import { coveringSections, removeSlide } from '../edit/sections'
 import { withFields } from '../edit/themed'
 import { type ActionTable, styleFields } from './action'
@@ -130,16 +131,17 @@ function scaledStyles(part: PptxLayout | PptxMaster, scale: number): Pick<PptxMa
   return { textStyles: { title: levels(styles.title), body: levels(styles.body), other: levels(styles.other) } }
 }
 
-function scaledTemplate<T extends PptxLayout | PptxMaster>(part: T, scaling: Scaling): T {
-  const elements = part.elements.map((element) => scaledElement(element, scaling))
+function stretchedTemplate<T extends PptxLayout | PptxMaster>(part: T, stretch: Stretch): T {
+  const { across, down, scale } = stretch
+  const elements = part.elements.map((element) => stretchedElement(element, stretch))
   const placeholders = part.placeholders?.map((place) => ({
     ...place,
-    x: place.x * scaling.scale + scaling.dx,
-    y: place.y * scaling.scale + scaling.dy,
-    width: place.width * scaling.scale,
-    height: place.height * scaling.scale,
+    x: place.x * across,
+    y: place.y * down,
+    width: place.width * across,
+    height: place.height * down,
   }))
-  return { ...part, elements, ...(placeholders && { placeholders }), ...scaledStyles(part, scaling.scale) }
+  return { ...part, elements, ...(placeholders && { placeholders }), ...scaledStyles(part, scale) }
 }
 
 const GUID = (seed: number) => {
@@ -264,18 +266,23 @@ export const deckActions: ActionTable = {
 
   updateSlideSize(edit, { width, height, sizeType, contentMode = 'ensureFit' }) {
     const { slideSize, layouts, masters } = edit.deck
-    const ratios = [width / slideSize.width, height / slideSize.height]
+    const ratios = [width / slideSize.width, height / slideSize.height] as const
     const scale = contentMode === 'none' ? 1 : contentMode === 'maximize' ? Math.max(...ratios) : Math.min(...ratios)
     const scaling = { scale, dx: (width - slideSize.width * scale) / 2, dy: (height - slideSize.height * scale) / 2 }
+    const stretch = { scale, across: ratios[0], down: ratios[1], slide: slideSize }
     edit.updateDeck({
       slideSize: { width, height, ...(sizeType && { type: sizeType }) },
-      ...(masters && { masters: masters.map((one) => scaledTemplate(one, scaling)) }),
-      ...(layouts && { layouts: layouts.map((one) => scaledTemplate(one, scaling)) }),
+      ...(masters && { masters: masters.map((one) => stretchedTemplate(one, stretch)) }),
+      ...(layouts && { layouts: layouts.map((one) => stretchedTemplate(one, stretch)) }),
     })
+    // What the layout places goes with it, the rest keeps its proportions.
+    const fitted = (element: PptxElement) =>
+      isInheritedProjection(element) || element.sourceTransform?.inherited
+        ? stretchedElement(element, stretch)
+        : scaledElement(element, scaling)
     if (scale === 1 && !scaling.dx && !scaling.dy) return
     for (const slide of edit.deck.slides) {
-      if (!slide.loadError)
-        edit.updateSlide(slide.id, { elements: slide.elements.map((one) => scaledElement(one, scaling)) })
+      if (!slide.loadError) edit.updateSlide(slide.id, { elements: slide.elements.map(fitted) })
     }
   },
 

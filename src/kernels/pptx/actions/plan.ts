@@ -5,6 +5,7 @@ import {
   type PptxDocument,
   type PptxPlan,
   type PptxTransaction,
+  themeOfLayout,
   themeOfSlide,
   validateEditorAction,
 } from '@/presentation/model'
@@ -65,7 +66,10 @@ function writable<Value>(value: Value): Value {
 function inThemeOf(edit: DeckEdit, action: EditorAction, perform: () => void): void {
   const { deck } = edit
   const slide = 'slideId' in action ? deck.slides.find(({ id }) => id === action.slideId) : undefined
-  const theme = themeOfSlide(deck, slide)
+  // A slide that gets another layout looks as that one's master says.
+  const wanted = 'layoutId' in action ? action.layoutId : 'layout' in action ? action.layout : undefined
+  const layout = deck.layouts?.find(({ id }) => id === wanted)
+  const theme = layout ? themeOfLayout(deck, layout) : themeOfSlide(deck, slide)
   if (!slide || theme === deck.theme) return perform()
   edit.deck = { ...deck, theme }
   perform()

@@ -31,6 +31,7 @@ import {
   ownElements,
   pairedPlaceholders,
 } from '../edit/placeholders'
+import { fittedDiagram } from '../edit/scaled'
 import { coveringSections, removeSlide, sectionsWith } from '../edit/sections'
 import { changedTheme } from '../edit/theme-change'
 import { retheme, withFields } from '../edit/themed'
@@ -140,17 +141,20 @@ function applyLayout(edit: DeckEdit, slideId: string, layout: PptxLayout, use: L
     if (place) return [reconcile ? inPlace(element, place, edit.deck) : boundTo(element, place)]
     if (!element.placeholder || !reconcile) return [element]
     if (isEmptyElement(element)) return []
-    // What holds something stays, as free as it looks.
-    const { placeholder: _, sourceTransform: __, ...free } = element
+    // What holds something stays where it is, and takes its place again in a layout that has one.
+    const { sourceTransform: _, ...free } = element
     return [free as PptxElement]
   })
+  const theme = themeOfLayout(edit.deck, layout)
+  const isOther = layoutOf(edit.deck, slide)?.masterId !== layout.masterId
+  const dressed = theme && isOther ? kept.map((element) => retheme(element, theme)) : kept
   const taken = new Set(pairs.values())
   const added = reconcile
     ? places
         .filter((place) => !taken.has(place))
         .map((place) => emptyPlaceholder(place, given.take() ?? `${slideId}.${++number}`, edit.deck))
     : []
-  edit.updateSlide(slideId, { ...fields, elements: [...behind, ...kept, ...added] })
+  edit.updateSlide(slideId, { ...fields, elements: [...behind, ...dressed, ...added] })
 }
 
 /** Without resetting, a placeholder only takes a place that it had from the layout. */
@@ -174,7 +178,7 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
     const { x, y, width, height } = fresh
     const ratio = Math.min(width / (element.width || 1), height / (element.height || 1))
     const [w, h] = element.type === 'image' ? [element.width * ratio, element.height * ratio] : [width, height]
-    return {
+    const moved = {
       ...element,
       placeholder: fresh.placeholder!,
       x: x + (width - w) / 2,
@@ -182,6 +186,7 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
       width: w,
       height: h,
     }
+    return moved.type === 'diagram' ? fittedDiagram(moved, element) : moved
   }
   const levels = place.type === 'text' ? place.paragraphs : []
   const [model] = fresh.paragraphs

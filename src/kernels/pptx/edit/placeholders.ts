@@ -123,7 +123,8 @@ export function freePlaces(
 
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
- * then any content for the rest.
+ * then any content for the rest. The same number may be another column elsewhere: it only counts if all content finds its
+ * own.
  */
 export function pairedPlaceholders(
   elements: readonly PptxElement[],
@@ -140,7 +141,12 @@ export function pairedPlaceholders(
       taken.add(place)
     }
   }
-  pair((one, other) => one.type === other.type && one.idx === other.idx)
+  const isSame = (one: PptxPlaceholder, other: PptxPlaceholder) => one.type === other.type && one.idx === other.idx
+  const isContent = ({ type }: PptxPlaceholder) => roleOf(type) === 'content'
+  const areNumbered = elements.every(
+    ({ placeholder: one }) => !one || !isContent(one) || places.some((place) => isSame(one, place.placeholder!)),
+  )
+  pair((one, other) => isSame(one, other) && (areNumbered || !isContent(one)))
   pair((one, other) => one.type === other.type)
   pair((one, other) => roleOf(one.type) === roleOf(other.type))
   return pairs

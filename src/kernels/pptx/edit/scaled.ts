@@ -80,6 +80,38 @@ export function scaledElement(element: PptxElement, { scale, dx, dy }: Scaling):
   }
 }
 
+export interface Stretch {
+  /** Of texts, and of pictures that keep their proportions. */
+  readonly scale: number
+  readonly across: number
+  readonly down: number
+  /** The slide as it was. */
+  readonly slide: { readonly width: number; readonly height: number }
+}
+
+/** An element of a template on a slide of other proportions: bands and places reach as far to the edges as before. */
+export function stretchedElement(element: PptxElement, { scale, across, down, slide }: Stretch): PptxElement {
+  const scaled = scaledElement(element, { scale, dx: 0, dy: 0 })
+  const isWhole = element.width > slide.width * 0.98 || element.height > slide.height * 0.98
+  const isUpright = Math.round((element.rotation ?? 0) / 90) % 2 === 0
+  const [x, y] = element.type === 'image' && !isWhole ? [scale, scale] : isUpright ? [across, down] : [down, across]
+  const [width, height] = [element.width * x, element.height * y]
+  const box = {
+    x: (element.x + element.width / 2) * across - width / 2,
+    y: (element.y + element.height / 2) * down - height / 2,
+    width,
+    height,
+  }
+  if (scaled.type !== 'shape' || !scaled.connector) return { ...scaled, ...box }
+  const end = <T extends { readonly x: number; readonly y: number }>(one: T): T => ({
+    ...one,
+    x: (one.x / scale) * across,
+    y: (one.y / scale) * down,
+  })
+  const { connector } = scaled
+  return { ...scaled, ...box, connector: { ...connector, start: end(connector.start), end: end(connector.end) } }
+}
+
 /** The shapes of a diagram fill its new frame as far as they can without being distorted. */
 export function fittedDiagram(
   diagram: PptxDiagramElement,

@@ -1,6 +1,6 @@
 import { tag } from '@/ooxml'
 import { isEqual } from '@/schema'
-import type { PptxDocument, PptxLayout, PptxMaster, PptxTheme, PptxThemeFont } from '@/presentation/model'
+import type { PptxDocument, PptxElement, PptxLayout, PptxMaster, PptxTheme, PptxThemeFont } from '@/presentation/model'
 import { THEME_COLOR_NAMES } from '@/presentation/model'
 import type { DeckReader } from '../read/deck'
 import { shapeTreeOf, templateName } from '../read/slide'
@@ -97,20 +97,36 @@ function writeTemplate(
 
 const SIZED = ['sz', 'marL', 'marR', 'indent']
 
+/** How much larger all texts of a template have become with their places; 1 when these weren't stretched together. */
+function textScale(before: PptxLayout | PptxMaster | undefined, after: PptxLayout | PptxMaster): number {
+  const sizeOf = (element: PptxElement) =>
+    element.type === 'text'
+      ? (element.paragraphs[0]?.runs[0] ?? element.paragraphs[0]?.endRunStyle)?.fontSize
+      : undefined
+  const ratios = (before?.elements ?? []).flatMap((one) => {
+    const next = after.elements.find(({ id }) => id === one.id)
+    const [old, now] = [sizeOf(one), next && sizeOf(next)]
+    return next && old && now && one.width > 0 && one.height > 0
+      ? [{ across: next.width / one.width, down: next.height / one.height, size: now / old }]
+      : []
+  })
+  const [first] = ratios
+  if (!first) return 1
+  const isNear = (one: number, other: number, by = 1e-6) => Math.abs(one - other) < by
+  const isTogether = ratios.every(({ across, down }) => isNear(across, first.across) && isNear(down, first.down))
+  if (!isTogether) return 1
+  // Sizes of letters are rounded.
+  return [first.across, first.down].find((one) => ratios.every(({ size }) => isNear(size, one, 0.02))) ?? 1
+}
+
 /** A slide of another size has text of another size: lists of styles follow the boxes. */
 function scaleTextStyles(
   root: EditableElement,
   before: PptxLayout | PptxMaster | undefined,
   after: PptxLayout | PptxMaster,
 ): void {
-  const pairs = (before?.elements ?? []).flatMap((one) => {
-    const next = after.elements.find(({ id }) => id === one.id)
-    return next && one.width > 0 && one.height > 0 ? [[next.width / one.width, next.height / one.height] as const] : []
-  })
-  const [first] = pairs
-  const scale = first?.[0] ?? 1
-  const isWhole = pairs.every(([x, y]) => Math.abs(x - scale) < 1e-6 && Math.abs(y - scale) < 1e-6)
-  if (!isWhole || Math.abs(scale - 1) < 1e-6) return
+  const scale = textScale(before, after)
+  if (scale === 1) return
   const visit = (node: EditableElement, isStyle: boolean) => {
     const inStyle = isStyle || node.name === 'a:lstStyle' || node.name === 'p:txStyles'
     if (inStyle) {
