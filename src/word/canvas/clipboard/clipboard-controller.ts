@@ -35,6 +35,7 @@ import {
 import { withoutForbiddenCharacters } from '@/ooxml'
 import type { WordRendering } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
+import { type ChosenParagraph, createChosenParagraph } from '../selection/chosen-paragraph'
 import { isCollapsed, isTextSelection } from '../selection/document-ranges'
 import { selectionDeleteCommands } from '../selection/selection-edits'
 import { WORD_FRAGMENT_MIME } from './clipboard-payload'
@@ -47,6 +48,7 @@ import { renderTextAsPicture, TEXT_PICTURE_DENSITY } from './text-picture'
 export const MATCHING_PASTE_MIME = 'application/x-word-matching-paste'
 
 export interface ClipboardControllerPorts extends Pick<CanvasPorts, 'props' | 'emit'> {
+  readonly chosenParagraph?: ChosenParagraph
   readonly write: (commands: readonly DocxCommand[]) => void
   readonly replaceSelection: (text: string) => void
   readonly pictureUrl: WordRendering['pictureUrl']
@@ -88,7 +90,7 @@ function fragmentEquation({ blocks }: ClipboardFragment): EquationNode | undefin
 }
 
 export function createClipboardController(ports: ClipboardControllerPorts): ClipboardController {
-  const { props, emit, write } = ports
+  const { props, emit, write, chosenParagraph = createChosenParagraph() } = ports
   /** The document that this canvas shows, for pictures on the way to another one. */
   const origin = crypto.randomUUID()
   const choice = shallowRef<PasteChoice>()
@@ -108,7 +110,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const { document, selection } = props
     if (event.defaultPrevented || isElsewhere() || !document || !selection || !event.clipboardData) return undefined
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
-    const fragment = captureClipboardFragment(document, selection)
+    const fragment = captureClipboardFragment(document, chosenParagraph.withEnd(document, selection))
     if (!fragment?.blocks.length) return undefined
     const built = keepCopied(document, fragment, origin, ports.pictureUrl)
     event.preventDefault()
@@ -131,7 +133,10 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       fragment: inserted,
       ...(mediaAssets.length > 0 && { mediaAssets }),
     })
-    const range = isTextSelection(selection) ? { anchor: selection.anchor, focus: selection.focus } : undefined
+    const last = fragment.blocks.at(-1)
+    const hasEnd = fragment.blocks.length > 1 && last?.type === 'paragraph' && last.children.length === 0
+    const { anchor, focus } = hasEnd ? chosenParagraph.withEnd(props.document!, selection) : selection
+    const range = isTextSelection(selection) ? { anchor, focus } : undefined
     // Objects alone have no text that they could become.
     if (text.trim() === '') choice.value = undefined
     else {
@@ -175,7 +180,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       if (isReadonly()) return event.preventDefault()
       const fragment = copy(event, 'cut')
       if (!fragment || !document || !selection) return
-      const { anchor, focus } = selection
+      const { anchor, focus } = chosenParagraph.withEnd(document, selection)
       const deletion = selectionDeleteCommands(document, selection, 'Backspace') ?? removal({ anchor, focus })
       if (deletion.length > 0) write(takeOutCommands(document, fragment, deletion))
       // Emptied cells stay chosen, so that they can be filled again.

@@ -10,17 +10,19 @@ import {
 } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
+import type { ChosenParagraph } from '../selection/chosen-paragraph'
 import { type DocumentRanges, isCollapsed } from '../selection/document-ranges'
 import { buildClipboardPayload } from './clipboard-payload'
 
 export interface DragPorts extends Pick<CanvasPorts, 'props'> {
+  readonly chosenParagraph: ChosenParagraph
   readonly ranges: DocumentRanges
   readonly positionAt: (x: number, y: number) => WordPosition | undefined
   readonly write: (commands: readonly DocxCommand[]) => void
 }
 
 /** Moves or copies what is selected by dragging it to another place of the document. */
-export function createDragController({ props, ranges, positionAt, write }: DragPorts) {
+export function createDragController({ props, chosenParagraph, ranges, positionAt, write }: DragPorts) {
   let dragged: { readonly range: TextRange; readonly fragment: ClipboardFragment } | undefined
   const isCopy = ({ altKey, ctrlKey }: DragEvent) => altKey || ctrlKey
 
@@ -35,7 +37,7 @@ export function createDragController({ props, ranges, positionAt, write }: DragP
       if (mode === 'readonly' || !data || !document || !selection || isCollapsed(selection) || isOther) {
         return event.preventDefault()
       }
-      const { anchor, focus } = selection
+      const { anchor, focus } = chosenParagraph.withEnd(document, selection)
       const fragment = captureClipboardFragment(document, { anchor, focus })
       if (!fragment?.blocks.length) return event.preventDefault()
       dragged = { range: { anchor, focus }, fragment }

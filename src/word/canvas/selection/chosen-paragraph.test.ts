@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { createBlankDocument, createParagraph } from '@/word/model'
+import { createChosenParagraph } from './chosen-paragraph'
+
+const document = { ...createBlankDocument('Steps'), blocks: ['a', 'b'].map((id) => createParagraph(id, 'step')) }
+const selection = (blockId: string, from: number, to: number) => ({
+  anchor: { blockId, offset: from },
+  focus: { blockId, offset: to },
+})
+
+test.each<[name: string, noted: string | undefined, chosen: [string, number, number], end: [string, number]]>([
+  ['a paragraph that a triple click chose', 'a', ['a', 0, 4], ['b', 0]],
+  ['the same text chosen by keys', undefined, ['a', 0, 4], ['a', 4]],
+  ['a part of it', 'a', ['a', 0, 3], ['a', 3]],
+  ['the last one', 'b', ['b', 0, 4], ['b', 4]],
+])('%s', (_name, noted, chosen, [blockId, offset]) => {
+  const paragraph = createChosenParagraph()
+  paragraph.note(noted)
+  expect(paragraph.withEnd(document, selection(...chosen)).focus).toEqual({ blockId, offset })
+})
