@@ -143,6 +143,12 @@ function withoutSource<T extends object>(node: T): T {
   return rest as T
 }
 
+function paragraphBehind(edit: DocumentEdit, tableId: string): ParagraphBlock | undefined {
+  const list = edit.listOf(tableId)
+  const next = list[list.findIndex(({ id }) => id === tableId) + 1]
+  return next?.type === 'paragraph' ? next : undefined
+}
+
 function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string[]): void {
   const draft = open(edit, tableId)
   for (const id of rowIds) if (!draft.rows.some(({ row }) => row.id === id)) notFound('Row', id)
@@ -155,7 +161,12 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
     if (revision && !isOwnInsertion(edit, row.revision)) draft.rows[index]!.row = { ...row, revision }
     else draft.removeRow(index)
   }
+  const at = edit.table(tableId).rows.findIndex(({ id }) => gone.has(id))
+  const behind = paragraphBehind(edit, tableId)
   close(edit, tableId, draft, revision)
+  // The caret stands where the first of them was.
+  const next = draft.inRow(at)[0]?.cell.blocks[0] ?? behind
+  if (next && edit.blocks.find(next.id)?.type === 'paragraph') edit.select(next.id, 0)
 }
 
 function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
@@ -287,6 +298,12 @@ function gridBorders(edit: DocumentEdit): Pick<TableBlock, 'borders'> {
   }
 }
 
+/** It keeps the space between paragraphs out of the cells. */
+function usualStyle(edit: DocumentEdit): Pick<TableBlock, 'styleId'> {
+  const grid = edit.get('tableStyles').find(({ name }) => name.toLowerCase() === 'table grid')
+  return grid ? { styleId: grid.id } : {}
+}
+
 interface CellSpan {
   readonly row: number
   readonly column: number
@@ -316,6 +333,7 @@ function insertTable(edit: DocumentEdit, command: DocxCommand<'table.insert'>): 
     columns: widths.map((each) => ({ width: pointsText(each) })),
     width: pointsText(width),
     autoFit: 'window',
+    ...usualStyle(edit),
     ...gridBorders(edit),
     ...(clientKey !== undefined && { clientKey }),
     rows: Array.from({ length: rows }, (_, row) => ({

@@ -31,6 +31,12 @@ const storedName = ({ name, builtIn }: { readonly name: string; readonly builtIn
     ? name.toLowerCase()
     : name
 
+/** Numbers are read with four decimals. */
+const isAsRead = (value: unknown, read: unknown): boolean =>
+  typeof value === 'number' && typeof read === 'number'
+    ? Math.abs(value - read) < 1e-4
+    : stableStringify(value) === stableStringify(read)
+
 /**
  * The style as the file has it to say: values that stem from the document's defaults, and still are what they were, are
  * left out.
@@ -46,7 +52,7 @@ function ownFormats(
       Object.entries(format ?? {}).filter(([key, value]) => {
         if (!defaults.has(key)) return true
         const isLanguage = key === 'language' && value === language
-        return !isLanguage && stableStringify(value) !== stableStringify(old?.[key as keyof Format])
+        return !isLanguage && !isAsRead(value, old?.[key as keyof Format])
       }),
     ) as Format
   return {
