@@ -67,6 +67,7 @@ export const tableHandlers: ActionHandlers = {
       headerRows: headerRow ? 1 : 0,
       totalsRows: totalsRow ? 1 : 0,
       columns: isMoved ? readHeaders(context, edited, area, headerRow, table.columns) : table.columns,
+      hidesFilter: patch.filterButtons === undefined ? table.hidesFilter : !patch.filterButtons,
     }
     edited.tables = edited.tables.map((one) => (one.id === table.id ? next : one))
     if (isTotalsChanged && totalsRow) writeTotals(context, edited, next)

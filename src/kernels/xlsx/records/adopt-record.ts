@@ -74,14 +74,15 @@ function readOrKeep(read: () => string, formula: string): string {
 }
 
 function adoptTables(sheet: WorksheetState): SheetTable[] {
-  return (sheet.tables ?? []).flatMap(({ id, name, range, headerRow, totalsRow, columns, style }) => {
+  return (sheet.tables ?? []).flatMap(({ id, name, range, headerRow, totalsRow, columns, style, hidesFilter }) => {
     const area = parseArea(range)
     if (!area) return []
     const named = columns.map(({ calculatedFormula, ...column }) => ({
       ...column,
       ...(calculatedFormula === undefined ? {} : { calculatedFormula: calculatedFormula.replace(/^=/, '') }),
     }))
-    return [{ id, name, area, headerRows: headerRow ? 1 : 0, totalsRows: totalsRow ? 1 : 0, columns: named, style }]
+    const rows = { headerRows: headerRow ? 1 : 0, totalsRows: totalsRow ? 1 : 0 }
+    return [{ id, name, area, ...rows, columns: named, style, ...(hidesFilter ? { hidesFilter } : {}) }]
   })
 }
 

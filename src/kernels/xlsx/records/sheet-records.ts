@@ -82,13 +82,22 @@ export class SheetRecords {
   }
 
   private table(table: SheetTable): TableRecord {
-    const { id, name, area, headerRows, totalsRows, style } = table
+    const { id, name, area, headerRows, totalsRows, style, hidesFilter } = table
     const columns = table.columns.map(({ calculatedFormula, ...column }) =>
       calculatedFormula === undefined
         ? column
         : { ...column, calculatedFormula: `=${this.engine.textOf(calculatedFormula)}` },
     )
-    return { id, name, range: areaName(area), headerRow: headerRows > 0, totalsRow: totalsRows > 0, columns, style }
+    return {
+      id,
+      name,
+      range: areaName(area),
+      headerRow: headerRows > 0,
+      totalsRow: totalsRows > 0,
+      columns,
+      style,
+      ...(hidesFilter ? { hidesFilter } : {}),
+    }
   }
 
   private rowParts(sheet: Sheet): RowParts {

@@ -28,6 +28,8 @@ export interface SheetTable {
   readonly totalsRows: number
   readonly columns: readonly TableColumnRecord[]
   readonly style: TableStyle
+  /** Whether its headings show no buttons for filters. */
+  readonly hidesFilter?: boolean
 }
 
 /**

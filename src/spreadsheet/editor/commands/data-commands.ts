@@ -1,3 +1,4 @@
+import { computed, type ComputedRef } from 'vue'
 import { isDateFormat, serialFromDate } from '@/text/numbers'
 import {
   type CellPosition,
@@ -7,10 +8,12 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  rangesIntersect,
   type SpreadsheetAction,
   type WorksheetState,
 } from '../../session'
 import { isInRange, lastUsedCell, type GridSelection } from '../grid/grid-selection'
+import type { FilterArea } from '../panels/filter-state'
 import type { WorkbookBinding } from '../workbook-binding'
 
 export type FillDirection = 'down' | 'up' | 'right' | 'left'
@@ -23,6 +26,8 @@ export interface DataCommands {
   sort(direction: 'ascending' | 'descending'): void
   /** Turns the filter buttons on or off. */
   toggleFilter(): void
+  /** Whether there are such buttons where the active cell is. */
+  readonly hasFilter: ComputedRef<boolean>
   clearFilter(): void
   stamp(kind: 'date' | 'time'): void
   /** Reads the source of a pivot table anew, or those of all. Says which ones had to stay as they were. */
@@ -104,6 +109,16 @@ export function findList(sheet: WorksheetState, selected: CellRange): DataList {
     end: { row: selected.end.row, column: Math.max(selected.end.column, region.end.column) },
   }
   return { range, hasHeader: looksLikeHeader(sheet, range) }
+}
+
+/** Ranges whose headings have buttons: the sheet's filtered one, and its tables. */
+export function filterAreas({ autoFilter, tables }: WorksheetState): readonly FilterArea[] {
+  const ofTables = tables.flatMap(({ range, headerRow, totalsRow, hidesFilter }) => {
+    const { start, end } = parseRangeAddress(range)
+    const area = formatRangeAddress({ start, end: { ...end, row: end.row - (totalsRow ? 1 : 0) } })
+    return headerRow && !hidesFilter && area !== autoFilter?.range ? [{ range: area }] : []
+  })
+  return [...(autoFilter && autoFilter.hasHeader !== false ? [autoFilter] : []), ...ofTables]
 }
 
 /** A merged title right above a list isn't part of it. */
@@ -245,8 +260,25 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         },
       ])
     },
+    hasFilter: computed(() => {
+      const { autoFilter } = sheet.value
+      return (
+        autoFilter !== undefined ||
+        filterAreas(sheet.value).some(({ range }) => isInRange(parseRangeAddress(range), selection.active.value))
+      )
+    }),
     toggleFilter() {
-      const { id, autoFilter } = sheet.value
+      const { id, autoFilter, tables } = sheet.value
+      const table = tables.find(({ range }) => isInRange(parseRangeAddress(range), selection.active.value))
+      const isOwn =
+        !autoFilter || (table && rangesIntersect(parseRangeAddress(autoFilter.range), parseRangeAddress(table.range)))
+      if (table?.headerRow && isOwn) {
+        void workbook.run([
+          ...(autoFilter ? [{ type: 'filter.remove', sheet: id } as const] : []),
+          { type: 'table.update', table: table.id, patch: { filterButtons: table.hidesFilter === true } },
+        ])
+        return
+      }
       if (autoFilter) {
         void workbook.run([{ type: 'filter.remove', sheet: id }])
         return

@@ -1,7 +1,9 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import { parseRangeAddress } from '../../session'
-import { type GridSelection, isInRange } from '../grid/grid-selection'
+import { filterAreas } from '../commands/data-commands'
+import type { GridSelection } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
+import type { FilterArea } from './filter-state'
 
 /** Dialogs of the editor; one is open at a time. */
 export type DataPanelId =
@@ -60,6 +62,7 @@ export interface PanelSubject {
 export interface FilterPopover {
   /** Counted from the first column of the filtered range. */
   readonly column: number
+  readonly area: FilterArea
   /** The header's button. */
   readonly anchor: HTMLElement
 }
@@ -104,11 +107,12 @@ export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, s
       filterPopover.value = undefined
     },
     openColumnFilter() {
-      const filter = sheet.value.autoFilter
-      if (!filter || !isEditable.value) return false
-      const range = parseRangeAddress(filter.range)
-      const { column } = selection.range.value.start
-      if (!isInRange(range, { row: range.start.row, column })) return false
+      const { column, row } = selection.range.value.start
+      const isFiltered = filterAreas(sheet.value).some((area) => {
+        const { start, end } = parseRangeAddress(area.range)
+        return column >= start.column && column <= end.column && (area === sheet.value.autoFilter || row === start.row)
+      })
+      if (!isFiltered || !isEditable.value) return false
       dataPanel.value = 'filter'
       return true
     },

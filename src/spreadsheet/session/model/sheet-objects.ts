@@ -41,6 +41,8 @@ export interface TableRecord {
   readonly totalsRow: boolean
   readonly columns: readonly TableColumn[]
   readonly style: TableStyle
+  /** Whether its headings show no buttons for filters. */
+  readonly hidesFilter?: boolean
 }
 
 export type ComparisonOperator = (typeof COMPARISON_OPERATORS)[number]

@@ -50,6 +50,7 @@ export function readTable(source: string, patches: readonly CellStyle[]): TableR
       totalsRows: numberOf(totalsRowCount) ?? 0,
       columns,
       style,
+      ...(childOf(root, 'autoFilter') ? {} : { hidesFilter: true }),
     },
     filter: readAutoFilter(childOf(root, 'autoFilter'), patches),
   }

@@ -64,7 +64,7 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
   const root = parseXmlTree(source)
   const prefix = /^<([\w.-]+):/.exec(source.slice(root.start))?.[1] ?? ''
   const tag = prefix && `${prefix}:`
-  const { name, area, headerRows, totalsRows, columns, style } = table
+  const { name, area, headerRows, totalsRows, columns, style, hidesFilter } = table
   const element = sourceElement(source, root, 'table', prefix)
     .set('name', name)
     .set('displayName', name)
@@ -75,7 +75,7 @@ function patchTable(source: string, table: SheetTable, filterColumns: string | u
   const filter = sourceElement(source, childOf(root, 'autoFilter'), 'autoFilter', prefix)
   filter.set('ref', areaName({ ...area, bottom: area.bottom - totalsRows }))
   if (filterColumns !== undefined) filter.setMarkup('filterColumn', filterColumns, ['filterColumn'])
-  element.setMarkup('autoFilter', headerRows ? String(filter) : '', ORDER)
+  element.setMarkup('autoFilter', headerRows && !hidesFilter ? String(filter) : '', ORDER)
 
   const old = childrenOf(childOf(root, 'tableColumns'), 'tableColumn')
   let highest = Math.max(0, ...old.map(({ attributes }) => Number(attributes.id)))

@@ -61,6 +61,7 @@ export const tableActions = [
           range,
           headerRow,
           totalsRow,
+          filterButtons: flag('Whether the headings have buttons for filters.'),
           total: record('What the totals row says of one column.', {
             column: number('Zero-based column offset in the table.', { minimum: 0 }),
             function: choice('"none" empties the cell.', [
