@@ -545,6 +545,35 @@ test('a title that is cut and pasted is one again, with its animations', () => {
   }
 })
 
+test('what fills a placeholder follows the layout, and comes back to it from one without a place', () => {
+  const deck = Deck.create().saved()
+  const slideId = deck.model.slides[1]!.id
+  const apply = (kind: string) => {
+    const layout = deck.model.layouts!.find(({ type }) => type === kind)!
+    deck.run({ type: 'applySlideLayout', slideId, layout: layout.id })
+    return layout.elements.filter(({ placeholder }) => !/title|dt|ftr|sldNum/i.test(placeholder?.type ?? 'title'))
+  }
+  const boxOf = ({ x, y, width, height }: PptxElement) => [x, y, width, height].map(Math.round)
+  const content = () =>
+    deck.saved().model.slides[1]!.elements.filter(({ placeholder }) => placeholder?.type !== 'title')
+  apply('twoObj')
+  const [left, right] = deck.model.slides[1]!.elements.filter(({ placeholder }) => placeholder?.type !== 'title')
+  deck.run(
+    { ...chart, slideId, placeholderId: left!.id },
+    { type: 'rewriteSlideText', slideId, elementId: right!.id, text: 'Def' },
+  )
+  const places = apply('twoTxTwoObj').filter(({ placeholder }) => placeholder!.type === 'obj')
+  const filled = content().filter((one) => one.type === 'chart' || (one.type === 'text' && one.paragraphs[0]!.runs[0]))
+  expect(filled.map(boxOf).toSorted((a, b) => a[0]! - b[0]!)).toEqual(places.map(boxOf))
+  apply('titleOnly')
+  const [one, two] = apply('twoObj')
+  expect(
+    content()
+      .map(boxOf)
+      .toSorted((a, b) => a[0]! - b[0]!),
+  ).toEqual([boxOf(one!), boxOf(two!)])
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -23,6 +23,7 @@ export const FIELD_TEXTS: Readonly<Record<string, string>> = {
   idx: 'Number of the placeholder.',
   text: 'Text; line breaks begin new paragraphs.',
   animations: 'Animations of what is pasted, as the slide had them.',
+  placeholderId: 'Empty placeholder that it fills, by its id.',
   caret: 'Where the caret stands in the new text, for letters that are typed.',
   paragraphs: 'Paragraphs with their runs, instead of plain text.',
   footerText: 'Footer; null removes it.',

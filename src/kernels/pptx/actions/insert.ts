@@ -13,7 +13,7 @@ import { checkAction } from '../check-action'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
-import { freePlaces } from '../edit/placeholders'
+import { freePlaces, isEmptyElement } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
@@ -29,6 +29,7 @@ interface BoxRequest {
   readonly y?: number
   readonly width?: number
   readonly height?: number
+  readonly placeholderId?: string
 }
 
 const STEP = 24
@@ -42,6 +43,7 @@ export function newBase(
   kind: string,
 ): PptxElementBase {
   const slide = edit.slide(slideId)
+  if (request.placeholderId !== undefined) return baseInPlace(edit, slideId, request, request.placeholderId, kind)
   const { width: slideWidth, height: slideHeight } = edit.deck.slideSize
   const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
   let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? (slideHeight - height) / 2]
@@ -52,6 +54,25 @@ export function newBase(
   }
   const id = edit.newElementId(slideId, request.id)
   return { id, x, y, width, height, name: `${kind} ${shapeNumberOf(id) || highestShapeNumber(slide) + 1}` }
+}
+
+/** What fills an empty placeholder is one itself, and follows the layout. */
+function baseInPlace(
+  edit: DeckEdit,
+  slideId: string,
+  { id: given, ...request }: BoxRequest,
+  placeholderId: string,
+  kind: string,
+): PptxElementBase {
+  const place = edit.element(slideId, placeholderId)
+  if (!place.placeholder || !isEmptyElement(place)) {
+    throw new KernelFailure('InvalidAction', `The element "${placeholderId}" is no empty placeholder.`)
+  }
+  const { x = place.x, y = place.y, width = place.width, height = place.height } = request
+  const id = edit.newElementId(slideId, given)
+  const name = `${kind} ${shapeNumberOf(id) || highestShapeNumber(edit.slide(slideId)) + 1}`
+  deleteElements(edit, slideId, [placeholderId])
+  return { id, x, y, width, height, name, placeholder: place.placeholder }
 }
 
 const add = (edit: DeckEdit, slideId: string, element: PptxElement) =>

@@ -65,11 +65,17 @@ function selfContained(foreign: PptxForeignSlide, layout: PptxLayout | undefined
   })
 }
 
-/** The layout that does the same here as the slide's did, else the one that most slides have. */
+/**
+ * The layout that does the same here as the slide's did, else the one that most slides have. It is of the master that the
+ * slide before has.
+ */
 function layoutFor(
   { layoutName, layoutType }: PptxForeignSlide,
-  { layouts = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
+  { layouts: all = [], slides }: Pick<PptxDocument, 'layouts' | 'slides'>,
+  before: PptxSlide | undefined,
 ): PptxLayout | undefined {
+  const master = all.find(({ id }) => id === before?.layoutId)?.masterId
+  const layouts = master === undefined ? all : all.filter(({ masterId }) => masterId === master)
   const count = (layout: PptxLayout) => slides.filter(({ layoutId }) => layoutId === layout.id).length
   const usual = layouts.filter(({ type }) => type !== 'title').toSorted((one, other) => count(other) - count(one))
   const same = usual.filter(({ type }) => type !== undefined && type === layoutType)
@@ -142,7 +148,7 @@ export function adoptingActions(
   const { slides } = changes.length ? session.planActionsOnDocument(made, changes).document : made
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
-  const layouts = slides.map((slide) => layoutFor(slide, deck))
+  const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
   const adopted = look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at])) : slides
   return {
     slideIds,

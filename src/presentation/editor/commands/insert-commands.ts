@@ -89,10 +89,6 @@ export function useInsertCommands(
 
   function add(actions: readonly EditorAction[]): boolean {
     const before = elementIds()
-    // What takes the place of a placeholder may get its id too.
-    for (const action of actions) {
-      if (action.type === 'deleteSelection') for (const id of action.elementIds) before.delete(id)
-    }
     if (!deck.run(actions)) return false
     selection.select([...elementIds()].filter((id) => !before.has(id)))
     return true
@@ -108,12 +104,11 @@ export function useInsertCommands(
       one.paragraphs.every(({ runs }) => runs.length === 0)
     const found = isEmpty(only) ? only : selection.slide.value?.elements.find(isEmpty)
     if (!found) return undefined
-    const { id, x, y, width, height } = found
-    return {
-      box: { x, y, width, height },
-      remove: { type: 'deleteSelection', slideId: slideId()!, elementIds: [id] } as const,
-    }
+    const { id: placeholderId, x, y, width, height, placeholder } = found
+    return { box: { x, y, width, height }, placeholderId, isForPicture: placeholder?.type === 'pic' }
   }
+
+  const filling = (place: ReturnType<typeof placeFor>) => place && { placeholderId: place.placeholderId }
 
   /** As large as wished, if the slide has room for it. */
   function middleOf(width: number, height: number) {
@@ -188,7 +183,6 @@ export function useInsertCommands(
       if (id === undefined || !size) return
       const actions: EditorAction[] = []
       const place = files.length === 1 ? placeFor(['pic', 'obj']) : undefined
-      if (place) actions.push(place.remove)
       for (const [index, file] of files.entries()) {
         const own = (await pictureSize(file)) ?? { width: 360, height: 270 }
         const room = place?.box ?? { x: 0, y: 0, width: size.width * SHARE, height: size.height * SHARE }
@@ -198,16 +192,20 @@ export function useInsertCommands(
           ? [place.box.x + (place.box.width - width) / 2, place.box.y + (place.box.height - height) / 2]
           : [(size.width - width) / 2 + 24 * index, (size.height - height) / 2 + 24 * index]
         const name = file instanceof File ? file.name : undefined
+        const elementId = commands.newElementId()
         actions.push({
           type: 'addImage',
           slideId: id,
           src: await pictureDataUrl(file),
-          x,
-          y,
-          width,
-          height,
+          ...(place?.isForPicture ? place.box : { x, y, width, height }),
+          ...(place && { id: elementId, placeholderId: place.placeholderId }),
           ...(name && { name }),
         })
+        // Places for pictures are filled to their edges.
+        if (place?.isForPicture) {
+          const size = { imageWidth: own.width, imageHeight: own.height }
+          actions.push({ type: 'updateImageCrop', slideId: id, elementId, mode: 'fill', ...size })
+        }
       }
       // The files took a while: the presentation may be another one by now.
       if (deck.session.value === session) add(actions)
@@ -248,27 +246,22 @@ export function useInsertCommands(
         ? { x: place.box.x, y: place.box.y, width: place.box.width, height: 40 * rows }
         : { x: (size.width - width) / 2, y: Math.max(0, (size.height - 40 * rows) / 2), width, height: 40 * rows }
       const values = Array.from({ length: rows }, () => Array.from({ length: columns }, () => ''))
-      add([...(place ? [place.remove] : []), { type: 'addTable', slideId: id, values, ...box }])
+      add([{ type: 'addTable', slideId: id, values, ...box, ...filling(place) }])
     },
     chart(type) {
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'chart'])
       const box = place?.box ?? middleOf(640, 400)
-      add([
-        ...(place ? [place.remove] : []),
-        { type: 'addChart', slideId: id, chartType: type, ...sampleOf(type), ...box },
-      ])
+      add([{ type: 'addChart', slideId: id, chartType: type, ...sampleOf(type), ...box, ...filling(place) }])
     },
     smartArt(layout, text) {
       const id = slideId()
       if (id === undefined) return
       const place = placeFor(['obj', 'dgm'])
       const box = place?.box ?? middleOf(640, 400)
-      add([
-        ...(place ? [place.remove] : []),
-        { type: 'addSmartArt', slideId: id, layout, items: newSmartArtItems(layout, text), ...box } as EditorAction,
-      ])
+      const items = newSmartArtItems(layout, text)
+      add([{ type: 'addSmartArt', slideId: id, layout, items, ...box, ...filling(place) } as EditorAction])
     },
   }
   return commands

@@ -218,11 +218,12 @@ export const EDITOR_ACTIONS = {
     sourceMode: oneOf('embed', 'link'),
     name: text,
     description: text,
+    placeholderId: name,
     ...box,
   }),
   addMedia: action(
     { ...slide, kind: oneOf('audio', 'video'), src: name },
-    { id: name, mediaType: name, posterSrc: name, name: text, ...box },
+    { id: name, mediaType: name, posterSrc: name, name: text, placeholderId: name, ...box },
   ),
   addLine: action(
     { ...slide, x1: place, y1: place, x2: place, y2: place },
@@ -244,11 +245,12 @@ export const EDITOR_ACTIONS = {
     id: name,
     values: list(list(text), { minItems: 1 }),
     cells: list(list(cell), { minItems: 1 }),
+    placeholderId: name,
     ...box,
   }),
   addChart: action(
     { ...slide, categories: list(text), series: list(chartSeries, { minItems: 1 }) },
-    { id: name, title: text, chartType, ...box },
+    { id: name, title: text, chartType, placeholderId: name, ...box },
   ),
   addSmartArt: action(
     { ...slide, layout: name },
@@ -258,6 +260,7 @@ export const EDITOR_ACTIONS = {
       items: list(
         record({ text }, { id: name, parentId: name, picture: internal(record({ source: name }, { altText: text })) }),
       ),
+      placeholderId: name,
       ...box,
     },
   ),
