@@ -30,3 +30,20 @@ test('every match in a cell is replaced, and the rest of it keeps its look', () 
   ])
   expect(rows[0]!.cells[0]!.text[1]!.runs.filter(({ italic }) => italic).map(({ text }) => text)).toEqual(['bold'])
 })
+
+test('diagrams, titles of charts and notes are searched too', () => {
+  const deck = Deck.create()
+  const slideId = '257'
+  deck.run(
+    { type: 'addSmartArt', slideId, layout: 'process1', items: [{ text: 'Cat' }, { text: 'No cat' }] },
+    { type: 'addChart', slideId, title: 'Cats', categories: ['x'], series: [{ name: 'S', values: [1] }] },
+    { type: 'updateSpeakerNotes', slideId, text: 'One cat\nTwo cats' },
+  )
+  const hits = findText(deck.model, 'cat', { everywhere: true })
+  const all = hits.map((hit) => ({ ...hit, by: 'dog' }))
+  deck.run(...replacingActions(deck.model, all))
+  const saved = deck.saved()
+  expect([hits.length, findText(saved.model, 'cat', { everywhere: true })]).toEqual([5, []])
+  const texts = findText(saved.model, 'dog', { everywhere: true }).map(({ text }) => text)
+  expect(texts).toEqual(['dog', 'No dog', 'dogs', 'One dog', 'Two dogs'])
+})

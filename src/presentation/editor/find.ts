@@ -17,15 +17,46 @@ export interface TextReplacement extends TextHit {
   readonly by: string
 }
 
+/** What is written anew as a whole: the lines at a place, and the action that puts others there. */
+function wholeText(
+  { slides }: PptxDocument,
+  { slideId, elementId, row, column, nodeId, part }: TextHit,
+): { readonly lines: readonly string[]; readonly write: (text: string) => EditorAction } | undefined {
+  const slide = slides.find(({ id }) => id === slideId)
+  if (part === 'notes') {
+    const lines = (slide?.notes ?? []).map(paragraphText)
+    return { lines, write: (text) => ({ type: 'updateSpeakerNotes', slideId, text }) }
+  }
+  const element = slide?.elements.find(({ id }) => id === elementId)
+  const target = { slideId, elementId }
+  if (element?.type === 'chart') {
+    const lines = (element.chart?.title ?? '').split('\n')
+    return { lines, write: (title) => ({ type: 'updateChartFormat', ...target, title }) }
+  }
+  if (element?.type === 'diagram' && nodeId !== undefined) {
+    const node = element.diagram?.nodes?.find(({ id }) => id === nodeId)
+    const write = (text: string): EditorAction => {
+      return { type: 'updateSmartArt', ...target, operation: { type: 'node.update', nodeId, text } }
+    }
+    return { lines: (node?.text ?? '').split('\n'), write }
+  }
+  if (element?.type !== 'table' || row === undefined || column === undefined) return undefined
+  return {
+    lines: element.rows[row]!.cells[column]!.text.map(paragraphText),
+    write: (text) => ({ type: 'updateTableCell', ...target, rowIndex: row, columnIndex: column, text }),
+  }
+}
+
 /**
- * From the last match to the first, so that earlier places stay right. Texts change only where a match stands; a cell is
- * written anew as a whole, each time with what was replaced in it before.
+ * From the last match to the first, so that earlier places stay right. Texts change only where a match stands; cells,
+ * notes and the like are written anew as a whole, each time with what was replaced in them before.
  */
-export function replacingActions({ slides }: PptxDocument, given: readonly TextReplacement[]): readonly EditorAction[] {
-  const cells = new Map<string, readonly string[]>()
+export function replacingActions(document: PptxDocument, given: readonly TextReplacement[]): readonly EditorAction[] {
+  const wholes = new Map<string, readonly string[]>()
   const replacements = given.toSorted((a, b) => b.paragraphIndex - a.paragraphIndex || b.start - a.start)
-  return replacements.flatMap(({ slideId, elementId, row, column, paragraphIndex, start, end, by }): EditorAction[] => {
-    if (row === undefined || column === undefined) {
+  return replacements.flatMap((hit): EditorAction[] => {
+    const { slideId, elementId, row, column, nodeId, part, paragraphIndex, start, end, by } = hit
+    if (row === undefined && nodeId === undefined && part === undefined) {
       const place = { slideId, elementId, paragraphIndex }
       const ranges = [{ paragraphIndex, startOffset: start, endOffset: end }]
       return [
@@ -34,15 +65,15 @@ export function replacingActions({ slides }: PptxDocument, given: readonly TextR
         { type: 'deleteText', slideId, elementId, ranges },
       ]
     }
-    const table = slides.find(({ id }) => id === slideId)?.elements.find(({ id }) => id === elementId)
-    if (table?.type !== 'table') return []
-    const cell = [slideId, elementId, row, column].join(':')
-    const lines = cells.get(cell) ?? table.rows[row]!.cells[column]!.text.map(paragraphText)
+    const whole = wholeText(document, hit)
+    if (!whole) return []
+    const key = [slideId, elementId, row, column, nodeId, part].join(':')
+    const lines = wholes.get(key) ?? whole.lines
     const line = lines[paragraphIndex]!
     const written = lines.with(paragraphIndex, line.slice(0, start) + by + line.slice(end))
-    cells.set(cell, written)
-    const text = written.map((one) => one.replaceAll('\n', '\v')).join('\n')
-    return [{ type: 'updateTableCell', slideId, elementId, rowIndex: row, columnIndex: column, text }]
+    wholes.set(key, written)
+    const isRich = nodeId === undefined && part !== 'chartTitle'
+    return [whole.write(written.map((one) => (isRich ? one.replaceAll('\n', '\v') : one)).join('\n'))]
   })
 }
 
@@ -51,15 +82,18 @@ export function createDeckFindSource(
   selection: DeckSelection,
   placeText: (number: number) => string,
   mark: (marks: readonly TextMark[]) => void,
+  showNotes: () => void,
 ): EditorFindSource<DeckMatch> {
   const search = (query: string): DeckMatch[] => {
     const { value: document } = deck.document
     if (!document) return []
     const numbers = new Map(document.slides.map(({ id }, index) => [id, index + 1]))
     const names = new Map(document.slides.map(({ id, name }) => [id, name?.trim()]))
-    return findText(document, query).map((hit) => ({
+    return findText(document, query, { everywhere: true }).map((hit) => ({
       ...hit,
-      id: [hit.slideId, hit.elementId, hit.row, hit.column, hit.paragraphIndex, hit.start].join(':'),
+      id: [hit.slideId, hit.elementId, hit.row, hit.column, hit.nodeId, hit.part, hit.paragraphIndex, hit.start].join(
+        ':',
+      ),
       number: numbers.get(hit.slideId)!,
       slideName: names.get(hit.slideId),
     }))
@@ -86,19 +120,23 @@ export function createDeckFindSource(
       return { id, label, labelRange: [first, first + end - start], description, icon: 'slide' }
     },
     capability: () => ({ replace: true }),
-    reveal({ slideId, elementId, row, column }) {
+    reveal({ slideId, elementId, row, column, part }) {
       selection.selectSlide(slideId)
-      if (row === undefined || column === undefined) selection.select([elementId], { single: true })
+      if (part === 'notes') showNotes()
+      else if (row === undefined || column === undefined) selection.select([elementId], { single: true })
       else selection.selectCells(elementId, row, column)
     },
     highlight: (matches, activeId) =>
       mark(
-        matches.map(({ id, start, end, text, ...place }) => ({
-          ...place,
-          startOffset: start,
-          text: text.slice(start, end),
-          active: id === activeId,
-        })),
+        // Others have no paragraphs on the slide that could be marked.
+        matches
+          .filter(({ nodeId, part }) => nodeId === undefined && part === undefined)
+          .map(({ id, start, end, text, ...place }) => ({
+            ...place,
+            startOffset: start,
+            text: text.slice(start, end),
+            active: id === activeId,
+          })),
       ),
     replaceOne: (match, replacement) => (deck.run(replacing([match], replacement)) ? 1 : 0),
     replaceAll(query, replacement) {

@@ -3,6 +3,8 @@ import { isElementHidden, isExcludedFromSearch, paragraphText, type PptxDocument
 export interface SearchOptions {
   readonly matchCase?: boolean
   readonly regex?: boolean
+  /** Also in diagrams, titles of charts and notes. */
+  readonly everywhere?: boolean
 }
 
 export interface TextHit {
@@ -11,6 +13,10 @@ export interface TextHit {
   /** In a table. */
   readonly row?: number
   readonly column?: number
+  /** In a diagram. */
+  readonly nodeId?: string
+  /** Where else than in an element's paragraphs; notes belong to no element, which has an empty id then. */
+  readonly part?: 'notes' | 'chartTitle'
   readonly paragraphIndex: number
   readonly start: number
   readonly end: number
@@ -29,7 +35,7 @@ export function findText(deck: PptxDocument, query: string, options?: SearchOpti
   const hits: TextHit[] = []
   const search = (
     paragraphs: readonly PptxParagraph[],
-    place: Pick<TextHit, 'slideId' | 'elementId' | 'row' | 'column'>,
+    place: Pick<TextHit, 'slideId' | 'elementId' | 'row' | 'column' | 'nodeId' | 'part'>,
   ) =>
     paragraphs.forEach((paragraph, paragraphIndex) => {
       const text = paragraphText(paragraph)
@@ -37,7 +43,12 @@ export function findText(deck: PptxDocument, query: string, options?: SearchOpti
         if (found) hits.push({ ...place, paragraphIndex, start: index, end: index + found.length, text })
       }
     })
-  for (const { id: slideId, elements } of deck.slides) {
+  const searchLines = (text: string, place: Parameters<typeof search>[1]) =>
+    search(
+      text.split('\n').map((line) => ({ runs: [{ text: line }] })),
+      place,
+    )
+  for (const { id: slideId, elements, notes } of deck.slides) {
     for (const element of elements) {
       if (isExcludedFromSearch(element) || isElementHidden(element)) continue
       const elementId = element.id
@@ -46,8 +57,17 @@ export function findText(deck: PptxDocument, query: string, options?: SearchOpti
         element.rows.forEach(({ cells }, row) =>
           cells.forEach((cell, column) => cell.merged || search(cell.text, { slideId, elementId, row, column })),
         )
+      } else if (!options?.everywhere) continue
+      else if (element.type === 'diagram') {
+        for (const { id: nodeId, text, type } of element.diagram?.nodes ?? []) {
+          const isWritten = type === undefined || type === 'node' || type === 'asst'
+          if (nodeId !== undefined && text && isWritten) searchLines(text, { slideId, elementId, nodeId })
+        }
+      } else if (element.type === 'chart') {
+        searchLines(element.chart?.title ?? '', { slideId, elementId, part: 'chartTitle' })
       }
     }
+    if (options?.everywhere && notes) search(notes, { slideId, elementId: '', part: 'notes' })
   }
   return hits
 }
