@@ -3,7 +3,9 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from '../../session'
+import type { PptxElement } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
+import { portableRecords } from './portable-records'
 
 const session = () =>
   PptxKernelSession.open(OfficeKernelInstance.from(createKernel), Deck.create().kernel.save(), 'deck')
@@ -86,4 +88,34 @@ test('slides that take the look here keep their texts where these had been moved
   const made = target.peekDocument().slides[1]!.elements.filter((one) => one.type === 'text')
   expect(made[0]).toMatchObject({ x: 11, y: 300 })
   expect(made[1]!.paragraphs.map(({ bullet }) => bullet === true)).toEqual([false, true])
+})
+
+test('charts that keep their own look have it after saving, too', () => {
+  const source = session()
+  const { theme } = source.peekDocument()
+  const slideId = '257'
+  const series = [{ name: 'A', values: [1, 2] }]
+  applyEditorActions(source, [
+    { type: 'addChart', slideId, categories: ['x', 'y'], series },
+    { type: 'addChart', slideId, categories: ['x', 'y'], series, chartType: 'pieChart' },
+  ])
+  const { slides } = source.peekDocument()
+  const { records } = portableRecords([slides[1]!], source)
+  const target = session()
+  const colors = { ...theme!.colors, accent1: '00AA00', accent2: 'BB0000' }
+  applyEditorActions(target, [{ type: 'restyleDeck', theme: { ...theme!, colors } }])
+  applyEditorActions(
+    target,
+    adoptingActions(foreignSlides(source.peekDocument(), records), 'source', target, 1).actions,
+  )
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  const shown = (all: readonly PptxElement[]) =>
+    all.flatMap((one) =>
+      one.type === 'chart'
+        ? [one.chart!.series.map(({ color, dataPoints }) => dataPoints?.map((point) => point.color) ?? color)]
+        : [],
+    )
+  const before = shown(slides[1]!.elements)
+  expect(before.flat(2)).toHaveLength(3)
+  expect(shown(saved.peekDocument().slides[1]!.elements)).toEqual(before)
 })

@@ -8,6 +8,7 @@ import {
   type PptxSlide,
 } from '../../model'
 import type { PptxKernelSession } from '../../session'
+import { fixedChart } from './fixed-chart'
 
 /** Slides on their way into another presentation, with what they need to look the same there. */
 export interface ForeignSlides extends Pick<PptxDocument, 'slideSize' | 'theme'> {
@@ -48,7 +49,11 @@ function hasPlace({ placeholder }: PptxElement, layout: PptxLayout): boolean {
 }
 
 /** The slide with everything that it has from its layout as its own. */
-function selfContained(foreign: PptxForeignSlide, layout: PptxLayout | undefined): PptxForeignSlide {
+function selfContained(
+  foreign: PptxForeignSlide,
+  layout: PptxLayout | undefined,
+  theme: PptxDocument['theme'],
+): PptxForeignSlide {
   const { layoutName: _, layoutType: __, ...slide } = foreign
   const { background, backgroundFill, inheritedBackground, inheritedBackgroundFill } = slide
   const [color, fill] = [background ?? inheritedBackground, backgroundFill ?? inheritedBackgroundFill]
@@ -59,7 +64,11 @@ function selfContained(foreign: PptxForeignSlide, layout: PptxLayout | undefined
     ...(layout && { layoutId: layout.id }),
     showMasterShapes: false,
     elements: slide.elements.map((element): PptxElement => {
-      const { sourceTransform: ___, placeholder, ...own } = element
+      const {
+        sourceTransform: ___,
+        placeholder,
+        ...own
+      } = element.type === 'chart' ? fixedChart(element, theme) : element
       return { ...own, ...(placeholder && (!layout || hasPlace(element, layout)) && { placeholder }) } as PptxElement
     }),
   })
@@ -149,7 +158,8 @@ export function adoptingActions(
   const highest = Math.max(255, ...deck.slides.map(({ id }) => (/^\d+$/.test(id) ? Number(id) : 0)))
   const slideIds = slides.map((_, at) => String(highest + 1 + at))
   const layouts = slides.map((slide) => layoutFor(slide, deck, deck.slides[index - 1]))
-  const adopted = look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at])) : slides
+  const adopted =
+    look === 'source' ? slides.map((slide, at) => selfContained(slide, layouts[at], foreign.theme)) : slides
   return {
     slideIds,
     actions: [
