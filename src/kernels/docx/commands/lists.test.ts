@@ -46,3 +46,15 @@ test('a list whose levels belong to styles numbers all paragraphs of these, and 
   run(kernel, define(without, 'updateDefinition'))
   for (const one of [kernel, reopened(kernel)]) expect(markers(one)).toEqual(['1', '', '2', '', '3'])
 })
+
+test('a list of one level moves its items and keeps their bullets', () => {
+  const level =
+    '<w:lvl w:ilvl="0"><w:numFmt w:val="bullet"/><w:lvlText w:val="•"/><w:pPr><w:ind w:left="360"/></w:pPr></w:lvl>'
+  const kernel = openDocument({
+    numbering: `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+    body: '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>',
+  })
+  run(kernel, { type: 'paragraph.list', blockIds: ids(kernel), action: 'demote' })
+  const [paragraph] = paragraphsOf(kernel.document)
+  expect([markers(kernel), paragraph!.format.leftIndentPt]).toEqual([['•'], 54])
+})

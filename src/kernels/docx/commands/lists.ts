@@ -330,7 +330,19 @@ const shift =
   (edit, blockId) => {
     const paragraph = edit.paragraph(blockId)
     const binding = bindingOf(edit, paragraph)
-    if (binding) changeProperties(edit, bindToList(edit, paragraph, binding.definition.id, binding.level.level + step))
+    if (!binding) return
+    const { definition, level } = binding
+    const next = definition.levels.find((one) => one.level === level.level + step)
+    // Older lists have a single level: their items only move.
+    if (!next && definition.levels.length === 1) {
+      const leftIndentPt = Math.max(0, (paragraph.format.leftIndentPt ?? level.leftIndentPt ?? 0) + 36 * step)
+      return changeProperties(edit, { ...paragraph, format: { ...paragraph.format, leftIndentPt } })
+    }
+    const hasStyle = level.style !== undefined && level.style === paragraph.styleId
+    const styleId = hasStyle && edit.get('styles').some(({ id }) => id === next?.style) ? next!.style! : undefined
+    // A heading becomes one of the level's own style.
+    if (styleId !== undefined) return changeProperties(edit, { ...followStyle(paragraph), styleId })
+    changeProperties(edit, bindToList(edit, paragraph, definition.id, level.level + step))
   }
 
 const actions: Readonly<Record<DocxCommand<'paragraph.list'>['action'], Handler>> = {

@@ -3,9 +3,11 @@ import {
   collectCommentAnchors,
   type DocxCommand,
   findParagraph,
+  headingLevelOf,
   type InlineNode,
   inlineLength,
   isDeletion,
+  isListItem,
   numberingPresets,
   paragraphText,
   type ParagraphBlock,
@@ -71,10 +73,10 @@ function joining(first: ParagraphBlock, second: ParagraphBlock): DocxCommand[] {
 const listLevelOf = ({ listLevel, numbering, format }: ParagraphBlock): number =>
   listLevel ?? numbering?.level ?? format.listLevel ?? 0
 
-/** One level up, and out of the list from the first. */
+/** One level up, and out of the list from the first. Numbers that come with a style go at once. */
 const leaveList = (paragraph: ParagraphBlock): DocxCommand => {
   const blockIds = [paragraph.id]
-  return listLevelOf(paragraph) > 0
+  return listLevelOf(paragraph) > 0 && paragraph.listId !== undefined
     ? { type: 'paragraph.list', blockIds, action: 'promote' }
     : { type: 'paragraph.format', blockIds, format: { listType: null } }
 }
@@ -183,7 +185,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!paragraph) return
       const breakId = outerBreak(paragraph.children, 'start')
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
-      if (paragraph.format.listType) return write([leaveList(paragraph)])
+      if (isListItem(paragraph)) return write([leaveList(paragraph)])
       const sections = joiningSections(paragraph.id, -1)
       if (sections) return write(sections)
       const previous = neighbour(paragraph.id, -1)
@@ -223,7 +225,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!range || !isCollapsed(range)) return false
       const { blockId, offset } = range.anchor
       const paragraph = offset > 0 && offset <= 2 ? paragraphAt(blockId) : undefined
-      if (!paragraph || paragraph.format.listType) return false
+      if (!paragraph || isListItem(paragraph)) return false
       const preset = typedListMarkers[paragraphText(paragraph).slice(0, offset)]
       const definition = preset && numberingPresets().find(({ id }) => id === preset)
       if (!definition) return false
@@ -246,8 +248,9 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!range) return false
       const at = ranges.startOfRange(range)
       const paragraph = isCollapsed(range) && !isLineBreak ? paragraphAt(at.blockId) : undefined
+      const isItem = paragraph && isListItem(paragraph) && headingLevelOf(props.document!, paragraph) === undefined
       // An item that stays empty ends its list.
-      if (paragraph?.format.listType && inlineLength(paragraph.children) === 0) {
+      if (isItem && inlineLength(paragraph.children) === 0) {
         write([leaveList(paragraph)])
         return true
       }

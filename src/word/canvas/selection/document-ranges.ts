@@ -1,4 +1,5 @@
 import {
+  isListItem,
   locateBlock,
   type ParagraphBlock,
   paragraphsOf,
@@ -76,7 +77,7 @@ export function createDocumentRanges(current: () => Pick<WordDocument, 'blocks'>
     selectedParagraphIds: (range) => selectedParagraphs(range).map(({ id }) => id),
     selectedListParagraphIds: (range) =>
       selectedParagraphs(range)
-        .filter(({ format }) => format.listType)
+        .filter(isListItem)
         .map(({ id }) => id),
     paragraphContainer: (blockId) => locateBlock(current()?.blocks ?? [], blockId),
     positionInsideRange(range, position) {

@@ -64,7 +64,12 @@ export function useDocxLists(
     const id = listIdOf(activeParagraph.value)
     return definitions.value.find((definition) => definition.id === id)
   })
-  const activeListKind = computed(() => KIND_OF_TYPE[editor.selectionFormat.value.listType ?? ''])
+  const activeListKind = computed(
+    () =>
+      KIND_OF_TYPE[editor.selectionFormat.value.listType ?? ''] ??
+      // Lists of styles are those of their paragraphs, too.
+      (activeParagraph.value?.numbering && activeListDefinition.value?.kind),
+  )
   const isInDocument = ({ id }: NumberingDefinition) => definitions.value.some((definition) => definition.id === id)
 
   function remember(kind: ListKind, id: string) {
@@ -125,7 +130,11 @@ export function useDocxLists(
     applyListDefinition: (definition) => applyListDefinition(definition),
     changeList,
     primaryListAction(kind) {
-      if (activeListKind.value === kind) return editor.applyParagraphFormat({ listType: null })
+      const isNumbered = kind === 'numbering' && activeListKind.value === 'multilevel'
+      const isOfStyle = activeParagraph.value !== undefined && activeParagraph.value.listId === undefined
+      if (activeListKind.value === kind || (isNumbered && isOfStyle)) {
+        return editor.applyParagraphFormat({ listType: null })
+      }
       const all = availableListDefinitions.value
       const [recent] = recentListIds.value[kind]
       const definition = all.find(({ id }) => id === recent) ?? all.find((one) => one.kind === kind)

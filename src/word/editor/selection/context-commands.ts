@@ -1,7 +1,14 @@
 import { effectScope } from 'vue'
 import { writeSystemClipboard } from '@/ui/canvas'
 import type { MenuItem } from '@/ui/menu'
-import { type DocxCommand, fieldTypeOf, findParagraph, isTableRepairable, REFERENCE_FIELD_TYPES } from '@/word/model'
+import {
+  type DocxCommand,
+  fieldTypeOf,
+  findParagraph,
+  isTableRepairable,
+  isListItem,
+  REFERENCE_FIELD_TYPES,
+} from '@/word/model'
 import { PASTE_OPTIONS } from '../insert/clipboard'
 import type { TextRegion } from '@/word/regions'
 import { wordAttributes as marks } from '@/word/render'
@@ -461,7 +468,10 @@ async function setListValue(editor: DocxEditorController) {
   // The question may outlive the item, its list, or the right to write.
   if (!text || !isNumber(text) || editor.readonlySurface.value) return
   const { document } = editor.snapshot.value
-  const items = asked.filter((id) => findParagraph(document, id)?.format.listType)
+  const items = asked.filter((id) => {
+    const paragraph = findParagraph(document, id)
+    return paragraph && isListItem(paragraph)
+  })
   editor.changeList({ action: 'restart', startAt: Number(text) }, items)
 }
 

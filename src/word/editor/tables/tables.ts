@@ -266,7 +266,7 @@ export function useDocxTables(
             ...(side === 'above' ? { beforeRowId: row.id } : { afterRowId: row.id }),
           },
         ]
-      }, true),
+      }),
     insertColumn: (side) =>
       write(({ id }) => {
         const columnIndex = side === 'left' ? bounds.value.left : bounds.value.right + 1

@@ -140,6 +140,10 @@ export function hasVisibleContent(nodes: readonly InlineNode[]): boolean {
   })
 }
 
+/** Whether a paragraph has a bullet or number, from a list of its own or from its style. */
+export const isListItem = ({ format, numbering }: ParagraphBlock): boolean =>
+  Boolean(format.listType) || numbering !== undefined
+
 export function createParagraph(id: string, text = ''): ParagraphBlock {
   const children: InlineNode[] = text ? [{ id: `${id}-text-0`, type: 'text', text, format: {} }] : []
   return { id, type: 'paragraph', children, format: {} }
