@@ -264,3 +264,15 @@ test('entries of numbered chapters have a stop behind the number, and keep the s
   run(foreign, { type: 'field.updateAll', includeGeneratedLists: true })
   expect(stopsOf(foreign)).toEqual(['', 'right 450', 'right 450', 'right 450'])
 })
+
+test('a paragraph that is begun at the end of the last entry stands behind the list', () => {
+  const kernel = open(1, 1)
+  insert(kernel)
+  const last = collectGeneratedLists(kernel.document)[0]!.blockIds.at(-1)!
+  run(kernel, { type: 'paragraph.split', at: { blockId: last, offset: 99 } })
+  const behind = ids(kernel)[ids(kernel).indexOf(last) + 1]!
+  run(kernel, { type: 'text.insert', at: { blockId: behind, offset: 0 }, text: 'Mine' })
+  run(kernel, { type: 'field.updateAll', includeGeneratedLists: true })
+  expect(texts(kernel).slice(2, 5)).toEqual(['H0\t1', 'H1\t1', 'Mine'])
+  expect(texts(reopened(kernel))).toEqual(texts(kernel))
+})

@@ -645,7 +645,8 @@ export class DocumentEdit {
     const { sourceAnchors, ...rest } = kept
     const first = movesAll ? rest : kept
     const id = this.ids.paragraph()
-    const next = isAtEnd ? this.following(paragraph) : paragraph
+    const behind = () => (closesGeneratedList(paragraph) ? createParagraph(id) : this.following(paragraph))
+    const next = isAtEnd ? behind() : paragraph
     const { pageBreakBefore: __, ...format } = next.format
     const { sourceParaId: ___, sourceAnchors: ____, propertyRevision, ...copied } = next
     const second: ParagraphBlock = {
@@ -1003,6 +1004,15 @@ function withoutOutline(paragraph: ParagraphBlock): ParagraphBlock {
   const { outlineLevel: _, ...rest } = paragraph
   return rest
 }
+
+/** Whether the field of a generated list ends in a paragraph: what is written behind it is no part of the list. */
+const closesGeneratedList = ({ generatedList, children }: ParagraphBlock): boolean =>
+  generatedList !== undefined &&
+  children.some(
+    (node) =>
+      (node as MarkerNode).fieldCharType === 'end' ||
+      (node.type === 'field' && node.instruction === generatedList.instruction),
+  )
 
 /** The mark behind a generated list stays with the first half. */
 function withoutListEnd(paragraph: ParagraphBlock): ParagraphBlock {
