@@ -109,6 +109,31 @@ function* widestText(sheet: Sheet, column: number, lines: TextLines): Steps<numb
   return pixels
 }
 
+/** Rows whose texts need most room in a column, by an estimate: whoever can measure texts needs to look at these only. */
+export function widestRows(view: Pick<ActionContext, 'workbook' | 'looks'>, sheet: Sheet, column: number): number[] {
+  const lines = new TextLines(view)
+  const titles = new Set(sheet.merges.flatMap(({ top, left, right }) => (left === column && right > left ? [top] : [])))
+  /** Rows by width: texts that are estimated alike may differ. */
+  const found = new Map<number, number>()
+  let least = 0
+  for (const [block, { pages } = { pages: [] }] of sheet.cells.blocks.entries()) {
+    const page = pages[column]
+    for (let at = 0; page && at < page.kinds.length; at++) {
+      const row = block * PAGE_ROWS + at
+      if (page.kinds[at] === EMPTY || (titles.size && titles.has(row))) continue
+      const width = lines.width(page, at)
+      if (width <= least || found.has(width)) continue
+      found.set(width, row)
+      if (found.size <= MOST_WIDEST) continue
+      found.delete(Math.min(...found.keys()))
+      least = Math.min(...found.keys())
+    }
+  }
+  return [...found.values()]
+}
+
+const MOST_WIDEST = 24
+
 /** What a look means for the size of its cells. */
 interface Look {
   readonly style: CellStyle
@@ -129,7 +154,7 @@ class TextLines {
   private readonly heights = new Map<string, number>()
   private readonly breaks = new Map<number, boolean>()
 
-  constructor(private readonly context: ActionContext) {}
+  constructor(private readonly context: Pick<ActionContext, 'workbook' | 'looks'>) {}
 
   private look(index: number): Look {
     let look = this.looks.get(index)

@@ -1,3 +1,4 @@
+import { widestRows } from '../actions/autofit'
 import type { CellValue } from '@/spreadsheet/session/model'
 import { cellValueOf } from '../records/cell-records'
 import { NUMBER, PAGE_ROWS, type Sheet, TEXT } from '../store'
@@ -38,6 +39,15 @@ export function cellColors(
 }
 
 export const columnReads = {
+  /** For each column, rows with the texts that need most room. */
+  'column.widestRows'(
+    view: WorkbookView,
+    { sheet: reference, index, count }: { sheet: string; index: number; count: number },
+  ): number[][] {
+    const sheet = sheetOf(view, reference)
+    return Array.from({ length: count }, (_, offset) => widestRows(view, sheet, index + offset))
+  },
+
   /** The different values of a range, which is one column. Blank cells aren't listed. */
   'column.values'(view: WorkbookView, { sheet: reference, range }: { sheet: string; range: string }): DistinctValue[] {
     const { cells } = sheetOf(view, reference)

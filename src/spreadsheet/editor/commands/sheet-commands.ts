@@ -11,6 +11,7 @@ import {
   wholeDimensionIntervals,
   withoutRows,
 } from '../grid/headers/dimension-ranges'
+import { fitColumnActions } from '../grid/headers/fitted-columns'
 import type { GridSelection } from '../grid/grid-selection'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -203,7 +204,12 @@ export function useSheetCommands(
       const typed = await ask.size(axis, own ?? fallback)
       if (typed !== null) workbook.apply(buildDimensionSizeActions(axis, id, intervals, Number(typed)))
     },
-    autoFit: (axis) => void workbook.run(buildAutoFitActions(axis, sheet.value.id, targets(axis))),
+    autoFit: (axis) =>
+      void workbook.run(
+        axis === 'row'
+          ? buildAutoFitActions(axis, sheet.value.id, targets(axis))
+          : fitColumnActions(workbook, targets(axis)),
+      ),
     setHidden(axis, hidden) {
       const intervals = targets(axis)
       // Hidden neighbours of the selection count as meant: nobody can select them.

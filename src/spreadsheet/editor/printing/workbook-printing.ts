@@ -22,6 +22,14 @@ export interface PrintJob {
   finish(pages: PageSource): Promise<void>
 }
 
+/** What in a cell's style only says where it is. */
+const PLACE = /(?:^|(?<=;))(?:left|top|width|height):[^;]*;/g
+/** Cells differ by their own classes and styles only, and there are hundreds on a page. */
+const lookOf = (element: Element) =>
+  element.className === 'qrn-kit-xlsx-row' || element.classList.contains('qrn-kit-xlsx-cell')
+    ? `${element.className} ${element.getAttribute('style')?.replace(PLACE, '')}`
+    : undefined
+
 export interface WorkbookPrinting {
   readonly job: Readonly<ShallowRef<PrintJob | undefined>>
   /** Opens the system's dialog for the active sheet, or for all that are shown. */
@@ -64,7 +72,7 @@ export function useWorkbookPrinting(
       import('@/text/fonts/view'),
     ])
     const fonts = { fontResolver: createOfficeFontResolver(fontResolver()) }
-    return (await exportPages(pages, { ...options, ...fonts, title: title() })).blob
+    return (await exportPages(pages, { ...options, ...fonts, lookOf, title: title() })).blob
   }
 
   return {

@@ -2,6 +2,7 @@ import { formatSpreadsheetValue, type FormattedValue } from '@/text/numbers'
 import type { ScriptTag } from '@/text/scripts'
 import {
   cellAt,
+  type TextRun,
   type CellBorder,
   type CellFont,
   type CellRange,
@@ -35,6 +36,7 @@ import {
   type TextAlignment,
   type TextSpan,
 } from './text-layout'
+import { measureCellText } from './text-measure'
 
 /** A cell as the grid draws it. Styles are CSS texts; what is drawn below the text is all in `box`. */
 export interface CellView {
@@ -225,12 +227,13 @@ export class CellPresentation {
         spanInputs.push({ ...input, ...flags, isCovered: column !== merge.start.column || merge.start.row !== row })
         return
       }
-      const { draft, font, isOverflowing } = this.draft(row, column, records[index], merge, tables)
+      const { draft, font, isOverflowing, needed } = this.draft(row, column, records[index], merge, tables)
       drafts[index] = draft
       spanInputs.push({
         ...input,
         text: draft.text,
         font,
+        ...(needed === undefined ? {} : { needed }),
         horizontal: draft.horizontal,
         isOverflowing,
         isOccupied: draft.text !== '' || draft.record?.formula !== undefined,
@@ -238,7 +241,12 @@ export class CellPresentation {
         isCenteredAcross: draft.style?.horizontalAlignment === 'centerContinuous',
       })
     })
-    const { spans } = computeOverflowSpans(spanInputs)
+    const { spans } = computeOverflowSpans(spanInputs, (from, to) => {
+      for (let column = from + 1; column < to; column++) {
+        if (sizeOf(layout, column) > 0 || isOccupied(cellAt(this.frame.sheet.cells, row, column))) return false
+      }
+      return true
+    })
     const filled = new Set(
       drafts.flatMap((draft) => (draft && (draft.style?.fill || draft.look?.fill) ? [draft.column] : [])),
     )
@@ -293,7 +301,9 @@ export class CellPresentation {
         )
       : ''
     const { fill } = formatted
+    const needed = record?.richText?.length && !showsFormula ? this.widthOf(record.richText, style) : undefined
     const fitted = fitCellText({
+      ...(needed === undefined ? {} : { needed }),
       text: fill ? fill.before + fill.after : formatted.text,
       isNumber,
       font,
@@ -322,7 +332,17 @@ export class CellPresentation {
       ...(spacing === undefined ? {} : { spacing }),
       ...(isHashed ? { isHashed } : {}),
     }
-    return { draft, font, isOverflowing }
+    return { draft, font, isOverflowing, needed }
+  }
+
+  /** Pixels of a text whose parts have fonts of their own. */
+  private widthOf(runs: readonly TextRun[], style: CellStyle | undefined): number {
+    const { theme } = this.frame.workbook
+    return runs.reduce((sum, { text, font: own }) => {
+      const font = own ? wholeFont(own, style?.font) : style?.font
+      const size = (font?.size ?? DEFAULT_FONT_SIZE) * (font?.verticalAlign ? 0.7 : 1)
+      return sum + measureCellText(text, measuringFont({ ...font, size }, fontStack(font, theme, scriptOf(text))))
+    }, 0)
   }
 
   /** Nothing for a cell that shows no more than the empty grid does. */
@@ -404,7 +424,12 @@ export class CellPresentation {
       box,
       ...(valueStyle ? { value: valueStyle } : {}),
       ...(record?.richText?.length && !draft.isHashed
-        ? { runs: record.richText.map((run) => ({ text: run.text, style: runStyle(run.font, workbook, run.text) })) }
+        ? {
+            runs: record.richText.map((run) => ({
+              text: run.text,
+              style: runStyle(run.font && wholeFont(run.font, style?.font), workbook, run.text),
+            })),
+          }
         : {}),
       ...(draft.formatted.fill && !draft.isHashed ? { fill: draft.formatted.fill } : {}),
       ...(visual.icon ? { icon: { symbol: visual.icon.symbol, style: conditionIconStyle(visual.icon.symbol) } } : {}),
@@ -570,8 +595,18 @@ function rotationCss(style: CellStyle | undefined): string {
   return `flex:none;white-space:nowrap;overflow:visible;margin:auto;transform:rotate(${degrees}deg);`
 }
 
-function runStyle(font: CellFont | undefined, workbook: WorkbookState, text: string): string {
-  if (!font) return ''
+/** A part of a text whose look names neither font nor size takes what it leaves open from its cell. */
+const wholeFont = (font: CellFont, cell: CellFont | undefined): CellFont =>
+  font.family === undefined && font.size === undefined ? { ...cell, ...font } : font
+
+function runStyle(whole: CellFont | undefined, workbook: WorkbookState, text: string): string {
+  if (!whole) return ''
+  const { underline } = whole
+  // Only whole cells have lines that span them.
+  const font =
+    underline === 'singleAccounting' || underline === 'doubleAccounting'
+      ? { ...whole, underline: underline === 'doubleAccounting' ? ('double' as const) : true }
+      : whole
   const raised = font.verticalAlign && `vertical-align:${font.verticalAlign === 'superscript' ? 'super' : 'sub'};`
   const color = font.color && `color:${cssColor(font.color, 'inherit')};`
   return fontCss(font, workbook, scriptOf(text)) + (raised ?? '') + (color ?? '')

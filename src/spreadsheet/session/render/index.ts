@@ -15,5 +15,6 @@ export {
   revealedOffset,
   type ViewSizes,
 } from './grid-geometry'
+export { charactersFor, neededWidth } from './fitted-width'
 export { type Sparkline, sparklinesOf } from './sparklines'
 export { forgetTextWidths } from './text-measure'

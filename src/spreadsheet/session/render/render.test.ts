@@ -183,6 +183,13 @@ test('an edit makes only the views of its row and the next anew', () => {
   expect([after[0] === before[0], after[2] === before[2]]).toEqual([false, true])
 })
 
+test('a text runs on over hidden columns, unless they hold something', () => {
+  const title = 'A title that is longer than its column'
+  const reach = (cells: Record<string, CellRecord['value']>) =>
+    /inset:1px -(\d+)/.exec(present({ A1: title, ...cells }, { hiddenColumns: [1] }).row(0).cells[0]!.value ?? '')?.[1]
+  expect([reach({}), reach({ B1: 1 })]).toEqual(['336', undefined])
+})
+
 test('merged cells are drawn once, over all of their columns', () => {
   const { row } = present({ A1: 'wide' }, { merges: ['A1:C2'] })
   expect(row(0).cells).toMatchObject([{ address: 'A1', columnSpan: 3, rowSpan: 2 }])

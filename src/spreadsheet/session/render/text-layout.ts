@@ -25,6 +25,8 @@ export interface FitInput {
   readonly horizontal: TextAlignment
   readonly style: CellStyle | undefined
   readonly isMerged: boolean
+  /** Pixels of the text, where the font doesn't tell. */
+  readonly needed?: number
   /** Writes a number of the General format in so many characters. */
   readonly inCharacters?: (count: number) => string
 }
@@ -50,6 +52,7 @@ export function fitCellText({
   horizontal,
   style,
   isMerged,
+  needed: given,
   inCharacters,
 }: FitInput): FittedText {
   if (!text) return { text }
@@ -61,7 +64,7 @@ export function fitCellText({
     return { text: text.repeat(Math.max(1, once ? Math.floor(room / once) : 1)) }
   }
   if (wraps || rotated) return { text }
-  const needed = measureCellText(text, font)
+  const needed = given ?? measureCellText(text, font)
   if (needed <= room) return { text }
   if (style?.shrinkToFit) return { text, fontScale: Math.max(0.1, room / needed) }
   // What would else be cut may come near the edge to which it isn't aligned.
@@ -85,6 +88,8 @@ export interface SpanInput {
   readonly font: string
   readonly horizontal: TextAlignment
   readonly isOverflowing: boolean
+  /** Pixels of the text, where the font doesn't tell. */
+  readonly needed?: number
   /** It holds a text or a formula. */
   readonly isOccupied: boolean
   /** It lies in a merged area, but isn't its first column. */
@@ -104,14 +109,22 @@ export interface OverflowSpans {
   readonly coveredLines: ReadonlySet<number>
 }
 
-/** How far the texts of a row run into empty cells. `cells` are in the order of their columns. */
-export function computeOverflowSpans(cells: readonly SpanInput[]): OverflowSpans {
+/**
+ * How far the texts of a row run into empty cells. `cells` are in the order of their columns; `isFreeBetween` tells
+ * whether the columns between two are hidden and empty.
+ */
+export function computeOverflowSpans(
+  cells: readonly SpanInput[],
+  isFreeBetween: (from: number, to: number) => boolean = () => false,
+): OverflowSpans {
   const spans = new Map<number, TextSpan>()
   const coveredLines = new Set<number>()
   const isFree = (cell: SpanInput | undefined): cell is SpanInput => !!cell && !cell.isOccupied && !cell.isCovered
   const next = (index: number, step: number) => {
     const cell = cells[index + step]
-    return cell?.column === cells[index]!.column + step ? cell : undefined
+    const { column } = cells[index]!
+    if (!cell || cell.column === column + step) return cell
+    return isFreeBetween(Math.min(column, cell.column), Math.max(column, cell.column)) ? cell : undefined
   }
   const walk = (from: number, step: number, needed: number): number => {
     let taken = 0
@@ -135,7 +148,7 @@ export function computeOverflowSpans(cells: readonly SpanInput[]): OverflowSpans
       if (right) spans.set(cell.column, { left: 0, right })
     }
     if (!cell.isOverflowing || spans.has(cell.column)) return
-    const overflow = measureCellText(cell.text, cell.font) - (cell.width - 2 * TEXT_INSET)
+    const overflow = (cell.needed ?? measureCellText(cell.text, cell.font)) - (cell.width - 2 * TEXT_INSET)
     const { horizontal } = cell
     const left = horizontal === 'right' ? overflow : horizontal === 'center' ? overflow / 2 : 0
     const span = { left: left && walk(index, -1, left), right: overflow - left && walk(index, 1, overflow - left) }

@@ -1,11 +1,5 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import {
-  type Axis,
-  estimateAutoColumnWidth,
-  estimateAutoRowHeights,
-  type SpreadsheetAction,
-  type WorksheetState,
-} from '../../../session'
+import { type Axis, estimateAutoColumnWidth, estimateAutoRowHeights, type WorksheetState } from '../../../session'
 import { sizeOf, type ViewSizes } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import {
@@ -14,6 +8,7 @@ import {
   type DimensionInterval,
   wholeDimensionIntervals,
 } from './dimension-ranges'
+import { fitColumnActions } from './fitted-columns'
 import type { GridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { followPointer } from '../pointer-drag'
@@ -98,9 +93,11 @@ export function useDimensionResize(
   function autoFit(axis: Axis, index: number) {
     if (!isAllowed()) return
     const intervals = targets(axis, index)
-    const actions: SpreadsheetAction[] = buildAutoFitActions(axis, sheet.value.id, intervals)
     if (isEditable.value) {
-      void workbook.run(actions)
+      const isRow = axis === 'row'
+      void workbook.run(
+        isRow ? buildAutoFitActions(axis, sheet.value.id, intervals) : fitColumnActions(workbook, intervals),
+      )
       return
     }
     const textOf = (address: string) => workbook.session.value!.view.formatCellDisplay(sheet.value.id, address)

@@ -1,7 +1,9 @@
 import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import {
+  type Axis,
   cellAt,
+  columnIndexToName,
   type CellPosition,
   type CellRange,
   type CellRecord,
@@ -29,7 +31,7 @@ import {
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type CellEntries, followCell, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
-import { type GridSelection, isInRange } from '../grid-selection'
+import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
 import { moveFormulaText } from '../../formula/move-references'
 
@@ -90,6 +92,8 @@ export interface CellEditing {
   canPoint(): boolean
   /** Puts the reference to a cell, or to all between it and the anchor, into the formula. */
   point(cell: CellPosition, anchor?: CellPosition): void
+  /** The same for whole rows or columns. */
+  pointAcross(axis: Axis, from: number, to: number): void
   readonly pointed: Readonly<ShallowRef<PointedReference | undefined>>
   insertText(text: string): void
 }
@@ -429,12 +433,22 @@ export function useCellEditing(
 
   const slot = () => (cell.value ? formulaPointingSlot(text.value, caret.value, pointed.value) : undefined)
 
-  function point(target: CellPosition, anchor = target) {
+  const point = (target: CellPosition, anchor = target) =>
+    putReference(formatRangeAddress(rangeOf(anchor, target)), target, anchor)
+
+  function pointAcross(axis: Axis, from: number, to: number) {
+    const nameOf = (index: number) => (axis === 'row' ? String(index + 1) : columnIndexToName(index))
+    const [first, last] = [Math.min(from, to), Math.max(from, to)]
+    const cellOf = (index: number) => ({ row: 0, column: 0, [axis]: index })
+    putReference(`${nameOf(first)}:${nameOf(last)}`, cellOf(to), cellOf(from))
+  }
+
+  function putReference(address: string, target: CellPosition, anchor: CellPosition) {
     const { value } = text
     const free = slot()
     if (!free) return
     const prefix = isAway.value ? sheetPrefixText(sheet.value.name) : ''
-    const reference = prefix + formatRangeAddress(rangeOf(anchor, target))
+    const reference = prefix + address
     const end = free.start + reference.length
     setText(value.slice(0, free.start) + reference + value.slice(free.end), end)
     pointed.value = { start: free.start, end, anchor, cell: target }
@@ -504,10 +518,11 @@ export function useCellEditing(
     } else if (key === 'Enter' || key === 'Tab') {
       take()
       if (commit()) selection.advance(key, shiftKey)
-    } else if (arrow && isEntering.value && !isCommand && !altKey) {
+    } else if (arrow && isEntering.value && !altKey && (!isCommand || slot())) {
       if (slot()) {
         take()
-        const target = neighbour(pointed.value?.cell ?? position, arrow)
+        const from = pointed.value?.cell ?? position
+        const target = isCommand ? findDataEdge(sheet.value, from, ...arrow) : neighbour(from, arrow)
         point(target, shiftKey ? pointed.value?.anchor : undefined)
         view.reveal(target)
       } else if (!shiftKey) {
@@ -581,6 +596,7 @@ export function useCellEditing(
     acceptSuggestion,
     canPoint: () => slot() !== undefined,
     point,
+    pointAcross,
     pointed,
     insertText,
   }

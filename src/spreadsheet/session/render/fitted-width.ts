@@ -1,0 +1,31 @@
+import { type CellRecord, type CellStyle, columnPixels, type WorkbookState } from '../model'
+import { DEFAULT_FONT_SIZE, fontStack, measuringFont, scriptOf } from './cell-font'
+import { INDENT, TEXT_INSET } from './text-layout'
+import { measureCellText } from './text-measure'
+
+/** Pixels of a column in which a cell shows its text whole. */
+export function neededWidth(
+  text: string,
+  style: CellStyle | undefined,
+  runs: CellRecord['richText'],
+  { theme }: WorkbookState,
+): number {
+  const measure = (part: string, font: CellStyle['font']) =>
+    measureCellText(part, measuringFont(font, fontStack(font, theme, scriptOf(part))))
+  const widthOf = (line: string) => measure(line, style?.font)
+  const width = runs?.length
+    ? runs.reduce((sum, run) => {
+        const font = { ...style?.font, ...run.font }
+        return (
+          sum + measure(run.text, { ...font, size: (font.size ?? DEFAULT_FONT_SIZE) * (font.verticalAlign ? 0.7 : 1) })
+        )
+      }, 0)
+    : Math.max(...text.split(/\r?\n/).map(widthOf))
+  return Math.ceil(width) + 2 * TEXT_INSET + (style?.indent ?? 0) * INDENT + 1
+}
+
+/** The fewest characters of a column that is at least so many pixels wide. */
+export function charactersFor(pixels: number): number {
+  const characters = Math.max(0, (pixels - 5) / 7)
+  return Math.min(255, columnPixels(characters) < pixels ? characters + 1 / 7 : characters)
+}
