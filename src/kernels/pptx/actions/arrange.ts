@@ -105,6 +105,20 @@ const safeArea = ({ deck: { slideSize } }: DeckEdit): Area => ({
   height: slideSize.height * 0.9,
 })
 
+/** Where the units stand, but no narrower than they need side by side, as far as the slide has room. */
+function roomFor(units: readonly Unit[], across: number, down: number, edit: DeckEdit): Area {
+  const [present, safe] = [around(units), safeArea(edit)]
+  const along = (place: 'x' | 'y', size: 'width' | 'height', count: number) => {
+    const needed = Math.max(...units.map((one) => one[size])) * count
+    const length = Math.min(Math.max(present[size], needed), Math.max(safe[size], needed))
+    const middle = present[place] + present[size] / 2 - length / 2
+    const last = safe[place] + safe[size] - length
+    return [Math.max(safe[place], Math.min(middle, last)), length] as const
+  }
+  const [[x, width], [y, height]] = [along('x', 'width', across), along('y', 'height', down)]
+  return { x, y, width, height }
+}
+
 const overlaps = (one: Area, other: Area) =>
   one.x < right(other) && other.x < right(one) && one.y < bottom(other) && other.y < bottom(one)
 
@@ -247,7 +261,7 @@ export const arrangeActions: ActionTable = {
     const units = unitsOf(elements)
     const across = columns ?? Math.ceil(Math.sqrt(units.length))
     const down = Math.ceil(units.length / across)
-    const whole = area ?? around(units)
+    const whole = area ?? roomFor(units, across, down, edit)
     const cell = { width: whole.width / across, height: whole.height / down }
     const moves = units.map((unit, index) => {
       const x = whole.x + ((index % across) + 0.5) * cell.width - unit.width / 2

@@ -48,8 +48,14 @@ export function newBase(
   const [width, height] = [request.width ?? usualWidth, request.height ?? usualHeight]
   let [x, y] = [request.x ?? (slideWidth - width) / 2, request.y ?? (slideHeight - height) / 2]
   if (request.x === undefined && request.y === undefined) {
+    // Boxes that have shrunk around their middle since are still in the way.
     const isTaken = () =>
-      slide.elements.some((one) => !isInheritedProjection(one) && Math.abs(one.x - x) < 1 && Math.abs(one.y - y) < 1)
+      slide.elements.some(
+        (one) =>
+          !isInheritedProjection(one) &&
+          Math.abs(one.y - y) < 1 &&
+          (Math.abs(one.x - x) < 1 || Math.abs(one.x + one.width / 2 - x - width / 2) < 1),
+      )
     while (isTaken()) [x, y] = [x + STEP, y + STEP]
   }
   const id = edit.newElementId(slideId, request.id)

@@ -172,6 +172,8 @@ const IDENTITY = [
   ...(['hidden', 'tags', 'hyperlink', 'hyperlinkAction', 'hyperlinkTooltip'] as const),
 ]
 
+const LINK_LOOK = { color: 'theme:hlink', underline: true, underlineStyle: 'solid' }
+
 function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): PptxElement {
   const fresh = emptyPlaceholder(place, element.id, deck)
   if (element.type !== 'text' || fresh.type !== 'text') {
@@ -217,8 +219,9 @@ function inPlace(element: PptxElement, place: PptxElement, deck: PptxDocument): 
                 hyperlinkTooltip,
                 ...(bold && { bold }),
                 ...(italic && { italic }),
+                ...((hyperlink ?? hyperlinkAction) && LINK_LOOK),
               },
-              undefined,
+              deck.theme,
             ),
         ),
         ...(paragraph.runs.length === 0 && { endRunStyle: plain }),

@@ -128,6 +128,9 @@ const gridStyle =
   `<a:tblStyle styleId="${GRID}" styleName="No Style, Table Grid"><a:wholeTbl>${text('tx1')}` +
   `<a:tcStyle>${borders(ALL, ln(12_700, 'tx1'))}<a:fill><a:noFill/></a:fill></a:tcStyle></a:wholeTbl></a:tblStyle>`
 
+/** What can be said of styles that files only name: their texts are in the theme's font. */
+const otherStyle = `<a:tblStyle><a:wholeTbl>${text('tx1')}<a:tcStyle><a:tcBdr/></a:tcStyle></a:wholeTbl></a:tblStyle>`
+
 /** The markup of a style that a file needn't hold, for files that are to hold it. */
 export function builtInTableStyle(id: string): string | undefined {
   const accent = MEDIUM[id]
@@ -140,8 +143,7 @@ export function tableStyleOf(styles: ReadonlyMap<string, XmlElement>, id: string
   if (id === undefined) return undefined
   const own = styles.get(id) ?? parsed.get(id)
   if (own) return own
-  const markup = builtInTableStyle(id)
-  if (!markup) return undefined
+  const markup = builtInTableStyle(id) ?? otherStyle
   const style = parseElement(markup.replace('<a:tblStyle', `<a:tblStyle xmlns:a="${DRAWING}"`))
   parsed.set(id, style)
   return style

@@ -18,11 +18,11 @@ export const DECK_RULES = {
   missingTitle: ['accessibility', 'warning'],
   missingAltText: ['accessibility', 'error'],
   tableHeader: ['accessibility', 'warning'],
-  unnamedLink: ['accessibility', 'error'],
+  unnamedLink: ['accessibility', 'warning'],
   linkText: ['accessibility', 'info'],
   duplicateTitle: ['accessibility', 'info'],
-  misspelling: ['spelling', 'error'],
-  proofingMark: ['spelling', 'info'],
+  misspelling: ['spelling', 'warning'],
+  proofingMark: ['spelling', 'warning'],
 } as const
 
 export type DeckIssueRule = keyof typeof DECK_RULES

@@ -418,7 +418,13 @@ export function useDeckClipboard(
     ]
   }
 
-  const pasteText = (slideId: string, marked: MarkedText) => insert.add(textActions(slideId, marked))
+  /** Long texts begin high enough to end on the slide, as far as can be told. */
+  function pasteText(slideId: string, marked: MarkedText): boolean {
+    const { width, height } = deck.document.value!.slideSize
+    const isLong = marked.text.length > 400 || marked.text.split('\n').length > 8
+    const box = isLong ? { x: width * 0.05, y: height * 0.05, width: width * 0.9 } : {}
+    return insert.add(textActions(slideId, marked, box))
+  }
 
   async function paste(found: ClipboardReadResult, look: SlideLook = 'destination'): Promise<boolean> {
     if (!deck.isEditable.value) return false

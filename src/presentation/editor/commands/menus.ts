@@ -60,13 +60,18 @@ export function provideDeckMenu(
       ?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY }))
   }
 
+  /** Of slides the menu says how many. */
+  const named = (subject: 'elements' | 'slides', key: string) => {
+    if (subject === 'elements') return t(`command.${key}`)
+    return t(`slide.${key}${key === 'paste' || selection.slideIds.value.length > 1 ? 'Several' : ''}`)
+  }
   const transfer = (subject: 'elements' | 'slides', canCopy: boolean, canCut: boolean): MenuCommand[] => [
     ...(deck.isEditable.value
       ? [
           {
             id: 'cut',
             icon: 'cut',
-            label: t('command.cut'),
+            label: named(subject, 'cut'),
             disabled: !canCut,
             run: () => clipboard.run('cut', subject),
           } as const,
@@ -75,12 +80,19 @@ export function provideDeckMenu(
     {
       id: 'copy',
       icon: 'copy',
-      label: t('command.copy'),
+      label: named(subject, 'copy'),
       disabled: !canCopy,
       run: () => clipboard.run('copy', subject),
     },
     ...(deck.isEditable.value
-      ? [{ id: 'paste', icon: 'paste', label: t('command.paste'), run: () => clipboard.run('paste', subject) } as const]
+      ? [
+          {
+            id: 'paste',
+            icon: 'paste',
+            label: named(subject, 'paste'),
+            run: () => clipboard.run('paste', subject),
+          } as const,
+        ]
       : []),
   ]
 

@@ -123,11 +123,15 @@ const lookOf = (format: OfficeTableCellFormat): Look => {
   return { bold, italic, underline, strike, color, fontFamily, fontSize }
 }
 
-export const cellsOfOfficeTable = ({ rows }: OfficeTablePayload): CarriedCells =>
+/** Spreadsheets put numbers on the right without saying so. */
+const isNumber = (text: string) => /^[-+(]?\p{Sc}?\s?\d[\d.,\s'’]*(?:%|\p{Sc})?\)?$/u.test(text.trim())
+
+export const cellsOfOfficeTable = ({ rows, source }: OfficeTablePayload): CarriedCells =>
   rows.map((row) =>
     row.map(({ text, rowSpan = 1, columnSpan = 1, format = {}, richText }): CarriedCell => {
       const { fill, borders = {} } = format
-      const align = alignOf(format.horizontalAlign)
+      const isRight = source === 'xlsx' && !format.horizontalAlign && isNumber(text)
+      const align = isRight ? 'r' : alignOf(format.horizontalAlign)
       const vertical = verticalOf(format.verticalAlign)
       let whole = ''
       const marks = (richText ?? []).map((run) => {

@@ -33,6 +33,13 @@ export function usePaletteCommands({
     ['file.save', 'palette.save', 'save', () => frame.deliver('save'), isLoaded, 'Ctrl+S'],
     ['file.print', 'palette.print', 'print', print, isLoaded, 'Ctrl+P'],
     ['file.properties', 'palette.properties', 'metadata', () => (panels.open.value = 'properties'), isLoaded],
+    [
+      'file.versionHistory',
+      'dock.versions',
+      'history',
+      () => (regions.dock.value = 'versions'),
+      () => editor.versions.value !== undefined,
+    ],
     ['edit.undo', 'palette.undo', 'undo', undo, isWritable, 'Ctrl+Z'],
     ['edit.redo', 'palette.redo', 'redo', redo, isWritable, 'Ctrl+Y'],
     ['edit.find', 'find.label', 'search', find, isLoaded, 'Ctrl+F'],
@@ -49,7 +56,7 @@ export function usePaletteCommands({
     ['view.notes', 'view.notes', 'notes', () => (regions.notes.value = !regions.notes.value), isLoaded],
     ['view.sorter', 'view.sorter', 'sorter-view', () => (regions.isSorting.value = true), isLoaded],
     ['view.comments', 'dock.comments', 'comments', () => (regions.dock.value = 'comments'), isLoaded],
-    ['view.format', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isWritable],
+    ['view.inspector', 'dock.format', 'pane-shape', () => (regions.dock.value = 'format'), isWritable],
     ['view.objects', 'dock.objects', 'pane-selection', () => (regions.dock.value = 'objects'), isWritable],
     [
       'insert.smartArt',

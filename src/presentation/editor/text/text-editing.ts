@@ -324,6 +324,15 @@ export function useTextEditing(
         begunAt = deck.revision.value
       } else pause = setTimeout(() => flush(), PAUSE)
     })
+    // Browsers would go before the first bullet.
+    on('keydown', (event) => {
+      if (event.key !== 'Home' || !(event.ctrlKey || event.metaKey) || event.altKey) return
+      const start = { paragraph: 0, offset: 0 }
+      const now = event.shiftKey ? selectedRange(target)?.to : undefined
+      event.preventDefault()
+      selectInPage(target, { from: start, to: now ?? start })
+      noteSelection()
+    })
     on('compositionstart', () => (isComposing = true))
     on('compositionend', () => {
       isComposing = false
