@@ -4,6 +4,7 @@ import { defineConfig } from 'vite'
 import { contentSecurity } from './tools/content-security.ts'
 import { kernels } from './tools/kernels.ts'
 import { pdfData } from './tools/pdf-data.ts'
+import { releasedLayers } from './tools/released-layers.ts'
 import { root } from './tools/root.mjs'
 
 export const alias = { '@': join(root, 'src') }
@@ -11,7 +12,7 @@ export const alias = { '@': join(root, 'src') }
 export default defineConfig({
   base: './',
   resolve: { alias },
-  plugins: [vue(), kernels(), pdfData(), contentSecurity()],
+  plugins: [vue(), kernels(), pdfData(), contentSecurity(), releasedLayers()],
   worker: {
     format: 'es',
     plugins: () => [vue(), kernels({ emit: false }), pdfData({ emit: false })],

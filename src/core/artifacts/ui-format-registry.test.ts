@@ -103,6 +103,15 @@ describe('a mounted editor', () => {
     expect([formats.getSurfaceStatus('1'), formats.engine.getSession('1')]).toEqual(['error', undefined])
   })
 
+  it('ends what waits for an editor that is closed before it is ready', async () => {
+    const formats = new UiArtifactFormatRegistry([contribution('demo')])
+    const editor = formats.mount('demo', context('1'), { ready: () => false })!
+    const waits = [editor.ready(), editor.ready(new AbortController().signal), formats.ready('1')]
+    formats.unmount('1')
+    const ends = await Promise.allSettled(waits)
+    expect(ends.map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected'])
+  })
+
   it('has thirty seconds', async () => {
     vi.useFakeTimers()
     const formats = registry()

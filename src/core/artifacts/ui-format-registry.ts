@@ -17,6 +17,8 @@ export class UiArtifactFormatRegistry {
   readonly harness = new ArtifactHarness(this.engine)
   readonly #contributions = new Map<string, FormatContribution>()
   readonly #surfaces = new Map<string, EditorAdapter>()
+  /** Aborted when the editor goes away. */
+  readonly #mounted = new Map<string, AbortController>()
   readonly #statuses = new Map<string, SurfaceStatus>()
   readonly #epochs = new Map<string, number>()
 
@@ -96,6 +98,12 @@ export class UiArtifactFormatRegistry {
       return undefined
     }
     this.#epochs.set(artifactId, this.getSurfaceEpoch(artifactId) + 1)
+    this.#endWaiting(artifactId)
+    const mounted = new AbortController()
+    this.#mounted.set(artifactId, mounted)
+    const { ready } = adapter
+    // A closed editor never becomes ready: whoever waits for it would hold it for ever.
+    adapter.ready = (signal) => ready(signal ? AbortSignal.any([signal, mounted.signal]) : mounted.signal)
     this.#surfaces.set(artifactId, adapter)
     this.#statuses.set(artifactId, 'loading')
     this.engine.attach(sessionOf(artifactId, adapter))
@@ -103,7 +111,13 @@ export class UiArtifactFormatRegistry {
     return adapter
   }
 
+  #endWaiting(artifactId: string): void {
+    this.#mounted.get(artifactId)?.abort()
+    this.#mounted.delete(artifactId)
+  }
+
   unmount(artifactId: string): void {
+    this.#endWaiting(artifactId)
     this.engine.detach(artifactId)
     this.#surfaces.delete(artifactId)
     this.#statuses.set(artifactId, 'closed')

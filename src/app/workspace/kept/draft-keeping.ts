@@ -92,6 +92,7 @@ async function saveDraft(workspace: Workspace, tab: DocumentTab): Promise<void> 
   try {
     await editor.ready()
   } catch {
+    if (tab.editor !== editor) return
     // The editor says why it couldn't open the file. There is nothing to keep that the file doesn't have.
     tab.autosaveRevision = revisionOf(editor)
     return
