@@ -73,6 +73,27 @@ function insertLines(
   return true
 }
 
+/** Rows that come right behind a table as wide go on with it. */
+function appendRows(edit: DocumentEdit, blockId: string, piece: TableBlock): boolean {
+  const list = edit.listOf(blockId)
+  const table = list[list.findIndex(({ id }) => id === blockId) - 1]
+  if (table?.type !== 'table') return false
+  edit.checkBlocks([table.id])
+  const width = textWidthAt(edit, table.id)
+  const [draft, lines] = [new TableDraft(table, width), new TableDraft(rowsFor(edit, table, piece), width)]
+  if (lines.columnCount !== draft.columnCount) return false
+  const end = draft.rows.length
+  draft.rows.push(...lines.rows)
+  draft.places.push(...lines.places.map((place) => ({ ...place, row: place.row + end })))
+  edit.replace(draft.toTable())
+  edit.select(blockId, 0)
+  return true
+}
+
+/** A piece of a table as it comes into another: tracked, its rows are new there. */
+const rowsFor = (edit: DocumentEdit, { id }: TableBlock, piece: TableBlock): TableBlock =>
+  edit.isTracked ? (edit.asInserted([{ ...piece, id }])[0] as TableBlock) : piece
+
 /** The contents of pasted cells take the place of those from a cell on. */
 function fillCells(
   edit: DocumentEdit,
@@ -112,6 +133,7 @@ export function insertCells(
   isWhole: (paragraph: ParagraphBlock) => boolean,
 ): boolean {
   const piece = blocks.find((block) => block.type === 'table')
+  if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece)) return true
   const table = tableAround(edit, at.blockId)
   if (!piece || !table) return false
   edit.checkBlocks([table.id])
@@ -122,8 +144,7 @@ export function insertCells(
   }
   const cell = new TableDraft(table, 0).placeOf(edit.cellOf(at.blockId)!.id)!
   if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole)
-  const [added] = edit.isTracked ? edit.asInserted([{ ...piece, id: table.id }]) : [piece]
-  const isPlaced = insertLines(edit, table, cell, added as TableBlock, part)
+  const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part)
   const inside = isPlaced && paragraphsOf({ blocks: [piece] })[0]
   if (inside) edit.select(inside.id, 0)
   return isPlaced

@@ -123,6 +123,7 @@ const table = (...rows: string[]) =>
 
 test.each<[name: string, chosen: string, at: string, expected: string]>([
   ['rows, which stay rows', 'row 0', 'h', 'def abc ghi'],
+  ['the last row, which comes back', 'row 2', '', 'abc def ghi'],
   ['columns, which stay columns', 'adg', 'c', 'abac dedf ghgi'],
   ['cells, which fill others', 'ad', 'h', 'abc def gai d'],
   ['cells, which fill their own places again', 'be', 'b', 'abc def ghi'],
@@ -134,14 +135,14 @@ test.each<[name: string, chosen: string, at: string, expected: string]>([
   const cells = rows.flatMap((row) => row.cells)
   const letterOf = (cell: TableCell) => blockPlainText(cell.blocks[0]!)
   const objectIds = chosen.startsWith('row')
-    ? [rows[0]!.id]
+    ? [rows[Number(chosen.slice(4))]!.id]
     : cells.filter((cell) => chosen.includes(letterOf(cell))).map(({ id }) => id)
   const place = { blockId: block!.id, offset: 0 }
   const selection = { kind: 'table', anchor: place, focus: place, objectIds: [block!.id, ...objectIds] } as const
   const fragment = captureClipboardFragment(kernel.document, selection)!
   if (chosen.startsWith('row')) run(kernel, { type: 'table.row.delete', tableId: block!.id, rowIds: objectIds })
-  const target = cells.find((cell) => letterOf(cell) === at)!.blocks[0]!.id
-  run(kernel, { type: 'fragment.insert', at: { blockId: target, offset: 0 }, fragment })
+  const target = cells.find((cell) => letterOf(cell) === at)?.blocks[0]!.id
+  run(kernel, { type: 'fragment.insert', at: { blockId: target ?? ids(kernel).at(-1)!, offset: 0 }, fragment })
   const after = kernel.document.blocks[0] as TableBlock
   expect(after.rows.map((row) => row.cells.map(letterOf).join('')).join(' ')).toBe(expected)
   expect(kernel.document.blocks).toHaveLength(2)
