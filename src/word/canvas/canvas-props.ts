@@ -1,3 +1,4 @@
+import type { PressedText } from './mapping/pressed-text'
 import type { MathCaret } from '@/text/equations'
 import type { ClipboardAdapter } from '@/ui/canvas'
 import type {
@@ -193,8 +194,8 @@ export interface WordCanvasEvents {
     note: {
       readonly kind: 'footnote' | 'endnote'
       readonly id: string
-      readonly clientX?: number
-      readonly clientY?: number
+      /** Where its text was pressed. */
+      readonly pressed?: PressedText
     },
   ]
   revisionActivate: [revisionId: string]

@@ -1,5 +1,15 @@
 import { nextTick, onBeforeUnmount, onMounted, type ShallowRef, watch } from 'vue'
-import { type DocxCommand, inlineLength, type SelectionFormat, type TextFormat } from '@/word/model'
+import { type PressedText, wordRangeAt } from '@/word/canvas'
+import {
+  type DocxCommand,
+  findParagraph,
+  inlineLength,
+  paragraphText,
+  type SelectionFormat,
+  type TextFormat,
+  type TextRange,
+  type WordDocument,
+} from '@/word/model'
 import type { WordEditorSnapshot } from '@/word/session'
 import type { RegionSession } from './region-session'
 
@@ -23,6 +33,19 @@ export interface TextRegionPorts {
   readonly handOver: () => void
   readonly close: (isDone: boolean) => void
   readonly open: (region: TextRegion) => void
+  /** Where it was pressed; else it begins at its end. */
+  readonly pressed: () => PressedText | undefined
+}
+
+/** What is selected when a text opens. */
+function beginning(document: WordDocument, pressed: PressedText | undefined): TextRange | undefined {
+  const last = document.blocks.at(-1)
+  const paragraph = (pressed && findParagraph(document, pressed.blockId)) ?? (last?.type === 'paragraph' && last)
+  if (!paragraph) return undefined
+  const at = Math.max(0, inlineLength(paragraph.children) - (pressed?.fromEnd ?? 0))
+  const { start, end } = pressed?.isWord ? wordRangeAt(paragraphText(paragraph), at) : { start: at, end: at }
+  const { id: blockId } = paragraph
+  return { anchor: { blockId, offset: start }, focus: { blockId, offset: end } }
 }
 
 const PAUSE = 400
@@ -52,14 +75,18 @@ export function useHandOver<Content>(give: (content: Content) => void) {
 const TOOLS = '.qrn-kit-ui-ribbon-surface, .qrn-kit-ui-overlay-root, [role="dialog"], [role="menu"]'
 
 /** Takes the keyboard once the text is there, and ends when a person goes on elsewhere. */
-export function useTextRegion({ session, root, isPlain, handOver, close, open }: TextRegionPorts) {
+export function useTextRegion({ session, root, isPlain, handOver, close, open, pressed }: TextRegionPorts) {
   const { snapshot, isReady, typingFormat } = session
   const focus = () => root()?.querySelector<HTMLElement>('[role=textbox]')?.focus({ preventScroll: true })
+  /** Its letters were pressed once more before it lay over them. */
+  watch(pressed, (place) => {
+    const range = place && isReady.value && snapshot.value && beginning(snapshot.value.document, place)
+    if (range) session.select({ kind: 'text', ...range })
+  })
   watch(isReady, async (ready) => {
-    const last = ready && snapshot.value?.document.blocks.at(-1)
-    if (!last || last.type !== 'paragraph') return
-    const end = { blockId: last.id, offset: inlineLength(last.children) }
-    session.select({ kind: 'text', anchor: end, focus: end })
+    const range = ready && snapshot.value && beginning(snapshot.value.document, pressed())
+    if (!range) return
+    session.select({ kind: 'text', ...range })
     open({ snapshot, typingFormat, isPlain, format: session.format, write: session.write, focus, handOver })
     await nextTick()
     focus()
@@ -72,6 +99,15 @@ export function useTextRegion({ session, root, isPlain, handOver, close, open }:
   onMounted(() => document.addEventListener('focusin', leave))
   onBeforeUnmount(() => document.removeEventListener('focusin', leave))
   return {
+    /** The text may have opened between two presses and not be drawn yet: the browser finds no word then. */
+    onDoubleClick() {
+      const { document, selection } = snapshot.value ?? {}
+      const { blockId, offset } = selection?.focus ?? {}
+      const paragraph = document && blockId !== undefined && findParagraph(document, blockId)
+      if (!paragraph || selection!.anchor.blockId !== blockId || selection!.anchor.offset !== offset) return
+      const fromEnd = inlineLength(paragraph.children) - offset!
+      session.select({ kind: 'text', ...beginning(document, { blockId: paragraph.id, fromEnd, isWord: true })! })
+    },
     onKeydown(event: KeyboardEvent) {
       if (event.key === 'Escape') {
         event.stopPropagation()

@@ -25,6 +25,7 @@ export const wordClasses = {
   shape: 'qrn-kit-docx-word-inline--shape',
   math: 'qrn-kit-docx-word-inline--math',
   drawing: 'qrn-kit-docx-word-inline--drawing',
+  textBox: 'qrn-kit-docx-word-text-box',
   break: 'qrn-kit-docx-word-inline--break',
   pictureFrame: 'qrn-kit-docx-word-picture-frame',
   objectCaretAnchor: 'qrn-kit-docx-word-object-caret-anchor',

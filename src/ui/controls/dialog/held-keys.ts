@@ -1,4 +1,4 @@
-import { type Component, defineAsyncComponent } from 'vue'
+import { type Component, defineAsyncComponent, nextTick } from 'vue'
 
 /** What opens without taking the keyboard gives the keys back after this time, in milliseconds. */
 const LONGEST = 10_000
@@ -29,6 +29,15 @@ function repeat(event: KeyboardEvent): void {
   }
 }
 
+/** One after the other: each key finds what the one before has done. */
+async function giveBack(): Promise<void> {
+  while (openings === 0 && held.length > 0) {
+    repeat(held.shift()!)
+    await nextTick()
+  }
+  if (openings === 0) window.removeEventListener('keydown', hold, true)
+}
+
 /**
  * What is typed while something opens is meant for that, not for the document behind it: keys wait until the function that
  * this gives is called, once what opened has the keyboard, and then go there. With `false` nothing has opened: they are
@@ -44,11 +53,8 @@ export function holdKeys(): (hasOpened?: boolean) => void {
     if (!hasOpened) held = []
     // What takes the keyboard may still select the text that it begins with, or open something in its turn.
     setTimeout(() => {
-      if (--openings > 0) return
-      window.removeEventListener('keydown', hold, true)
-      const keys = held
-      held = []
-      for (const key of keys) repeat(key)
+      openings--
+      void giveBack()
     })
   }
   const timer = setTimeout(release, LONGEST)

@@ -16,6 +16,8 @@ import {
   type ShapeNode,
   type WordDrawingElement,
 } from '@/word/model'
+import { pressedText, type PressedText } from '@/word/canvas'
+import { wordClasses } from '@/word/render'
 import type { WordTransaction } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
 import { type DrawingElementEditing, useDrawingElementEditing } from './element-editing'
@@ -27,6 +29,8 @@ export interface EditedShape {
   /** Absent for a shape that is no drawing of its own. */
   readonly elementId?: string
   readonly text: string
+  /** Where its text was pressed. */
+  readonly pressed?: PressedText
 }
 
 type Paint = Pick<WordDrawingElement, 'fill' | 'stroke' | 'strokeWidth' | 'textAlignment'>
@@ -56,6 +60,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   convertSelectedSmartArt(target: 'shapes' | 'text'): void
   /** Opens the text of the selected shape, or of the one under the pointer. */
   editShapeText(event?: MouseEvent): void
+  /** As `editShapeText`, where letters of a text box were pressed. */
+  pressShapeText(event: MouseEvent): void
   editDrawingElementText(elementId: string): void
   finishShapeText(text: string | undefined): void
   paintSelectedShapes(paint: Paint): void
@@ -170,7 +176,7 @@ export function useDocxDrawings(
     run,
   })
 
-  return {
+  const drawings: DocxDrawings = {
     ...elements,
     selectedDrawing,
     selectedChart,
@@ -299,8 +305,23 @@ export function useDocxDrawings(
         // Of several shapes, the one that was meant is taken first.
         if (event && element && node.elements.length > 1 && !elements.openDrawing.value) {
           elements.openDrawingElements([element.id])
-        } else if (element) editedShape.value = { nodeId: node.id, elementId: element.id, text: element.text ?? '' }
+        } else if (element) {
+          const pressed = event && pressedText(event)
+          const { id: elementId, text = '' } = element
+          editedShape.value = { nodeId: node.id, elementId, text, ...(pressed && { pressed }) }
+        }
       }
+    },
+    pressShapeText(event) {
+      const { target, ctrlKey, metaKey, shiftKey, type, clientX: x, clientY: y } = event
+      if (type !== 'click' || ctrlKey || metaKey || shiftKey || !(target instanceof Element)) return
+      const text = target.closest(FRAME)?.querySelector(`.${wordClasses.textBox}`)?.getBoundingClientRect()
+      const isOnText = text && x >= text.left && x <= text.right && y >= text.top && y <= text.bottom
+      const id = isOnText ? frameId(target) : undefined
+      const node = id === undefined ? undefined : drawingOf(id)
+      // Of several shapes, the drawing is taken first.
+      if (node?.type === 'inlineDrawing' && !node.advancedObject && node.elements.length === 1)
+        drawings.editShapeText(event)
     },
     editDrawingElementText(elementId) {
       const node = elements.openDrawing.value
@@ -370,6 +391,7 @@ export function useDocxDrawings(
       editor.focusDocument()
     },
   }
+  return drawings
 }
 
 const FRAME = ':is(.qrn-kit-docx-word-inline--drawing, .qrn-kit-docx-word-inline--shape)[data-word-node-id]'

@@ -1,11 +1,13 @@
 import { computed, type ComputedRef, shallowRef, type ShallowRef, watch } from 'vue'
-import type { HeaderFooterRegion } from '@/word/canvas'
+import type { HeaderFooterRegion, PressedText } from '@/word/canvas'
 import type { TextRegion } from '@/word/regions'
 import type { DocxEditorController } from '../editor-context'
 
 export interface OpenNote {
   readonly kind: 'footnote' | 'endnote'
   readonly id: string
+  /** Where its text was pressed. */
+  readonly pressed?: PressedText
 }
 
 /** Headers, footers and notes while they are edited. */

@@ -27,6 +27,15 @@ test('while a text box is typed in, symbols go to it, and what only the pages ca
   await expect.poll(texts).toEqual([2, 'InsideΩ'])
 })
 
+test('one press puts the caret among the letters of a text box, and what is typed at once stands there', async () => {
+  const editor = await openEditor(box)
+  const text = page.getByText('Inside').first()
+  await text.click({ force: true, position: { x: 1, y: 6 } })
+  await userEvent.keyboard('At once ')
+  const written = () => (editor.getDocument().blocks[0] as ParagraphBlock).children.at(-1) as DrawingNode
+  await expect.poll(() => written().elements[0]!.text).toBe('At once Inside')
+})
+
 test('links are made, and taken away again, in the text box that is typed in', async () => {
   const editor = await openEditor(box)
   const kinds = () => {
