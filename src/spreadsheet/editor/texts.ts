@@ -46,6 +46,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
     'The clipboard can’t be read here. Press Ctrl+V to paste.',
     '此处无法读取剪贴板。请按 Ctrl+V 粘贴。',
   ],
+  'xlsx.grid.clipboardFiltered': [
+    'Cells of a filtered list can only be moved to a place beside it.',
+    '筛选列表中的单元格只能移动到列表以外的位置。',
+  ],
   'xlsx.grid.clipboardResults': [
     'Formulas that read other sheets or names of their workbook were pasted as their results.',
     '读取原工作簿中其他工作表或名称的公式已粘贴为结果。',

@@ -71,6 +71,8 @@ interface CompiledSection {
   /** True when only negative numbers come here, so that the section's own text stands for the sign. */
   readonly onlyNegative: boolean
   readonly isDate: boolean
+  /** It counts hours, minutes or seconds alone, which may be fewer than none. */
+  readonly isElapsed: boolean
   readonly number: (magnitude: number, generalWidth: number) => string | undefined
   readonly text: (value: string) => string
   readonly color?: string
@@ -106,7 +108,7 @@ function render(
   }
   if (!section || !Number.isFinite(value)) return generalText(value, format.decimal, generalWidth)
   if (value >= 0) return section.number(value, generalWidth)
-  if (section.isDate && format.system === 1900) return undefined
+  if (section.isDate && !section.isElapsed && format.system === 1900) return undefined
   const text = section.number(-value, generalWidth)
   return section.onlyNegative || text === undefined ? text : `-${text}`
 }
@@ -213,10 +215,12 @@ function compileSection(
   const section = withSystemDate(source, language)
   const { tokens } = section
   const fill = tokens.find((token) => token.kind === 'fill')
+  const dates = tokens.filter((token) => token.kind === 'date')
   const mark = tokens.map((token) => (token === fill ? ({ kind: 'literal', text: FILL_MARK } as const) : token))
   return {
     ...range,
     isDate: section.isDate,
+    isElapsed: dates.length === 1 && dates[0]!.code.startsWith('['),
     number: section.isDate
       ? compileDateSection(section, language, system)
       : (compileFractionSection(section, language) ?? compileNumberSection(section, language)),

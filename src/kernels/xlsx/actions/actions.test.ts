@@ -1,4 +1,4 @@
-import type { CellValue, SpreadsheetAction } from '@/spreadsheet/session/model'
+import type { CellValue, ChartData, SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { query } from '../query'
 import { type Cells, cellsOf, change, valuesOf, workbookOf } from '../workbook.fixture'
@@ -602,6 +602,31 @@ describe('tables know their columns', () => {
     expect(range()).toBe('A1:E2')
     expect(valuesOf(workbook)).toMatchObject({ F1: 2 })
   })
+})
+
+test('categories of several columns are one label for each point', () => {
+  const workbook = workbookOf({
+    B1: 'W',
+    C1: 'N',
+    A2: 2020,
+    B2: 'Wk 15',
+    C2: 4,
+    B3: 'Wk 16',
+    C3: 5,
+    E1: 'a',
+    F1: 'b',
+    E2: 'c',
+    F2: 'd',
+  })
+  change(workbook, { type: 'chart.create', sheet, range: 'B1:C3' })
+  const labels = (categoriesSource: string) => {
+    const [chart] = workbook.introduce().model.worksheets[0]!.charts
+    const series = [{ ...chart!.series[0]!, categoriesSource }]
+    change(workbook, { type: 'chart.update', sheet, chart: chart!.id, patch: { series } })
+    return query(workbook, { type: 'chart.data', sheet, chart: chart!.id }) as ChartData
+  }
+  expect(labels('Sheet1!$A$2:$B$3').series[0]!.categories).toEqual(['2020 Wk 15', 'Wk 16'])
+  expect(labels('Sheet1!$E$1:$F$2').series[0]!.categories).toEqual(['a b', 'c d'])
 })
 
 test('a name’s formulas follow its new name, and those that know another one of that name don’t', () => {

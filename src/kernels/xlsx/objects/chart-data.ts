@@ -16,12 +16,17 @@ export function readChartData(
 ): ChartData | undefined {
   const read = (source: string | undefined, isText = false) =>
     readSource(workbook, engine, sheet, source, showsHidden, isText)
+  const widthOf = (source = '') => {
+    const [area] = engine.references(source.replace(/^=/, ''), { sheet: sheet.key, row: 0, column: 0 }) ?? []
+    return area ? area.right - area.left + 1 : 0
+  }
   const series: ChartData['series'][number][] = []
   for (const [index, one] of chart.series.entries()) {
     const values = read(one.valuesSource)
     if (!values) return undefined
     // An axis of dates counts their days, others show what stands in the cells.
-    const categories = read(one.categoriesSource, !chart.look?.axes?.date)
+    const cells = read(one.categoriesSource, !chart.look?.axes?.date)
+    const categories = cells && joinedLevels(cells, values.length, widthOf(one.categoriesSource))
     const xValues = read(one.xValuesSource)
     const bubbleSizes = read(one.bubbleSizesSource)
     series.push({
@@ -35,6 +40,18 @@ export function readChartData(
     })
   }
   return { chart, series }
+}
+
+/** Categories of several levels, as year and week, with all that belongs to a point in one label. */
+function joinedLevels(cells: readonly CellValue[], points: number, width: number): readonly CellValue[] {
+  const levels = cells.length / points
+  if (levels < 2 || !Number.isInteger(levels)) return cells
+  const isBeside = width === levels
+  return Array.from({ length: points }, (_, point) =>
+    Array.from({ length: levels }, (__, level) => cells[isBeside ? point * levels + level : level * points + point])
+      .filter((cell) => cell !== null && cell !== '')
+      .join(' '),
+  )
 }
 
 const toNumber = (value: CellValue) => (typeof value === 'number' ? value : null)

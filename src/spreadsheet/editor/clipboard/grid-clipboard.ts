@@ -29,6 +29,7 @@ import {
   formatRangeAddress,
   parseRangeAddress,
   plainCellValue,
+  rangesIntersect,
   type SpreadsheetAction,
   type SpreadsheetActionOf,
   type WorkbookState,
@@ -72,6 +73,7 @@ export type ClipboardNotice =
   | 'clipboardDenied'
   | 'clipboardUnavailable'
   | 'clipboardEmpty'
+  | 'clipboardFiltered'
   | 'clipboardResults'
 
 export interface GridClipboard {
@@ -265,10 +267,36 @@ export function useGridClipboard(
     return source.value
   }
 
+  /** Whether it is what was copied here last: of a filtered list its range is shorter than the marked one. */
+  const isStored = ({ sheetId, range }: SpreadsheetPayload) =>
+    stored?.payload.sheetId === sheetId && stored.payload.range === range
+
+  /** Moves the rows that a filter shows; the others stay, so that what refers to the cells can't follow. */
+  async function moveShown({ sheetId, range }: ClipboardSource): Promise<boolean> {
+    const [from, target] = [parseRangeAddress(range), selection.range.value]
+    const isCovered = sheetId === sheet.value.id && rangesIntersect(from, { ...target, end: endOf(target.start, from) })
+    if (isCovered) {
+      notify('clipboardFiltered')
+      return true
+    }
+    if (!(await copyRange(sheetId, range, {}))) return false
+    return (
+      (await workbook.run([{ type: 'range.clear', sheet: sheetId, range, applyTo: 'all', onlyShown: true }])) !==
+      undefined
+    )
+  }
+  const endOf = ({ row, column }: CellPosition, { start, end }: CellRange) => ({
+    row: row + end.row - start.row,
+    column: column + end.column - start.column,
+  })
+
   async function moveCut(): Promise<boolean> {
     const cut = freshSource()
     if (!cut?.isCut) return false
     source.value = undefined
+    const { start: first, end } = parseRangeAddress(cut.range)
+    const hidden = session.value!.view.getFilteredOutRows(cut.sheetId)
+    if (hidden.some((row) => row >= first.row && row <= end.row)) return moveShown(cut)
     const { start } = selection.range.value
     const isMoved = await workbook.run([
       {
@@ -339,8 +367,7 @@ export function useGridClipboard(
       return true
     }
     const copied = freshSource()
-    const isLast = stored?.payload.sheetId === sheetId && stored.payload.range === range
-    if (isLast && copied?.sheetId === sheetId && !copied.isCut) return copyRange(sheetId, copied.range, {})
+    if (isStored(payload) && copied?.sheetId === sheetId && !copied.isCut) return copyRange(sheetId, copied.range, {})
     if (cells)
       return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.
@@ -427,12 +454,7 @@ export function useGridClipboard(
     const payload =
       readSpreadsheetPayload(read.custom[SPREADSHEET_MIME_TYPE]) ?? (isOwnText(read) ? stored!.payload : undefined)
     const cut = freshSource()
-    if (
-      cut?.isCut &&
-      payload?.workbookId === workbookId() &&
-      payload.sheetId === cut.sheetId &&
-      payload.range === cut.range
-    )
+    if (cut?.isCut && payload?.workbookId === workbookId() && payload.sheetId === cut.sheetId && isStored(payload))
       return moveCut()
     if (registry.canPaste(read)) {
       const context = { editorKind: 'xlsx', operation: 'paste', data: sheet.value } as const

@@ -1,3 +1,4 @@
+import { quotedFamily } from '@/text/fonts'
 import { escapeHtml } from '@/ooxml'
 import {
   type CellBorder,
@@ -18,7 +19,7 @@ function fontDeclarations(font: CellFont | undefined): readonly Declaration[] {
   if (!font) return []
   const lines = [font.underline && 'underline', font.strike && 'line-through'].filter(Boolean).join(' ')
   return [
-    font.family && `font-family:${escapeHtml(font.family)}`,
+    font.family && `font-family:${escapeHtml(/^[\w -]+$/.test(font.family) ? font.family : quotedFamily(font.family))}`,
     font.size !== undefined && `font-size:${font.size}pt`,
     font.bold && 'font-weight:bold',
     font.italic && 'font-style:italic',

@@ -25,10 +25,15 @@ export interface PrintJob {
 /** What in a cell's style only says where it is. */
 const PLACE = /(?:^|(?<=;))(?:left|top|width|height):[^;]*;/g
 /** Cells differ by their own classes and styles only, and there are hundreds on a page. */
-const lookOf = (element: Element) =>
-  element.className === 'qrn-kit-xlsx-row' || element.classList.contains('qrn-kit-xlsx-cell')
-    ? `${element.className} ${element.getAttribute('style')?.replace(PLACE, '')}`
+function lookOf(element: Element): string | undefined {
+  const { className, parentElement } = element
+  if (className === 'qrn-kit-xlsx-cell-value') {
+    return `${lookOf(parentElement!)} ${element.getAttribute('style')}`
+  }
+  return /^qrn-kit-xlsx-(?:row|cell)\b/.test(className)
+    ? `${className} ${element.getAttribute('style')?.replace(PLACE, '')}`
     : undefined
+}
 
 export interface WorkbookPrinting {
   readonly job: Readonly<ShallowRef<PrintJob | undefined>>
