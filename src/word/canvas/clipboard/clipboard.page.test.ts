@@ -82,6 +82,21 @@ test('tables keep their cells, with paragraphs around them', () => {
   expect(sheet.blocks[1]).toMatchObject({ width: '188.8px', columns: [{ width: '74.4px' }, { width: '114.4px' }] })
 })
 
+test('cells of spreadsheets look as their style sheet says', () => {
+  const html = `<head><style><!--table {mso-displayed-decimal-separator:"\\.";} td {color:black; font-weight:400;}
+    .xl65 {background:yellow; background:#FFFF00; font-weight:700; text-align:center; border:.5pt solid windowtext;}
+    --></style></head><table><tr><td class=xl65>Sum</td><td class=xl65 style="font-weight:400">12</td></tr></table>`
+  const [, table] = importClipboardHtmlTable(html)!.blocks
+  const [sum, number] = table!.type === 'table' ? table!.rows[0]!.cells : []
+  expect(sum).toMatchObject({
+    shading: 'FFFF00',
+    borders: { top: { style: 'single' } },
+    blocks: [{ format: { alignment: 'center' }, children: [{ text: 'Sum', format: { bold: true } }] }],
+  })
+  expect(number).toMatchObject({ blocks: [{ children: [{ text: '12' }] }] })
+  expect(number!.blocks[0]).not.toMatchObject({ children: [{ format: { bold: true } }] })
+})
+
 test('pictures whose bytes come along stay in their lines', () => {
   const src = 'data:image/png;base64,AAAA'
   const html = `<p>a<img src="${src}" width="20" height="10" alt="b">c<img src="https://example.com/d.png"></p>`

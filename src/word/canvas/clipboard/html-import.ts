@@ -1,6 +1,7 @@
 import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
 import { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './pasted-lists'
+import { writeCellStyles } from './style-sheets'
 
 /** A picture whose bytes came along. Without a size it has its own. */
 export interface PastedPicture {
@@ -32,7 +33,9 @@ const BLOCKS =
 /** The content of clipboard HTML without scripts and foreign markup; nothing when it is too long to read. */
 export function parseClipboardHtml(html: string): HTMLElement | undefined {
   if (html.replace(PICTURE_BYTES, '').length > LONGEST_HTML) return undefined
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  writeCellStyles(page)
+  const { body } = page
   for (const element of body.querySelectorAll(ACTIVE)) element.remove()
   return body
 }
