@@ -32,7 +32,9 @@ export function styleNamed(edit: DocumentEdit, builtInName: string, made: Partia
   const known = styles.find((style) => style.name.toLowerCase() === name.toLowerCase())
   if (known) return known.id
   const id = name.replace(/\s/g, '')
-  const base = styles.some((style) => style.id === 'Normal') ? { basedOn: 'Normal' } : {}
+  // Documents in other languages call it by a letter.
+  const normal = styles.find((style) => style.id === 'Normal' || style.name.toLowerCase() === 'normal')
+  const base = normal ? { basedOn: normal.id } : {}
   edit.set('styles', [...styles, { id, name, builtIn: true, ...base, ...made }])
   return id
 }

@@ -43,7 +43,7 @@ export function writeReferences(
   section: WordSection,
   known: SectionSourceRecord | undefined,
 ): string {
-  let out = ''
+  const references: { readonly xml: string; readonly place: number }[] = []
   for (const side of ['header', 'footer'] as const) {
     for (const variant of VARIANTS) {
       const now = headerFooterVariant(section[side], variant)
@@ -59,16 +59,19 @@ export function writeReferences(
       const reference = childrenNamed(known?.element, `w:${side}Reference`).find(
         ({ attributes }) => (attributes['w:type'] ?? 'default') === variant,
       )
+      const place = reference?.start ?? Infinity
       if (isSame && reference) {
-        out += known!.source.slice(reference.start, reference.end)
+        references.push({ xml: known!.source.slice(reference.start, reference.end), place })
         continue
       }
       const path = part.target(reference?.attributes['r:id'])
       const id = writeHeaderPart(part, side, path, contentOf(now, section[side]), watermark)
-      out += tag(`w:${side}Reference`, { 'w:type': variant, 'r:id': id })
+      references.push({ xml: tag(`w:${side}Reference`, { 'w:type': variant, 'r:id': id }), place })
     }
   }
-  return out
+  // They stand as they did, so that another text in a header changes nothing here.
+  const inOrder = references.toSorted((one, other) => (one.place < other.place ? -1 : one.place > other.place ? 1 : 0))
+  return inOrder.map(({ xml }) => xml).join('')
 }
 
 type Variant = ReturnType<typeof headerFooterVariant>

@@ -2,7 +2,16 @@ import type { NoteSettings, WordSection } from '@/word/model'
 import { childOf } from '../xml/element'
 import { type SectionSourceRecord, writeReferences } from './header-footer'
 import type { PartWriter } from './part-writer'
-import { hex, type Property, type PropertyRules, tag, units, valueTag, writeProperties } from './property-table'
+import {
+  hex,
+  type Property,
+  type PropertyRules,
+  tag,
+  units,
+  valueTag,
+  writeAttributes,
+  writeProperties,
+} from './property-table'
 
 const ORDER =
   'w:headerReference w:footerReference w:footnotePr w:endnotePr w:type w:pgSz w:pgMar w:paperSrc w:pgBorders w:lnNumType w:pgNumType w:cols w:formProt w:vAlign w:noEndnote w:titlePg w:textDirection w:bidi w:rtlGutter w:docGrid w:printerSettings w:sectPrChange'.split(
@@ -158,7 +167,9 @@ const rules: PropertyRules<WordSection> = {
 /** A section's properties; `known` are those that it was read from. */
 export function writeSection(part: PartWriter, section: WordSection, known: SectionSourceRecord | undefined): string {
   const more = writeReferences(part, section, known) + writeChange(part, section, known)
-  return `<w:sectPr>${writeProperties(rules, section, known, more)}</w:sectPr>`
+  const attributes = Object.entries(known?.element.attributes ?? {}).filter(([name]) => name.startsWith('w'))
+  const start = `<w:sectPr${writeAttributes(Object.fromEntries(attributes))}>`
+  return `${start}${writeProperties(rules, section, known, more)}</w:sectPr>`
 }
 
 function writeChange(part: PartWriter, { propertyRevision: change }: WordSection, known?: SectionSourceRecord): string {
