@@ -42,7 +42,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
     isTyping,
     onSaved,
     onFailure,
-    async write(format, { signal }) {
+    async write(format, { signal, onPage }) {
       const { value: session } = drawing.session
       if (!session) throw new Error('VSDX editor has no open document')
       const abort = signal ? { signal } : {}
@@ -52,6 +52,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
         return exportDrawingAsPdf(session.peekPages(), {
           title: files.baseName(),
           ...(fontResolver && { fontResolver }),
+          ...(onPage && { onPage }),
           ...abort,
         })
       }

@@ -1,10 +1,18 @@
-import { computed, type ComputedRef, ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, ref, shallowRef, type ShallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { checkSavedPackage } from '@/core/kernels'
 import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
 
 export interface ExportOptions {
   readonly signal?: AbortSignal
+  /** Told how far a file is that is made page by page. */
+  readonly onPage?: (done: number, all: number) => void
+}
+
+/** How far a file is that is made page by page. */
+export interface ExportedPages {
+  readonly done: number
+  readonly all: number
 }
 
 export interface SaveOptions extends ExportOptions {
@@ -66,6 +74,10 @@ export interface DocumentFiles<Format extends string, Options extends ExportOpti
   attempt(work: () => Promise<void>): Promise<void>
   /** A file that takes a while is being written. */
   readonly isExporting: Readonly<ReturnType<typeof ref<boolean>>>
+  /** Nothing for files that aren't made page by page. */
+  readonly exportedPages: Readonly<ShallowRef<ExportedPages | undefined>>
+  /** Gives up the file that people are waiting for. */
+  cancelExport(): void
   /** The file's name without its ending. */
   baseName(): string
 }
@@ -78,6 +90,8 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   const state = typeof ports.state === 'function' ? ports.state : () => undefined
   const saved = shallowRef<DocumentState>()
   const isExporting = ref<boolean>(false)
+  const exportedPages = shallowRef<ExportedPages>()
+  let running: AbortController | undefined
   const isSame = (one: DocumentState | undefined, other: DocumentState | undefined) =>
     one?.session === other?.session && one?.stateId === other?.stateId
   const baseName = (name = ports.fileName()) => name.replace(ports.ending, '') || ports.nameless
@@ -111,7 +125,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     return file
   }
 
-  async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string) {
+  async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string, options: ExportOptions = {}) {
     const send = async (blob: Blob) => {
       const name = `${baseName(fileName)}.${endingOf(blob, format)}`
       const isDownload = await requestFileDelivery({ blob, fileName: name, intent })
@@ -120,7 +134,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
       return !isDownload
     }
     if (format === nativeFormat && intent !== 'export') await saveBy(send)
-    else await send(await exportFile(format))
+    else await send(await exportFile(format, options as Options))
   }
 
   async function attempt(work: () => Promise<void>) {
@@ -144,11 +158,17 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     deliver,
     async deliverFromUi(format, intent) {
       isExporting.value = format !== nativeFormat
-      await attempt(() => deliver(format, intent))
+      const control = (running = new AbortController())
+      const onPage = (done: number, all: number) => (exportedPages.value = { done, all })
+      await attempt(() => deliver(format, intent, undefined, { signal: control.signal, onPage }))
+      if (running !== control) return
+      exportedPages.value = undefined
       isExporting.value = false
     },
     attempt,
     isExporting,
+    exportedPages,
+    cancelExport: () => running?.abort(),
     baseName: () => baseName(),
   }
 }

@@ -62,7 +62,7 @@ export interface DocumentFramePorts {
   readonly history: HistoryTarget
   readonly files: Pick<
     DocumentFiles<string, ExportOptions>,
-    'isDirty' | 'isExporting' | 'markSaved' | 'exportFile' | 'baseName'
+    'isDirty' | 'isExporting' | 'exportedPages' | 'cancelExport' | 'markSaved' | 'exportFile' | 'baseName'
   > & { deliverFromUi(format: never, intent: FileDeliveryIntent): Promise<void> }
   /** Somebody wants a new document; the host hears of it unless the editor has more to do. */
   readonly requestNew?: () => unknown

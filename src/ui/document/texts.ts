@@ -8,8 +8,10 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.app.pptx': ['Presentation', '演示文稿'],
   'document.app.vsdx': ['Visio drawing', 'Visio 绘图'],
   'document.app.xlsx': ['Workbook', '工作簿'],
+  'document.cancel': ['Cancel', '取消'],
   'document.commands': ['Commands', '命令'],
   'document.exporting': ['Exporting…', '正在导出…'],
+  'document.exportingPage': ['Page {done} of {all}', '第 {done} 页，共 {all} 页'],
   'document.me': ['Me', '我'],
   'document.notSaved': [
     'The file could not be saved. Your changes are still available.',
@@ -25,6 +27,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.opening.parsing': ['Parsing {name}…', '正在解析 {name}…'],
   'document.opening.preparing': ['Preparing {name}…', '正在准备 {name}…'],
   'document.opening.rendering': ['Rendering {name}…', '正在绘制 {name}…'],
+  'document.preparingPages': ['Preparing the pages…', '正在准备页面…'],
   'document.ribbon.file': ['File', '文件'],
   'document.save': ['Save', '保存'],
   'document.state.loading': ['Opening…', '正在打开…'],

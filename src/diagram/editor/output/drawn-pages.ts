@@ -9,9 +9,10 @@ export async function drawPages(
   pages: readonly VsdxPage[],
   container: HTMLElement,
   signal?: AbortSignal,
+  wanted = pages.filter(({ isBackground }) => !isBackground),
 ): Promise<readonly { readonly page: VsdxPage; readonly svg: SVGSVGElement }[]> {
   const drawn = []
-  for (const page of pages.filter(({ isBackground }) => !isBackground)) {
+  for (const page of wanted) {
     const whole = resolveVsdxPageImageExportPage(pages, page.id)
     const picture = await exportVsdxPageImage(whole, { format: 'svg', ...(signal && { signal }) })
     const parsed = new DOMParser().parseFromString(await picture.text(), 'image/svg+xml')

@@ -11,10 +11,11 @@ import { captureFormulaPart, captureGrownSign, fractionLines } from './formulas'
 import { PageSpace } from './page-space'
 import { createPictureReader, type PictureReader } from './pictures'
 import { rangeOf, releaseRange } from './ranges'
+import { rememberedStyle } from './remembered-style'
 import { isDrawn, shapeItem, svgMatrix } from './svg'
 import { captureMarkers } from './svg-markers'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
-import { captureText, captureTextAbove, captureTextBehind, type TurnedText } from './text'
+import { captureText, captureTextAbove, captureTextBehind, forgetFonts, type TurnedText } from './text'
 import { captureTextLines } from './text-lines'
 import { turnedAbout, turnedBack, uprightBox } from './upright'
 
@@ -30,6 +31,19 @@ export interface CaptureOptions {
   /** Where an element leads: an address, or "#" and the id of an element. By default, that of a link. */
   readonly linkTarget?: (element: Element) => string | null | undefined
   readonly onPage?: (done: number, all: number) => void
+  /** Names the look of elements that come often: those with the same name look alike, wherever they stand. */
+  readonly lookOf?: (element: Element) => string | undefined
+  /** For what else is to be read of a page while it is drawn. */
+  readonly readPage?: (page: HTMLElement, index: number) => void
+}
+
+/** Pages that are drawn when they are read, a few at a time: thousands of them would hold up the browser. */
+export interface PageSource {
+  readonly count: number
+  /** How many are drawn together. */
+  readonly atOnce: number
+  /** Draws the pages from the first index up to the second one. Those that it drew before may go. */
+  draw(first: number, end: number): Promise<readonly HTMLElement[]>
 }
 
 const hrefOf = (element: Element) => (element instanceof HTMLAnchorElement ? element.getAttribute('href') : undefined)
@@ -76,6 +90,14 @@ const around = (one: Edges, other: Edges | undefined): Edges =>
       }
     : one
 
+function aroundAll(texts: readonly TurnedText[]): DOMRect {
+  const edge = (read: (box: TurnedText['box']) => number, least: typeof Math.min) =>
+    texts.reduce((found, { box }) => least(found, read(box)), read(texts[0]!.box))
+  const [left, top] = [edge((box) => box.left, Math.min), edge((box) => box.top, Math.min)]
+  const right = edge((box) => box.left + box.width, Math.max)
+  return new DOMRect(left, top, right - left, edge((box) => box.top + box.height, Math.max) - top)
+}
+
 const turnedText = ({ item, turn }: TurnedText): PageItem =>
   // The item stands straight around the middle of the turned text.
   turn ? turnedAbout([item], item.x + item.width / 2, item.baseline - item.fontSize * 0.3, turn) : item
@@ -95,6 +117,7 @@ class PageCapture {
   readonly #scopes: Scope[] = []
   readonly #mixed = new Map<Element, boolean>()
   readonly #fractionLines: ReadonlyMap<Element, number>
+  readonly #looks = new Map<string, CSSStyleDeclaration>()
 
   constructor(
     private readonly page: HTMLElement,
@@ -249,14 +272,23 @@ class PageCapture {
     outer.placed.push({ items, layer: scope.facts.layer, phase: 2 })
   }
 
+  #styleOf(element: Element): CSSStyleDeclaration {
+    const look = this.options.lookOf?.(element)
+    if (look === undefined) return getComputedStyle(element)
+    let style = this.#looks.get(look)
+    if (!style) this.#looks.set(look, (style = rememberedStyle(getComputedStyle(element))))
+    return style
+  }
+
   /** Nothing for elements whose content isn't seen. */
   #element(element: Element, parent: ElementFacts, order: number): ElementFacts | undefined {
     const { leaveOut, textAbove, textBehind } = this.options
     if (leaveOut && element.matches(leaveOut)) return undefined
-    const facts = factsOf(element, parent, order)
-    const { style } = facts
-    if (style.display === 'none' || facts.opacity === 0) return undefined
+    const style = this.#styleOf(element)
+    if (style.display === 'none') return undefined
     const rect = element.getBoundingClientRect()
+    const facts = factsOf(element, style, rect, parent, order)
+    if (facts.opacity === 0) return undefined
     this.#openScope(element, facts, rect)
     if (style.visibility !== 'visible') return facts
     this.#link(element, rect)
@@ -318,12 +350,13 @@ class PageCapture {
     const svg = matrix ? new DOMMatrix([matrix.a, matrix.b, matrix.c, matrix.d, 0, 0]) : undefined
     let isMixed = this.#mixed.get(facts.block)
     if (isMixed === undefined) this.#mixed.set(facts.block, (isMixed = mixesDirections(facts.block)))
-    const texts = captureText(node, facts, space, { svg, mixesDirections: isMixed }).map(turnedText)
+    const captured = captureText(node, facts, space, { svg, mixesDirections: isMixed })
+    const texts = captured.map(turnedText)
     const lines = svg ? [] : captureTextLines(node, facts, space)
     if (!texts.length && !lines.length) return
-    const rect = rangeOf(node).getBoundingClientRect()
+    const rect = lines.length > 0 || svg ? rangeOf(node).getBoundingClientRect() : aroundAll(captured)
     const { textShadow } = facts.style
-    if (textShadow !== 'none') {
+    if (textShadow !== 'none' && texts.length > 0) {
       const filters = textShadowFilters(textShadow)
       const shadow = shadowsOf(texts, space.rectangle(rect), filters, facts.zoom * space.scale, this.#readCanvas)
       this.#add(
@@ -421,16 +454,27 @@ function pictureBox(
 }
 
 /** What is drawn on pages of the screen, to be written into a file. They must not change meanwhile. */
-export async function capturePages(pages: readonly HTMLElement[], options: CaptureOptions = {}): Promise<PagePlan> {
-  const { signal, title, onPage } = options
-  if (pages.length === 0) throw new Error('No rendered pages were found for PDF export.')
+export async function capturePages(
+  pages: readonly HTMLElement[] | PageSource,
+  options: CaptureOptions = {},
+): Promise<PagePlan> {
+  const { signal, title, onPage, readPage } = options
+  const source: PageSource =
+    'draw' in pages ? pages : { count: pages.length, atOnce: pages.length, draw: async () => pages }
+  if (source.count === 0) throw new Error('No rendered pages were found for PDF export.')
   const pictures = createPictureReader(signal)
   const plan: PlanPage[] = []
-  for (const page of pages) {
-    await yieldToPage(signal)
-    plan.push(await new PageCapture(page, options, pictures).run())
-    onPage?.(plan.length, pages.length)
+  forgetFonts()
+  while (plan.length < source.count) {
+    const drawn = await source.draw(plan.length, Math.min(plan.length + source.atOnce, source.count))
+    if (drawn.length === 0) throw new Error('Pages went away while they were exported.')
+    for (const page of drawn) {
+      await yieldToPage(signal)
+      readPage?.(page, plan.length)
+      plan.push(await new PageCapture(page, options, pictures).run())
+      onPage?.(plan.length, source.count)
+    }
+    releaseRange()
   }
-  releaseRange()
   return { pages: plan, ...(title && { title }) }
 }

@@ -8,8 +8,15 @@ const byte = (value: number) =>
     .toString(16)
     .padStart(2, '0')
 
+const colors = new Map<string, Color | undefined>()
+
 /** A computed colour; nothing for one that can't be seen. */
 export function readColor(value: string): Color | undefined {
+  if (!colors.has(value)) colors.set(value, parseColor(value))
+  return colors.get(value)
+}
+
+function parseColor(value: string): Color | undefined {
   const [, name, inside] = /^(rgba?|color)\(([^)]*)\)$/.exec(value.trim()) ?? []
   if (!name || inside === undefined) return undefined
   const parts = inside.split(/[\s,/]+/).filter(Boolean)

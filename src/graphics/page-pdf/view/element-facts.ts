@@ -59,9 +59,14 @@ export function pageFacts(page: HTMLElement): ElementFacts {
 
 const MAKES_CONTEXT = /transform|opacity|filter/
 
-/** What an element adds to that of its parent. `order` counts elements in document order. */
-export function factsOf(element: Element, around: ElementFacts, order: number): ElementFacts {
-  const style = getComputedStyle(element)
+/** What an element adds to that of its parent. `order` counts elements in document order, `rect` lies on the screen. */
+export function factsOf(
+  element: Element,
+  style: CSSStyleDeclaration,
+  rect: DOMRect,
+  around: ElementFacts,
+  order: number,
+): ElementFacts {
   const opacity = Number(style.opacity)
   // A drawing paints its parts one after the other, whatever their style says; it tells their places by itself.
   if (element instanceof SVGElement && element.ownerSVGElement) return partOfDrawing(element, style, opacity, around)
@@ -80,8 +85,8 @@ export function factsOf(element: Element, around: ElementFacts, order: number): 
   const isLayer = isPositioned || isContext
   const layer: Layer = isLayer ? [...around.context, [Number(zIndex) || 0, order]] : around.layer
   const clips = overflowX !== 'visible' && display !== 'inline'
-  const hidden = insetClip(element, style, zoom)
-  const edge = clips ? element.getBoundingClientRect() : hidden
+  const hidden = insetClip(rect, style, zoom)
+  const edge = clips ? rect : hidden
   const clip = edge ? intersection(edge, around.clip) : around.clip
   const lines = style.textDecorationLine
   // Lines are drawn through everything in a line, but not into a box of its own.
@@ -121,11 +126,11 @@ function partOfDrawing(
 }
 
 /** What an element shows of itself that has "clip-path: inset(…)". */
-function insetClip(element: Element, { clipPath }: CSSStyleDeclaration, zoom: number): Clip | undefined {
+function insetClip(rect: DOMRect, { clipPath }: CSSStyleDeclaration, zoom: number): Clip | undefined {
   if (clipPath === 'none') return undefined
   const [, lengths] = /^inset\(([^()]*?)(?: round .*)?\)$/.exec(clipPath) ?? []
   if (!lengths) return undefined
-  const { left, top, right, bottom, width, height } = element.getBoundingClientRect()
+  const { left, top, right, bottom, width, height } = rect
   const given = lengths.split(' ')
   const [up, after = up, down = up, before = after] = given
   const inset = (length: string | undefined, room: number) =>

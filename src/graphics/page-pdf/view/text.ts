@@ -68,15 +68,40 @@ function usedFamily(list: string): string {
   return family
 }
 
+interface FontMetrics {
+  readonly ascent: number
+  readonly hyphenWidth: number
+}
+const metrics = new Map<string, FontMetrics>()
+
+/** Fonts may still load between two exports, but not while pages are read. */
+export function forgetFonts(): void {
+  metrics.clear()
+  usedFamilies.clear()
+}
+
+function metricsOf(font: string): FontMetrics {
+  let found = metrics.get(font)
+  if (!found) {
+    context ??= meter()
+    context.font = font
+    const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
+    found = {
+      ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
+      hyphenWidth: context.measureText('-').width,
+    }
+    metrics.set(font, found)
+  }
+  return found
+}
+
 const faces = new WeakMap<CSSStyleDeclaration, Face>()
 
 export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   const known = faces.get(style)
   if (known) return known
-  context ??= meter()
   const size = parseFloat(style.fontSize)
-  context.font = `${style.fontStyle} ${style.fontWeight} ${size}px ${style.fontFamily}`
-  const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
+  const { fontFamily, fontWeight, fontStyle } = style
   const painted = isSvg ? style.fill : style.getPropertyValue('-webkit-text-fill-color')
   // Letters that let a gradient through are written in the colour of its middle.
   const behind = style.backgroundClip === 'text' ? middleColor(style.backgroundImage) : undefined
@@ -84,17 +109,16 @@ export function faceOf(style: CSSStyleDeclaration, isSvg: boolean): Face {
   const outlineWidth = isSvg ? 0 : parseFloat(style.getPropertyValue('-webkit-text-stroke-width')) || 0
   const outlineColor = outlineWidth > 0 ? readColor(style.getPropertyValue('-webkit-text-stroke-color')) : undefined
   const face = {
-    family: usedFamily(style.fontFamily),
-    families: style.fontFamily,
+    ...metricsOf(`${fontStyle} ${fontWeight} ${size}px ${fontFamily}`),
+    family: usedFamily(fontFamily),
+    families: fontFamily,
     size,
-    weight: Number(style.fontWeight) || 400,
-    isItalic: style.fontStyle !== 'normal',
+    weight: Number(fontWeight) || 400,
+    isItalic: fontStyle !== 'normal',
     color: color?.hex ?? '',
     alpha: (color?.alpha ?? 0) * (isSvg ? Number(style.fillOpacity) : 1),
     letterSpacing: parseFloat(style.letterSpacing) || 0,
     isKerned: style.fontKerning !== 'none',
-    ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
-    hyphenWidth: context.measureText('-').width,
     ...(outlineColor && { outline: { color: outlineColor.hex, width: outlineWidth } }),
   }
   faces.set(style, face)
@@ -175,6 +199,8 @@ function transformed(text: string, { textTransform, fontVariantCaps }: CSSStyleD
 /** A text item, with how it is turned about its middle. */
 export interface TurnedText {
   readonly item: TextItem
+  /** Around it on the screen. */
+  readonly box: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
   readonly turn?: readonly [number, number, number, number]
 }
 
@@ -299,7 +325,7 @@ function placed(
     ...(isTurned && underlinedBy && { underline: width * scale }),
     ...(isTurned && struckBy && { strikethrough: width * scale }),
   }
-  return isTurned ? { item, turn: [all.a, all.b, all.c, all.d] } : { item }
+  return isTurned ? { item, box: piece, turn: [all.a, all.b, all.c, all.d] } : { item, box: piece }
 }
 
 /** Small text that a style sheet centres above an element's own. */

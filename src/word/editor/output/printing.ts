@@ -1,5 +1,7 @@
 import { shallowRef, type ShallowRef } from 'vue'
 import type { PagePlan, PdfBookmark, PdfExportOptions, PdfExportResult } from '@/graphics/page-pdf'
+import type { PageSource } from '@/graphics/page-pdf/view'
+import type { ExportOptions } from '@/ui/document'
 import { collectBookmarkTargets, type WordComment, type WordDocument, WordEditorError } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { documentOutline } from '../navigation/outline'
@@ -11,8 +13,8 @@ export interface PageJob {
   readonly isForPaper: boolean
   /** Those that are printed along. */
   readonly comments: readonly WordComment[]
-  /** Called once all pages are there. They go when it is done. */
-  use(pages: readonly HTMLElement[], comments: PrintedComments): Promise<void>
+  /** Called once all pages are laid out, and drawn if comments stand beside them. They go when it is done. */
+  use(pages: PageSource, comments?: PrintedComments): Promise<void>
   fail(reason: unknown): void
 }
 
@@ -25,10 +27,8 @@ export interface DocxPrinting {
   exportPdf(options?: PagePdfOptions): Promise<PdfExportResult>
 }
 
-export type PagePdfOptions = Pick<
-  PdfExportOptions,
-  'signal' | 'conformance' | 'requireOriginalFonts' | 'allowOriginalFontSynthesis'
->
+export type PagePdfOptions = ExportOptions &
+  Pick<PdfExportOptions, 'conformance' | 'requireOriginalFonts' | 'allowOriginalFontSynthesis'>
 
 interface Place {
   readonly pageIndex: number
@@ -37,25 +37,28 @@ interface Place {
   readonly top: number
 }
 
-/** Where the blocks of a document begin on its pages. */
-function blockPlaces(pages: readonly HTMLElement[]): (blockId: string) => Place | undefined {
-  const first = new Map<string, readonly [HTMLElement, number]>()
-  for (const [pageIndex, page] of pages.entries()) {
-    for (const block of page.querySelectorAll<HTMLElement>('[data-word-block-id]')) {
-      const id = block.dataset.wordBlockId!
-      if (!first.has(id)) first.set(id, [block, pageIndex])
-    }
-  }
-  return (blockId) => {
-    const [block, pageIndex = 0] = first.get(blockId) ?? []
-    if (!block) return undefined
-    const [page, box] = [pages[pageIndex]!.getBoundingClientRect(), block.getBoundingClientRect()]
-    const points = (pixels: number) => Math.max(0, pixels * 0.75)
-    return { pageIndex, x: points(box.left - page.left), top: points(box.top - page.top) }
+type PlaceOf = (blockId: string) => Place | undefined
+
+/** Where the blocks of a document begin, as far as its pages were read. */
+function createBlockPlaces(comments: PrintedComments | undefined) {
+  const places = new Map<string, Place>()
+  const points = (pixels: number) => Math.max(0, pixels * 0.75)
+  return {
+    placeOf: (blockId: string) => places.get(blockId),
+    readPage(page: HTMLElement, pageIndex: number) {
+      const { left, top } = page.getBoundingClientRect()
+      for (const block of page.querySelectorAll<HTMLElement>('[data-word-block-id]')) {
+        const id = block.dataset.wordBlockId!
+        if (places.has(id)) continue
+        const box = block.getBoundingClientRect()
+        const place = { pageIndex, x: points(box.left - left), top: points(box.top - top) }
+        places.set(id, comments?.moved(page, place) ?? place)
+      }
+    },
   }
 }
 
-function headingBookmarks(document: WordDocument, placeOf: ReturnType<typeof blockPlaces>): PdfBookmark[] {
+function headingBookmarks(document: WordDocument, placeOf: PlaceOf): PdfBookmark[] {
   return documentOutline(document).flatMap(({ blockId, level, text, marker }) => {
     const place = placeOf(blockId)
     const title = [marker, text].filter(Boolean).join(' ').trim()
@@ -64,7 +67,7 @@ function headingBookmarks(document: WordDocument, placeOf: ReturnType<typeof blo
 }
 
 /** The pages, with the bookmarks that links in the text lead to. */
-function withBookmarks(plan: PagePlan, document: WordDocument, placeOf: ReturnType<typeof blockPlaces>): PagePlan {
+function withBookmarks(plan: PagePlan, document: WordDocument, placeOf: PlaceOf): PagePlan {
   const wanted = new Set(plan.pages.flatMap(({ links = [] }) => links.map(({ target }) => target)))
   if (![...wanted].some((target) => target.startsWith('#'))) return plan
   const found = collectBookmarkTargets(document).flatMap(({ name, blockId }) => {
@@ -100,43 +103,37 @@ export function useDocxPrinting(
 
   async function makePdf(
     document: WordDocument,
-    pages: readonly HTMLElement[],
-    comments: PrintedComments,
+    pages: PageSource,
+    comments: PrintedComments | undefined,
     options: PagePdfOptions,
   ): Promise<PdfExportResult> {
-    const [{ capturePages, drawTextAsImage }, { renderPagesToPdf }] = await Promise.all([
-      import('@/graphics/page-pdf/view'),
-      import('@/graphics/page-pdf'),
-    ])
-    const title = editor.editorFileName.value.replace(/\.[^.]+$/, '')
-    const abort = options.signal ? { signal: options.signal } : {}
-    const plan = await capturePages([...pages, ...comments.pages], {
-      title,
+    const { capturePages, exportPages } = await import('@/graphics/page-pdf/view')
+    const { signal } = options
+    const { placeOf, readPage } = createBlockPlaces(comments)
+    const drawn = comments ? await pages.draw(0, pages.count) : []
+    const layered = drawn.flatMap((page) => comments?.layerOf(page) ?? [])
+    const layers = layered.length > 0 ? (await capturePages(layered, signal ? { signal } : {})).pages : []
+    const layerOf = new Map(layers.map((layer, index) => [layered[index], layer]))
+    const joined = (plan: PagePlan): PagePlan => ({
+      ...plan,
+      pages: plan.pages.map((page, index) => {
+        const sheet = drawn[index]
+        const layer = sheet && layerOf.get(comments?.layerOf(sheet))
+        return layer ? comments!.joined(sheet, page, layer) : page
+      }),
+    })
+    const result = await exportPages(comments ? [...drawn, ...comments.pages] : pages, {
+      ...options,
+      title: editor.editorFileName.value.replace(/\.[^.]+$/, ''),
       textBehind: 'data-word-tab-leader-text',
       textAbove: 'data-word-guide',
       linkTarget: (element) => element.getAttribute('data-word-hyperlink'),
-      ...abort,
-    })
-    const layered = pages.flatMap((page) => comments.layerOf(page) ?? [])
-    const drawn = layered.length > 0 ? (await capturePages(layered, abort)).pages : []
-    const layers = new Map(drawn.map((layer, index) => [layered[index], layer]))
-    const captured = {
-      ...plan,
-      pages: plan.pages.map((page, index) => {
-        const layer = pages[index] && layers.get(comments.layerOf(pages[index]))
-        return layer ? comments.joined(pages[index]!, page, layer) : page
-      }),
-    }
-    const findPlace = blockPlaces(pages)
-    const placeOf = (blockId: string) => {
-      const place = findPlace(blockId)
-      return place && comments.moved(pages[place.pageIndex], place)
-    }
-    const result = await renderPagesToPdf(withBookmarks(captured, document, placeOf), {
-      ...options,
+      readPage,
       fontResolver: editor.exportFontResolver(),
-      bookmarks: headingBookmarks(document, placeOf),
-      drawText: drawTextAsImage,
+      finish: (plan) => ({
+        plan: withBookmarks(joined(plan), document, placeOf),
+        bookmarks: headingBookmarks(document, placeOf),
+      }),
     })
     // Fonts that stand in for others do so on the screen too; lost characters are another matter.
     const losses = new Set(result.diagnostics.filter(({ kind }) => kind === 'text').map(({ message }) => message))
