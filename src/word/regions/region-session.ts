@@ -41,6 +41,12 @@ export interface RegionListeners {
   failed(error: unknown): void
 }
 
+/** Notes and comments belong to the document's own text: what comes from there leaves them behind. */
+const forRegion = (command: DocxCommand): DocxCommand =>
+  command.type === 'fragment.insert'
+    ? { ...command, fragment: { ...command.fragment, footnotes: [], endnotes: [], comments: [] } }
+    : command
+
 export function useRegionSession({ isReadonly, changed, selected, failed }: RegionListeners): RegionSession {
   const controller = shallowRef<WordEditorController>()
   const snapshot = shallowRef<WordEditorSnapshot>()
@@ -82,7 +88,7 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
   function write(commands: readonly DocxCommand[]) {
     if (!controller.value || !isReady.value || isReadonly()) return
     try {
-      controller.value.dispatchSemanticIntents(commands.map((command) => resolveWriteCapabilities(command)))
+      controller.value.dispatchSemanticIntents(commands.map((command) => resolveWriteCapabilities(forRegion(command))))
     } catch (error) {
       failed(error)
     }
