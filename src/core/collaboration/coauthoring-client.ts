@@ -670,7 +670,12 @@ export class CoauthoringClient<Intent extends object, Result> {
       case 'transaction': {
         const { revision, participantId, transaction } = message.transaction
         const isOwn = participantId === this.adapter.participantId
-        if (!isOwn) this.assets?.resolve(this.document.media!.references(transaction.intents))
+        try {
+          if (!isOwn) this.assets?.resolve(this.document.media!.references(transaction.intents))
+        } catch (error) {
+          // What can't be read is left out when its turn comes, as everybody leaves it out: nothing after it may wait.
+          this.report(error, transaction)
+        }
         this.shared.receive(revision, transaction, isOwn)
         return this.submitReady()
       }

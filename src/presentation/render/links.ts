@@ -38,9 +38,8 @@ const pathAliases = (path: string): string[] => {
   return [plain, plain.replace(/^ppt\//, ''), plain.replace(/^.*\//, '')]
 }
 
-/** Schemes that a slide may lead to. Scripts and the like never become links. */
+/** Where a slide may lead outside. Files beside the deck aren't there, and nothing else becomes a link. */
 const OUTSIDE = /^(?:https?|mailto|tel|ftp):/i
-const SCHEME = /^[a-z][a-z\d+.-]*:/i
 
 function slideLink({ index, id, path }: SlideTarget, action?: string): LinkTarget {
   return { href: `#${id}`, action, external: false, targetIndex: index, targetSlideId: id, targetPath: path }
@@ -65,14 +64,13 @@ export function resolveLinkTarget(
     if (index !== undefined) return slideLink(slideTargets[index]!, action)
   }
   if (!hyperlink) return { action }
-  if (!OUTSIDE.test(hyperlink) && !hyperlink.startsWith('#')) {
-    for (const alias of pathAliases(hyperlink)) {
-      const target = slideTargets.find(({ path }) => pathAliases(path).includes(alias))
-      if (target) return slideLink(target, action)
-    }
-    if (SCHEME.test(hyperlink)) return { action }
+  const address = hyperlink.trim()
+  if (OUTSIDE.test(address)) return { href: address, action, external: true }
+  for (const alias of pathAliases(address)) {
+    const target = slideTargets.find(({ path }) => pathAliases(path).includes(alias))
+    if (target) return slideLink(target, action)
   }
-  return { href: hyperlink, action, external: OUTSIDE.test(hyperlink) }
+  return { action }
 }
 
 export function applyLinkAttributes(anchor: HTMLAnchorElement, link: LinkTarget): void {

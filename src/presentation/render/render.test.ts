@@ -60,6 +60,10 @@ describe('links', () => {
     ['https://example.org/', undefined, 0, 'https://example.org/'],
     // oxlint-disable-next-line no-script-url -- that is what must not become a link
     ['javascript:alert(1)', undefined, 0, undefined],
+    ['java\tscript:alert(1)', undefined, 0, undefined],
+    ['//example.org/login', undefined, 0, undefined],
+    ['\\\\example.org\\login', undefined, 0, undefined],
+    ['Annual report.docx', undefined, 0, undefined],
   ])('%s with %s on slide %i leads to %s', (link, action, slideIndex, href) =>
     expect(resolveLinkTarget(link, action, { slideIndex, slideTargets }).href).toBe(href),
   )

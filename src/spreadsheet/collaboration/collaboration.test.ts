@@ -170,3 +170,18 @@ test('what one participant has searched for is the same for everybody', async ()
   for (const { session } of [ann, bob]) expect(session.view.getCellValue(sheet, 'B1')).toBeCloseTo(18, 3)
   expect(contentOf(ann.session)).toEqual(contentOf(bob.session))
 })
+
+test.each([['no list'], [[null]], [[{ type: 'cell.set' }]]])(
+  'a change that can’t be read, %j, is left out, and all goes on',
+  async (intents) => {
+    const service = new TestService({ format: 'xlsx' })
+    const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+    const transaction = { id: 'damaged', intents, baseRevision: 0 }
+    const submission = { transaction, transactionId: 'damaged', scopes: [], blockIds: [], exclusive: false }
+    await service.join('eve', { baseRevision: 0 }).submit({ ...submission, baseRevision: 0 } as never)
+    const cell = { value: 'after it' }
+    await ann!.client.edit([{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell }]).settled
+    await expect.poll(() => contentOf(bob!.session)).toEqual(contentOf(ann!.session))
+    expect(JSON.stringify(contentOf(bob!.session))).toContain('after it')
+  },
+)

@@ -15,6 +15,7 @@ export {
   expandFontFamilyStack,
   helpingFamilies,
   officeFontCustomProperties,
+  quotedFamily,
   resolveRunFontsByScript,
   splitFamilyList,
 } from './stacks'

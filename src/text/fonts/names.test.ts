@@ -42,7 +42,11 @@ describe('font stacks', () => {
     ['Foo', 'unknown', '"Foo", sans-serif'],
     ['serif, Georgia', 'latin', '"Georgia", "Gelasio", "Noto Serif", serif'],
     ['"A, B", -apple-system', 'unknown', '"A, B", -apple-system, sans-serif'],
-    ['Arial, "Wingdings 2"', 'latin', 'Arial, "Wingdings 2"'],
+    ['Arial, "Wingdings 2"', 'latin', '"Arial", "Wingdings 2"'],
+    ['x;background:url(//a.b)', 'unknown', String.raw`"x\3b background\3a url\28 \2f \2f a.b\29 ", sans-serif`],
+    ["Wingdings, x';color:red", 'latin', String.raw`"Wingdings", "x\27 \3b color\3a red"`],
+    ['var(--a);color:red', 'unknown', String.raw`"var\28 --a\29 \3b color\3a red", sans-serif`],
+    [String.raw`"A\26 B"`, 'unknown', String.raw`"A\26 B", sans-serif`],
     ['var(--font)', 'latin', 'var(--font)'],
     ['inherit', 'latin', 'inherit'],
   ] as const)('%s for %s', (families, script, stack) => expect(expandFontFamilyStack(families, script)).toBe(stack))

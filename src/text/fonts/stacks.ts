@@ -16,22 +16,25 @@ const GENERIC_FAMILIES = new Set(['serif', 'sans-serif', 'monospace', 'system-ui
 const BARE_NAMES = new Set([...GENERIC_FAMILIES, '-apple-system', 'BlinkMacSystemFont'])
 const GENERIC_OF_KIND: Readonly<Record<FontKind, string>> = { serif: 'serif', sans: 'sans-serif', mono: 'monospace' }
 
+/** References to custom properties, and nothing that could end a declaration. */
+const OWN_PROPERTIES = /^var\(--[\w\s,()-]+$/
+
 const fontStackCache = new Map<string, string>()
 const STACK_LIMIT = 1024
 
 /**
  * The `font-family` of a CSS family list: each family with its replacements, then the families of the script, then the
- * generic one. Lists with custom properties and with symbol fonts, whose codes other fonts would show as letters, come
- * back unchanged.
+ * generic one. Lists with custom properties come back unchanged; those with symbol fonts, whose codes other fonts would
+ * show as letters, get no others. Names may come from anywhere: the answer is safe within a style text.
  */
 export function expandFontFamilyStack(families: string, script: ScriptTag = 'latin'): string {
-  if (families === '' || families.includes('var(') || /^(?:inherit|initial|unset)$/.test(families)) return families
+  if (families === '' || OWN_PROPERTIES.test(families) || /^(?:inherit|initial|unset)$/.test(families)) return families
   const key = `${families}\0${script}`
   const known = fontStackCache.get(key)
   if (known !== undefined) return known
 
   const names = splitFamilyList(families)
-  if (names.some(isWingdingsFamily)) return families
+  if (names.some(isWingdingsFamily)) return names.map(cssFamily).join(', ')
   const kind = kindOf(names)
   const candidates = [
     ...names.flatMap((name) => [name, ...(findFontCatalogRow(name)?.fallbacks ?? [])]),
@@ -77,9 +80,14 @@ function kindOf(names: readonly string[]): FontKind {
   return names.includes('monospace') ? 'mono' : names.includes('serif') ? 'serif' : 'sans'
 }
 
-function cssFamily(name: string): string {
-  return BARE_NAMES.has(name) ? name : `"${name.replace(/["\\]/g, '\\$&')}"`
-}
+const cssFamily = (name: string): string => (BARE_NAMES.has(name) ? name : quotedFamily(name))
+
+/**
+ * The name of a font in quotes. Signs that could end the name, or the declaration where a style text is split without
+ * regard to quotes, are written by their codes.
+ */
+export const quotedFamily = (name: string): string =>
+  `"${name.replace(/[^\w .,@+\-\u0080-\uffff]/g, (sign) => `\\${sign.charCodeAt(0).toString(16)} `)}"`
 
 const SLOTS = ['ascii', 'hAnsi', 'eastAsia', 'cs'] as const
 const DEFAULT_PREFIX = '--office-font-'

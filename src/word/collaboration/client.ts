@@ -649,9 +649,12 @@ export class DocxCollaboration {
       this.shared.receive(revision, incoming, isOwn)
       this.giveWay()
     }
-    const bringsDocument = transaction.intents.some(
-      ({ command }) => command.type === 'document.insert' && command.documentAssetId !== undefined,
-    )
+    // What can't be read is left out when its turn comes, as everybody leaves it out: nothing after it may wait.
+    const bringsDocument =
+      Array.isArray(transaction?.intents) &&
+      transaction.intents.some(
+        (intent) => intent?.command?.type === 'document.insert' && intent.command.documentAssetId !== undefined,
+      )
     if (!bringsDocument || revision <= this.revision) return apply()
     return this.controller.collaboration.prepareDocumentAssets(transaction).then(apply)
   }

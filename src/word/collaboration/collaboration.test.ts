@@ -155,3 +155,19 @@ test.each([
   const [image] = paragraphsOf(reopened.getDocument())[0]!.children.filter(({ type }) => type === 'inlinePicture')
   expect(image).toBeDefined()
 })
+
+test.each([['no list'], [[null]], [[{}]]])(
+  'a change that can’t be read, %j, is left out, and all goes on',
+  async (intents) => {
+    const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+    const source = openDocument(start).save()
+    const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+    const transaction = { id: 'damaged', intents, baseRevision: 0 }
+    const submission = { transaction, transactionId: 'damaged', scopes: [], blockIds: [], exclusive: false }
+    await service.join('eve', { baseRevision: 0 }).submit({ ...submission, baseRevision: 0 } as never)
+    const [paragraph] = paragraphsOf(ann!.controller.getDocument())
+    ann!.controller.execute({ type: 'text.insert', at: { blockId: paragraph!.id, offset: 0 }, text: 'after it' })
+    await expect.poll(() => JSON.stringify(contentOf(bob!.controller.getDocument()))).toContain('after it')
+    expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
+  },
+)

@@ -38,6 +38,8 @@ export function sanitizeChapterDocument(document: Document): void {
       localName === 'script' ||
       localName === 'base' ||
       (localName === 'meta' && element.hasAttribute('http-equiv')) ||
+      // Animations may give a link another address.
+      (/^(?:animate|set)$/i.test(localName) && /href$/i.test(element.getAttribute('attributeName')?.trim() ?? '')) ||
       (localName === 'button' && element.closest('form') && (element.getAttribute('type') ?? 'submit') === 'submit')
     if (isActive) element.remove()
   }

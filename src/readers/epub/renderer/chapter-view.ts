@@ -14,7 +14,17 @@ export interface EpubChapterView {
   readonly ranges: Map<string, Range>
 }
 
-const emptyPage = '<!doctype html><html><head><meta charset="utf-8"></head><body></body></html>'
+/** What a book brings is all in the page already; whatever else it asks for, or wants to run, the browser refuses. */
+const policy = [
+  "default-src 'none'",
+  'img-src data: blob:',
+  'media-src data: blob:',
+  'font-src data: blob:',
+  "style-src 'unsafe-inline' data: blob:",
+  "form-action 'none'",
+  "base-uri 'none'",
+].join('; ')
+const emptyPage = `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}"></head><body></body></html>`
 const longestWait = 2500
 const xmlNamespace = 'http://www.w3.org/XML/1998/namespace'
 export const styleId = 'vornix-epub-reader-style'

@@ -1,4 +1,4 @@
-import { expandFontFamilyStack } from '@/text/fonts'
+import { expandFontFamilyStack, quotedFamily } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
 import { kerningMode } from '../../layout'
 import { colorCss, type Declarations, highlightCss, pt } from '../declarations'
@@ -34,7 +34,7 @@ export const familyStyle = (family: string | undefined): Declarations =>
   family
     ? {
         'font-family': expandFontFamilyStack(family),
-        '--qrn-kit-export-font-family': `"${family.replace(/["\\]/g, '')}"`,
+        '--qrn-kit-export-font-family': quotedFamily(family),
       }
     : {}
 
