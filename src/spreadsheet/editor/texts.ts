@@ -115,6 +115,10 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.paste': ['Paste', '粘贴'],
   'xlsx.grid.pictureLabel': ['Image: {name}', '图片：{name}'],
   'xlsx.grid.previousSheets': ['Earlier sheets', '前面的工作表'],
+  'xlsx.grid.pivotCell': [
+    'This cell belongs to a pivot table. Change the cells that it summarises, or its fields.',
+    '此单元格属于数据透视表。请更改其源数据或字段。',
+  ],
   'xlsx.grid.protectedCell': [
     'This cell is locked. End the protection of the sheet to change it.',
     '此单元格已锁定。请先取消工作表保护再更改。',

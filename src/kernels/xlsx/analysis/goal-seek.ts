@@ -56,6 +56,13 @@ export function* seekGoal(
     else above = { input: middle, difference }
     yield count / MOST_CALCULATIONS
   }
+  // The shortest number that serves as well: 20 rather than 20.00000000000009.
+  const found = best
+  for (let digits = 1; isDone() && digits < 15; digits++) {
+    const short = Number(found.input.toPrecision(digits))
+    const difference = short === found.input ? undefined : measure(short)
+    if (difference !== undefined && Math.abs(difference) <= tolerance) return short
+  }
   // Results of long calculations may miss the target by their rounding.
   if (best.distance <= 1e-6 * Math.max(Math.abs(target), 1e-3)) return best.input
   throw new Error('No value was found for which the formula gives this result')

@@ -80,7 +80,8 @@ export interface GridClipboard {
   readonly source: ShallowRef<ClipboardSource | undefined>
   onCopy(event: ClipboardEvent): void
   onCut(event: ClipboardEvent): void
-  onPaste(event: ClipboardEvent): Promise<void>
+  /** With `onlyValues`, formulas and looks are left out. */
+  onPaste(event: ClipboardEvent, onlyValues?: boolean): Promise<void>
   /** For menus and buttons, which have no clipboard event. */
   run(command: 'copy' | 'cut' | 'paste'): Promise<void>
   /** Pastes the values alone, or everything with rows and columns exchanged, wherever it was copied. */
@@ -153,7 +154,11 @@ export function useGridClipboard(
       range: formatRangeAddress(range),
       fields: ['displayValue'],
     })
-    return cells.map((row) => row.map(({ displayValue }) => displayValue))
+    // Beyond the end of what the sheet holds nothing is told.
+    const { start, end } = range
+    return Array.from({ length: end.row - start.row + 1 }, (_, row) =>
+      Array.from({ length: end.column - start.column + 1 }, (__, column) => cells[row]?.[column]?.displayValue ?? ''),
+    )
   }
 
   function payloadOf(part: WorksheetState, range: CellRange, withCells: boolean): SpreadsheetPayload {
@@ -478,17 +483,33 @@ export function useGridClipboard(
     return read.plainText !== '' && isCurrent() && pasteCells(typedCells(read.plainText), [])
   }
 
+  async function pasteValues(read: ClipboardReadResult, form: 'values' | 'transposed') {
+    const copied = freshSource()
+    const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
+    if (isOwn && copied) {
+      await copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
+      return
+    }
+    const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
+    if (!matrix) notify('clipboardEmpty')
+    else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+  }
+
   return {
     source,
     content,
     paste,
     onCopy: (event) => copyTo(event, false),
     onCut: (event) => (workbook.isEditable.value ? copyTo(event, true) : event.preventDefault()),
-    async onPaste(event) {
+    async onPaste(event, onlyValues = false) {
       event.preventDefault()
       if (!workbook.isEditable.value) return
       operation++
       const read = registry.readDataTransfer(event.clipboardData, formats)
+      if (onlyValues && !objects?.clicked.value) {
+        await pasteValues(read, 'values')
+        return
+      }
       if (!(await paste(read)) && !hasPasteableContent(read)) notify('clipboardEmpty')
     },
     async run(command) {
@@ -536,16 +557,7 @@ export function useGridClipboard(
       if (!workbook.isEditable.value) return
       const current = ++operation
       const read = await registry.readSystem(formats)
-      if (operation !== current) return
-      const copied = freshSource()
-      const isOwn = stored && (isOwnText(read) || !hasPasteableContent(read))
-      if (isOwn && copied) {
-        await copyRange(copied.sheetId, copied.range, form === 'values' ? { mode: 'values' } : { transpose: true })
-        return
-      }
-      const matrix = (isOwn && valuesOf(stored!.payload)) || (read.plainText && typedCells(read.plainText))
-      if (!matrix) notify('clipboardEmpty')
-      else await pasteCells(form === 'values' ? matrix : transposed(matrix), [])
+      if (operation === current) await pasteValues(read, form)
     },
     async pasteSpecial(options) {
       const copied = freshSource()

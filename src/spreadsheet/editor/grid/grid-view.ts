@@ -57,6 +57,8 @@ export interface GridView {
   /** Measures all texts anew, when fonts have arrived. */
   measureAgain(): void
   updateScroll(): void
+  /** Whoever turns the wheel on at the last row or column finds more of them. */
+  growBy(wheel: { readonly deltaX: number; readonly deltaY: number; readonly shiftKey: boolean }): void
   setZoom(zoom: number): void
   /** So that a range fills the view. */
   zoomToSelection(): void
@@ -275,6 +277,20 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
       automaticHeights.value = createAutomaticHeights()
     },
     updateScroll,
+    growBy({ deltaX, deltaY, shiftKey }) {
+      const { rows: rowsNow, columns: columnsNow } = geometry.value
+      const { start, end } = parseRangeAddress(snapshot.value.selection.range)
+      const isAtEnd = (layout: AxisLayout, from: number, length: number) => from + length >= totalOf(layout) - 1
+      // Whole rows and columns that are selected would no longer be whole.
+      const takesRows = !(start.row === 0 && end.row === rowsNow.count - 1)
+      const takesColumns = !(start.column === 0 && end.column === columnsNow.count - 1)
+      const down = shiftKey ? 0 : deltaY
+      const right = shiftKey ? deltaX || deltaY : deltaX
+      const isDown = down > 0 && takesRows && isAtEnd(rowsNow, scroll.top, scroll.height)
+      const isRight = right > 0 && takesColumns && isAtEnd(columnsNow, scroll.left, scroll.width)
+      if (!isDown && !isRight) return
+      fillWindow({ rowCount: rowsNow.count + (isDown ? 50 : 0), columnCount: columnsNow.count + (isRight ? 13 : 0) })
+    },
     setZoom,
     zoomToSelection() {
       const range = parseRangeAddress(snapshot.value.selection.range)
