@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createBlankDocument, type RichTextRun } from '@/word/model'
+import { createBlankDocument, createParagraph, type RichTextRun } from '@/word/model'
 import { noteBody, noteDocument } from './note-content'
 
 test.each<[name: string, run: RichTextRun]>([
@@ -12,4 +12,15 @@ test.each<[name: string, run: RichTextRun]>([
   const note = { id: 'n', text: 'See', body }
   const document = noteDocument(note, 'footnote', { ...createBlankDocument(''), footnotes: [note] }, 600)
   expect(noteBody(document)).toEqual(body)
+})
+
+test('equations and tables that are pasted into a note become its text', () => {
+  const equation = { id: 'm', type: 'math', textFallback: 'a/b' } as const
+  const cells = ['1', '2'].map((text) => ({ id: text, blocks: [createParagraph(`p${text}`, text)] }))
+  const blocks = [
+    { ...createParagraph('p'), children: [equation] },
+    { id: 't', type: 'table', rows: [{ id: 'r', cells }] } as const,
+  ]
+  const body = noteBody({ ...createBlankDocument('note'), blocks })
+  expect(body.map(({ runs }) => runs.map(({ text }) => text).join(''))).toEqual(['a/b', '1\t2'])
 })

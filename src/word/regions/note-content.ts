@@ -1,4 +1,5 @@
 import {
+  blockPlainText,
   childrenOf,
   controlsOfLines,
   controlsRound,
@@ -52,6 +53,9 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
         return [{ text: '\t', ...(node.format && { format: node.format }), ...more }]
       case 'break':
         return [{ text: '\n', ...more }]
+      // Notes hold text: what is pasted into them stays as such.
+      case 'math':
+        return [{ text: node.textFallback, ...more }]
       case 'hyperlink': {
         const { url, anchor, tooltip, children } = node
         const hyperlink = { ...(url && { url }), ...(anchor && { anchor }), ...(tooltip && { tooltip }) }
@@ -82,6 +86,10 @@ function runsOf(nodes: readonly InlineNode[], more: Omit<RichTextRun, 'text' | '
 export function noteBody({ blocks, contentControls }: WordDocument): RichTextParagraph[] {
   const around = controlsRound(contentControls)
   return blocks.flatMap((block) => {
+    if (block.type === 'table')
+      return blockPlainText(block)
+        .split('\n')
+        .map((text) => ({ runs: [{ text }] }))
     if (block.type !== 'paragraph') return []
     const { id, children, format, styleId } = block
     const controls = around.get(id)?.map((control) => control.id)
