@@ -5,6 +5,7 @@ import { createZipEntry } from '../zip/entry'
 import { writeZip } from '../zip/writer'
 import { inspectOfficePackageMacros, officePackageBytesMimeType } from './macros'
 import { OpenXmlPackage } from './open-package'
+import { PackageEditor } from './package-editor'
 import { RelationshipTypes } from './relationship-types'
 
 const relationships = (...list: readonly (readonly [type: string, target: string, mode?: string])[]) =>
@@ -88,4 +89,16 @@ test('MIME types of packages', () => {
     officePackageBytesMimeType(bytes, 'other'),
   )
   expect(types).toEqual(['application/vnd.ms-excel.sheet.macroEnabled.12', 'other', 'other'])
+})
+
+test('a changed package loses the small picture of what it showed', () => {
+  const thumbnail = 'http://schemas.openxmlformats.org/package/2006/relationships/metadata/thumbnail'
+  const pictured = {
+    ...workbook,
+    '_rels/.rels': relationships([RelationshipTypes.OfficeDocument, 'xl/workbook.xml'], [thumbnail, 'docProps/a.jpeg']),
+    'docProps/a.jpeg': 'picture',
+  }
+  const saved = new OpenXmlPackage(new PackageEditor(new OpenXmlPackage(packageOf(pictured)), undefined).finish())
+  expect([saved.mainPart, saved.get('docProps/a.jpeg')]).toEqual(['xl/workbook.xml', undefined])
+  expect(saved.load('_rels/.rels')).not.toContain('jpeg')
 })

@@ -316,7 +316,16 @@ export class PackageEditor {
     return [...this.mended].filter((name) => this.texts.has(name))
   }
 
+  /** The small picture of the document as it was: it may show what has been deleted since. */
+  private dropThumbnail(): void {
+    for (const [id, part] of this.relationshipsOf(null, 'thumbnail')) {
+      this.unrelate(null, id)
+      this.remove(part)
+    }
+  }
+
   finish(): Uint8Array {
+    this.dropThumbnail()
     for (const [name, text] of this.texts) {
       this.entries.set(name, this.entry(name, encodeXmlTextLike(text, this.beginningOf(name))))
     }

@@ -5,8 +5,8 @@ import type { ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { repairMissingNamespaceDeclarations, withKnownNamespaces } from '../xml/namespaces'
 
-/** Parts that hold what their authors like. */
-const isFree = (name: string): boolean => /^\/?customXml\//i.test(name)
+/** Parts that hold what their authors like, and those whose namespaces have no customary prefix. */
+const isFree = (name: string): boolean => /^\/?customXml\/|\.rels$|^\/?\[Content_Types\]\.xml$/i.test(name)
 
 /** Whether a part can be unpacked, is well-formed and begins as it should. */
 export function isSoundPart(entry: ZipEntry): boolean {

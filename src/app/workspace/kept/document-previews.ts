@@ -55,6 +55,12 @@ async function keepOpened(workspace: Workspace, tab: DocumentTab): Promise<void>
 }
 
 async function takePicture(workspace: Workspace, tab: DocumentTab): Promise<void> {
+  const { isSecret } = tab.editor!.exposed as { isSecret?(): boolean }
+  if (isSecret?.()) {
+    tab.preview = undefined
+    tab.previewRevision = revisionOf(tab.editor)
+    return updateRecord(workspace, tab.autosaveId, { preview: undefined })
+  }
   await nextTick()
   await nextFrame()
   await nextFrame()

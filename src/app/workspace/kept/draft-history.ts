@@ -1,6 +1,7 @@
 import { listDrafts } from '../../host/draft-store'
 import { loadNativeNotebooks } from '../native-notebooks'
 import { keepRecord } from './recent-list'
+import { removeSecretPreviews } from './secret-previews'
 import { reportError, type Workspace } from '../workspace'
 
 const histories = new WeakMap<Workspace, Promise<void>>()
@@ -24,5 +25,6 @@ async function loadRecords(workspace: Workspace): Promise<void> {
     const isListed = workspace.state.records.some(({ id }) => id === record.id)
     if (known.has(record.format) && !isListed && !workspace.deleted.has(record.id)) keepRecord(workspace, record)
   }
+  await removeSecretPreviews(workspace)
   await loadNativeNotebooks(workspace)
 }

@@ -29,6 +29,7 @@ import { renumberedNotes, risingNumbers, writeNotes } from './notes'
 import { writeNumbering } from './numbering'
 import { paragraphRules } from './paragraph-format'
 import { Numbers, PartWriter, type SaveContext } from './part-writer'
+import { writePeople } from './people'
 import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
 import { auditReview } from './review-audit'
@@ -101,6 +102,9 @@ export class DocumentSaver {
       if (now.notes.some(save.isDirtyNote) || !saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
     }
     if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
+    if (document.comments !== original.comments || document.revisions !== original.revisions) {
+      writePeople(save, mainPath, document)
+    }
     const edit = (kind: string, write: (source: string) => string) => {
       const known = this.file.relatedPart(mainPath, kind)
       const path = known ?? `word/${kind}.xml`

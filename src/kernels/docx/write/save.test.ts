@@ -278,3 +278,32 @@ test('notes stand in the order of their marks, by which some programs find them'
   expect(found('word/footnotes.xml', /<w:t>([^<]+)<\/w:t>/g)).toEqual(['new', 'of 0', 'of 2', 'of 1'])
   expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['new', 'of 0', 'of 2', 'of 1'])
 })
+
+test('reviewers leave the file with the last comment or change that names them', () => {
+  const first = openDocument(body('One two'))
+  const byAnn = { actor: 'Ann', date: '2026-01-02T03:04:05.000Z' }
+  run(first, [{ type: 'comment.add', range: range(first, 0, 0, 0, 3), text: 'Why?' }], byAnn)
+  const editor = new PackageEditor(new OpenXmlPackage(first.save()), undefined)
+  const person = (name: string) =>
+    `<w15:person w15:author="${name}"><w15:presenceInfo w15:providerId="AD" w15:userId="${name}@example.org"/></w15:person>`
+  const [path, space] = ['word/people.xml', 'http://schemas.microsoft.com/office/word/2012/wordml']
+  const content = `<w15:people xmlns:w15="${space}">${person('Ann')}${person('Bob')}</w15:people>`
+  editor.add({
+    path,
+    contentType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.people+xml',
+    content,
+  })
+  editor.relate('word/document.xml', 'http://schemas.microsoft.com/office/2011/relationships/people', path)
+  const kernel = new WordKernel()
+  kernel.open(editor.finish())
+  const peopleIn = () => new OpenXmlPackage(kernel.save()).load(path)!.match(/\w+(?=@)/g) ?? []
+  expect(peopleIn()).toEqual(['Ann', 'Bob'])
+  run(kernel, [{ type: 'comment.add', range: range(kernel, 0, 4, 0, 7), text: 'So.' }], byAnn)
+  expect(peopleIn()).toEqual(['Ann'])
+  run(
+    kernel,
+    kernel.document.comments.map(({ id }) => ({ type: 'comment.delete', commentId: id })),
+    byAnn,
+  )
+  expect(peopleIn()).toEqual([])
+})

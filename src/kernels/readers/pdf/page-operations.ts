@@ -62,7 +62,9 @@ export function changePages(source: PdfFile, operation: PageOperation): Uint8Arr
       const left = all.filter((number) => !gone.has(number))
       if (!left.length) throw range('A PDF must keep at least one page.')
       arrange(left)
-      // Pages that are gone must not stay in the file.
+      // Pages that are gone must not stay in the file, nor what its structure says of their pictures and links.
+      const root = file.trailer.raw('Root')
+      if (root instanceof PdfRef) file.set(root, file.catalog.copy({ StructTreeRoot: null, MarkInfo: null }))
       dropSignatures(file)
       noteChange(file, now)
       return writeWhole(file, now)

@@ -1,4 +1,4 @@
-import { PDFDocument } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { encodePng } from '@/graphics/pictures'
 import { describe, expect, it } from 'vitest'
 import { latin1, PageGeometry, PdfFile, readPages } from '../../pdf-core'
@@ -41,6 +41,17 @@ describe('pages', () => {
   it('that are deleted leave nothing behind, and one must stay', () => {
     expect(latin1(run(samplePdf(), { type: 'delete', pages: [1] }))).not.toContain('Ada Secret')
     expect(() => run(samplePdf(), { type: 'delete', pages: [1, 2] })).toThrow('A PDF must keep at least one page.')
+  })
+
+  it('take along what the structure of the file says of them', async () => {
+    const pdf = await PDFDocument.create()
+    const [first] = [pdf.addPage(), pdf.addPage()]
+    const figure = { S: 'Figure', Pg: first!.ref, Alt: PDFString.of('chart of salaries') }
+    const structure = pdf.context.obj({ Type: 'StructTreeRoot', K: [figure] })
+    pdf.catalog.set(PDFName.of('StructTreeRoot'), pdf.context.register(structure))
+    const bytes = await pdf.save({ useObjectStreams: false })
+    expect(latin1(bytes)).toContain('salaries')
+    expect(latin1(run(bytes, { type: 'delete', pages: [1] }))).not.toContain('salaries')
   })
 })
 
