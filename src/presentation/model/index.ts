@@ -1,4 +1,4 @@
-export { animatedElements } from './animated-elements'
+export { animatedElements, visibleAnimations } from './animated-elements'
 export * from './actions'
 export * from './animation-effects'
 export { withGluedSides } from './connection-sites'

@@ -6,7 +6,9 @@ import {
   animationPlayedBy,
   type AnimationPreset,
   animationPresetFields,
+  isInheritedProjection,
   type PptxAnimation,
+  type PptxMediaElement,
 } from '@/presentation/model'
 import type { DeckEdit } from '../edit/deck-edit'
 import { withFields } from '../edit/themed'
@@ -57,6 +59,21 @@ function animatedUnits(edit: DeckEdit, slideId: string, elementIds: readonly str
       chosen.map(({ id, tags }) => (tags?.editorGroupId && isWhole(tags.editorGroupId) ? tags.editorGroupId : id)),
     ),
   ]
+}
+
+/** Each film and sound has an entry in the timeline that says how it is played; saving writes it. */
+export function addPlayers(edit: DeckEdit, slideId: string): void {
+  const { elements, animations = [] } = edit.slide(slideId)
+  const isPlayer = ({ type }: PptxAnimation) => type === 'audio' || type === 'video'
+  const known = new Set(animations.flatMap((one) => (isPlayer(one) ? [one.targetElementId] : [])))
+  const first = nextAnimationNumber(animations)
+  const added = elements
+    .filter((one) => one.type === 'media' && !isInheritedProjection(one) && !known.has(one.id))
+    .map((one, index): PptxAnimation => {
+      const { id, kind, volume = 0.8, muted } = one as PptxMediaElement
+      return { id: String(first + index), targetElementId: id, type: kind, mediaVolume: muted ? 0 : volume }
+    })
+  if (added.length > 0) setAnimations(edit, slideId, [...animations, ...added])
 }
 
 const PLAY = 'playFrom(0.0)'

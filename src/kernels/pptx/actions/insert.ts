@@ -13,12 +13,12 @@ import { checkAction } from '../check-action'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
 import { plainRunStyle } from '../edit/deck-styles'
-import { freePlaces, isEmptyElement } from '../edit/placeholders'
+import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
 import type { ActionTable } from './action'
-import { setAnimations, setAutoplay } from './animations'
+import { addPlayers, setAnimations, setAutoplay } from './animations'
 import { deleteElements } from './arrange'
 import { withFill, withLine } from './look'
 import { styledRun } from './text'
@@ -176,6 +176,7 @@ export const insertActions: ActionTable = {
       ...(posterSrc !== undefined && { posterSrc }),
       ...(name && { name }),
     })
+    addPlayers(edit, slideId)
   },
 
   addLine(edit, action) {
@@ -223,11 +224,13 @@ export const insertActions: ActionTable = {
   pasteElements(edit, action) {
     const { slideId, elements, animations = [], offsetX = 0, offsetY = 0, fromThisDeck } = action
     const own = elements.filter((element) => !isInheritedProjection(element))
-    const places = freePlaces(edit.deck, edit.slide(slideId), own)
+    const slide = edit.slide(slideId)
+    const places = freePlaces(edit.deck, slide, own)
     const { theme, masters = [] } = edit.deck
     const pasted = own.map((element) => {
       const { sourceTransform: _, placeholder: __, ...rest } = element
-      const { hasCustomPrompt: ___, ...placeholder } = places.get(element)?.place.placeholder ?? { type: '' }
+      const { hasCustomPrompt: ___, ...placeholder } =
+        places.get(element)?.place.placeholder ?? ((fromThisDeck && unusedPlaceholder(slide, element)) || { type: '' })
       const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
       const here = fromThisDeck ? free : foreign(free)
       // Slides of another master have other colours and fonts under the same names.
@@ -255,6 +258,7 @@ function keepAutoplay(edit: DeckEdit, slideId: string, copies: readonly PptxElem
   for (const copy of copies) {
     if (copy.type === 'media' && copy.autoplay && !started.has(copy.id)) setAutoplay(edit, slideId, copy.id, true)
   }
+  addPlayers(edit, slideId)
 }
 
 /** Places in a package count for nothing beside content that came along. */

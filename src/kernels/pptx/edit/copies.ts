@@ -78,13 +78,17 @@ export function copiedSlide(slide: PptxSlide, id: string, ids: CopyIds): PptxSli
       groups.set(group, ids.groups.take() ?? moved(group) ?? `${id}.${group}`)
   }
   const renaming = { elements, groups }
-  const { sourceId: _, path: __, creationId: ___, notesSlide: notes, ...rest } = slide
+  const { sourceId: _, path: __, creationId: ___, notes: words, notesSlide, ...rest } = slide
+  // An empty page of notes is made when there is something to write.
+  const hasNotes = words?.some(({ runs }) => runs.length > 0) === true
+  const notes = hasNotes ? notesSlide : undefined
   const copyOf = slide.path ?? slide.copyOf
   return {
     ...rest,
     id,
     ...(copyOf !== undefined && { copyOf }),
     elements: slide.elements.map((element) => renamedElement(element, renaming)),
+    ...(hasNotes && { notes: words }),
     ...(notes && {
       notesSlide: { ...notes, elements: notes.elements.map((one) => ({ ...one, id: moved(one.id) ?? one.id })) },
     }),

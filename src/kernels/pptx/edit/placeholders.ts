@@ -121,6 +121,15 @@ export function freePlaces(
   return new Map(pairs.map(([element, place]) => [element, { place, empty: holders.get(place) }]))
 }
 
+/** What an element was for its layout, unless the slide has one of the kind: titles count as one, others by their numbers. */
+export function unusedPlaceholder(slide: PptxSlide, { placeholder }: PptxElement): PptxPlaceholder | undefined {
+  const isTaken = ownElements(slide).some(
+    ({ placeholder: one }) =>
+      one && placeholder && (one.idx === placeholder.idx || (TITLES.has(one.type) && TITLES.has(placeholder.type))),
+  )
+  return isTaken ? undefined : placeholder
+}
+
 /**
  * Which element of a slide takes which placeholder of a layout: the same type and number, then the same role in order,
  * then any content for the rest. The same number may be another column elsewhere: it only counts if all content finds its

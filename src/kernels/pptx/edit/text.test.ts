@@ -32,6 +32,7 @@ test.each([
   ['paragraphs are joined', 'one|*two*', 'onetwo', 'one*two*'],
   ['everything may go', 'one|*two*', '', ''],
   ['each place by itself', 'one *two*|*three* four', 'one. two\nthree four.', 'one. *two*|*three* four.'],
+  ['letters that go on both sides', '*aX*bY', 'ab', '*a*b'],
   ['a new line looks like the one above', '*one*|two', 'one\n\ntwo', '*one*|**|two'],
   ['a line that goes takes its format along', 'one|**|two', 'one\ntwo', 'one|two'],
   ['the first line too', '*one*|two', 'two', 'two'],

@@ -176,6 +176,20 @@ function placedChange(old: string, change: TextChange, end: number, caret: numbe
 
 const isSecondHalf = (text: string, at: number) => /[\uDC00-\uDFFF]/.test(text.charAt(at))
 
+/** Letters that go on both sides of others leave those alone. */
+function trimmedChange(old: string, change: TextChange): readonly TextChange[] {
+  const { start, end, text } = change
+  const before = text === '' ? -1 : old.slice(start, end).indexOf(text)
+  const after = end - start - text.length - before
+  // More would be another text that only says the same by chance.
+  if (before < 0 || before > 2 || after > 2) return [change]
+  const gone = [
+    { start, end: start + before, text: '' },
+    { start: end - after, end, text: '' },
+  ]
+  return gone.filter((one) => one.end > one.start)
+}
+
 /**
  * Makes the whole text say something else, and leaves everything alone that it says already. `caret` is where the caret
  * stands in the new text after typing.
@@ -193,7 +207,7 @@ export function rewriteText(
   const old = present
     .map((one) => (isExact ? paragraphText(one).replaceAll('\n', '\v') : paragraphText(one)))
     .join('\n')
-  const changes = changesBetween(old, wanted)
+  const changes = changesBetween(old, wanted).flatMap((change) => trimmedChange(old, change))
   if (changes.length === 0) return paragraphs
   return changes.reduceRight((now, change, index) => {
     const end = placeAfter(change.start, changes.slice(0, index)) + change.text.length

@@ -9,6 +9,7 @@ import {
   type PptxElement,
   type PptxPatch,
   type PptxSlide,
+  visibleAnimations,
 } from '../../model'
 import { previewSlide, type SlidePreview } from '../../player'
 import { keepConnected } from '../stage/animated-connectors'
@@ -71,11 +72,10 @@ export const delayOf = ({ delayMs, startConditions }: PptxAnimation): number => 
 }
 
 export function animationSteps(slide: Pick<PptxSlide, 'id' | 'elements' | 'animations'>): readonly AnimationStep[] {
-  const { animations = [] } = slide
   let sequence = 0
   let previousStart = 0
   let latestEnd = 0
-  return animations.map((animation, index) => {
+  return visibleAnimations(slide).map((animation, index) => {
     const start = startOf(animation)
     if (start === 'clickEffect' || sequence === 0) sequence++
     const given = typeof animation.durationMs === 'number' ? animation.durationMs : USUAL_DURATION
@@ -190,9 +190,13 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
     change,
     move({ animation, index }, by) {
       const to = index + by
-      if (to < 0 || to >= steps.value.length) return
+      const { [to]: neighbour } = steps.value
+      if (!neighbour) return
+      const place = selection.slide.value!.animations!.indexOf(neighbour.animation)
       chosen.value = animation.id
-      deck.run([{ type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch: {}, index: to }])
+      deck.run([
+        { type: 'updateSlideAnimation', slideId: slideId(), animationId: animation.id, patch: {}, index: place },
+      ])
     },
     remove: (step) => removeAll([step]),
     removeActive() {
