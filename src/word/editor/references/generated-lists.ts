@@ -7,6 +7,7 @@ import {
   findBlock,
   findParagraph,
   type GeneratedList,
+  isEmptyInlines,
   paragraphText,
   parseIndexInstruction,
   parseTocInstruction,
@@ -170,12 +171,40 @@ export function useDocxGeneratedLists(
     )
   }
 
+  /** The empty line that the caret stands in: a list asked for there takes its place. */
+  function emptyLine(): string | undefined {
+    const { document, selection } = editor.snapshot.value
+    const block = document.blocks.find(({ id }) => id === selection?.anchor.blockId)
+    const isEmpty = block?.type === 'paragraph' && isEmptyInlines(block.children) && !block.generatedList
+    return isEmpty && !document.trackChanges ? block.id : undefined
+  }
+
+  /** People write on in an empty line behind the list, as they stood in one before. */
+  function replaceLine(blockId: string) {
+    const { document, selection } = editor.snapshot.value
+    const behind = selection && findParagraph(document, selection.anchor.blockId)
+    if (!behind || behind.id === blockId) return
+    const hasLine = isEmptyInlines(behind.children)
+    const id = hasLine ? behind.id : `line-${crypto.randomUUID()}`
+    const caret = { blockId: id, offset: 0 }
+    editor.applyChanges(
+      [
+        ...(hasLine ? [] : [{ type: 'paragraph.insert', id, before: behind.id, inheritTypography: false } as const]),
+        { type: 'paragraph.delete', blockIds: [blockId] },
+        { type: 'selection.set', selection: { kind: 'text', anchor: caret, focus: caret } },
+      ],
+      { continuesStep: true },
+    )
+  }
+
   /** A new list comes into view, and gets its page numbers. */
   function insertList(command: DocxCommand) {
     const known = new Set(currentLists().map(({ id }) => id))
+    const line = emptyLine()
     editor.applyChange(command)
     const made = currentLists().filter(({ id }) => !known.has(id))
     if (!made[0]) return
+    if (line !== undefined) replaceLine(line)
     void editor.revealBlock(made[0].titleBlockId ?? made[0].blockIds[0]!)
     void writePageNumbers(
       made.map(({ id }) => id),
