@@ -7,6 +7,8 @@ import {
   type InlineNode,
   looksOfBlocks,
   paragraphsOf,
+  parseClipboardFragment,
+  serializeClipboardFragment,
   type TableBlock,
   type TableCell,
   takeOutCommands,
@@ -186,8 +188,12 @@ test.each<[name: string, content: string, length: number, said: string, records:
   expect(copied).toBe(isNamed ? 'bcxy' : `${said}xy`)
   expect(both).toBe(records.replace('1', '2'))
 
-  const other = open('other')
-  paste(other, { ...again, ...looksOfBlocks(kernel.document, again.blocks) }, 0, 0)
-  expect(shown(other)).toEqual([`${said}other`, records])
-  other.save()
+  const whole = { ...again, ...looksOfBlocks(kernel.document, again.blocks) }
+  // On the same page, and through the clipboard's texts.
+  for (const foreign of [whole, parseClipboardFragment(serializeClipboardFragment(whole))!]) {
+    const other = open('other')
+    paste(other, foreign, 0, 0)
+    expect(shown(other)).toEqual([`${said}other`, records])
+    other.save()
+  }
 })
