@@ -1,14 +1,23 @@
 import { childrenOf, type InlineNode, paragraphsOf, type WordBlock } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { withOwnText } from '../edit/imported-content'
 import { withDiagramDrawing } from './diagrams'
 
 /**
- * Blocks under new ids. References to notes, comments and changes that this document lacks are left out, and so are
- * bookmarks whose name is taken.
+ * Blocks under new ids, with notes of their own. References to notes that this document lacks are left out, and so are
+ * comments, changes, and bookmarks whose name is taken.
  */
 export function copyBlocks(edit: DocumentEdit, blocks: readonly WordBlock[]): WordBlock[] {
   const document = edit.document
-  const notes = new Set([...document.footnotes, ...document.endnotes].map((note) => note.id))
+  /** The copy's own note, with the same text. */
+  const noteFor = (kind: 'footnotes' | 'endnotes', id: string): string | undefined => {
+    const note = edit.get(kind).find((one) => one.id === id)
+    if (!note) return undefined
+    const copy = { ...withOwnText(note), id: edit.ids.next('created') }
+    edit.set(kind, [...edit.get(kind), copy])
+    edit.affected.add(copy.id)
+    return copy.id
+  }
   const names = new Set<string>()
   const collect = (nodes: readonly InlineNode[]) => {
     for (const node of nodes) {
@@ -19,8 +28,14 @@ export function copyBlocks(edit: DocumentEdit, blocks: readonly WordBlock[]): Wo
   for (const paragraph of paragraphsOf(document)) collect(paragraph.children)
   const copyNodes = (nodes: readonly InlineNode[]): InlineNode[] =>
     nodes.flatMap((node): InlineNode[] => {
-      if (node.type === 'footnoteReference' && !notes.has(node.footnoteId)) return []
-      if (node.type === 'endnoteReference' && !notes.has(node.endnoteId)) return []
+      if (node.type === 'footnoteReference') {
+        const footnoteId = noteFor('footnotes', node.footnoteId)
+        return footnoteId === undefined ? [] : [{ ...node, id: edit.ids.next('insert'), footnoteId }]
+      }
+      if (node.type === 'endnoteReference') {
+        const endnoteId = noteFor('endnotes', node.endnoteId)
+        return endnoteId === undefined ? [] : [{ ...node, id: edit.ids.next('insert'), endnoteId }]
+      }
       if (node.type === 'inlineGroup' && node.children.length === 0 && node.sourceType) return []
       const children = childrenOf(node)
       if (!children) {

@@ -107,6 +107,12 @@ test('a paragraph that is cut with its end comes back as it was, and leaves its 
   expect(one!.blockIds).toEqual([ids(kernel)[1]])
 })
 
+test('a copied paragraph has a note of its own', () => {
+  const kernel = open(`<w:p>${text('a')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`)
+  run(kernel, { type: 'document.blocks.copy', blockIds: ids(kernel) })
+  expect(shown(kernel)).toEqual(['a^said so^', 'a^said so^', '2 0 0 0'])
+})
+
 test('a piece of a link that is pasted into the link is no link in it', () => {
   const link = `<w:hyperlink w:anchor="place">${text('abcd')}</w:hyperlink>`
   const kernel = open(`<w:p>${link}</w:p>`)

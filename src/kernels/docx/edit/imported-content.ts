@@ -42,7 +42,7 @@ function sayTheSame(a: WordStyle, b: WordStyle): boolean {
 }
 
 /** A note's text for its copy: changes in it are decided, and nothing that stands for one place is in it twice. */
-function withOwnText(note: WordNote): WordNote {
+export function withOwnText(note: WordNote): WordNote {
   const body = note.body?.map((paragraph) => {
     const { changes: _, controls: __, ...line } = paragraph
     const runs = line.runs.flatMap((one) => {
