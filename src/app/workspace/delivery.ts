@@ -54,16 +54,20 @@ async function saveByEditor(
   deliver: (blob: Blob) => Promise<FileOperationResult>,
 ): Promise<FileOperationResult> {
   const { saveFile } = (tab.editor?.exposed ?? {}) as {
-    saveFile?(options: { readonly deliver: (blob: Blob) => Promise<boolean> }): Promise<Blob>
+    saveFile?(options: { readonly deliver: (blob: Blob) => Promise<void> }): Promise<Blob>
   }
   if (!saveFile) return deliver(await exportForDelivery(tab))
   let result: FileOperationResult | undefined
-  await saveFile({
-    async deliver(blob) {
-      result = await deliver(blob)
-      return result.status !== 'cancelled'
-    },
-  })
+  try {
+    await saveFile({
+      async deliver(blob) {
+        result = await deliver(blob)
+        if (result.status === 'cancelled') throw cancelled()
+      },
+    })
+  } catch (error) {
+    if (result?.status !== 'cancelled') throw error
+  }
   return result!
 }
 

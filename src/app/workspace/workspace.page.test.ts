@@ -50,10 +50,11 @@ class TextEditor {
     ready: () => this.ready,
     getRevision: () => this.revision,
     isDirty: () => this.isRestored || this.revision > this.saved,
-    saveFile: async ({ deliver }: { deliver(blob: Blob): Promise<boolean> }) => {
+    saveFile: async ({ deliver }: { deliver(blob: Blob): Promise<unknown> }) => {
       const { revision } = this
       const blob = await this.exposed.exportFile()
-      if (await deliver(blob)) this.saved = revision
+      await deliver(blob)
+      this.saved = revision
       return blob
     },
     exportFile: async () => {

@@ -8,9 +8,14 @@ test('documents load pictures from other servers only where the host allows it',
     'https://one.example/a.png',
     '//two.example/a.png',
     'http://[',
+    String.raw`http:\\three.example\a.png`,
+    String.raw`/\four.example/a.png`,
+    'ht\ntp://five.example/a.png',
+    'ftp://six.example/a.png',
   ]
-  expect(addresses.map(mayLoadPicture)).toEqual([true, true, false, false, false])
+  const others = addresses.slice(3).map(() => false)
+  expect(addresses.map(mayLoadPicture)).toEqual([true, true, false, ...others])
   onTestFinished(() => allowOutsidePictures(() => false))
   allowOutsidePictures(({ hostname }) => hostname === 'one.example')
-  expect(addresses.map(mayLoadPicture)).toEqual([true, true, true, false, false])
+  expect(addresses.map(mayLoadPicture)).toEqual([true, true, true, ...others])
 })

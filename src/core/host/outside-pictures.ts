@@ -10,9 +10,10 @@ export function allowOutsidePictures(allow: (address: URL) => boolean): void {
 
 /** Whether a picture that a document names by this address may be loaded. Those that the document holds always may. */
 export function mayLoadPicture(address: string): boolean {
-  if (!/^\s*(?:https?:)?\/\//i.test(address)) return true
-  const { href, origin } = globalThis.location ?? { href: undefined, origin: undefined }
-  if (!URL.canParse(address, href)) return false
-  const url = new URL(address, href)
-  return url.origin === origin || isAllowed(url)
+  // Only the browser's own reading counts: it takes backslashes for slashes, and overlooks blanks and line ends.
+  const here = globalThis.location?.href ?? ''
+  const base = /^(?:https?|file):/.test(here) ? here : 'https://here.invalid/'
+  if (!URL.canParse(address, base)) return false
+  const url = new URL(address, base)
+  return /^(?:data|blob):$/.test(url.protocol) || url.origin === new URL(base).origin || isAllowed(url)
 }

@@ -1,1 +1,2 @@
 export { epubContribution } from './contribution'
+export { forgetBook } from './reader/book-state'

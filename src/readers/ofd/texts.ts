@@ -42,8 +42,8 @@ export const ofdTexts = /* @__PURE__ */ defineTexts({
   ],
   'ofd.note.missing-unit': ['A drawing that this document uses is missing.', '文档引用的图形缺失。'],
   'ofd.note.unchecked-certificates': [
-    'The certificates of the electronic signatures aren’t checked.',
-    '未验证电子签名的证书。',
+    'The electronic signatures and their certificates aren’t checked: a seal alone proves nothing.',
+    '未验证电子签名及其证书：仅有印章不能证明文档的真实性。',
   ],
   'ofd.failure.DamagedAction': [
     'This action of the document is damaged and can’t be carried out.',

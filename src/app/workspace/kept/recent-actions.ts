@@ -66,7 +66,7 @@ export async function deleteDocumentRecord(workspace: Workspace, id: string): Pr
 
 /** Removes a document's local record and closes it. Its file on the device stays. */
 export async function removeDocument(workspace: Workspace, id: string): Promise<void> {
-  const { tab, draftId } = documentOf(workspace, id)
+  const { tab, draftId, record } = documentOf(workspace, id)
   workspace.deleted.add(draftId)
   try {
     if (tab) {
@@ -82,6 +82,10 @@ export async function removeDocument(workspace: Workspace, id: string): Promise<
   const { state } = workspace
   state.records = state.records.filter((record) => record.id !== draftId)
   if (tab) await closeTab(workspace, tab.id, true)
+  const size = record?.blob.size
+  // The same book may stand in the list twice.
+  const isGone = !state.records.some(({ format, blob }) => format === 'epub' && blob.size === size)
+  if (record?.format === 'epub' && isGone) (await import('@/readers/epub')).forgetBook(record.blob.size)
 }
 
 /** Acts on several documents of the recent list. */

@@ -3,6 +3,7 @@ import { createParagraph, type ParagraphBlock, type WordBlock, type WordDocument
 import { body, ids, openDocument, outline, run, texts } from '../document.fixture'
 import { createPackage } from '../package/new-package'
 import { WordKernel } from '../word-kernel'
+import { documentAsText } from './export'
 import { cleanHtml } from './html-clean'
 
 const chunk = (text: string, type = 'text/html') => ({
@@ -94,4 +95,12 @@ test('documents leave as pages, texts and Markdown', () => {
   expect(written('text')).toBe('A < b\n1)\titem\n2)\titem\n\n[1] Note\n')
   expect(written('markdown')).toBe('A[^1] \\< b\n\n1. item\n2. item\n\n[^1]: Note\n')
   expect(written('html')).toMatch(/<ol><li style="list-style-type:&quot;1\) &quot;">.*item.*<\/li><li/)
+})
+
+test('hidden text stays out of a plain text, as out of the pages', () => {
+  const hidden = '<w:r><w:rPr><w:vanish/></w:rPr><w:t>secret</w:t></w:r>'
+  const { document } = openDocument({
+    body: `<w:p><w:r><w:t>shown</w:t></w:r><w:hyperlink w:anchor="a">${hidden}</w:hyperlink></w:p><w:p>${hidden}</w:p><w:p/><w:p><w:r><w:t>end</w:t></w:r></w:p>`,
+  })
+  expect(documentAsText(document)).toBe('shown\n\nend\n')
 })

@@ -30,17 +30,38 @@ import { blocksInDrawings } from './drawing-text'
 
 // Plain text
 
-function textLines(block: WordBlock): string[] {
+/** The paragraph as its page shows it; nothing where all of its text is hidden. */
+function shownParagraph(styles: WordDocument['styles'], block: ParagraphBlock): ParagraphBlock | undefined {
+  const { textFormat } = resolveParagraphFormats(styles, block)
+  let isHidden = false
+  const shown = (nodes: readonly InlineNode[]): InlineNode[] =>
+    nodes.flatMap((node): InlineNode[] => {
+      if (node.type === 'text' && resolveRunTextFormat(styles, node.format, textFormat).hidden) {
+        isHidden = true
+        return []
+      }
+      return 'children' in node ? [{ ...node, children: shown(node.children) } as InlineNode] : [node]
+    })
+  const children = shown(block.children)
+  if (!isHidden) return block
+  const paragraph = { ...block, children }
+  return paragraphText(paragraph) ? paragraph : undefined
+}
+
+function textLines(styles: WordDocument['styles'], block: WordBlock): string[] {
+  const linesOf = (inner: WordBlock) => textLines(styles, inner)
   if (block.type === 'paragraph') {
+    const shown = shownParagraph(styles, block)
+    if (!shown) return []
     // Symbol fonts have their bullets among characters that no other font shows.
     const marker = block.numbering?.marker.replace(/[\uE000-\uF8FF]/g, '•')
-    const drawn = blocksInDrawings(block)
-      .flatMap(textLines)
+    const drawn = blocksInDrawings(shown)
+      .flatMap(linesOf)
       .filter((line) => line.trim() !== '')
-    return [marker ? `${marker}\t${paragraphText(block)}` : paragraphText(block), ...drawn]
+    return [marker ? `${marker}\t${paragraphText(shown)}` : paragraphText(shown), ...drawn]
   }
   if (block.type === 'table') {
-    return block.rows.map((row) => row.cells.map((cell) => cell.blocks.flatMap(textLines).join(' ')).join('\t'))
+    return block.rows.map((row) => row.cells.map((cell) => cell.blocks.flatMap(linesOf).join(' ')).join('\t'))
   }
   return block.type === 'opaque' && block.textFallback ? [block.textFallback] : []
 }
@@ -48,7 +69,9 @@ function textLines(block: WordBlock): string[] {
 export function documentAsText(document: WordDocument): string {
   const numberOf = countNotes(document)
   const notes = notesInOrder(document).map(({ kind, note }) => `[${numberOf(kind, note.id) ?? ''}] ${note.text}`)
-  const lines = document.blocks.flatMap(textLines).map((line) => line.replaceAll('\uFFFC', ''))
+  const lines = document.blocks
+    .flatMap((block) => textLines(document.styles, block))
+    .map((line) => line.replaceAll('\uFFFC', ''))
   return [...lines, ...(notes.length > 0 ? ['', ...notes] : []), ''].join('\n')
 }
 

@@ -142,7 +142,10 @@ export class OfdDocuments {
       this.report('changed-after-signing', 'The document was changed after it was signed.')
     }
     if (signatures.isSigned) {
-      this.report('unchecked-certificates', 'The certificates of the electronic signatures aren’t checked.')
+      this.report(
+        'unchecked-certificates',
+        'The electronic signatures and their certificates aren’t checked: a seal alone proves nothing.',
+      )
     }
     const defaultSpace = childText(child(root, 'CommonData'), 'DefaultCS') || undefined
     return {

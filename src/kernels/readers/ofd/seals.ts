@@ -39,18 +39,25 @@ export function signatureParts(files: OfdPackage, body: OfdElement): SignaturePa
   })
 }
 
-/** Whether all files that a signature covers are as they were. Unknown kinds of digests count as kept. */
+/**
+ * Whether all files that a signature covers are as they were, and pages are among them. Unknown kinds of digests count as
+ * kept.
+ */
 export function isSignatureKept(files: OfdPackage, { path, element }: SignaturePart): boolean {
   const references = descendants(element, 'References')[0]
   const method = attribute(references, 'CheckMethod') ?? 'MD5'
-  return children(references, 'Reference').every((reference) => {
+  let coversPage = false
+  const areSame = children(references, 'Reference').every((reference) => {
     const file = attribute(reference, 'FileRef')
     const expected = childText(reference, 'CheckValue').replaceAll(/\s/g, '')
-    const bytes = file && files.find(resolvePath(path, file))
+    const covered = file && resolvePath(path, file)
+    const bytes = covered && files.find(covered)
     if (!bytes) return false
+    coversPage ||= covered.endsWith('.xml') && files.findElement(covered)?.local === 'Page'
     const own = digest(method, bytes)
     return own === undefined || own === expected
   })
+  return areSame && coversPage
 }
 
 export function readSignatures(files: OfdPackage, body: OfdElement): Signatures {

@@ -25,7 +25,18 @@ export interface EpubBookState {
   readonly updatedAt?: number
 }
 
-const storageKey = (book: string) => `vornix.epub.book.v1:${book}`
+const PREFIX = 'vornix.epub.book.v1:'
+const storageKey = (book: string) => PREFIX + book
+
+/** What the marks in a book are kept under. `size` is that of the file, in bytes. */
+export const bookKey = (name: string, size: number): string => `${name}|${size}`
+
+/** Removes what people have left in a book: their place, bookmarks and highlights, which hold words of it. */
+export function forgetBook(size: number): void {
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith(PREFIX) && key.endsWith(bookKey('', size))) localStorage.removeItem(key)
+  }
+}
 
 export function loadBookState(book: string): EpubBookState {
   const stored = readStored(storageKey(book)) as Partial<EpubBookState>

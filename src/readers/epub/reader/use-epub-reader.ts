@@ -9,6 +9,7 @@ import type { EpubTarget } from '../renderer/reading-order'
 import type { AnnotationColor } from '../renderer/settings'
 import { epubFailures, type EpubTexts } from '../texts'
 import {
+  bookKey,
   loadBookState,
   newId,
   saveBookState,
@@ -129,7 +130,7 @@ export function useEpubReader(options: ReaderOptions) {
       const loaded = await loadEpubBook(bytes)
       if (current !== openings) return loaded.archive.close()
       const { identifier, title } = loaded.metadata
-      key = `${identifier || title}|${loaded.archive.byteLength}`
+      key = bookKey(identifier || title, loaded.archive.byteLength)
       state.value = loadBookState(key)
       book.value = loaded
       const picture = loaded.coverHref && loaded.read(loaded.coverHref)
