@@ -49,7 +49,7 @@ function linked(run: HeaderFooterRun, id: string, children: InlineNode[]): Inlin
 }
 
 function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview): WordBlock {
-  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, textFormat } = markup
+  const { table, runs, format, alignment, tabStops, styleId, lineHeightRule, __paragraphBorders, textFormat } = markup
   if (table) return table
   return {
     id,
@@ -60,6 +60,7 @@ function blockOf(markup: HeaderFooterMarkup, id: string, preview: FieldPreview):
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
 }
@@ -95,7 +96,7 @@ export function regionDocument(
 }
 
 function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): HeaderFooterMarkup {
-  const { children, format, styleId, lineHeightRule, __paragraphMarkFormat: textFormat } = paragraph
+  const { children, format, styleId, lineHeightRule, __paragraphBorders, __paragraphMarkFormat: textFormat } = paragraph
   const { alignment, tabStops, ...rest } = format
   return {
     runs: headerFooterRunsFromInlines(children, partPath),
@@ -105,6 +106,7 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
     ...(tabStops?.length && { tabStops }),
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
     ...(partPath && { partPath }),
   }
 }
@@ -121,6 +123,8 @@ export function regionContent(
       return [{ runs: [], table: block, ...(controls && { controls }), ...(partPath && { partPath }) }]
     return block.type === 'paragraph' ? [{ ...markupOf(block, partPath), ...(controls && { controls }) }] : []
   })
-  while (content.length > 1 && !content.at(-1)!.table && content.at(-1)!.runs.length === 0) content.pop()
+  const isBlank = ({ table, runs, __paragraphBorders }: HeaderFooterMarkup) =>
+    !table && runs.length === 0 && !__paragraphBorders
+  while (content.length > 1 && isBlank(content.at(-1)!)) content.pop()
   return content
 }

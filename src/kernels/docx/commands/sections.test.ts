@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { OpenXmlPackage, PackageEditor } from '@/ooxml'
 import { headerFootersAsText } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import { WordKernel } from '../word-kernel'
@@ -138,4 +139,20 @@ test('a footer stays when the break behind its section goes', () => {
   for (const { document } of [kernel, again]) {
     expect(document.sections.map(({ footer }) => footer?.text)).toEqual(['Page {{PAGE}}'])
   }
+})
+
+test('a line below a header outlives another text', () => {
+  const line = '<w:pBdr><w:bottom w:val="single" w:sz="8" w:space="1" w:color="FF0000"/></w:pBdr>'
+  const made = openDocument(body('Text'))
+  const [{ id: sectionId }] = made.document.sections as [{ id: string }]
+  run(made, { type: 'headerFooter.set', sectionId, kind: 'header', text: 'Old' })
+  const editor = new PackageEditor(new OpenXmlPackage(made.save()), undefined)
+  editor.write(
+    'word/header1.xml',
+    editor.text('word/header1.xml')!.replace(/(<w:p [^>]*>)/, `$1<w:pPr>${line}</w:pPr>`),
+  )
+  const kernel = new WordKernel()
+  kernel.open(editor.finish() as Uint8Array<ArrayBuffer>)
+  run(kernel, { type: 'headerFooter.set', sectionId: kernel.document.sections[0]!.id, kind: 'header', text: 'New' })
+  expect(new OpenXmlPackage(kernel.save()).load('word/header1.xml')).toMatch(/<w:bottom [^>]*w:color="FF0000"/)
 })

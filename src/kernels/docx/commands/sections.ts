@@ -363,7 +363,8 @@ function keepLooks(
   before: readonly HeaderFooterMarkup[] = [],
 ): HeaderFooterMarkup[] {
   return markup.map((line, index) => {
-    const { format, textFormat, alignment, styleId, tabStops, lineHeightRule } = before[index] ?? before.at(-1) ?? {}
+    const like: Partial<HeaderFooterMarkup> = before[index] ?? before.at(-1) ?? {}
+    const { format, textFormat, alignment, styleId, tabStops, lineHeightRule, __paragraphBorders } = like
     return {
       ...(format && { format }),
       ...(textFormat && { textFormat }),
@@ -371,6 +372,7 @@ function keepLooks(
       ...(styleId !== undefined && { styleId }),
       ...(tabStops && { tabStops }),
       ...(lineHeightRule && { lineHeightRule }),
+      ...(__paragraphBorders && { __paragraphBorders }),
       ...line,
     }
   })

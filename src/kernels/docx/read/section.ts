@@ -258,7 +258,7 @@ export function markupOf(
 }
 
 function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterMarkup {
-  const { format, styleId, lineHeightRule, __paragraphMarkFormat: textFormat } = block
+  const { format, styleId, lineHeightRule, __paragraphBorders, __paragraphMarkFormat: textFormat } = block
   return {
     runs: headerFooterRunsFromInlines(block.children, partPath),
     ...(holdsRevision(block.children) && { markup: trackedRuns(block.children, partPath) }),
@@ -268,6 +268,7 @@ function paragraphMarkup(block: ParagraphBlock, partPath: string): HeaderFooterM
     ...(styleId !== undefined && { styleId }),
     ...(format.tabStops && { tabStops: format.tabStops }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
     ...paragraphChanges(block),
     partPath,
   }

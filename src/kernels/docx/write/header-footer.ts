@@ -148,6 +148,7 @@ export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
   if (markup.table) return markup.table
   const runs = markup.markup && markupMatchesRuns(markup) ? markup.markup : markup.runs
   const { format = {}, alignment, tabStops, styleId, lineHeightRule, textFormat, changes } = markup
+  const { __paragraphBorders } = markup
   const block: ParagraphBlock = {
     id,
     type: 'paragraph',
@@ -158,6 +159,7 @@ export function headerBlock(markup: HeaderFooterMarkup, id: string): WordBlock {
     format: { ...format, ...(alignment !== undefined && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId !== undefined && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
     ...changes,
   }

@@ -97,7 +97,7 @@ function runningParagraph(
   fieldText: FieldText,
   base: TextFormat | undefined,
 ): ParagraphBlock {
-  const { format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule } = markup
+  const { format = {}, textFormat, alignment, styleId, tabStops, lineHeightRule, __paragraphBorders } = markup
   const runs = markupMatchesRuns(markup) ? markup.markup! : markup.runs
   return {
     id,
@@ -110,6 +110,7 @@ function runningParagraph(
     format: { ...format, ...(alignment && { alignment }), ...(tabStops && { tabStops }) },
     ...(styleId && { styleId }),
     ...(lineHeightRule && { lineHeightRule }),
+    ...(__paragraphBorders && { __paragraphBorders }),
     ...(textFormat && { __paragraphMarkFormat: textFormat }),
   }
 }

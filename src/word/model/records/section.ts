@@ -1,6 +1,6 @@
 import type { RunSurroundings } from './annotation'
 import type { ParagraphChanges, PropertyRevision, TableBlock } from './block'
-import type { LineHeightRule, ParagraphFormat, TabStop, TextFormat } from './format'
+import type { LineHeightRule, ParagraphBorder, ParagraphFormat, TabStop, TextFormat } from './format'
 import type { DrawingNode, InlineNode, MarkupRevision, PictureNode, ShapeNode } from './inline'
 
 export type SectionType = 'nextPage' | 'continuous' | 'evenPage' | 'oddPage' | 'nextColumn'
@@ -73,6 +73,7 @@ export interface HeaderFooterMarkup {
   /** The package part that it came from. */
   readonly partPath?: string
   readonly lineHeightRule?: LineHeightRule
+  readonly __paragraphBorders?: readonly ParagraphBorder[]
   readonly changes?: ParagraphChanges
   /** The runs with their tracked changes. */
   readonly markup?: readonly HeaderFooterRun[]
