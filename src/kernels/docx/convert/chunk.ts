@@ -11,6 +11,7 @@ import {
 } from '@/word/model'
 import type { MediaRecord } from '../media'
 import { decodeHtml } from './html-tree'
+import { webArchivePage } from './web-archive'
 
 /** Content in another format that a document embeds. */
 export type Chunk =
@@ -22,6 +23,10 @@ export function readChunk(file: OpenXmlPackage, path: string | undefined): Chunk
   const entry = path === undefined ? undefined : file.get(path)
   if (path === undefined || !entry) return undefined
   const type = (file.contentType(path) ?? '').toLowerCase()
+  if (/rfc822|mhtml|mimearchive|^multipart/.test(type) || /\.mht(?:ml)?$/i.test(path)) {
+    const text = webArchivePage(entry.bytes())
+    return text === undefined ? undefined : { kind: 'html', text }
+  }
   if (/html/.test(type)) return { kind: 'html', text: decodeHtml(entry.bytes()) }
   if (/wordprocessingml|ms-word.*(12|macroenabled)/.test(type) || /\.doc[xm]$/i.test(path)) {
     return { kind: 'document', bytes: entry.bytes() }

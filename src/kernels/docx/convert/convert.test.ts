@@ -36,6 +36,35 @@ test.each<[string, string[]]>([
   expect(again.package.entries.has('word/chunk.htm')).toBe(false)
 })
 
+test('a web archive shows its page with its pictures, and becomes text', () => {
+  const archive = [
+    'MIME-Version: 1.0',
+    'Content-Type: multipart/related;\r\n\tboundary="=_next"; type="text/html"',
+    '',
+    'Read by a browser.',
+    '--=_next',
+    'Content-Type: text/html; charset="utf-8"',
+    'Content-Transfer-Encoding: quoted-printable',
+    'Content-Location: file:///C:/a/page.htm',
+    '',
+    '<html><body><p>Gr=C3=BC=\r\n=C3=9Fe</p><p><img src=3D"a/b.png"></p></body></html>',
+    '--=_next',
+    'Content-Type: image/png',
+    'Content-Transfer-Encoding: base64',
+    'Content-Location: file:///C:/a/a/b.png',
+    '',
+    'iVBORw==',
+    '--=_next--',
+  ].join('\r\n')
+  const kernel = openDocument(chunk(archive, 'message/rfc822'))
+  const [block] = kernel.document.blocks
+  expect(block).toMatchObject({
+    altChunk: { html: expect.stringMatching(/Grüße.*src="data:image\/png;base64,iVBORw=="/) },
+  })
+  run(kernel, { type: 'altChunk.convert', blockId: block!.id })
+  expect(texts(kernel)[0]).toBe('Grüße')
+})
+
 test('previews hold nothing that runs or fetches', () => {
   const page =
     '<p onclick="a()" style="color:red">t<img src="http://x/y.png"><img src="data:image/png;base64,AA==" alt="&quot;"></p>' +
