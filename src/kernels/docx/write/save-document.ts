@@ -226,9 +226,9 @@ export class DocumentSaver {
     const { document: original, body, context } = this.read
     const lists = new ListSheet(document.numberingDefinitions, document.styles)
     const sources = new SourceIndex(context, body)
-    const numbersOf = (kind: 'footnote' | 'endnote') =>
-      risingNumbers(this[`${kind}s`], document[`${kind}s`], original[`${kind}s`], context.separatorNumbers[kind])
-    const [footnotes, endnotes] = [numbersOf('footnote'), numbersOf('endnote')]
+    const numbersOf = (kind: 'footnote' | 'endnote', numbers: Numbers) =>
+      risingNumbers(numbers, document[`${kind}s`], original[`${kind}s`], context.separatorNumbers[kind])
+    const [footnotes, endnotes] = [numbersOf('footnote', this.footnotes), numbersOf('endnote', this.endnotes)]
     const dirty = dirtyIds(document, original)
     const renumbered = new Set([
       ...renumberedNotes(document.footnotes, footnotes),

@@ -106,7 +106,10 @@ export function useDocxLists(
 
   /** Another list that looks the same, with numbers of its own. */
   function startList({ levels, ...definition }: NumberingDefinition) {
-    const own = levels.map(({ style: _, ...level }) => (level.level === 0 ? { ...level, start: 1 } : level))
+    const own = levels.map((given) => {
+      const { style: _, ...level } = given
+      return level.level === 0 ? { ...level, start: 1 } : level
+    })
     const [first] = editor.selectedParagraphIds()
     if (!changeList({ action: 'apply', definition: { ...definition, levels: own }, startAt: 1 })) return
     const id = listIdOf(findParagraph(editor.snapshot.value.document, first!))
