@@ -63,11 +63,13 @@ function insertLines(
   } else {
     if (lines.rows.length !== rows.length) return false
     const total = draft.widthOf({ column: 0, columns: draft.columnCount })
+    const added = lines.widthOf({ column: 0, columns: lines.columnCount })
     const at = edgeBefore(places, cell.column, 'column', 'columns')
     for (const place of places) if (place.column >= at) place.column += lines.columnCount
     widths.splice(at, 0, ...lines.widths)
     places.push(...lines.places.map((place) => ({ ...place, column: place.column + at })))
-    draft.stretch(total)
+    // A table that became narrower when they were cut is as wide again, but no wider than the text.
+    draft.stretch(Math.min(total + added, Math.max(total, width)))
   }
   edit.replace(draft.toTable())
   return true

@@ -165,8 +165,9 @@ function deleteRows(edit: DocumentEdit, tableId: string, rowIds: readonly string
   const behind = paragraphBehind(edit, tableId)
   close(edit, tableId, draft, revision)
   // The caret stands where the first of them was.
-  const next = draft.inRow(at)[0]?.cell.blocks[0] ?? behind
-  if (next && edit.blocks.find(next.id)?.type === 'paragraph') edit.select(next.id, 0)
+  const next = draft.inRow(at)[0]
+  const place = next ? firstParagraph(next.cell) : behind
+  if (place && edit.blocks.find(place.id)) edit.select(place.id, 0)
 }
 
 function insertColumns(edit: DocumentEdit, command: DocxCommand<'table.column.insert'>): void {
@@ -207,6 +208,9 @@ function deleteColumns(edit: DocumentEdit, command: DocxCommand<'table.column.de
   // The others had made room for it.
   if (edit.isTracked) draft.stretch(total)
   close(edit, tableId, draft)
+  const next = draft.inRow(0).find((place) => coversColumn(place, Math.min(...columns))) ?? draft.inRow(0).at(-1)
+  const place = next && firstParagraph(next.cell)
+  if (place) edit.select(place.id, 0)
 }
 
 /** A corner of a range of cells: a cell's id, or its row and column. */

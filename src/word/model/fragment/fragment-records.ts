@@ -62,7 +62,7 @@ function controlsIn(
     }
     if (rowIds) return rowIds.length > 0 && rowIds.every((id) => wholeIds.has(id))
     const isWhole = blockIds.length > 0 && blockIds.every((id) => wholeIds.has(id))
-    return isWhole && !(WRITTEN.has(control.type) && blocks.every(({ id }) => rootBlockIds.includes(id)))
+    return isWhole && !blocks.every(({ id }) => rootBlockIds.includes(id))
   })
 }
 
