@@ -116,7 +116,7 @@ function typedTexts({ slides }: PptxDocument, type: (text: string) => readonly [
 }
 
 /** Parts that any save may change. */
-const ALWAYS = /^docProps\/(?:core|app)\.xml$|signature|^_rels\/\.rels$|Content_Types/i
+const ALWAYS = /^docProps\/(?:core\.xml|app\.xml|thumbnail\.\w+)$|signature|^_rels\/\.rels$|Content_Types/i
 
 export const documents: DocumentKind<Opened> = {
   extensions: ['pptx', 'pptm', 'potx', 'ppsx'],
