@@ -574,6 +574,31 @@ test('what fills a placeholder follows the layout, and comes back to it from one
   ).toEqual([boxOf(one!), boxOf(two!)])
 })
 
+test('what comes to a slide of another master has that one’s colours at once', () => {
+  const made = Deck.create().saved()
+  made.run({ type: 'duplicateSlideMaster', masterId: made.model.masters![0]!.id })
+  const deck = made.rewritten({
+    'ppt/theme/theme2.xml': (theme) =>
+      theme.replace(/<a:accent1>.*?<\/a:accent1>/s, '<a:accent1><a:srgbClr val="00AA00"/></a:accent1>'),
+  })
+  const [first, second] = deck.model.slides
+  const { masters, layouts } = deck.model
+  const other = layouts!.find(({ masterId, type }) => masterId === masters![1]!.id && type === 'blank')!
+  deck.run(
+    { ...shape, slideId: first!.id, fill: 'theme:accent1' },
+    { ...shape, slideId: second!.id, fill: 'theme:accent1' },
+  )
+  const colorsOf = (one: Deck) =>
+    one.model.slides[1]!.elements.flatMap((element) => ('fill' in element && element.fill ? [element.fill] : []))
+  const elements = [deck.element('text', 0)]
+  deck.run({ type: 'applyDeckLayout', slideId: second!.id, layoutId: other.id })
+  deck.run({ type: 'pasteElements', slideId: second!.id, elements, fromThisDeck: true })
+  expect([colorsOf(deck), colorsOf(deck.saved())]).toEqual([
+    ['#00AA00', '#00AA00'],
+    ['#00AA00', '#00AA00'],
+  ])
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id
