@@ -48,8 +48,11 @@ export interface PageSource {
 
 const hrefOf = (element: Element) => (element instanceof HTMLAnchorElement ? element.getAttribute('href') : undefined)
 
-/** Within a layer, backgrounds of blocks lie below the lines of tables, and these below all text. */
-type Phase = 0 | 1 | 2
+/**
+ * Within a layer, backgrounds of blocks (0) lie below the lines of tables (from 1, the widest on top), and these below all
+ * text (2).
+ */
+type Phase = number
 
 type Items = readonly PageItem[] | Promise<readonly PageItem[]>
 
@@ -181,7 +184,7 @@ class PageCapture {
     const box = uprightBox(element, facts, rect)
     const place = pictureBox(element, facts, box)
     const radius = radiusOf(facts.style, box, facts.zoom)
-    const data = await this.#orNothing(this.pictures.read(element))
+    const data = await this.#orNothing(this.pictures.read(element, space.rectangle(place)))
     if (!data || !(place.width > 0 && place.height > 0)) return []
     const image: ImageItem = { kind: 'image', ...space.rectangle(place), ...data, opacity: facts.opacity }
     const room = space.rectangle(box)
@@ -337,7 +340,11 @@ class PageCapture {
     if (style.backgroundImage.includes('url(') && style.backgroundClip !== 'text') {
       this.#add(this.#background(element, facts, rect), rect, own, phase)
     }
-    this.#add(borders, rect, own, isShared && !isInline ? 1 : phase)
+    if (!isShared || isInline) return this.#add(borders, rect, own, phase)
+    for (const line of borders) {
+      const width = line.kind === 'line' ? line.thickness : 0
+      this.#add([line], rect, own, 1 + Math.min(0.9, width / 100))
+    }
   }
 
   #text(node: Text, facts: ElementFacts) {

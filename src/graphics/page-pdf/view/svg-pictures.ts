@@ -91,7 +91,10 @@ export async function captureShapeAsPicture(
   const transform = svgMatrix(element, space)
   const box = element.getBBox()
   if (!transform) return undefined
-  const stroke = style.stroke === 'none' ? 0 : parseFloat(style.strokeWidth) || 0
+  const size = Math.hypot(transform[0], transform[1])
+  const keepsLines = style.getPropertyValue('vector-effect') === 'non-scaling-stroke'
+  const line = style.stroke === 'none' ? 0 : parseFloat(style.strokeWidth) || 0
+  const stroke = keepsLines ? (line * space.scale) / size : line
   const around = stroke + (style.filter === 'none' ? 0 : Math.max(box.width, box.height) * 0.5)
   const [x, top] = [box.x - around, box.y - around]
   const [width, height] = [box.width + 2 * around, box.height + 2 * around]
@@ -107,8 +110,10 @@ export async function captureShapeAsPicture(
   definitions.append(...Array.from(definitionsFor(element), (one) => one.cloneNode(true)))
   svg.append(copy)
 
-  const scale = Math.hypot(transform[0], transform[1]) * DENSITY
+  const scale = size * DENSITY
   const factor = Math.min(scale, Math.sqrt(MOST_PIXELS / (width * height)))
+  // Lines that keep their width do so in pixels of the picture, too.
+  if (keepsLines) copy.style.strokeWidth = String(stroke * factor)
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.ceil(width * factor))
   canvas.height = Math.max(1, Math.ceil(height * factor))

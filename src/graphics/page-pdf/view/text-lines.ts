@@ -26,12 +26,12 @@ export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpa
       const middle = space.y(top + height * face.ascent) + size * offset
       const color = readColor(drawnBy.textDecorationColor) ?? { hex: face.color, alpha: face.alpha }
       const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
-      return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, 2 * zoom * scale)
+      return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, zoom * scale)
     }),
   )
 }
 
-function lineItems(style: string, line: Rectangle, color: string, opacity: number, leastWave: number): PageItem[] {
+function lineItems(style: string, line: Rectangle, color: string, opacity: number, pixel: number): PageItem[] {
   const { x, top, width, height: thickness } = line
   const solid = { kind: 'rectangle', ...line, fill: color, opacity } as const
   switch (style) {
@@ -44,12 +44,14 @@ function lineItems(style: string, line: Rectangle, color: string, opacity: numbe
       return [{ kind: 'line', x1: x, top1: middle, x2: x + width, top2: middle, thickness, color, opacity, dashArray }]
     }
     case 'wavy': {
-      // Waves of thin lines are as high as those of thicker ones.
-      const wave = Math.max(thickness, leastWave)
-      const halves = Math.max(1, Math.round(width / (2 * wave)))
-      const half = width / halves
-      const path = `M0 0q${half / 2} ${-2.25 * wave} ${half} 0${`t${half} 0`.repeat(halves - 1)}`
-      const transform = [1, 0, 0, 1, x, top + wave] as const
+      // As browsers draw them, in pixels of the style: waves of thin lines are nearly as high as those of thick ones.
+      const thick = thickness / pixel
+      const wave = (1 + 2 * Math.round(2 * thick + 0.5)) * pixel
+      const reach = 1.5 * (0.5 + Math.round(3 * thick + 0.5)) * pixel
+      const count = Math.max(1, Math.round(width / wave))
+      const [half, whole] = [width / count / 2, width / count]
+      const path = `M0 0${`c${half} ${reach} ${half} ${-reach} ${whole} 0`.repeat(count)}`
+      const transform = [1, 0, 0, 1, x, top + thickness + 1.5 * pixel] as const
       return [
         {
           kind: 'path',

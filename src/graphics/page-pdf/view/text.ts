@@ -255,6 +255,17 @@ const STANDING = new RegExp(
 /** Stops stand at the upper right instead of the lower left. */
 const STOP = /^[、。，．]$/
 const STOP_SHIFT = 0.6
+/** These stand in the middle of the line, wherever they do in level text. */
+const MARK = /^[！？：；]$/
+
+/** How far the middle of a sign lies left of that of its room, in ems. */
+function offCentre(text: string, { fontStyle, fontWeight, fontFamily }: CSSStyleDeclaration): number {
+  context ??= meter()
+  context.font = `${fontStyle} ${fontWeight} 100px ${fontFamily}`
+  const { width, actualBoundingBoxLeft: left, actualBoundingBoxRight: right } = context.measureText(text)
+  return (width - right + left) / 200
+}
+
 /** From the baseline of an ideograph up to its middle, in ems. */
 const IDEOGRAPH_MIDDLE = 0.38
 
@@ -296,7 +307,7 @@ function placed(
     if (STOP.test(piece.text)) {
       middleX += size * STOP_SHIFT
       middleY -= size * STOP_SHIFT
-    }
+    } else if (MARK.test(piece.text)) middleX += size * offCentre(piece.text, style)
   }
   const hasHyphen = piece.text.endsWith('-') && style.hyphens === 'auto'
   const spacing = isStanding ? 0 : face.letterSpacing * stretch

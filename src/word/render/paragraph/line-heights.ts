@@ -9,6 +9,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import {
+  bulletMarkerGlyph,
   drawnExtent,
   type FontLineMetrics,
   fontReach,
@@ -138,7 +139,13 @@ function linesOf(
   }
   const hasMarker = !!paragraph.numbering?.marker && !(paragraph as LayoutPiece).__layoutContinuation
   const marker = hasMarker ? markerFont(styles, paragraph, textFormat) : undefined
-  const markerAbove = marker && spacing.exact === undefined ? fontReach(marker).above - drawnMiddle(marker) : undefined
+  // Bullets of symbol fonts are drawn in others, and their box is as these are.
+  const glyph = marker && bulletMarkerGlyph(paragraph, marker.family)
+  const drawnMarker = marker && glyph ? { ...marker, family: glyph.unicodeFont ?? own.family } : marker
+  const markerAbove =
+    marker && drawnMarker && spacing.exact === undefined
+      ? fontReach(marker).above - drawnMiddle(drawnMarker)
+      : undefined
   const guideHeightPx = (font: SizedFont, guidePt: number, below: number) => {
     const reach = fontReach(font)
     return heightOf(spacing.room({ ...reach, above: reach.above + guidePt * PX_PER_PT }, deepest)) - below
