@@ -7,7 +7,7 @@ export {
   type ContentControlState,
 } from './controls/control-presentation'
 export { contentControlLabel, groupContentControlBlocks } from './controls/control-groups'
-export { canvasElements } from './objects/drawing-elements'
+export { canvasElements, scaledBox } from './objects/drawing-elements'
 export type { ExtendedChartLayout } from './objects/extended-chart'
 export type { CellPaint, CellPaintProvider, PaintedCell } from './table/cell-paint'
 export { cssText, type Declarations } from './declarations'

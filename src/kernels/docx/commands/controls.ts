@@ -172,9 +172,12 @@ function contentOf(
   value: ControlValue,
   like: ParagraphBlock,
   placeholder: string,
+  isPrompt = false,
 ): ParagraphBlock[] {
   const { children: _, ...looks } = like
-  const format = typingFormat(like, 0)
+  const shown = typingFormat(like, 0)
+  // What is filled in looks like the text around it, not like the question that it answers.
+  const format = isPrompt ? patchTextFormat(shown, { color: null, characterStyleId: null }) : shown
   const plain = (lines: readonly (readonly InlineNode[])[]): ParagraphBlock[] =>
     lines.map((children) => ({ ...looks, id: edit.ids.paragraph(), children }))
   switch (value.kind) {
@@ -198,12 +201,13 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   const control = controlOf(edit, id)
   const [first = { kind: 'empty' as const }, ...more] = values
   const placeholder = control.placeholder ?? PLACEHOLDER
+  const isPrompt = control.importedShowingPlaceholder === true && first.kind !== 'empty'
   if (control.inlineNodeId !== undefined) {
     const { node, paragraph } = findNode(edit, control.inlineNodeId, 'Content control', 'inlineGroup')
     const like = { ...paragraph, children: node.children }
     const lines = values.length > 0 ? values : [first]
     const children = lines
-      .flatMap((value) => contentOf(edit, value, like, placeholder))
+      .flatMap((value) => contentOf(edit, value, like, placeholder, isPrompt))
       .flatMap((one, index) => [
         ...(index > 0 ? [{ id: edit.ids.next('insert'), type: 'break', breakType: 'line' } as const] : []),
         ...one.children,
@@ -213,7 +217,7 @@ function setData(edit: DocumentEdit, { id, values }: DocxCommand<'contentControl
   else {
     const roots = (control.rootBlockIds ?? control.blockIds ?? []).map((one) => edit.block(one))
     const like = roots.find((block) => block.type === 'paragraph') ?? createParagraph('')
-    const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder))
+    const blocks = [first, ...more].flatMap((value) => contentOf(edit, value, like, placeholder, isPrompt))
     fillBlocks(edit, control, roots, blocks)
   }
   const { importedShowingPlaceholder: _, date: old, ...rest } = controlOf(edit, id)

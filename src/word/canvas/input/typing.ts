@@ -10,6 +10,7 @@ import {
   isListItem,
   numberingPresets,
   paragraphText,
+  promptAt,
   type ParagraphBlock,
   type TextRange,
   type WordPosition,
@@ -146,6 +147,15 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
   const typing: Typing = {
     replaceSelection(given, isTyped = false, range = editingRange()) {
       if (!range) return
+      const prompt = given === '' || !props.document ? undefined : promptAt(props.document, range)
+      if (prompt) {
+        const { control, range: asked } = prompt
+        const end = after(ranges.startOfRange(asked), given.length)
+        return write([
+          { type: 'contentControl.data.set', id: control.id, values: [{ kind: 'text', text: given }] },
+          { type: 'selection.set', selection: { kind: 'text', ...caretAt(end) } },
+        ])
+      }
       const at = ranges.startOfRange(range)
       const isCaret = isCollapsed(range)
       const text = isTyped && props.autoCorrect && isCaret ? corrected(given, at) : given

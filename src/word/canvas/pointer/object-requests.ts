@@ -12,19 +12,19 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { ObjectMoveRequest, ObjectResizeRequest, WordRequests } from '@/word/render'
-import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+import { scaledBox, wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 
-/** The new size of a drawing, with its elements grown alike where they go along. */
+/** The new size of a drawing, with its elements grown alike. */
 export function drawingResizeCommands(document: WordDocument, request: ObjectResizeRequest): DocxCommand[] {
-  const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx, scalesContent } = request
+  const { nodeId: drawingId, widthPx, heightPx, fromWidthPx, fromHeightPx } = request
   const node = findInlineNode(document, drawingId)?.node
   const [byX, byY] = [widthPx / Math.max(1, fromWidthPx), heightPx / Math.max(1, fromHeightPx)]
-  const elements = scalesContent && node?.type === 'inlineDrawing' ? node.elements : []
+  const elements = node?.type === 'inlineDrawing' && node.advancedObject?.kind !== 'chart' ? node.elements : []
   return [
     { type: 'drawing.format', drawingId, format: { widthPx, heightPx } },
     ...elements.map(({ id: elementId, x, y, width, height }): DocxCommand => {
-      const changes = { x: x * byX, y: y * byY, width: width * byX, height: height * byY }
+      const changes = scaledBox({ x, y, width, height }, byX, byY)
       return { type: 'drawing.element.update', drawingId, elementId, changes }
     }),
   ]
@@ -56,10 +56,10 @@ function moveInText(document: WordDocument, node: InlineNode, blockId: string, a
   ]
 }
 
-/** A place that only its side names gets an offset, from where the object stands now. */
-function movedPosition(position: ObjectPosition | undefined, delta: number, relativeTo: string, current: number) {
+/** A place that only its side names gets an offset: where the pointer has taken the object. */
+function movedPosition(position: ObjectPosition | undefined, delta: number, relativeTo: string, shown: number) {
   if (position?.offsetPx !== undefined) return { ...position, offsetPx: position.offsetPx + delta }
-  return { relativeTo, offsetPx: current + delta }
+  return { relativeTo, offsetPx: shown }
 }
 
 export interface ObjectRequestPorts extends CanvasPorts {

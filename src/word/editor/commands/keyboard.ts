@@ -49,7 +49,8 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
       if (!event.repeat) toggleFormat(letter)
     } else if (isCommand && letter === 's') {
       take()
-      if (!event.repeat && !isOff && !editor.loading.value)
+      // The reading view only keeps people from typing.
+      if (!event.repeat && (!isOff || (editor.readingMode.value && !props.readonly)) && !editor.loading.value)
         void editor.files.deliverFromUi('docx', event.shiftKey ? 'save-as' : 'save')
     } else if (isCommand && letter === 'p' && !event.shiftKey) {
       // The browser would print the whole application.

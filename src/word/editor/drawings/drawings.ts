@@ -155,11 +155,13 @@ export function useDocxDrawings(
 
   /** By its place in the drawing: shapes are drawn anew with every change. */
   const pressedShape = shallowRef<{ readonly drawingId: string; readonly nodeId: string }>()
-  /** Drawings that were made here don't name their nodes, but say their texts. */
-  const nodeIdOf = (node: DrawingNode, { diagramShapeId, text = '' }: WordDrawingElement) => {
+  /** Drawings that were made here don't name their nodes, but say their texts, in the same order where several are alike. */
+  const nodeIdOf = (node: DrawingNode, element: WordDrawingElement) => {
     const { data } = (node.advancedObject ?? {}) as Partial<DrawingmlSmartArt>
-    const said = data?.nodes?.find((one) => one.id && one.text?.trim() && one.text.trim() === text.trim())
-    return data && (nodesOfShape(data, diagramShapeId)[0]?.id ?? said?.id)
+    const says = (one: { readonly text?: string }) => !!one.text?.trim() && one.text.trim() === element.text?.trim()
+    const said = data?.nodes?.filter((one) => one.id && says(one)) ?? []
+    const index = node.elements.filter((one) => canHoldText(one) && says(one)).indexOf(element)
+    return data && (nodesOfShape(data, element.diagramShapeId)[0]?.id ?? (said[index] ?? said[0])?.id)
   }
   const selectedSmartArtShape = computed(() => {
     const node = selectedDrawing.value

@@ -1,4 +1,4 @@
-import { type DocxCommand, orderSelection, type WordDocument, type WordSelection } from '@/word/model'
+import { type DocxCommand, locateBlock, orderSelection, type WordDocument, type WordSelection } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -22,7 +22,7 @@ export interface InsertText {
 }
 
 export function useDocxInsertText(
-  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'revealBlock'>,
+  editor: Pick<DocxEditorController, 'snapshot' | 'applyChange' | 'applyChanges' | 'revealBlock'>,
   target: Pick<DocxEditorController, 'snapshot' | 'applyChanges'>,
 ): InsertText {
   return {
@@ -32,14 +32,20 @@ export function useDocxInsertText(
       target.applyChanges(replaceSelectionCommands(document, selection, text), { source: 'user' })
     },
     insertHorizontalLine() {
-      const { selection } = editor.snapshot.value
+      const { document, selection } = editor.snapshot.value
       if (!selection) return
-      const result = editor.applyChange({
-        type: 'horizontalLine.insert',
-        afterBlockId: selection.anchor.blockId,
-      })
-      const line = result?.intents[0]?.createdBlockIds?.[0]
-      if (line !== undefined) void editor.revealBlock(line)
+      const { blockId: afterBlockId } = selection.anchor
+      const place = locateBlock(document.blocks, afterBlockId)
+      const next = place?.blocks[place.index + 1]
+      // People write on below the line, not on it.
+      const below: DocxCommand[] = next?.type === 'paragraph' ? [] : [{ type: 'paragraph.insert', after: afterBlockId }]
+      const result = editor.applyChanges([...below, { type: 'horizontalLine.insert', afterBlockId }])
+      const made = result?.intents.map(({ createdBlockIds: [id] = [] }) => id) ?? []
+      const blockId = below.length > 0 ? made[0] : next!.id
+      if (!result || blockId === undefined) return
+      const start = { blockId, offset: 0 }
+      editor.applyChange({ type: 'selection.set', selection: { anchor: start, focus: start } })
+      void editor.revealBlock(made.at(-1)!)
     },
     selectDocumentLanguage: (language) => void editor.applyChange({ type: 'document.language.set', language }),
   }

@@ -4,6 +4,7 @@ import {
   inlineOffsetOf,
   tableCellGrid,
   type TableGridEntry,
+  type WordPosition,
   type WordSelection,
 } from '@/word/model'
 import type { TableRange } from '@/word/canvas'
@@ -17,6 +18,8 @@ export interface SelectionActions {
   selectTableRange(range: TableRange): void
 }
 
+const isSamePlace = (a: WordPosition | undefined, b: WordPosition | undefined) =>
+  a?.blockId === b?.blockId && a?.offset === b?.offset
 const unique = (ids: readonly (string | undefined)[]) => [...new Set(ids.filter((id) => id !== undefined))]
 
 const isAdding = (event: Event | undefined) => {
@@ -39,9 +42,10 @@ export function useDocxSelection(
     setEditorSelection,
     setCanvasSelection(selection) {
       if (editor.styles.state.styleSelectionBlockIds.value.length) editor.styles.state.styleSelectionBlockIds.value = []
-      const isCaret =
-        selection?.anchor.blockId === selection?.focus.blockId && selection?.anchor.offset === selection?.focus.offset
-      if (!selection || !isCaret) editor.typingTextFormat.value = {}
+      // A format that was chosen at a caret is meant for that place.
+      const { focus, anchor } = editor.snapshot.value.selection ?? {}
+      const isHere = isSamePlace(selection?.anchor, anchor) && isSamePlace(selection?.focus, focus)
+      if (!isHere || !isSamePlace(anchor, focus)) editor.typingTextFormat.value = {}
       if (selection) setEditorSelection(selection)
     },
     selectObject(nodeId, paragraphId, event) {

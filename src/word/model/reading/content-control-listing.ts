@@ -4,8 +4,8 @@ import type { WordDocument } from '../records/document'
 import type { TextRange, WordSelection } from '../records/position'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
-import { blockPlainText, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
-import { findBlock, findInlineNode, walkBlocks, walkInlineNodes } from '../text/walk'
+import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
+import { findBlock, findInlineNode, findParagraph, walkBlocks, walkInlineNodes } from '../text/walk'
 
 /** A control as hosts and panels see it. */
 export type ListedContentControl = Omit<ContentControl, 'importedShowingPlaceholder'> & {
@@ -41,6 +41,27 @@ export function inlineControlRange(document: WordDocument, control: ContentContr
   const start = inlineOffsetOf(paragraph.children, node.id)!
   const at = (offset: number) => ({ blockId: paragraph.id, offset })
   return { anchor: at(start), focus: at(start + inlineNodeLength(node)) }
+}
+
+/** A control that still asks for its text, where the selection stands in that question. It is one thing to a person. */
+export function promptAt(
+  document: WordDocument,
+  selection: WordSelection,
+): { readonly control: ContentControl; readonly range: TextRange } | undefined {
+  if (!document.contentControls.some(({ importedShowingPlaceholder }) => importedShowingPlaceholder)) return undefined
+  const control = controlAt(document, selection)
+  if (!control?.importedShowingPlaceholder || control.checkBox || control.rowIds) return undefined
+  if (publicContentControl(document, control).showingPlaceholder === false) return undefined
+  const range = inlineControlRange(document, control) ?? rangeOfBlocks(document, control)
+  return range && { control, range }
+}
+
+function rangeOfBlocks(document: WordDocument, { blockIds = [] }: ContentControl): TextRange | undefined {
+  const paragraphs = blockIds.flatMap((id) => findParagraph(document, id) ?? [])
+  const [first, last] = [paragraphs[0], paragraphs.at(-1)]
+  if (!first || !last) return undefined
+  const end = { blockId: last.id, offset: inlineLength(last.children) }
+  return { anchor: { blockId: first.id, offset: 0 }, focus: end }
 }
 
 /** The innermost control that holds the whole selection. */

@@ -38,10 +38,9 @@ export interface ObjectResizeRequest {
   readonly nodeId: string
   readonly widthPx: number
   readonly heightPx: number
-  /** The size before, by which the content of a drawing is scaled when it goes along. */
+  /** The size before, by which the content of a drawing is scaled. */
   readonly fromWidthPx: number
   readonly fromHeightPx: number
-  readonly scalesContent: boolean
 }
 
 export interface ObjectMoveRequest {

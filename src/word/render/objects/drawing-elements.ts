@@ -9,6 +9,16 @@ import {
 
 type PictureSource = (element: WordDrawingElement) => string | undefined
 
+type Box = Pick<DrawingElement, 'x' | 'y' | 'width' | 'height'>
+
+/** Where an element stands in a drawing that was stretched. */
+export const scaledBox = ({ x, y, width, height }: Box, byX: number, byY: number): Box => ({
+  x: x * byX,
+  y: y * byY,
+  width: width * byX,
+  height: height * byY,
+})
+
 /** The elements of a drawing as the drawing canvas takes them. */
 export function canvasElements(node: DrawingNode | ShapeNode, pictureSource: PictureSource): DrawingElement[] {
   if (node.type === 'inlineShape') return [plainShape(node)]

@@ -61,14 +61,13 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     return resizeByHandle({ direction, dx, dy, proportional, width, height, ...limits })
   }
 
-  const report = (target: EventTarget, next: ObjectSize, scalesContent: boolean) =>
+  const report = (target: EventTarget, next: ObjectSize) =>
     sendRequest(target, 'word-object-resize', {
       nodeId: node().id,
       widthPx: Math.round(next.width * 100) / 100,
       heightPx: Math.round(next.height * 100) / 100,
       fromWidthPx: size().width,
       fromHeightPx: size().height,
-      scalesContent,
     })
 
   function startResize(event: PointerEvent, direction: HandleDirection) {
@@ -77,13 +76,9 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     event.stopPropagation()
     cancel?.()
     const target = event.currentTarget as HTMLElement
-    let isShift = false
     cancel = followDrag(event, {
-      move(x, y, { shiftKey }) {
-        isShift = shiftKey
-        preview.value = resized(direction, x, y, shiftKey)
-      },
-      commit: () => preview.value && report(target, preview.value, isShift),
+      move: (x, y, { shiftKey }) => (preview.value = resized(direction, x, y, shiftKey)),
+      commit: () => preview.value && report(target, preview.value),
       end: () => (preview.value = undefined),
     })
   }
@@ -96,7 +91,7 @@ export function useObjectGestures({ node, size, minimum, keepsProportions }: Obj
     if (!step) return
     event.preventDefault()
     event.stopPropagation()
-    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing), false)
+    report(event.currentTarget!, resized(direction, ...step, shiftKey && !isDrawing))
   }
 
   return { ...useObjectMove(node), preview, startResize, resizeByKeyboard }

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { InlineNode, ParagraphBlock } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+const prompt = '<w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click to enter text.</w:t></w:r>'
+const control = (content: string) =>
+  `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+
+test.each([
+  ['within a line', `<w:p><w:r><w:t>Name:</w:t></w:r>${control(prompt)}</w:p>`, 'Name:'],
+  ['of its own', control(`<w:p>${prompt}</w:p>`), ''],
+])(
+  'what is typed into a field %s takes the place of its prompt, in the look of the text around',
+  async (_, body, before) => {
+    const editor = await openEditor(body)
+    await page.getByText('Click to enter text.').first().click()
+    await userEvent.keyboard('abc def')
+    const texts = (nodes: readonly InlineNode[]): [string, string | undefined][] =>
+      nodes.flatMap((node) =>
+        node.type === 'text' ? [[node.text, node.format.color]] : 'children' in node ? texts(node.children) : [],
+      )
+    await expect
+      .poll(() => texts((editor.getDocument().blocks[0] as ParagraphBlock).children))
+      .toEqual([...(before ? [[before, undefined]] : []), ['abc def', undefined]])
+    expect(editor.getDocument().contentControls[0]!.importedShowingPlaceholder).toBeUndefined()
+  },
+)

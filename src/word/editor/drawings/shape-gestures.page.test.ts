@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import { openEditor } from '../editor.fixture'
+
+/** Text flows around it, and only its side is named. */
+const shape =
+  '<w:p><w:r><w:drawing><wp:anchor behindDoc="0" distT="0" distB="0" distL="0" distR="0" simplePos="0" relativeHeight="1" locked="0" ' +
+  'layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="column"><wp:align>left</wp:align></wp:positionH>' +
+  '<wp:positionV relativeFrom="paragraph"><wp:align>top</wp:align></wp:positionV><wp:extent cx="952500" cy="952500"/><wp:wrapSquare wrapText="bothSides"/>' +
+  '<wp:docPr id="1" name="Box"/><a:graphic><a:graphicData uri="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"><wps:wsp>' +
+  '<wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="952500" cy="952500"/></a:xfrm><a:prstGeom prst="rect"/></wps:spPr><wps:bodyPr/>' +
+  '</wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r><w:r><w:t>Text beside it</w:t></w:r></w:p>'
+
+test('a shape goes as far as it is dragged, the first time too, and grows with its frame', async () => {
+  const editor = await openEditor(shape)
+  const node = () => (editor.getDocument().blocks[0] as ParagraphBlock).children[0] as DrawingNode
+  const frame = () => document.querySelector<HTMLElement>('.qrn-kit-docx-word-inline--drawing')!
+  const drag = async (element: Element, x: number, y: number) => {
+    const { left, top, width, height } = element.getBoundingClientRect()
+    const [clientX, clientY] = [left + width / 2, top + height / 2]
+    const send = (type: string, dx = 0, dy = 0) => {
+      const place = { clientX: clientX + dx, clientY: clientY + dy }
+      element.dispatchEvent(
+        new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 1, button: 0, ...place }),
+      )
+    }
+    send('pointerdown')
+    send('pointermove', x, y)
+    await new Promise(requestAnimationFrame)
+    send('pointerup', x, y)
+    await new Promise(requestAnimationFrame)
+  }
+  await expect.poll(frame).not.toBeNull()
+  await page.elementLocator(frame()).click()
+  await expect.poll(() => frame().classList.contains('is-selected')).toBe(true)
+  const before = frame().getBoundingClientRect()
+  await drag(frame(), 60, 40)
+  await expect.poll(() => Math.round(frame().getBoundingClientRect().left - before.left)).toBe(60)
+  expect(Math.round(frame().getBoundingClientRect().top - before.top)).toBe(40)
+
+  const handles = [...frame().querySelectorAll('button, [role=button], [class*=handle]')]
+  const corner = handles.find((one) => {
+    const [own, whole] = [one.getBoundingClientRect(), frame().getBoundingClientRect()]
+    return own.width < 40 && Math.abs(own.left + own.width / 2 - whole.right) < 6 && own.bottom > whole.bottom - 6
+  })!
+  await drag(corner, 50, 20)
+  await expect.poll(() => [node().widthPx, node().elements[0]!.width].map(Math.round as never)).toEqual([150, 150])
+  expect(Math.round(node().elements[0]!.height)).toBe(120)
+})
