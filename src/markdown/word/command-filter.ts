@@ -1,9 +1,13 @@
+import { serializeMathLinear } from '@/text/equations'
 import {
+  childrenOf,
   commandRow,
   type DocxCommand,
+  type EquationNode,
   findParagraph,
   type InlineNode,
   inlineLength,
+  isDeletion,
   type ParagraphBlock,
   type ParagraphFormat,
   type TextFormat,
@@ -65,8 +69,12 @@ export function filterMarkdownCanvasCommand(command: DocxCommand): DocxCommand |
           ...(list !== undefined && { list }),
         })),
       }
-    case 'fragment.insert':
-      return { ...command, fragment: { version: 1, blocks: plainBlocks(command.fragment.blocks) } }
+    case 'fragment.insert': {
+      const { blocks, styles, numberingDefinitions = [] } = command.fragment
+      // From another document come the lists, too.
+      const elsewhere = styles && { styles: [], numberingDefinitions }
+      return { ...command, fragment: { version: 1, blocks: plainBlocks(blocks), ...elsewhere } }
+    }
     default:
       return undefined
   }
@@ -103,6 +111,15 @@ function plainParagraph(block: ParagraphBlock): ParagraphBlock {
   return { ...block, styleId, format, children: plainInlines(block.children) }
 }
 
+/** Equations are written as their source. Those of other documents have none yet. */
+function plainEquation(node: EquationNode): InlineNode {
+  const { id, ast, display, textFallback, sourcePath } = node
+  if (sourcePath?.startsWith('$')) return node
+  if (!ast) return { id, type: 'text', text: textFallback, format: {} }
+  const mark = display ? '$$' : '$'
+  return { ...node, sourcePath: `${mark}${serializeMathLinear(ast, 'latex')}${mark}` }
+}
+
 function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
   return nodes.flatMap((node): InlineNode[] => {
     switch (node.type) {
@@ -115,9 +132,12 @@ function plainInlines(nodes: readonly InlineNode[]): InlineNode[] {
       case 'inlinePicture':
         return node.src ? [node] : []
       case 'math':
-        return node.sourcePath ? [node] : []
+        return [plainEquation(node)]
+      case 'tab':
+        return [{ id: node.id, type: 'text', text: ' ', format: {} }]
       default:
-        return []
+        // What fields, controls and the like hold is text.
+        return isDeletion(node) ? [] : plainInlines(childrenOf(node) ?? [])
     }
   })
 }

@@ -9,6 +9,7 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   type SectionBreakBlock,
+  type SourceKeys,
   stableStringify,
   type TableBlock,
   type WordBlock,
@@ -171,9 +172,12 @@ export class ImportedContent {
     return this.rules.pasted === 'here'
   }
 
-  /** Where a node stood in its own package says nothing in another one. */
+  /** Where a node stood in its own package says nothing in another one. Markdown has its own text there. */
   private withoutSource<Node extends object>(node: Node): Node {
-    return this.isOwn ? node : withoutSource(node)
+    if (this.isOwn) return node
+    const { sourcePath } = node as SourceKeys
+    const isText = sourcePath !== undefined && !/^body-|\.xml/i.test(sourcePath)
+    return isText ? { ...withoutSource(node), sourcePath } : withoutSource(node)
   }
 
   /** Notes what a node is called from now on. */
