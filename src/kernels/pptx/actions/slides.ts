@@ -8,6 +8,7 @@ import {
   type PptxForeignSlide,
   type PptxMaster,
   type PptxPlaceholder,
+  type PptxRunStyle,
   type PptxSlide,
   type PptxTextElement,
   type PptxTheme,
@@ -260,13 +261,31 @@ function applyBuiltIn(edit: DeckEdit, slideId: string, name: string, given: Give
 const footerOf = (slide: PptxSlide, type: string) =>
   ownElements(slide).find(({ placeholder }) => placeholder?.type === type)
 
+/** From 0 for black to 1 for white, of plain colours. */
+function lightOf(color: string | undefined): number | undefined {
+  const digits = /^#([\da-f]{6})$/i.exec(color ?? '')?.[1]
+  if (digits === undefined) return undefined
+  const [red, green, blue] = [0, 2, 4].map((at) => parseInt(digits.slice(at, at + 2), 16) / 255) as [
+    number,
+    number,
+    number,
+  ]
+  return 0.3 * red + 0.59 * green + 0.11 * blue
+}
+
 /** A footer element where the layout has it, else along the bottom edge. */
 function newFooter(edit: DeckEdit, slide: PptxSlide, type: string, id: string): PptxTextElement {
   const source = layoutOf(edit.deck, slide)?.elements.find(({ placeholder }) => placeholder?.type === type)
   if (source?.type === 'text') return emptyPlaceholder(source, id, edit.deck) as PptxTextElement
   const { width, height } = edit.deck.slideSize
   const column = { dt: 0.05, ftr: 0.35, sldNum: 0.65 }[type] ?? 0.35
-  const style = styledRun(plainRunStyle(edit.deck), { fontSize: 12 }, edit.deck)
+  const usual = styledRun(plainRunStyle(edit.deck), { fontSize: 12 }, edit.deck)
+  // The usual colour may be made for a band of the master that this layout doesn't have.
+  const ground = lightOf(slide.background ?? slide.inheritedBackground)
+  const distance = ({ color }: PptxRunStyle) => Math.abs((lightOf(color) ?? 0) - (ground ?? 0))
+  const isLost = ground !== undefined && lightOf(usual.color) !== undefined && distance(usual) < 0.25
+  const others = ['theme:tx1', 'theme:bg1'].map((color) => styledRun(usual, { color }, edit.deck))
+  const style = isLost ? others.reduce((one, other) => (distance(other) > distance(one) ? other : one)) : usual
   return {
     id,
     type: 'text',

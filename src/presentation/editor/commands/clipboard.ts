@@ -213,6 +213,8 @@ export function useDeckClipboard(
   adapters: readonly ClipboardAdapter[] = [],
 ): DeckClipboard {
   const registry = createClipboardRegistry(adapters)
+  /** The look that was chosen in a menu whose paste the browser refused: people are told to press the keys instead. */
+  let asked: SlideLook | undefined
   const formats = [...CLIPBOARD_FORMATS, ...registry.mimeTypes()]
   const context = (operation: 'copy' | 'paste', data: unknown) => ({
     editorKind: 'pptx',
@@ -544,7 +546,9 @@ export function useDeckClipboard(
     },
     async pasteFrom(data) {
       const found = await withLostFormats(readDataTransfer(data, formats), formats)
-      if (hasPasteableContent(found)) return paste(found)
+      const look = asked
+      asked = undefined
+      if (hasPasteableContent(found)) return paste(found, look)
       notify('clipboardEmpty')
       return false
     },
@@ -556,6 +560,7 @@ export function useDeckClipboard(
         const { readStatus } = found
         // What was refused has said why.
         if (deck.message.value) return
+        if (readStatus !== 'success') asked = look
         if (readStatus === 'success') notify('clipboardEmpty')
         else
           notify(
