@@ -19,6 +19,7 @@ export const MARKDOWN_FORMAT_CONTRIBUTION: FormatContribution = {
         headerMode,
         ribbonMode,
         fontResolver,
+        allowHtml: true,
         // People stay where they are while applications read.
         aiAutoScroll: false,
         readonly: isRead(context),

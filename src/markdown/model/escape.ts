@@ -2,8 +2,9 @@
 export function escapeMarkdown(text: string): string {
   return text
     .replaceAll(
-      /[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
-      String.raw`\$&`,
+      /\[\^[^\s[\]]+\](?![([])|[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
+      // Marks of notes are for the programs that know them.
+      (sign) => (sign.startsWith('[^') ? sign : `\\${sign}`),
     )
     .replace(/^(\s*)(#{1,6}(?=\s)|[-+>](?=\s|$)|=+$|\|?:?-[-|: ]*$)/, String.raw`$1\$2`)
     .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)

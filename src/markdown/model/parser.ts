@@ -55,7 +55,21 @@ export function createMarkdownParser(options: MarkdownParserOptions = {}): Markd
   }
   if (math) parser.inline.ruler.before('escape', mathTokenType, readMath)
   if (cjkFriendly) readEmphasisNextToCjk(parser)
+  leaveNotes(parser)
   return parser
+}
+
+/** The text of a note, `[^1]: Text`, isn't the address of a link. */
+function leaveNotes({ block }: MarkdownIt): void {
+  const all = block.ruler.getRules('')
+  block.ruler.disable('reference')
+  const others = block.ruler.getRules('')
+  block.ruler.enable('reference')
+  const readReference = all.find((rule) => !others.includes(rule))!
+  block.ruler.at('reference', (state, line, end, silent) => {
+    const start = state.bMarks[line]! + state.tShift[line]!
+    return !state.src.startsWith('[^', start) && readReference(state, line, end, silent)
+  })
 }
 
 const attribute = String.raw`(?:[.#][^\s{}]+|[^\s{}="']+=(?:"[^"]*"|[^\s{}"]*))`

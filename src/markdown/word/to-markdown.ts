@@ -158,7 +158,7 @@ const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
 
 const separators: Readonly<Record<string, string>> = { left: ':---', center: ':---:', right: '---:' }
 
-export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath = '' }: TableBlock): string {
+export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock): string {
   const cellText = (blocks: readonly WordBlock[] = []) =>
     blocks
       .map((block) => (block.type === 'paragraph' ? inlineNodesToMarkdown(block.children) + attributesOf(block) : ''))
@@ -175,8 +175,11 @@ export function tableToMarkdown({ rows, columns = [], sourceType, sourcePath = '
   const count = Math.max(1, columns.length, ...rows.map(({ cells }) => cells.length))
   const line = (texts: readonly string[]) => `| ${texts.join(' | ')} |`
   const lines = rows.map(({ cells }) => line(Array.from({ length: count }, (_, at) => cellText(cells[at]?.blocks))))
-  const alignments = sourcePath.split(',')
-  const separator = line(Array.from({ length: count }, (_, at) => separators[alignments[at] ?? ''] ?? '---'))
+  const alignmentAt = (at: number) => {
+    const [first] = rows[0]?.cells[at]?.blocks ?? []
+    return (first?.type === 'paragraph' && first.format.alignment) || ''
+  }
+  const separator = line(Array.from({ length: count }, (_, at) => separators[alignmentAt(at)] ?? '---'))
   return [lines[0] ?? line(Array<string>(count).fill('')), separator, ...lines.slice(1)].join('\n')
 }
 

@@ -4,6 +4,7 @@ import {
   findTopLevelBlock,
   inlineLength,
   orderSelection,
+  paragraphText,
   type ParagraphBlock,
   type TextFormat,
   walkInlineNodes,
@@ -14,7 +15,7 @@ import { htmlToMarkdown } from '../html/markdown'
 import type { BlockKind, TextMark } from '../model'
 import type { ResourceResolver } from '../render/references'
 import { filterCanvasCommands } from './command-filter'
-import type { PictureSize } from './inline-nodes'
+import { checkBoxes, type PictureSize } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { codeFont, headingLevel, headingStyleId, markdownStyleIds } from './styles'
 import { type SourceEdit, WrittenMarkdown, type WrittenState } from './written-markdown'
@@ -138,7 +139,32 @@ export class MarkdownWordDocument {
   write(commands: readonly DocxCommand[]): void {
     if (this.isClosed) return
     const admitted = filterCanvasCommands(this.document, commands)
+    const [split] = admitted
+    const task = admitted.length === 1 && split?.type === 'paragraph.split' ? this.taskAt(split.at.blockId) : undefined
+    // Enter in a task without words ends the list, as in other lists.
+    if (task?.isEmpty) return this.endTasks(task.paragraph)
     if (admitted.length) this.controller.transact(admitted)
+    const at = this.controller.getSelection()?.focus
+    if (!task || !at || at.blockId === task.paragraph.id) return
+    const box = { type: 'text.insert', at: { ...at, offset: 0 }, text: `${checkBoxes[' ']} ` } as const
+    this.controller.transact([box], { continuesStep: true })
+  }
+
+  /** The item of a list of tasks, where the paragraph is one. */
+  private taskAt(blockId: string) {
+    const paragraph = findParagraph(this.document, blockId)
+    const text = paragraph?.format.listType ? paragraphText(paragraph) : ''
+    const box = text.slice(0, 1)
+    if (!paragraph || (box !== checkBoxes[' '] && box !== checkBoxes.x)) return undefined
+    return { paragraph, isEmpty: !text.slice(1).trim() }
+  }
+
+  private endTasks({ id, children }: ParagraphBlock): void {
+    const range = { anchor: { blockId: id, offset: 0 }, focus: { blockId: id, offset: inlineLength(children) } }
+    this.controller.transact([
+      { type: 'text.delete', range },
+      { type: 'paragraph.format', blockIds: [id], format: { listType: null } },
+    ])
   }
 
   step(direction: 'undo' | 'redo'): boolean {
@@ -211,13 +237,23 @@ export class MarkdownWordDocument {
     const at = selection?.focus ?? this.endOf(this.document.blocks.at(-1)?.id)
     if (kind === 'table')
       return this.write([{ type: 'table.insert', at, rows: 3, columns: 3, trailingParagraph: true }])
-    if (kind === 'horizontal-rule') return this.write([{ type: 'horizontalLine.insert', afterBlockId: at.blockId }])
+    if (kind === 'horizontal-rule') return this.insertRule(at.blockId)
     if (kind === 'bullet-list' || kind === 'ordered-list') {
       return this.toggleList(kind === 'bullet-list' ? 'bullet' : 'decimal')
     }
     this.setStyle(
       kind === 'heading' ? `heading-${Math.min(6, Math.max(1, level))}` : kind === 'quote' ? 'quote' : 'code',
     )
+  }
+
+  /** People write on below it. */
+  private insertRule(afterBlockId: string): void {
+    this.write([{ type: 'horizontalLine.insert', afterBlockId }])
+    const rule = this.controller.getSelection()?.focus.blockId
+    if (rule === undefined) return
+    this.controller.transact([{ type: 'paragraph.insert', after: rule, inheritTypography: false }], {
+      continuesStep: true,
+    })
   }
 
   /** Markdown from the clipboard in the place of the selection. */

@@ -3,6 +3,7 @@ import { type DocxCommand, inlineLength, type ParagraphBlock, type WordBlock } f
 import { createWordEditorController } from '@/word/session'
 import { projectMarkdownToWord } from './projection'
 import { blockToMarkdown } from './to-markdown'
+import { MarkdownWordDocument } from './word-document'
 import { WrittenMarkdown } from './written-markdown'
 
 const project = (source: string) => {
@@ -187,4 +188,22 @@ it.each([
   expect(await edited(({ id }) => ({ type: 'paragraph.split', at: { blockId: id, offset: 3 } }))).toBe(split)
   const pushed = await edited(({ id }) => ({ type: 'paragraph.split', at: { blockId: id, offset: 0 } }))
   expect(pushed.trim()).toContain(source.split('\n')[0]!.replace(/^[#-] /, ''))
+})
+
+it.each([
+  ['p\n\n- [ ] one\n- [ ] two\n', 'p\n\n- [ ] one\n- [ ] new\n- [ ] two\n'],
+  ['p\n\n1. one\n2. two\n', 'p\n\n1. one\n2. new\n3. two\n'],
+])('Enter in a list makes an item of its kind: %j', async (source, expected) => {
+  let text = source
+  const document = await MarkdownWordDocument.open(source, {
+    documentName: '',
+    readonly: false,
+    onView() {},
+    onEdit: (edit) => (text = text.slice(0, edit.start) + edit.text + text.slice(edit.end)),
+  })
+  const item = document.controller.getDocument().blocks[1] as ParagraphBlock
+  document.write([{ type: 'paragraph.split', at: { blockId: item.id, offset: inlineLength(item.children) } }])
+  document.write([{ type: 'text.insert', at: document.controller.getSelection()!.focus, text: 'new' }])
+  expect(text).toBe(expected)
+  document.close()
 })

@@ -110,7 +110,8 @@ export class WrittenMarkdown {
     const next = rest[0]
     // What stands before the next block may be another one now.
     if (next && !isWhole) {
-      const gaps = old.slice(first, end + 1).map(({ gap }) => gap)
+      const kept = new Set(written.map(({ block }) => block.id))
+      const gaps = old.slice(first, end + 1).flatMap(({ block, gap }) => (kept.has(block.id) ? [] : [gap]))
       const lost = gaps.filter((gap) => !gap.trim() || !written.some((entry) => entry.gap.includes(gap.trim())))
       rest[0] = { ...next, gap: this.gapBetween(written.at(-1) ?? old[first - 1], next.block, lost, !next.text) }
     }

@@ -55,11 +55,11 @@ export function boxAround(matrix: Matrix, { x, y, width, height }: Box): Box {
   }
 }
 
-/** Short, for markup. */
+/** Short, for markup. Small values keep four digits: they may be scales of what is enlarged around them. */
 export function short(value: number): string {
   if (!Number.isFinite(value)) return '0'
-  const rounded = Math.round(value * 10_000) / 10_000
-  return rounded === 0 && value !== 0 && Math.abs(value) > 1e-9 ? value.toPrecision(4) : String(rounded)
+  const size = Math.abs(value)
+  return String(size > 1e-9 && size < 0.1 ? Number(value.toPrecision(4)) : Math.round(value * 10_000) / 10_000)
 }
 
 export const matrixText = (matrix: Matrix): string => `matrix(${matrix.map(short).join(' ')})`
