@@ -107,6 +107,22 @@ test('a paragraph that is cut with its end comes back as it was, and leaves its 
   expect(one!.blockIds).toEqual([ids(kernel)[1]])
 })
 
+test.each([
+  ['accept', ['x', 'endb^said so^', '1 0 0 0']],
+  ['reject', ['xb^said so^', 'end', '1 0 0 0']],
+] as const)('a note stands at one of two places once its tracked move is decided: %s', (decision, expected) => {
+  const kernel = open(`<w:p>${text('xb')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`, 'end')
+  run(kernel, { type: 'tracking.set', enabled: true })
+  const range = rangeIn(kernel, 0, 1, 3)
+  const fragment = captureClipboardFragment(kernel.document, range)!
+  const at = { blockId: ids(kernel)[1]!, offset: 3 }
+  const deletion = takeOutCommands(kernel.document, fragment, [{ type: 'text.delete', range }])
+  const tracked = { tracked: true }
+  run(kernel, [...deletion, { type: 'fragment.insert', at, fragment }], { intents: [tracked, tracked] })
+  run(kernel, { type: `revision.${decision}` })
+  expect(shown(kernel)).toEqual(expected)
+})
+
 test('a copied paragraph has a note of its own', () => {
   const kernel = open(`<w:p>${text('a')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`)
   run(kernel, { type: 'document.blocks.copy', blockIds: ids(kernel) })
