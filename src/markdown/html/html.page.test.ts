@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { importRichText } from '../editor/clipboard'
 import { createMarkdownRenderer } from '../render/renderer'
 import { readCssBorders } from './css-values'
 import { htmlToMarkdown } from './markdown'
@@ -63,4 +64,17 @@ describe('CSS values', () => {
     expect(readCssBorders('border-top: 0').top).toMatchObject({ style: 'none' })
     expect(readCssBorders('color: red')).toEqual({})
   })
+})
+
+it('lists that a word processor writes as paragraphs are lists', () => {
+  const item = (list: string, marker: string, text: string) =>
+    `<p class=MsoListParagraph style='mso-list:${list} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>${marker}<span>&nbsp;&nbsp;</span></span></span><![endif]>${text}</p>`
+  const html =
+    item('l0 level1', '·', 'First') +
+    item('l0 level2', 'o', 'Nested') +
+    item('l0 level1', '·', 'Second') +
+    item('l1 level1', '1.', '<b>One</b>') +
+    item('l1 level1', '2.', 'Two') +
+    '<p class=MsoNormal>Text</p>'
+  expect(importRichText(html, '')).toBe('- First\n  - Nested\n- Second\n\n1. **One**\n2. Two\n\nText')
 })

@@ -27,6 +27,7 @@ export type { ClipboardContent, ClipboardReadResult } from './clipboard/clipboar
 export { dataTransferImages, readDataTransfer, writeClipboardContentToTransfer } from './clipboard/event-data'
 export { offerToSystem, readSystemClipboard, writeSystemClipboard } from './clipboard/system-clipboard'
 export { withLostFormats } from './clipboard/written-copy'
+export { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './clipboard/pasted-lists'
 export { createClipboardRegistry } from './clipboard/registry'
 export type { ClipboardAdapter, ClipboardAdapterRegistry, ClipboardContext } from './clipboard/registry'
 export {

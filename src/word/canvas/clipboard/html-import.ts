@@ -1,6 +1,6 @@
 import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
-import { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from './pasted-lists'
+import { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from '@/ui/canvas'
 import { writeCellStyles } from './style-sheets'
 
 /** A picture whose bytes came along. Without a size it has its own. */

@@ -10,7 +10,7 @@ import {
 } from '@/word/model'
 import { parseCssBorder, parseCssColorHex } from './css-values'
 import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
-import type { PastedList } from './pasted-lists'
+import type { PastedList } from '@/ui/canvas'
 
 /** Pasted nodes get new ids when they are put in; until then they only have to differ. */
 let made = 0
