@@ -3,6 +3,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defineComponent, h, nextTick } from 'vue'
 import { useRibbonMode } from '@/ui/base'
+import FontSizePicker from './FontSizePicker.vue'
 import { provideEditorFileActions } from './file-actions'
 import './RibbonPopoverPanel.vue'
 import UiColorPicker from './UiColorPicker.vue'
@@ -223,4 +224,17 @@ test('a paged gallery shows the page of the current entry and is walked to its e
   await userEvent.click(gallery.get('[aria-expanded]').element)
   await popoverShown()
   expect(popover()!.querySelectorAll('button')).toHaveLength(10)
+})
+
+test('a font size is chosen from the list or typed, in whole and half points', async () => {
+  const sizes = ['10', '16', '36'].map((id) => ({ id, label: id }))
+  const picker = mount(FontSizePicker, { attachTo: document.body, props: { items: sizes, label: '12' } })
+  for (const typed of ['17', '10,5', '17.3', '9999']) {
+    const button = picker.get('button').element
+    await userEvent.click(button)
+    await vi.waitFor(() => expect(document.querySelector('[role="menuitem"], [role="menuitemradio"]')).not.toBeNull())
+    await userEvent.keyboard(`${typed}{Enter}`)
+    await vi.waitFor(() => expect(button.getAttribute('aria-expanded')).toBe('false'))
+  }
+  expect(picker.emitted('select')?.map(([item]) => (item as { id: string }).id)).toEqual(['17', '10.5'])
 })

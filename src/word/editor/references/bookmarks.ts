@@ -38,6 +38,13 @@ export function isLinkTarget(text: string): boolean {
   }
 }
 
+/** "example.com" means a page, "a@b.c" somebody. */
+function fullAddress(text: string): string {
+  const typed = text.trim()
+  if (!/^[^\s:#]+\.[^\s:]+$/.test(typed)) return typed
+  return /^[^/@]+@[^/@]+$/.test(typed) ? `mailto:${typed}` : `https://${typed}`
+}
+
 /** Letters first, then letters, digits and underscores; what other programs accept. */
 export const isBookmarkName = (name: string) => /^[\p{L}_][\p{L}\p{N}_]{0,39}$/u.test(name)
 
@@ -73,7 +80,7 @@ export function useDocxBookmarks(
     const { selection: selected } = target.snapshot.value
     return !!selected && !isCollapsed(selected) && selected.anchor.blockId === selected.focus.blockId
   })
-  const linkUrlValid = computed(() => isLinkTarget(linkUrl.value))
+  const linkUrlValid = computed(() => isLinkTarget(fullAddress(linkUrl.value)))
   const bookmarks = computed(() => (editor.loading.value ? [] : collectBookmarkTargets(editor.analyzedDocument.value)))
   const canAddBookmark = computed(() => {
     const { selection: selected } = editor.snapshot.value
@@ -105,7 +112,7 @@ export function useDocxBookmarks(
     addLink() {
       const range = target.snapshot.value.selection
       if (!range || !canInsertLink.value || !linkUrlValid.value) return
-      target.applyChange({ type: 'link.add', range, url: linkUrl.value.trim() })
+      target.applyChange({ type: 'link.add', range, url: fullAddress(linkUrl.value) })
       linkDialogOpen.value = false
       linkUrl.value = ''
       editor.focusDocument()
