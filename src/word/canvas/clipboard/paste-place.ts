@@ -1,8 +1,27 @@
 import { nextTick, type Ref, shallowRef, watch } from 'vue'
+import { wordClasses } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
-import { caretRectInHost } from '../mapping/caret-geometry'
+import { caretRectInHost, paragraphSelector } from '../mapping/caret-geometry'
 
-/** Where the options for the last paste stand: below its end, in pixels of the canvas's viewport. */
+/** As wide as the button, with the room around it. */
+const BUTTON = 46
+
+/** The place of a button in the margin of a page beside a line, where it covers no words; nothing without room there. */
+function besideLine(host: HTMLElement, caret: DOMRect): { readonly x: number; readonly y: number } | undefined {
+  const holdsCaret = (element: Element) => {
+    const { top, bottom, left, right } = element.getBoundingClientRect()
+    return top <= caret.top && caret.bottom <= bottom && left <= caret.left && caret.left <= right
+  }
+  const page = [...host.querySelectorAll(`.${wordClasses.page}`)].find(holdsCaret)
+  const lines = page && [...page.querySelectorAll(paragraphSelector)].map((element) => element.getBoundingClientRect())
+  const { left = 0 } = page?.getBoundingClientRect() ?? {}
+  const isFree = lines?.every(
+    (line) => line.bottom < caret.top || line.top > caret.bottom || line.left >= left + BUTTON,
+  )
+  return isFree ? { x: left + 4, y: (caret.top + caret.bottom) / 2 - 14 } : undefined
+}
+
+/** Where the options for the last paste stand, in pixels of the canvas's viewport: beside its end, or else below it. */
 export function usePastePlace(
   { props, host }: CanvasPorts,
   viewport: () => HTMLElement | undefined,
@@ -21,7 +40,8 @@ export function usePastePlace(
         const caret = pages && end && caretRectInHost(pages, end)
         const box = viewport()?.getBoundingClientRect()
         if (caret && box) {
-          place.value = { left: caret.right - box.left + 8, top: caret.bottom - box.top + 4 }
+          const { x, y } = besideLine(pages, caret) ?? { x: caret.right + 8, y: caret.bottom + 4 }
+          place.value = { left: x - box.left, top: y - box.top }
           return
         }
         await new Promise(requestAnimationFrame)
