@@ -43,6 +43,9 @@ export type ReportProgress = (phase: string, completed: number, total: number, u
 
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 
+/** New comments get higher numbers: LibreOffice mixes up notes around a comment whose number isn't above theirs. */
+const BELOW_COMMENTS = 10_000
+
 /** Bytes that commands brought. */
 export interface MediaSource {
   readonly bytes: Uint8Array
@@ -70,6 +73,7 @@ export class DocumentSaver {
     this.comments = numbers(
       'word-comment-',
       document.comments.flatMap((one) => [one, ...(one.replies ?? [])]),
+      [String(BELOW_COMMENTS)],
     )
   }
 
