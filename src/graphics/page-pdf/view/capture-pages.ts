@@ -1,5 +1,5 @@
 import { yieldToPage } from '@/core/artifacts'
-import type { ImageItem, LinkArea, NamedPlace, PageItem, PagePlan, PlanPage, Rectangle } from '../plan'
+import type { ImageItem, LinkArea, NamedPlace, PageItem, PagePlan, PlanPage, Rectangle, TextItem } from '../plan'
 import { drawBackgroundPictures } from './background-layers'
 import { captureBox, radiusOf, roundPath } from './boxes'
 import { readColor } from './color'
@@ -15,9 +15,20 @@ import { rememberedStyle } from './remembered-style'
 import { isDrawn, shapeItem, svgMatrix } from './svg'
 import { captureMarkers } from './svg-markers'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
-import { captureText, captureTextAbove, captureTextBehind, forgetFonts, type TurnedText } from './text'
+import { captureText, captureTextAbove, captureTextBehind, forgetFonts, type TurnedText, widthOf } from './text'
 import { captureTextLines } from './text-lines'
 import { turnedAbout, turnedBack, uprightBox } from './upright'
+
+/** An element that is left out, because only its height on the page and its text differ from those of an earlier one. */
+export interface TextCopy {
+  /** The name of the earlier one, its model. */
+  readonly of: string
+  readonly text: string
+  /** From the model, in pixels of its style. */
+  readonly down: number
+  /** At which side the text stands in its box. */
+  readonly side: 'start' | 'middle' | 'end'
+}
 
 export interface CaptureOptions {
   readonly title?: string
@@ -33,6 +44,10 @@ export interface CaptureOptions {
   readonly onPage?: (done: number, all: number) => void
   /** Names the look of elements that come often: those with the same name look alike, wherever they stand. */
   readonly lookOf?: (element: Element) => string | undefined
+  /** Names elements with a line of text, of which others are copies. */
+  readonly modelName?: (element: Element) => string | undefined
+  /** What an element holds beside its own content. */
+  readonly copiesIn?: (element: Element) => readonly TextCopy[] | undefined
   /** For what else is to be read of a page while it is drawn. */
   readonly readPage?: (page: HTMLElement, index: number) => void
 }
@@ -105,6 +120,34 @@ const turnedText = ({ item, turn }: TurnedText): PageItem =>
   // The item stands straight around the middle of the turned text.
   turn ? turnedAbout([item], item.x + item.width / 2, item.baseline - item.fontSize * 0.3, turn) : item
 
+/** What the copies of an element are made of. */
+interface Model {
+  readonly facts: ElementFacts
+  readonly room: Rectangle
+  readonly boxes: readonly PageItem[]
+  readonly letters?: TextItem
+  /** Where its text begins and ends. */
+  readonly start: number
+  readonly end: number
+}
+
+function modelOf(placed: readonly Placed[], facts: ElementFacts, room: Rectangle): Model {
+  const all = placed.flatMap(({ items }) => ('length' in items ? items : []))
+  const texts = all
+    .flatMap((item) => (item.kind === 'group' && item.clip && !item.transform ? item.items : [item]))
+    .filter((item) => item.kind === 'text')
+  const boxes = placed.filter(({ phase }) => phase < 2).flatMap(({ items }) => ('length' in items ? items : []))
+  const [letters] = texts
+  const [start, end] = [letters?.x ?? 0, Math.max(...texts.map(({ x, width }) => x + width))]
+  return { facts, room, boxes, start, end, ...(letters && { letters }) }
+}
+
+function movedDown(item: PageItem, by: number): PageItem {
+  if (item.kind === 'rectangle') return { ...item, top: item.top + by }
+  if (item.kind === 'line') return { ...item, top1: item.top1 + by, top2: item.top2 + by }
+  return { kind: 'group', transform: [1, 0, 0, 1, 0, by], items: [item] }
+}
+
 const isInside = (rect: Edges, { left, top, right, bottom }: Edges) =>
   rect.left >= left - 0.5 && rect.top >= top - 0.5 && rect.right <= right + 0.5 && rect.bottom <= bottom + 0.5
 
@@ -121,6 +164,7 @@ class PageCapture {
   readonly #mixed = new Map<Element, boolean>()
   readonly #fractionLines: ReadonlyMap<Element, number>
   readonly #looks = new Map<string, CSSStyleDeclaration>()
+  readonly #models = new Map<string, Model>()
 
   constructor(
     private readonly page: HTMLElement,
@@ -289,6 +333,8 @@ class PageCapture {
     if (leaveOut && element.matches(leaveOut)) return undefined
     const style = this.#styleOf(element)
     if (style.display === 'none') return undefined
+    const scope = this.#scopes.at(-1)!
+    const first = scope.placed.length
     const rect = element.getBoundingClientRect()
     const facts = factsOf(element, style, rect, parent, order)
     if (facts.opacity === 0) return undefined
@@ -317,7 +363,34 @@ class PageCapture {
     if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts, 2)
     const above = textAbove && element.getAttribute(textAbove)
     if (above) this.#add(captureTextAbove(element, above, facts, this.space), rect, facts, 2)
-    return facts
+    const copies = this.options.copiesIn?.(element)
+    if (copies) this.#copy(copies, facts)
+    const name = this.options.modelName?.(element)
+    if (name === undefined) return facts
+    const text = [...element.childNodes].find((node) => node instanceof Text && node.data.trim() !== '')
+    if (text instanceof Text) this.#text(text, facts)
+    this.#models.set(name, modelOf(scope.placed.slice(first), facts, this.space.rectangle(rect)))
+    return undefined
+  }
+
+  #copy(copies: readonly TextCopy[], { layer, context }: ElementFacts) {
+    const { placed } = this.#scopes.at(-1)!
+    for (const { of, text, down, side } of copies) {
+      const model = this.#models.get(of)
+      if (!model) continue
+      const { facts, room, letters, start, end } = model
+      const pixel = facts.zoom * this.space.scale
+      const by = down * pixel
+      const own: Layer = [...context, [0, layer.at(-1)?.[1] ?? 0]]
+      placed.push({ items: model.boxes.map((item) => movedDown(item, by)), layer: own, phase: 0 })
+      if (!letters || !text) continue
+      const width = widthOf(text, facts.style) * pixel
+      const x = side === 'start' ? start : side === 'end' ? end - width : (start + end - width) / 2
+      const item = { ...letters, text, x, width, baseline: letters.baseline + by }
+      const isCut = x < room.x || x + width > room.x + room.width
+      const clip = { ...room, top: room.top + by }
+      placed.push({ items: isCut ? [{ kind: 'group', clip, items: [item] }] : [item], layer: own, phase: 2 })
+    }
   }
 
   #box(element: Element, facts: ElementFacts, rect: DOMRect) {

@@ -58,6 +58,7 @@ export function pageFacts(page: HTMLElement): ElementFacts {
 }
 
 const MAKES_CONTEXT = /transform|opacity|filter/
+const CONTAINS = /layout|paint|strict|content/
 
 /** What an element adds to that of its parent. `order` counts elements in document order, `rect` lies on the screen. */
 export function factsOf(
@@ -81,6 +82,7 @@ export function factsOf(
     style.mixBlendMode !== 'normal' ||
     (isPositioned && zIndex !== 'auto') ||
     style.isolation === 'isolate' ||
+    CONTAINS.test(style.contain) ||
     MAKES_CONTEXT.test(style.willChange)
   const isLayer = isPositioned || isContext
   const layer: Layer = isLayer ? [...around.context, [Number(zIndex) || 0, order]] : around.layer

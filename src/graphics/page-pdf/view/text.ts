@@ -36,6 +36,8 @@ export interface Face {
 
 const meter = () => document.createElement('canvas').getContext('2d')!
 let context: CanvasRenderingContext2D | undefined
+/** Setting the same font again costs as much as another one. */
+let meterFont = ''
 
 /** Open fonts for what a page leaves to the browser or to the interface. */
 const GENERIC: Readonly<Record<string, string>> = {
@@ -56,7 +58,7 @@ function usedFamily(list: string): string {
   context ??= meter()
   const names = list.match(/"[^"]*"|'[^']*'|[^,]+/g)?.map((name) => name.trim().replace(/^["']|["']$/g, '')) ?? []
   const widthIn = (families: string) => {
-    context!.font = `72px ${families}`
+    context!.font = meterFont = `72px ${families}`
     return context!.measureText('mmwwiiAgQ@').width
   }
   const isThere = (name: string) =>
@@ -66,6 +68,15 @@ function usedFamily(list: string): string {
   const family = GENERIC[found] ?? found
   usedFamilies.set(list, family)
   return family
+}
+
+/** How wide a text is on one line, in pixels of its style. */
+export function widthOf(text: string, style: CSSStyleDeclaration): number {
+  context ??= meter()
+  const { fontStyle, fontWeight, fontSize, fontFamily, letterSpacing } = style
+  const font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
+  if (meterFont !== font) context.font = meterFont = font
+  return context.measureText(text).width + (parseFloat(letterSpacing) || 0) * (text.length - 1)
 }
 
 interface FontMetrics {
@@ -84,7 +95,7 @@ function metricsOf(font: string): FontMetrics {
   let found = metrics.get(font)
   if (!found) {
     context ??= meter()
-    context.font = font
+    context.font = meterFont = font
     const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
     found = {
       ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
@@ -261,7 +272,7 @@ const MARK = /^[！？：；]$/
 /** How far the middle of a sign lies left of that of its room, in ems. */
 function offCentre(text: string, { fontStyle, fontWeight, fontFamily }: CSSStyleDeclaration): number {
   context ??= meter()
-  context.font = `${fontStyle} ${fontWeight} 100px ${fontFamily}`
+  context.font = meterFont = `${fontStyle} ${fontWeight} 100px ${fontFamily}`
   const { width, actualBoundingBoxLeft: left, actualBoundingBoxRight: right } = context.measureText(text)
   return (width - right + left) / 200
 }
@@ -346,7 +357,7 @@ export function captureTextAbove(element: Element, text: string, facts: ElementF
   if (!text || !face.alpha || style.display === 'none') return []
   const size = parseFloat(style.fontSize)
   context ??= meter()
-  context.font = `${face.weight} ${size}px ${style.fontFamily}`
+  context.font = meterFont = `${face.weight} ${size}px ${style.fontFamily}`
   const width = context.measureText(text).width * facts.zoom
   const { left, right, top } = element.getBoundingClientRect()
   const { scale } = space

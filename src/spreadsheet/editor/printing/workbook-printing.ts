@@ -1,11 +1,12 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import type { PageSource } from '@/graphics/page-pdf/view'
+import type { PageSource, TextCopy } from '@/graphics/page-pdf/view'
 import type { FontResolver } from '@/text/fonts'
 import type { ExportOptions } from '@/ui/document'
 import type { ChartRecord } from '../../session'
 import type { GridView } from '../grid/grid-view'
 import type { WorkbookBinding } from '../workbook-binding'
 import { preparePrintedSheet, printedChart, type PrintedSheet } from './printed-sheet'
+import type { DistinctCells } from './repeated-cells'
 
 /** More would keep the page busy for minutes. */
 const MOST_PAGES = 400
@@ -33,6 +34,18 @@ function lookOf(element: Element): string | undefined {
   return /^qrn-kit-xlsx-(?:row|cell)\b/.test(className)
     ? `${className} ${element.getAttribute('style')?.replace(PLACE, '')}`
     : undefined
+}
+
+/** Printed parts of a sheet know which of their cells are drawn after others. */
+const distinctAround = (element: Element): DistinctCells | undefined =>
+  (element.closest('.qrn-kit-xlsx-printed-part') as { readonly distinct?: DistinctCells } | null)?.distinct
+const copiesIn = (element: Element): readonly TextCopy[] | undefined =>
+  element instanceof HTMLElement && element.classList.contains('qrn-kit-xlsx-row')
+    ? distinctAround(element)?.copies.get(parseFloat(element.style.top))
+    : undefined
+function modelName(element: Element): string | undefined {
+  const { address } = element.className === 'qrn-kit-xlsx-cell' ? (element as HTMLElement).dataset : {}
+  return address !== undefined && distinctAround(element)?.models.has(address) ? address : undefined
 }
 
 export interface WorkbookPrinting {
@@ -77,7 +90,7 @@ export function useWorkbookPrinting(
       import('@/text/fonts/view'),
     ])
     const fonts = { fontResolver: createOfficeFontResolver(fontResolver()) }
-    return (await exportPages(pages, { ...options, ...fonts, lookOf, title: title() })).blob
+    return (await exportPages(pages, { ...options, ...fonts, lookOf, modelName, copiesIn, title: title() })).blob
   }
 
   return {

@@ -1,4 +1,4 @@
-import type { PDFFont } from '@cantoo/pdf-lib'
+import type { PDFFont, PDFHexString } from '@cantoo/pdf-lib'
 
 type Layout = (text: string, features?: unknown, script?: string, language?: string, direction?: string) => unknown
 
@@ -10,25 +10,33 @@ const DIGIT = /[\u0660-\u066c\u06f0-\u06f9]/
 const LONGEST_KEPT = 64
 const MOST_KEPT = 50_000
 
+function remembered<Value>(known: Map<string, Value>, text: string, make: () => Value): Value {
+  if (text.length > LONGEST_KEPT) return make()
+  let value = known.get(text)
+  if (value === undefined) {
+    if (known.size >= MOST_KEPT) known.clear()
+    known.set(text, (value = make()))
+  }
+  return value
+}
+
 /**
- * Lays out each word once for a font: asking whether it has the letters, measuring and writing them all need it. Numbers
- * in Arabic and Persian digits are laid out as they are read.
+ * Lays out and encodes each word once for a font: asking whether it has the letters, measuring and writing them all need
+ * it. Numbers in Arabic and Persian digits are laid out as they are read.
  */
 export function layOutOnce(font: PDFFont): void {
   // The library keeps the program of embedded fonts to itself.
   const { font: program } = (font as unknown as { readonly embedder: { readonly font?: { layout?: Layout } } }).embedder
   const layOut = program?.layout?.bind(program)
   if (!program || !layOut) return
-  const known = new Map<string, unknown>()
+  const laidOut = new Map<string, unknown>()
   program.layout = (text, features, script, language, direction) => {
     const isNumber = direction === undefined && DIGIT.test(text) && !RIGHT_TO_LEFT.test(text)
     const made = () => layOut(text, features, script, language, isNumber ? 'ltr' : direction)
-    if (features !== undefined || script !== undefined || text.length > LONGEST_KEPT) return made()
-    let run = known.get(text)
-    if (run === undefined) {
-      if (known.size >= MOST_KEPT) known.clear()
-      known.set(text, (run = made()))
-    }
-    return run
+    return features === undefined && script === undefined ? remembered(laidOut, text, made) : made()
   }
+  const encoded = new Map<string, PDFHexString>()
+  const encode = font.encodeText.bind(font)
+  // An empty text stands for whatever somebody has put into the layout.
+  font.encodeText = (text) => (text ? remembered(encoded, text, () => encode(text)) : encode(text))
 }

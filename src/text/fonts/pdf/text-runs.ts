@@ -26,6 +26,7 @@ export function encodeTextRuns(
   originalFamily?: string,
   requireOriginal = false,
 ): PdfTextPiece[] {
+  if (drawsAll(font, text)) return [{ font, text }]
   const pieces: PdfTextPiece[] = []
   for (const character of splitGraphemes(text)) {
     const hyphen = !hasCharacters(font, character) && hyphenFor(font, character)
@@ -52,6 +53,15 @@ export function encodeTextRuns(
     } else pieces.push({ font: own, text: character })
   }
   return pieces
+}
+
+/** Whether the main font has all characters, and no other is meant for any of them. */
+function drawsAll(font: PDFFont, text: string): boolean {
+  if (!text || !hasCharacters(font, text)) return false
+  const meant = fallbackFontsOf(font).flatMap(({ ranges }) => (ranges ? [ranges] : []))
+  return (
+    meant.length === 0 || !Array.from(text).some((part) => meant.some((one) => isInRanges(part.codePointAt(0)!, one)))
+  )
 }
 
 /** Hyphens that don't break are seldom in fonts and look like plain ones. */
