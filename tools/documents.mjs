@@ -1,6 +1,7 @@
-// npm run documents -- FOLDER [WORD...] [--opinion] [--shorten]
+// npm run documents -- FOLDER [WORD...] [--effort=N] [--opinion] [--shorten]
 // Proves every part of the suite on the real documents below a folder: each is opened, saved
 // unchanged and opened again, and must hold the same. Words pick documents or parts by name.
+// Edits are tried at so many places and by so many seeds that a run stays short: --effort=N tries N times as much.
 // --opinion also asks LibreOffice, which must read the same text in the saved file as in the
 // original. --shorten drops from the list of known failures what no longer fails.
 import { availableParallelism } from 'node:os'
@@ -13,15 +14,16 @@ import { installSecondOpinion } from './documents/second-opinion.mjs'
 
 const words = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 const folder = words.shift()
-if (!folder) stop('Which folder? npm run documents -- FOLDER [WORD...] [--opinion] [--shorten]')
+if (!folder) stop('Which folder? npm run documents -- FOLDER [WORD...] [--effort=N] [--opinion] [--shorten]')
 
+const effort = Number(process.argv.find((word) => word.startsWith('--effort='))?.slice(9) ?? 1)
 const secondOpinion = process.argv.includes('--opinion')
 if (secondOpinion) installSecondOpinion()
 
 const documents = await listDocuments(resolve(folder))
 if (documents.length === 0) stop(`${folder} holds no documents.`)
 
-const { kinds, folder: cache, remove } = await loadKinds()
+const { kinds, folder: cache, remove } = await loadKinds(words)
 const known = await readKnownFailures()
 const failures = []
 const mended = new Set()
@@ -53,7 +55,7 @@ process.exitCode = failures.length > 0 ? 1 : 0
 async function work(tasks) {
   for (let task = tasks.shift(); task; task = tasks.shift()) {
     const { kind, document } = task
-    const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion }, kernels)
+    const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion, effort }, kernels)
     const key = `${kind.name}\t${document.name}`
     const isKnown = known.has(key)
     const failed = result.outcome === 'failed'

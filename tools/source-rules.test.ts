@@ -39,7 +39,7 @@ test('what people read stands in texts, in both languages, not in components', (
 
 /** What lies outside the source: tools that only checks use, and the package's own data. */
 const mayBeReached =
-  /\/(?:tools\/(?:documents\/(?:kind|connected-application|saved-package|second-opinion\.mjs)|bench\/benchmark|look\/drawing)|package\.json)$/
+  /\/(?:tools\/(?:documents\/(?:kind|connected-application|hands|saved-package|second-opinion\.mjs|transfer)|bench\/benchmark|look\/drawing)|package\.json)$/
 
 test('relative imports stay inside their folder, so that nothing goes round its front door', () => {
   // The folders below these four have front doors of their own.

@@ -12,7 +12,7 @@ Socket.prototype.connect = () => {
 process.once('message', async ({ module, index, folder, document, kernels }) => {
   globalThis.builtKernels = kernels
   const result = await check(module, index, folder, document)
-  process.send({ ...result, megabytes: await peakMegabytes() }, () => process.disconnect())
+  process.send({ ...result, megabytes: await peakMegabytes() }, () => process.exit())
 })
 
 /** The system's own count of this process; `maxRSS` would begin with the peak of the parent. */

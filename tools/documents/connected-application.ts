@@ -1,8 +1,9 @@
 import { type AiCommandInput, type AiManifest, createMemoryAiHost } from '@/core/ai'
 import type { ArtifactPlugin, OpenArtifact } from '@/core/artifacts'
-import { decodeBase64, readZip } from '@/ooxml'
+import { decodeBase64 } from '@/ooxml'
 import { firstDifference } from './difference.mjs'
 import type { DocumentKind } from './kind'
+import { partingOf, type Parts, partsOf } from './saved-package'
 
 /** A connected application with one open document. */
 export interface Application {
@@ -106,40 +107,11 @@ const ROUNDED = 0.1
 /** Documents up to this size are tried with all changes, larger ones with a part of them. */
 const WHOLE = 100_000
 
-/** What tells when the file was saved, and how often. */
-const DATED = /<(?:dcterms:modified|cp:revision|cp:lastModifiedBy)\b.*?<\/[\w:]+>/g
 /** Lists of styles and texts keep those that nobody uses any more. */
 const GROWING = /^xl\/(?:styles|sharedStrings)\.xml$/
 
-type Parts = ReadonlyMap<string, string>
-
-/** What a file says, part by part. */
-async function partsOf(artifact: OpenArtifact): Promise<Parts> {
-  const bytes = new Uint8Array(await (await artifact.export()).arrayBuffer())
-  if (bytes[0] !== 0x50) return new Map([['text', Buffer.from(bytes).toString('latin1')]])
-  const textOf = (part: Uint8Array) => Buffer.from(part).toString('latin1')
-  return new Map(
-    Array.from(readZip(bytes), ([name, part]) => {
-      const text = textOf(part.bytes())
-      return [name, name === 'docProps/core.xml' ? text.replaceAll(DATED, '') : text]
-    }),
-  )
-}
-
-/** The first part that differs, and how. */
-function partingOf(a: Parts, b: Parts, ignored?: RegExp): string | undefined {
-  for (const name of new Set([...a.keys(), ...b.keys()])) {
-    if (ignored?.test(name)) continue
-    const [one, other] = [a.get(name), b.get(name)]
-    if (one === other) continue
-    if (one === undefined || other === undefined) return `${name} ${one === undefined ? 'came' : 'went'}`
-    let at = 0
-    while (one[at] === other[at]) at++
-    const near = (text: string) => JSON.stringify(text.slice(Math.max(0, at - 60), at + 60))
-    return `${name}: ${near(one)} became ${near(other)}`
-  }
-  return undefined
-}
+const savedParts = async (artifact: OpenArtifact) =>
+  partsOf(new Uint8Array(await (await artifact.export()).arrayBuffer()))
 
 /**
  * Proves on a real document that each change on offer changes it, is undone by one step, and leaves a file that opens
@@ -187,7 +159,7 @@ export function everyWrite({
           for (const step of steps.slice(0, -1)) await write(step)
           const gap = await refusalGap(document, command)
           if (gap) fail(gap)
-          const before = await partsOf(artifact)
+          const before = await savedParts(artifact)
           await tryChange(document, command, {
             before,
             fail,
@@ -225,7 +197,7 @@ async function tryChange(document: Application, command: AiCommandInput, { befor
   if (artifact.getState().revision === revision) return fail('changed nothing')
   try {
     const file = await artifact.export()
-    if (!partingOf(before, await partsOf(artifact))) fail('is not in the file')
+    if (!partingOf(before, await savedParts(artifact))) fail('is not in the file')
     const again = await open(file)
     const difference = lossOf(await describe(document), await describe(again))
     await again.artifact.close()
@@ -234,6 +206,6 @@ async function tryChange(document: Application, command: AiCommandInput, { befor
     fail(`saved and opened again: ${(error as Error).message}`)
   }
   await artifact.undo!()
-  const left = partingOf(before, await partsOf(artifact), GROWING)
+  const left = partingOf(before, await savedParts(artifact), (name) => GROWING.test(name))
   if (left) fail(`undone: ${left}`)
 }

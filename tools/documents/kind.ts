@@ -4,6 +4,8 @@
  */
 // oxlint-disable-next-line typescript/no-explicit-any -- each kind knows what it opens
 export interface DocumentKind<Opened = any> {
+  /** Tells several kinds of one folder apart. */
+  name?: string
   /** Endings of file names, such as "xlsx". Several kinds may look at the same files. */
   extensions: readonly string[]
   open(bytes: Uint8Array<ArrayBuffer>, file: DocumentFile): Opened | Promise<Opened>
@@ -25,6 +27,7 @@ export interface DocumentKind<Opened = any> {
 export interface DocumentFile {
   /** Path below the folder, such as "xlsx/budget.xlsx". */
   readonly name: string
+  readonly size: number
   /** What the manifest says that it exercises. */
   readonly remark: string
   readonly password?: string
@@ -32,6 +35,8 @@ export interface DocumentFile {
   readonly mayBeRefused: boolean
   /** Whether LibreOffice was asked for too: some 10 seconds a document. */
   readonly secondOpinion?: boolean
+  /** How many times as much as usual is tried; 1 unless given. */
+  readonly effort?: number
   /** Expected results, as paths below the folder. */
   readonly expected: readonly string[]
   read(path: string): Promise<Uint8Array<ArrayBuffer>>

@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { rolldown } from 'rolldown'
 
@@ -22,30 +22,33 @@ const builtModules = {
 }
 const asBuilt = {
   name: 'as-built',
-  resolveId: (id) => (id in builtModules ? id : undefined),
-  load: (id) => builtModules[id],
+  resolveId: (id) => (id in builtModules || /\.css(?:\?\w+)?$/.test(id) ? id : undefined),
+  // Documents are opened without a screen.
+  load: (id) =>
+    builtModules[id] ?? (/\.(?:vue|css)(?:\?\w+)?$/.test(id) ? { code: 'export default {}', moduleType: 'js' } : null),
 }
+
+const nameOf = (file) => dirname(file).split(sep).join('/')
 
 /**
  * Bundles every `documents.ts` of the source and gives its kinds. One that doesn't build or load
- * stands in the list with its error, so that the others still run. `remove` deletes the bundles.
+ * stands in the list with its error, so that the others still run. `remove` deletes the bundles. A word that begins with
+ * the name of a folder leaves all others out.
  */
-export async function loadKinds() {
+export async function loadKinds(words = []) {
   await mkdir(cache, { recursive: true })
   const folder = await mkdtemp(cache)
-  const files = (await readdir(source, { recursive: true }))
-    .filter((file) => /(^|[/\\])documents\.ts$/.test(file))
-    .sort()
+  const all = (await readdir(source, { recursive: true })).filter((file) => /(^|[/\\])documents\.ts$/.test(file)).sort()
+  const named = all.filter((file) => words.some((word) => `${word} `.startsWith(`${nameOf(file)} `)))
+  const files = named.length > 0 ? named : all
   const kinds = await Promise.all(
     files.map(async (file) => {
-      const name = dirname(relative(source, join(source, file)))
-        .split(sep)
-        .join('/')
+      const name = nameOf(file)
       try {
         const module = await bundle(join(source, file), join(folder, `${name.replaceAll('/', '-')}.mjs`))
         const { documents } = await import(module)
         return [documents].flat().map((kind, index) => ({
-          name,
+          name: kind.name ? `${name} ${kind.name}` : name,
           module,
           index,
           extensions: kind.extensions,

@@ -197,3 +197,13 @@ test('a document that is opened again knows its nodes by the ids that they had',
   const ids = (opened as readonly ParagraphBlock[]).flatMap((block) => block.children.map(({ id }) => id))
   expect([opened[0]!.id, ids, pages.map(({ id }) => id)]).toEqual(['p1', ['a', 'stop', 'c'], ['chapter']])
 })
+
+test('where a table was cut, one writes on', async () => {
+  const editor = await openTexts(['One', 'Two'])
+  editor.execute({ type: 'table.insert', id: 'table', before: 'p2', rows: 1, columns: 2 })
+  const place = at('table', 0)
+  const selection = { kind: 'table', anchor: place, focus: place, objectIds: ['table'] } as const
+  editor.execute({ type: 'selection.set', selection })
+  editor.execute({ type: 'table.delete', tableId: 'table' })
+  expect(editor.getSelection()).toMatchObject({ kind: 'text', anchor: at('p2', 0), focus: at('p2', 0) })
+})

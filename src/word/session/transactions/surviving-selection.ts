@@ -32,12 +32,17 @@ export function survivingSelection(
     return offset === position.offset ? position : { ...position, offset }
   }
   const [anchor, focus] = [move(selection.anchor), move(selection.focus)]
-  return anchor && focus ? selectionSnapshot(after, { ...selection, anchor, focus }) : null
+  if (!anchor || !focus) return null
+  // Where a chosen table stood, one writes on.
+  const isGone = selection.kind === 'table' && !findBlock(after, selection.anchor.blockId)
+  return selectionSnapshot(after, isGone ? { kind: 'text', anchor, focus } : { ...selection, anchor, focus })
 }
 
 function nearestPosition({ blockId }: WordPosition, before: WordDocument, after: WordDocument) {
   const paragraphs = paragraphsOf(before)
-  const index = paragraphs.findIndex(({ id }) => id === blockId)
+  const block = findBlock(before, blockId)
+  const [first] = block ? paragraphsOf({ blocks: [block] }) : []
+  const index = paragraphs.findIndex(({ id }) => id === first?.id)
   if (index < 0) return undefined
   const next = paragraphs.slice(index + 1).find(({ id }) => findParagraph(after, id))
   if (next) return { blockId: next.id, offset: 0 }

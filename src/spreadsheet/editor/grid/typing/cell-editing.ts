@@ -325,7 +325,8 @@ export function useCellEditing(
     const actions: SpreadsheetAction[] = [
       { type: 'cell.set', ...target, address, cell: contentOf(position, typed), validateInput: true },
     ]
-    if (typed.includes('\n')) {
+    // A text that had several lines before keeps its cell's look and its row's height.
+    if (typed.includes('\n') && !original.includes('\n')) {
       actions.push(
         { type: 'range.format', ...target, range: address, style: { wrapText: true } },
         { type: 'row.autofit', ...target, index: position.row, count: 1 },
