@@ -33,7 +33,7 @@ export function useChartKinds(): {
     kind ? i18n.value.t(`chart.kind.${kind.name}`) : unknown
   return {
     made: computed(() =>
-      MADE_CHART_KINDS.map((kind) => ({ id: kind.name, icon: ICONS[kind.name] ?? 'chart', label: label(kind) })),
+      MADE_CHART_KINDS.map((kind) => ({ id: kind.name, icon: ICONS[kind.name] ?? 'chart-column', label: label(kind) })),
     ),
     label,
   }

@@ -231,6 +231,7 @@ export const uiIconRegistry = {
   chart: ChartColumn,
   'chart-area': ChartArea,
   'chart-bar': ChartBar,
+  'chart-column': ChartColumn,
   'chart-doughnut': CircleDot,
   'chart-line': ChartLine,
   'chart-pie': ChartPie,
