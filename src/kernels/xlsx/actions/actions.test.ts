@@ -589,6 +589,22 @@ describe('tables know their columns', () => {
     expect(cellsOf(workbook)).toMatchObject(after)
   })
 
+  test('rows that are inserted into it, whole or over its width, calculate as the others do', () => {
+    const workbook = tableOf()
+    change(workbook, set('A3', { value: 'b' }), { type: 'row.insert', sheet, index: 2, count: 1 })
+    change(workbook, { type: 'range.insertCells', sheet, range: 'A3:D3', shift: 'down' })
+    expect(cellsOf(workbook)).toMatchObject({
+      D3: '=B3*C3',
+      D4: '=B4*C4',
+      A5: 'b',
+      D5: '=B5*C5',
+      F1: '=SUM(Table1[Count])',
+    })
+    expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe('A1:D5')
+    change(workbook, { type: 'range.deleteCells', sheet, range: 'A3:D4', shift: 'up' })
+    expect(workbook.introduce().model.worksheets[0]!.tables[0]!.range).toBe('A1:D3')
+  })
+
   test('its totals and its filter follow rows that come and go', () => {
     const workbook = tableOf()
     change(workbook, { type: 'filter.apply', sheet, range: 'A1:D2', column: 0, criteria: {} })

@@ -19,7 +19,7 @@ import { type ActionContext, type ActionHandlers, areaOf, areaSize, cellOf } fro
 import { cellName } from '../package/references'
 import { moved } from './copy'
 import { takeRules } from './rules'
-import { writeValue } from './cell-input'
+import { writeFormula, writeValue } from './cell-input'
 import {
   type AxisChange,
   followArea,
@@ -99,6 +99,7 @@ function* insert(context: ActionContext, reference: string, axis: Axis, index: n
     inheritColumnLooks(context, key, index, count)
   }
   yield* follow(context, key, change, (one) => (one >= index + count ? one - count : one))
+  if (axis === 'row') calculateNewRows(context, key, index, count)
   const next = context.workbook.edit(key)
   if (axis === 'row') next.rowCount = Math.min(next.rowCount + count, LAST_ROW + 1)
   else next.columnCount = Math.min(next.columnCount + count, LAST_COLUMN + 1)
@@ -379,7 +380,9 @@ export function* changeCells(
   const isRow = axis === 'row'
   const [index, count] = isRow ? [area.top, area.bottom - area.top + 1] : [area.left, area.right - area.left + 1]
   const behind: Area = isRow ? { ...area, bottom: LAST_ROW } : { ...area, right: LAST_COLUMN }
-  const solid = [...sheet.merges, ...sheet.tables.map((table) => table.area), ...sheet.arrays.values()]
+  // A table grows and shrinks with rows or columns that go through all of it.
+  const tables = sheet.tables.filter((table) => !isThrough(table, area, axis, type))
+  const solid = [...sheet.merges, ...tables.map((table) => table.area), ...sheet.arrays.values()]
   if (solid.some((one) => intersection(one, behind) && !encloses(behind, one))) {
     throw new Error('This would cut merged cells, a table or an array')
   }
@@ -425,6 +428,45 @@ export function* changeCells(
   yield* followChange(context, change, key, (row, column) =>
     isMoved(row, column) ? (isRow ? [row - step, column] : [row, column - step]) : [row, column],
   )
+  if (isRow && type === 'insert') calculateNewRows(context, key, index, count)
+}
+
+/** Whether inserted or deleted cells are whole rows or columns of a table's own, beside its headings and totals. */
+function isThrough(
+  { area, headerRows, totalsRows }: SheetTable,
+  cells: Area,
+  axis: Axis,
+  type: 'insert' | 'delete',
+): boolean {
+  const [first, last] = [area.top + headerRows, area.bottom - totalsRows]
+  const isDeleted = type === 'delete'
+  if (axis === 'row') {
+    const isWide = cells.left <= area.left && cells.right >= area.right
+    const length = cells.bottom - cells.top + 1
+    return (
+      isWide && cells.top >= first && (isDeleted ? cells.bottom <= last && length <= last - first : cells.top <= last)
+    )
+  }
+  const isHigh = cells.top <= area.top && cells.bottom >= area.bottom
+  const isInside = cells.left >= area.left && (isDeleted ? cells.right : cells.left) <= area.right
+  return isHigh && isInside && !(isDeleted && cells.left === area.left && cells.right === area.right)
+}
+
+/** New rows of a table calculate as its others do. */
+function calculateNewRows(context: ActionContext, key: number, index: number, count: number): void {
+  const { engine, workbook } = context
+  for (const { area, headerRows, totalsRows, columns } of workbook.sheet(key)!.tables) {
+    const first = area.top + headerRows
+    const end = Math.min(index + count - 1, area.bottom - totalsRows)
+    for (const [offset, { calculatedFormula }] of columns.entries()) {
+      if (calculatedFormula === undefined) continue
+      const place = { sheet: key, row: first, column: area.left + offset }
+      for (let row = Math.max(index, first); row <= end; row++) {
+        const source = engine.translate(calculatedFormula, place, { ...place, row })
+        writeFormula(context, workbook.edit(key), row, place.column, engine.textOf(source))
+      }
+    }
+  }
 }
 
 /** Moves the cells right of an area, row by row. */
