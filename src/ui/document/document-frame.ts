@@ -41,6 +41,8 @@ export interface DocumentZoom {
   readonly range?: { readonly min: number; readonly max: number }
   /** Makes as much of it visible as fits the window. */
   fit?(): void
+  /** Whether it follows the window. */
+  readonly isFitted?: () => boolean
 }
 
 /** What one editor's document is like, for the frame around it. */
