@@ -88,6 +88,7 @@ export function createDocxEditorController(
     alert: (...question) => questions.alert(...question).finally(returnFocus),
     confirm: (...question) => questions.confirm(...question).finally(returnFocus),
     prompt: (...question) => questions.prompt(...question).finally(returnFocus),
+    choice: (...question) => questions.choice(...question).finally(returnFocus),
     discardChanges: (...question) => questions.discardChanges(...question).finally(returnFocus),
   }
   const editorRoot = shallowRef<HTMLElement>()

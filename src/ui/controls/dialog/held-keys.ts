@@ -29,6 +29,11 @@ function repeat(event: KeyboardEvent): void {
   }
 }
 
+/** Lets a key wait that has opened something by itself. */
+export function holdKey(event: KeyboardEvent): void {
+  if (openings > 0) hold(event)
+}
+
 /** One after the other: each key finds what the one before has done. */
 async function giveBack(): Promise<void> {
   while (openings === 0 && held.length > 0) {

@@ -35,7 +35,7 @@ export interface Typing {
   replaceSelection(text: string, isTyped?: boolean, range?: TextRange): void
   deleteBackward(range: TextRange, unit?: DeletionUnit): void
   deleteForward(range: TextRange, unit?: DeletionUnit): void
-  /** A list marker before the caret becomes a list. Answers whether it did; the typed space is gone then. */
+  /** A list marker before the caret becomes a list, with the space that was typed behind it. Answers whether it did. */
   convertTypedMarkerToList(): boolean
   /** Answers false when there is nothing to break. */
   insertEditingBreak(isLineBreak: boolean): boolean
@@ -239,8 +239,10 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       const preset = typedListMarkers[paragraphText(paragraph).slice(0, offset)]
       const definition = preset && numberingPresets().find(({ id }) => id === preset)
       if (!definition) return false
+      // A step of its own, so that undoing it leaves what was typed: a line may begin with a date.
+      write([{ type: 'text.insert', at: range.anchor, text: ' ' }])
       write([
-        { type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: range.anchor } },
+        { type: 'text.delete', range: { anchor: { blockId, offset: 0 }, focus: after(range.anchor, 1) } },
         {
           type: 'paragraph.list',
           blockIds: [blockId],

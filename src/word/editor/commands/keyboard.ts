@@ -1,3 +1,4 @@
+import { holdKey } from '@/ui/controls'
 import { handleFindShortcut, handleUndoRedoShortcut } from '@/ui/tools'
 import type { DocxEditorController } from '../editor-context'
 import { writingOfKey } from './writing-keys'
@@ -37,6 +38,12 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
     if (isAltCommand && event.code === 'KeyM' && !isOff) {
       take()
       if (!event.repeat) void editor.openNewCommentComposer()
+      return
+    }
+    const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
+    if (isLetter && isInPages && !isOff && editor.canTypeIntoShape.value) {
+      editor.editShapeText()
+      holdKey(event)
       return
     }
     const isText = (editor.snapshot.value.selection?.kind ?? 'text') !== 'object'

@@ -58,6 +58,8 @@ export interface DocxDrawings extends DrawingElementEditing {
   changeSelectedSmartArt(...operations: readonly SmartArtOperation[]): void
   /** Its shapes as a drawing, or its texts as paragraphs, in its place. */
   convertSelectedSmartArt(target: 'shapes' | 'text'): void
+  /** A single shape is selected that can hold text. */
+  readonly canTypeIntoShape: ComputedRef<boolean>
   /** Opens the text of the selected shape, or of the one under the pointer. */
   editShapeText(event?: MouseEvent): void
   /** As `editShapeText`, where letters of a text box were pressed. */
@@ -216,6 +218,11 @@ export function useDocxDrawings(
       const nodeId = shape && nodeIdOf(node, shape)
       pressedShape.value = nodeId === undefined ? undefined : { drawingId: node.id, nodeId }
     },
+    canTypeIntoShape: computed(() => {
+      const node = selectedDrawing.value
+      if (node?.type !== 'inlineDrawing' || node.advancedObject || elements.openDrawing.value) return false
+      return node.elements.length === 1 && canHoldText(node.elements[0]!)
+    }),
     editedShape,
     smartArtPaneOpen,
     chartDialogOpen,

@@ -212,7 +212,7 @@ export function useDocxTextFormatting(
     armFormatPainter() {
       if (painted.value) return disarm()
       const { selection } = editor.snapshot.value
-      if (!selection || isCollapsed(selection)) return
+      if (!selection) return
       painted.value = { format: copiedFormat(selection), sourceKey: keyOf(selection) }
       isPainterArmed.value = true
       addEventListener('pointerup', paintSoon, true)
