@@ -41,11 +41,13 @@ export interface RegionListeners {
   failed(error: unknown): void
 }
 
-/** Notes and comments belong to the document's own text: what comes from there leaves them behind. */
-const forRegion = (command: DocxCommand): DocxCommand =>
-  command.type === 'fragment.insert'
-    ? { ...command, fragment: { ...command.fragment, footnotes: [], endnotes: [], comments: [] } }
-    : command
+/** Notes, comments and sections belong to the document's own text: what comes from there leaves them behind. */
+function forRegion(command: DocxCommand): DocxCommand {
+  if (command.type !== 'fragment.insert') return command
+  const { fragment } = command
+  const blocks = fragment.blocks.filter(({ type }) => type !== 'sectionBreak')
+  return { ...command, fragment: { ...fragment, blocks, footnotes: [], endnotes: [], comments: [] } }
+}
 
 export function useRegionSession({ isReadonly, changed, selected, failed }: RegionListeners): RegionSession {
   const controller = shallowRef<WordEditorController>()

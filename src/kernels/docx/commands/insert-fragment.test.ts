@@ -123,6 +123,35 @@ test.each([
   expect(shown(kernel)).toEqual(expected)
 })
 
+test('a wide page that is cut with the text around it is wide where it comes to', () => {
+  const section = (width: number, height: number) =>
+    `<w:p><w:pPr><w:sectPr><w:pgSz w:w="${width}" w:h="${height}"/></w:sectPr></w:pPr></w:p>`
+  const kernel = openDocument({
+    body: body('first', 'before') + section(900, 1200) + body('wide') + section(1200, 900) + body('after', 'last'),
+    section: '<w:sectPr><w:pgSz w:w="900" w:h="1200"/></w:sectPr>',
+  })
+  const widths = () => kernel.document.sections.map(({ pageSize }) => Math.round(Number(pageSize!.width) * 15))
+  const order = () =>
+    kernel.document.blocks.map((block) => (block.type === 'sectionBreak' ? '|' : blockPlainText(block)))
+  const start = order()
+  const at = (letters: string) => paragraphsOf(kernel.document).find((one) => blockPlainText(one) === letters)!.id
+  const range = { anchor: { blockId: at('before'), offset: 0 }, focus: { blockId: at('last'), offset: 0 } }
+  const fragment = captureClipboardFragment(kernel.document, range)!
+  run(kernel, takeOutCommands(kernel.document, fragment, [{ type: 'text.delete', range }]))
+  expect([order(), widths()]).toEqual([['first', 'last'], [900]])
+  run(kernel, { type: 'fragment.insert', at: { blockId: ids(kernel)[1]!, offset: 0 }, fragment })
+  expect([order(), widths()]).toEqual([start, [900, 1200, 900]])
+  // From the wide page on, in a document that begins with it.
+  const wide = { anchor: { blockId: at('wide'), offset: 0 }, focus: { blockId: at('last'), offset: 0 } }
+  const piece = captureClipboardFragment(kernel.document, wide)!
+  run(kernel, { type: 'fragment.insert', at: { blockId: at('first'), offset: 0 }, fragment: piece })
+  expect([order().slice(0, 5), widths()]).toEqual([
+    ['wide', '', '|', 'after', 'first'],
+    [1200, 900, 1200, 900],
+  ])
+  kernel.save()
+})
+
 test('a copied paragraph has a note of its own', () => {
   const kernel = open(`<w:p>${text('a')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`)
   run(kernel, { type: 'document.blocks.copy', blockIds: ids(kernel) })

@@ -7,11 +7,16 @@ import {
   mapInlineNodes,
   type ParagraphBlock,
   paragraphsOf,
+  type SectionBreakBlock,
+  stableStringify,
   type WordBlock,
+  type WordSection,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
+import { setSections } from '../edit/section-breaks'
+import { sectionAt } from '../edit/text-width'
 import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
 import { insertCells } from './insert-cells'
@@ -36,7 +41,10 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const notes = isOwn && { footnotes: edit.get('footnotes'), endnotes: edit.get('endnotes') }
   const known = new Set(edit.get('contentControls'))
   const source = { ...nothing, ...notes, ...fragment }
-  const content = new ImportedContent(edit, source, { pasted: isOwn ? 'here' : 'elsewhere' }).blocks
+  const { part } = fragment
+  // Pages are set up in the body only, and no tracked change can say so.
+  const keepsSections = !part && !edit.isTracked && edit.blocks.isTopLevel(at.blockId)
+  const content = new ImportedContent(edit, source, { pasted: isOwn ? 'here' : 'elsewhere', keepsSections }).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>
     node.type === 'inlineDrawing' ? withDiagramDrawing(edit, node) : node,
@@ -45,13 +53,61 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   // Controls and generated lists hold whole paragraphs.
   const held = new Set(controls.flatMap(({ inlineNodeId, blockIds = [] }) => (inlineNodeId ? [] : blockIds)))
   const isWhole = ({ id, generatedList }: ParagraphBlock) => held.has(id) || generatedList !== undefined
-  const { part } = fragment
   const isMargin = (block: WordBlock) => part !== undefined && block.type === 'paragraph' && isBlank(block)
   const [from, to] = [blocks.findIndex((one) => !isMargin(one)), blocks.findLastIndex((one) => !isMargin(one))]
   const isInCells = part && part !== 'table' && insertCells(edit, at, part, blocks, isWhole)
   if (!isInCells) insertPiece(edit, at, blocks.slice(Math.max(0, from), to + 1), isWhole)
   placeControls(edit, new Set(controls.map(({ id }) => id)))
+  placeSections(
+    edit,
+    blocks.filter((block) => block.type === 'sectionBreak'),
+    blocks[0]?.id,
+    isOwn ? fragment.section : undefined,
+  )
   for (const id of listsIn(blocks)) closeList(edit, id)
+}
+
+/** How pages are set up, apart from what they show at their edges. */
+function setupOf(section: WordSection): string {
+  const { id: _, type: __, sectionType: ___, clientKey: ____, header: _____, footer: ______, ...setup } = section
+  return stableStringify(setup)
+}
+
+/** Notes the sections that came in. What follows keeps the pages that it had. */
+function placeSections(
+  edit: DocumentEdit,
+  breaks: readonly SectionBreakBlock[],
+  firstId: string | undefined,
+  /** The pages of what stands before the first break. */
+  before: WordSection | undefined,
+): void {
+  const [first] = breaks
+  const around = first && sectionAt(edit, first.id)
+  if (!around) return
+  const added = breaks.map(({ section }) => section)
+  const { selection } = edit
+  const place = selection?.focus
+  if (place?.offset === 0 && setupOf(added.at(-1)!) !== setupOf(around)) {
+    const { clientKey: _, ...setup } = around
+    const section: WordSection = { ...setup, id: edit.ids.next('created'), type: 'nextPage', sectionType: 'nextPage' }
+    edit.insertBlocks(place.blockId, 'before', [{ id: edit.ids.block('insert'), type: 'sectionBreak', section }], true)
+    added.push(section)
+  }
+  const all = edit.get('sections')
+  edit.set('sections', all.toSpliced(all.indexOf(around) + 1, 0, ...added))
+  for (const { id } of added) edit.affected.add(id)
+  const start = edit.blocks.positionOf(firstId ?? first.id)
+  const isStart = start !== undefined && (start === 0 || edit.blocks.at(start - 1)?.type === 'sectionBreak')
+  if (isStart && before) {
+    const { id, type, sectionType } = around
+    const { clientKey: _, ...setup } = before
+    const own = { ...setup, id, ...(type && { type }), ...(sectionType && { sectionType }) }
+    setSections(
+      edit,
+      edit.get('sections').map((one) => (one === around ? own : one)),
+    )
+  }
+  edit.selection = selection
 }
 
 const isBlank = ({ children, format, styleId }: ParagraphBlock) =>

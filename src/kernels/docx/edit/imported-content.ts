@@ -385,7 +385,11 @@ export class ImportedContent {
 
   private section({ section }: SectionBreakBlock): WordSection {
     const { clientKey: _, ...rest } = section
-    return { ...rest, id: this.edit.ids.next('created') }
+    const id = this.edit.ids.next('created')
+    if (!this.rules.pasted) return { ...rest, id }
+    const { propertyRevision: __, header, footer, ...setup } = rest
+    // Headers stand in parts of their own package.
+    return { ...setup, id, ...(this.isOwn && header && { header }), ...(this.isOwn && footer && { footer }) }
   }
 
   private paragraph(block: ParagraphBlock): ParagraphBlock {

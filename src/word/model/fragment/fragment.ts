@@ -1,6 +1,7 @@
 import { blockPlainText } from '../text/text'
 import type { TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
+import type { WordSection } from '../records/section'
 import type { WordSelection } from '../records/position'
 import { blockToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
@@ -16,6 +17,8 @@ export interface ClipboardFragment extends FragmentRecords {
   readonly blocks: readonly WordBlock[]
   /** What was chosen of a table. It stands between empty paragraphs then. */
   readonly part?: 'table' | 'rows' | 'columns' | 'cells'
+  /** With section breaks among the blocks: the pages of the text before the first of them. */
+  readonly section?: WordSection
 }
 
 /** The selected part of a document; nothing when the selection can't be copied as one piece. */
@@ -30,7 +33,17 @@ export function captureClipboardFragment(
   if (!captured) return undefined
   const cut = cutParagraphs(selected)
   const blocks = withWholeLists(document, captured, cut)
-  return { version: 1, blocks, ...recordsOfBlocks(document, blocks, cut) }
+  const section = sectionBefore(document, blocks)
+  return { version: 1, blocks, ...(section && { section }), ...recordsOfBlocks(document, blocks, cut) }
+}
+
+function sectionBefore(document: WordDocument, blocks: readonly WordBlock[]): WordSection | undefined {
+  if (!blocks.some(({ type }) => type === 'sectionBreak')) return undefined
+  const before = document.blocks.slice(
+    0,
+    document.blocks.findIndex(({ id }) => id === blocks[0]!.id),
+  )
+  return document.sections[before.filter(({ type }) => type === 'sectionBreak').length]
 }
 
 /** The paragraphs of which a selection holds only a part. */

@@ -33,7 +33,7 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
     version: 1,
     ...(part && { part }),
     ...readRecords(fragment),
-    blocks: (fragment.blocks as WordBlock[]).map(refreshBlock),
+    blocks: (fragment.blocks as WordBlock[]).filter(({ type }) => type !== 'sectionBreak').map(refreshBlock),
   }
 }
 
@@ -42,10 +42,10 @@ export function parseClipboardFragment(json: string): ClipboardFragment | undefi
  * that stands for it.
  */
 export function serializeClipboardFragment(fragment: ClipboardFragment, origin?: string): string {
-  const { version: _, ...records } = fragment
+  const { version: _, section: __, ...records } = fragment
   const blocks = mapInlineNodes(records.blocks, (node) => {
     if (node.type !== 'math') return node
-    const { ooxml: __, ...equation } = node
+    const { ooxml: ___, ...equation } = node
     const ast = equation.ast && withoutMarkup(equation.ast)
     if (isSafeAuthoredMathAst(ast)) return { ...equation, ast }
     return { id: node.id, type: 'text', text: node.textFallback, format: {} }
