@@ -44,7 +44,23 @@ export function* descendantsOf(node: XmlNode | undefined, name: string): Generat
   }
 }
 
-const UNDERSTOOD = new Set(['x14', 'x15', 'a14', 'xdr', 'c14', 'v', 'xm', 'x14ac', 'wps', 'cx1', 'cx2', 'cx4', 'cx6'])
+/** Slicers of tables (sle15) aren't shown: the other branch is a box that says so for another program. */
+const UNDERSTOOD = new Set([
+  'sle15',
+  'x14',
+  'x15',
+  'a14',
+  'xdr',
+  'c14',
+  'v',
+  'xm',
+  'x14ac',
+  'wps',
+  'cx1',
+  'cx2',
+  'cx4',
+  'cx6',
+])
 
 /** The children, with the branch that is meant for us in place of each choice. */
 export function* contentOf(node: XmlNode | undefined): Generator<XmlNode, void> {

@@ -515,7 +515,9 @@ export function useCellEditing(
       isEntering.value = !isEntering.value
     } else if (key === 'Enter' && isCommand) {
       take()
-      commitToSelection()
+      // With Shift it is one formula, which fills as many cells as it needs by itself.
+      if (shiftKey && text.value.startsWith('=')) commit()
+      else commitToSelection()
     } else if (key === 'Enter' || key === 'Tab') {
       take()
       if (commit()) selection.advance(key, shiftKey)
