@@ -1,4 +1,4 @@
-import type { FileDeliveryRequest } from '@/core/host'
+import { type FileDeliveryRequest, nativeHost } from '@/core/host'
 import { AppFailure, cancelled } from '../failure'
 import { deliverFile, type DeliveryIntent, type FileOperationResult } from '../host/file-delivery'
 import { type AppText, chineseOf } from '../texts'
@@ -110,6 +110,14 @@ export async function saveCopy(workspace: Workspace): Promise<void> {
       throw error
     }
   })
+}
+
+/** In browsers editors print their own pages; apps on phones, and editors without pages, need a PDF file. */
+export async function printActiveDocument(workspace: Workspace): Promise<void> {
+  const tab = activeTab(workspace)
+  const exposed: { print?(): unknown } = tab?.editor?.exposed ?? {}
+  if (exposed.print && !nativeHost()) await exposed.print()
+  else await deliverActiveDocument(workspace, { intent: 'print', format: 'pdf' })
 }
 
 export async function deliverActiveDocument(workspace: Workspace, action: DeliveryAction): Promise<void> {

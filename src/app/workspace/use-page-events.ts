@@ -8,13 +8,14 @@ import { followOperations } from './activity-log'
 import { keepFinishedWrites } from './kept/kept-operations'
 import { runAssistantIntent } from './assistant-intents'
 import { hasUnsafeChanges } from './closing'
-import { handleEditorDelivery, saveActiveDocument } from './delivery'
+import { handleEditorDelivery, printActiveDocument, saveActiveDocument } from './delivery'
 import { flushDrafts, watchRevisions, stopFollowing } from './kept/draft-keeping'
 import { startNativeTabSession } from './native-window'
 import { openFiles } from './opening'
 import { followKeyboard } from './phone/phone-editing'
 import { handleRegionKey } from './region-keys'
-import { reportError, showPanel, type Workspace } from './workspace'
+import { selectDocument } from './select-document'
+import { activeTab, reportError, showPanel, type Workspace } from './workspace'
 
 /** What the phone shells call on the window. */
 interface ShellHooks {
@@ -114,11 +115,16 @@ async function receiveMessage(workspace: Workspace, message: unknown): Promise<v
   }
 }
 
-/** Open, save and the way between the parts of the screen, where the editor hasn't taken the key already. */
+/** Open, save, print and the way between the parts of the screen, where the editor hasn't taken the key already. */
 function runShortcut(workspace: Workspace, event: KeyboardEvent, chooseFiles: () => void): void {
   if (event.defaultPrevented || handleRegionKey(event)) return
   if (event.altKey || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
   const key = event.key.toLowerCase()
+  if (key === 'a') return selectDocument(event)
+  if (key === 'p' && activeTab(workspace)?.editor) {
+    event.preventDefault()
+    return void printActiveDocument(workspace)
+  }
   if (key !== 'o' && key !== 's') return
   // Also without a document: nobody wants the page itself to be saved.
   event.preventDefault()

@@ -43,3 +43,21 @@ export async function printSheets(draw: (layer: HTMLElement) => Promise<readonly
     layer.remove()
   }
 }
+
+/** The same for plain text, over as many sheets as it takes. */
+export function printText(text: string): void {
+  const layer = document.createElement('div')
+  layer.className = 'qrn-kit-print-layer is-hidden'
+  const style = document.createElement('style')
+  style.textContent = '@media print { @page { margin: 18mm; } }'
+  const page = document.createElement('pre')
+  page.className = 'qrn-kit-print-layer__text'
+  page.textContent = text
+  layer.append(style, page)
+  document.body.append(layer)
+  try {
+    window.print()
+  } finally {
+    layer.remove()
+  }
+}

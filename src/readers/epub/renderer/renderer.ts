@@ -75,6 +75,10 @@ export class EpubRenderer {
   #size: PageSize = { width: 0, height: 0 }
   #page = 0
   #pages = 1
+  /** Where the reader was last brought by hand: other sizes of the page lead back there. */
+  #place: EpubPoint | undefined
+  /** What is to be shown once the page has a width. Behind another tab it has none. */
+  #awaited: EpubTarget | undefined
   /** Pages follow each other to the left, as the text does. */
   #isLeftward = false
   #annotations: readonly EpubAnnotation[] = []
@@ -149,6 +153,10 @@ export class EpubRenderer {
     return this.book.layout === 'pre-paginated'
   }
 
+  get #isHidden(): boolean {
+    return this.host.clientWidth === 0
+  }
+
   get #isPaged(): boolean {
     return this.isFixed || this.#settings.flow === 'paginated'
   }
@@ -162,12 +170,18 @@ export class EpubRenderer {
     const index = within(target.index, this.book.spine.length - 1)
     const generation = ++this.#generation
     const isLatest = () => generation === this.#generation && !this.#isDestroyed
+    this.#awaited = this.#isHidden ? target : undefined
+    if (this.#awaited) return
     this.events.loading?.(true)
     try {
       const wanted = this.isFixed ? this.order.spread(index, this.#isSpread()) : [index]
       const shown = this.#current.map((view) => view.index)
       if (wanted.join() !== shown.join() && !(await this.#load(wanted, isLatest))) return
       if (!isLatest()) return
+      if (this.#isHidden) {
+        this.#awaited = target
+        return
+      }
       if (!this.isFixed) this.#goTo({ ...target, index })
       this.#drawAnnotations()
       this.#report()
@@ -395,11 +409,13 @@ export class EpubRenderer {
   refresh(): void {
     const { clientWidth, clientHeight } = this.host
     const isSame = Math.floor(clientWidth) === this.#size.width && Math.floor(clientHeight) === this.#size.height
-    if (this.#isDestroyed || isSame || clientWidth === 0) return
-    this.#layOutAgain()
+    if (this.#isDestroyed || clientWidth === 0) return
+    const awaited = this.#awaited
+    if (!isSame && this.#first) this.#layOutAgain(!awaited)
+    if (awaited) void this.display(awaited)
   }
 
-  #layOutAgain(): void {
+  #layOutAgain(isReported = true): void {
     const view = this.#first
     if (!view) return
     const spread = this.isFixed && this.order.spread(view.index, this.#isSpread())
@@ -407,7 +423,7 @@ export class EpubRenderer {
       void this.display({ index: view.index })
       return
     }
-    const point = this.capturePoint()
+    const point = this.#place ?? this.capturePoint()
     const { chapterFraction = 0 } = this.location ?? {}
     this.#measure()
     for (const each of this.#current) applyReaderStyles(each, this.#styles())
@@ -416,7 +432,7 @@ export class EpubRenderer {
       const fraction = Math.max(0, chapterFraction - 1 / this.#pages)
       this.#goTo({ index: view.index, fraction, ...(point && { point }) })
     }
-    this.#report()
+    if (isReported) this.#report(point)
   }
 
   get location(): EpubLocation | undefined {
@@ -443,8 +459,10 @@ export class EpubRenderer {
     }
   }
 
-  #report(): void {
+  /** `place` is where the reader still is, though other text is the first on screen now. */
+  #report(place?: EpubPoint): void {
     const { location } = this
+    this.#place = place ?? location?.point
     if (location) this.events.relocate?.(location)
   }
 
@@ -581,12 +599,17 @@ export class EpubRenderer {
 
   #contentArrived(view: EpubChapterView): void {
     if (this.isFixed || view !== this.#first) return
-    const point = this.capturePoint()
+    if (this.#isHidden) {
+      // Shown again, the page is laid out with what has come.
+      this.#size = { width: 0, height: 0 }
+      return
+    }
+    const point = this.#place ?? this.capturePoint()
     const before = `${this.#pages} ${view.frame.style.height}`
     this.#layOut()
     if (before === `${this.#pages} ${view.frame.style.height}`) return
     if (point) this.#goTo({ index: view.index, point })
-    this.#report()
+    this.#report(point)
   }
 
   #reportSelection(view: EpubChapterView): void {
