@@ -95,10 +95,23 @@ export interface PathItem {
   readonly lineJoin?: 'round' | 'bevel'
 }
 
+/** Pixels in the form in which a PDF holds them. */
+export interface PackedPixels {
+  readonly width: number
+  readonly height: number
+  readonly colors: Uint8Array
+  /** Nothing for what is wholly opaque. */
+  readonly alpha?: Uint8Array
+}
+
 export interface ImageItem extends Rectangle {
   readonly kind: 'image'
+  /** A file; empty for what was painted for the page. */
   readonly bytes: Uint8Array
   readonly mimeType: 'image/png' | 'image/jpeg'
+  /** What was painted. It is large, and packed once nothing more is painted with it. */
+  readonly canvas?: HTMLCanvasElement
+  readonly packed?: PackedPixels
   readonly opacity: number
 }
 

@@ -137,6 +137,21 @@ async function load(address: string): Promise<HTMLImageElement> {
   return image
 }
 
+/** The address and the place of the only picture in an element's background, if that is all there is to draw. */
+export function onlyBackgroundPicture(
+  rect: DOMRect,
+  { style, zoom }: ElementFacts,
+): { readonly address: string; readonly place: DOMRect } | undefined {
+  const layers = layersOf(rect, style, zoom).filter(({ image }) => image.startsWith('url('))
+  const [layer] = layers
+  const address = layer && /^url\((["']?)(.*)\1\)$/s.exec(layer.image)?.[2]
+  if (!layer || !address || layers.length > 1 || !layer.isSized || style.backgroundSize.includes('auto'))
+    return undefined
+  if (/cover|contain/.test(style.backgroundSize)) return undefined
+  if (layer.isTiled && (layer.width < rect.width - 1 || layer.height < rect.height - 1)) return undefined
+  return { address, place: new DOMRect(layer.left, layer.top, layer.width, layer.height) }
+}
+
 /** The pictures in an element's background as one, as large as the element; nothing where there are none. */
 export async function drawBackgroundPictures(
   rect: DOMRect,

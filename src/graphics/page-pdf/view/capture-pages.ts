@@ -1,6 +1,6 @@
 import { yieldToPage } from '@/core/artifacts'
 import type { ImageItem, LinkArea, NamedPlace, PageItem, PagePlan, PlanPage, Rectangle, TextItem } from '../plan'
-import { drawBackgroundPictures } from './background-layers'
+import { drawBackgroundPictures, onlyBackgroundPicture } from './background-layers'
 import { captureBox, radiusOf, roundPath } from './boxes'
 import { readColor } from './color'
 import { cutOf, cutOut } from './cuts'
@@ -50,6 +50,8 @@ export interface CaptureOptions {
   readonly copiesIn?: (element: Element) => readonly TextCopy[] | undefined
   /** For what else is to be read of a page while it is drawn. */
   readonly readPage?: (page: HTMLElement, index: number) => void
+  /** The last word on a page before the next one is read. */
+  readonly finishPage?: (page: PlanPage) => Promise<PlanPage>
 }
 
 /** Pages that are drawn when they are read, a few at a time: thousands of them would hold up the browser. */
@@ -241,6 +243,12 @@ class PageCapture {
   async #background(element: Element, facts: ElementFacts, rect: DOMRect): Promise<readonly PageItem[]> {
     const { space } = this
     const box = uprightBox(element, facts, rect)
+    const only = onlyBackgroundPicture(box, facts)
+    const own = only && (await this.#orNothing(this.pictures.load(only.address, space.rectangle(only.place))))
+    if (own) {
+      const image: ImageItem = { kind: 'image', ...space.rectangle(only.place), ...own.data, opacity: facts.opacity }
+      return turnedBack([{ kind: 'group', clip: space.rectangle(box), items: [image] }], facts, rect, space)
+    }
     // What can't be loaded isn't seen on the screen either.
     const picture = await drawBackgroundPictures(box, facts).catch(() => undefined)
     const data = picture && (await this.pictures.read(picture))
@@ -293,12 +301,12 @@ class PageCapture {
       finish: async (items, bounds, below) => {
         await yieldToPage(this.options.signal)
         if (effects?.isLight) {
-          const picture = await lightened(items, await below(), bounds, this.#readCanvas)
+          const picture = await lightened(items, await below(), bounds)
           return cut ? cutOut(picture, cut) : picture
         }
         const shown = cut ? cutOut(items, cut) : items
         if (!effects) return shown
-        return withEffects(shown, effects, { bounds, box: place, pixel }, this.#readCanvas)
+        return withEffects(shown, effects, { bounds, box: place, pixel })
       },
     })
   }
@@ -401,7 +409,7 @@ class PageCapture {
     const phase = isInline ? 2 : 0
     if (style.boxShadow.includes('px') && !style.boxShadow.endsWith('inset')) {
       const box = this.space.rectangle(rect)
-      const shadow = boxShadow(style.boxShadow, box, facts.zoom * this.space.scale, this.#readCanvas)
+      const shadow = boxShadow(style.boxShadow, box, facts.zoom * this.space.scale)
       this.#add(
         this.#orNothing(shadow).then((found) => found ?? []),
         rect,
@@ -438,7 +446,7 @@ class PageCapture {
     const { textShadow } = facts.style
     if (textShadow !== 'none' && texts.length > 0) {
       const filters = textShadowFilters(textShadow)
-      const shadow = shadowsOf(texts, space.rectangle(rect), filters, facts.zoom * space.scale, this.#readCanvas)
+      const shadow = shadowsOf(texts, space.rectangle(rect), filters, facts.zoom * space.scale)
       this.#add(
         this.#orNothing(shadow).then((found) => (found ? [found] : [])),
         rect,
@@ -538,7 +546,7 @@ export async function capturePages(
   pages: readonly HTMLElement[] | PageSource,
   options: CaptureOptions = {},
 ): Promise<PagePlan> {
-  const { signal, title, onPage, readPage } = options
+  const { signal, title, onPage, readPage, finishPage } = options
   const source: PageSource =
     'draw' in pages ? pages : { count: pages.length, atOnce: pages.length, draw: async () => pages }
   if (source.count === 0) throw new Error('No rendered pages were found for PDF export.')
@@ -551,7 +559,8 @@ export async function capturePages(
     for (const page of drawn) {
       await yieldToPage(signal)
       readPage?.(page, plan.length)
-      plan.push(await new PageCapture(page, options, pictures).run())
+      const captured = await new PageCapture(page, options, pictures).run()
+      plan.push((await finishPage?.(captured)) ?? captured)
       onPage?.(plan.length, source.count)
     }
     releaseRange()

@@ -80,6 +80,8 @@ async function drawItem(context: CanvasRenderingContext2D, item: PageItem): Prom
       return context.stroke(path)
     }
     case 'image': {
+      context.globalAlpha = item.opacity
+      if (item.canvas) return context.drawImage(item.canvas, item.x, item.top, item.width, item.height)
       const blob = new Blob([item.bytes as Uint8Array<ArrayBuffer>], { type: item.mimeType })
       const image = await createImageBitmap(blob)
       context.globalAlpha = item.opacity

@@ -2,11 +2,11 @@ import type { GroupItem, ImageItem, PageItem, Rectangle } from '../plan'
 import { drawItems } from './draw-plan'
 import { readColor } from './color'
 import { parts } from './css-lists'
-import type { PictureData } from './pictures'
 
 /** Dots for a point of the page: sharp on paper, and fewer for what is blurred anyway. */
 const DENSITY = 3
 const BLURRED_DENSITY = 1.5
+const LIT_DENSITY = 2
 const MOST_PIXELS = 12_000_000
 
 /** What a style does to an element after it is painted; nothing for most. */
@@ -67,7 +67,7 @@ function canvasOn(place: Rectangle, wanted: number): Drawing | undefined {
   const canvas = document.createElement('canvas')
   canvas.width = Math.ceil(place.width * density)
   canvas.height = Math.ceil(place.height * density)
-  const context = canvas.getContext('2d')
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   return context && canvas.width > 0 && canvas.height > 0 ? { canvas, context, place, density } : undefined
 }
 
@@ -89,14 +89,16 @@ const grown = ({ x, top, width, height }: Rectangle, by: number): Rectangle => (
   height: height + 2 * by,
 })
 
-type Read = (canvas: HTMLCanvasElement) => Promise<PictureData>
-const pictureOf = async ({ canvas, place, density }: Drawing, read: Read): Promise<ImageItem> => ({
+const NO_BYTES = new Uint8Array()
+const pictureOf = ({ canvas, place, density }: Drawing): ImageItem => ({
   kind: 'image',
   x: place.x,
   top: place.top,
   width: canvas.width / density,
   height: canvas.height / density,
-  ...(await read(canvas)),
+  bytes: NO_BYTES,
+  mimeType: 'image/png',
+  canvas,
   opacity: 1,
 })
 
@@ -109,7 +111,6 @@ export async function shadowsOf(
   bounds: Rectangle,
   filters: readonly string[],
   pixel: number,
-  read: Read,
 ): Promise<ImageItem | undefined> {
   const isBlurred = filters.every((one) => (lengthsOf(one).at(-1) ?? 0) > 1)
   const place = grown(bounds, reachOf(filters) * pixel)
@@ -125,7 +126,7 @@ export async function shadowsOf(
     context.filter = [own!.replace(/(-?[\d.]+)px/, (_, length) => `${Number(length) + far}px`), ...later].join(' ')
     context.drawImage(source.canvas, -far, 0)
   }
-  return pictureOf(shadow, read)
+  return pictureOf(shadow)
 }
 
 /** Shadows of letters as the functions of a filter. */
@@ -140,6 +141,13 @@ export const textShadowFilters = (value: string): string[] =>
   })
 
 const toUrl = (canvas: HTMLCanvasElement) => canvas.toDataURL()
+
+function filtered({ canvas, density, place }: Drawing, filters: readonly string[]): Drawing {
+  const changed = canvasOn(place, density)!
+  changed.context.filter = filters.join(' ')
+  changed.context.drawImage(canvas, 0, 0)
+  return changed
+}
 
 /** What is painted, as a style sheet changes it afterwards. Browsers apply all of them to a picture within a picture. */
 async function restyled(drawing: Drawing, styles: string): Promise<Drawing> {
@@ -158,7 +166,7 @@ async function restyled(drawing: Drawing, styles: string): Promise<Drawing> {
 }
 
 /** A mirror image below what is painted, as "-webkit-box-reflect" draws it. */
-async function reflected(items: readonly PageItem[], box: Rectangle, reflection: string, pixel: number, read: Read) {
+async function reflected(items: readonly PageItem[], box: Rectangle, reflection: string, pixel: number) {
   const drawing = await paint(items, box, DENSITY)
   if (!drawing) return undefined
   const { density, canvas } = drawing
@@ -171,7 +179,7 @@ async function reflected(items: readonly PageItem[], box: Rectangle, reflection:
     (sum, [, sign, length]) => sum + Number(`${sign}${length}`),
     0,
   )
-  const picture = await pictureOf(turned, read)
+  const picture = pictureOf(turned)
   return { ...picture, top: box.top + box.height + gap * pixel }
 }
 
@@ -189,27 +197,30 @@ export async function withEffects(
   items: readonly PageItem[],
   { filters, blend, reflection, mask }: Effects,
   { bounds, box, pixel }: EffectPlace,
-  read: Read,
 ): Promise<readonly PageItem[]> {
   let painted = items
   if (painted.length === 0 || !(bounds.width > 0 && bounds.height > 0)) return painted
   if (mask || !filters.every(isShadow)) {
+    const isBlurred = !mask && filters.some((one) => one.startsWith('blur('))
     const place = mask ? box : grown(bounds, reachOf(filters) * pixel)
-    const drawing = await paint(painted, place, DENSITY)
+    const drawing = await paint(painted, place, isBlurred ? BLURRED_DENSITY : DENSITY)
     if (!drawing) return painted
     const scaled = (text: string) =>
       text.replace(/(-?[\d.]+)px/g, (_, length) => `${Number(length) * pixel * drawing.density}px`)
+    const scaledFilters = filters.map((one) => (one.startsWith('url(') ? one : scaled(one)))
+    const isPlain = !mask && !filters.some((one) => one.startsWith('url('))
     const styles = [
-      filters.length > 0 && `filter:${filters.map((one) => (one.startsWith('url(') ? one : scaled(one))).join(' ')}`,
+      filters.length > 0 && `filter:${scaledFilters.join(' ')}`,
       mask && `mask-image:${scaled(mask)};mask-composite:intersect`,
     ]
-    painted = [await pictureOf(await restyled(drawing, styles.filter(Boolean).join(';')), read)]
+    const changed = isPlain ? filtered(drawing, scaledFilters) : restyled(drawing, styles.filter(Boolean).join(';'))
+    painted = [pictureOf(await changed)]
   } else if (filters.length > 0) {
-    const shadow = await shadowsOf(painted, bounds, filters, pixel, read)
+    const shadow = await shadowsOf(painted, bounds, filters, pixel)
     if (shadow) painted = [shadow, ...painted]
   }
   if (reflection) {
-    const mirror = await reflected(items, box, reflection, pixel, read)
+    const mirror = await reflected(items, box, reflection, pixel)
     if (mirror) painted = [mirror, ...painted]
   }
   return blend ? [{ kind: 'group', blend, items: painted }] : painted
@@ -220,18 +231,17 @@ export async function lightened(
   light: readonly PageItem[],
   below: readonly PageItem[],
   bounds: Rectangle,
-  read: Read,
 ): Promise<readonly PageItem[]> {
   if (!(bounds.width > 0 && bounds.height > 0)) return []
-  const [added, drawing] = [await paint(light, bounds, DENSITY), await paint(below, bounds, DENSITY)]
+  const [added, drawing] = [await paint(light, bounds, LIT_DENSITY), await paint(below, bounds, LIT_DENSITY)]
   if (!added || !drawing) return light
   drawing.context.globalCompositeOperation = 'lighter'
   drawing.context.drawImage(added.canvas, 0, 0)
-  return [await pictureOf(drawing, read)]
+  return [pictureOf(drawing)]
 }
 
 /** The shadow that a box throws on what is around it. */
-export async function boxShadow(value: string, box: Rectangle, pixel: number, read: Read): Promise<ImageItem[]> {
+export async function boxShadow(value: string, box: Rectangle, pixel: number): Promise<ImageItem[]> {
   const found = parts(value).filter((one) => !one.endsWith('inset'))
   const shadows = found.map(async (one) => {
     const color = readColor(/^[\w-]+\([^)]*\)/.exec(one)?.[0] ?? '')
@@ -257,7 +267,7 @@ export async function boxShadow(value: string, box: Rectangle, pixel: number, re
     context.globalAlpha = 1
     context.globalCompositeOperation = 'destination-out'
     context.fillRect(box.x, box.top, box.width, box.height)
-    return pictureOf(drawing, read)
+    return pictureOf(drawing)
   })
   return (await Promise.all(shadows)).filter((one) => one !== undefined)
 }

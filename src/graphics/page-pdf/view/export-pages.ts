@@ -2,12 +2,13 @@ import type { PagePlan } from '../plan'
 import type { PdfExportOptions, PdfExportResult } from '../write/render-pages'
 import { type CaptureOptions, capturePages, type PageSource } from './capture-pages'
 import { drawTextAsImage } from './draw-text'
+import { packPictures } from './packed-pictures'
 
 /** Reading a page takes about so much of the time that it costs in all. */
 const READING = 0.7
 
 export interface PagesExportOptions
-  extends Omit<CaptureOptions, 'onPage'>, Omit<PdfExportOptions, 'onPage' | 'drawText' | 'bookmarks'> {
+  extends Omit<CaptureOptions, 'onPage' | 'finishPage'>, Omit<PdfExportOptions, 'onPage' | 'drawText' | 'bookmarks'> {
   /** How many pages are done, as far as that can be said while each is read before the first is written. */
   readonly onPage?: (done: number, all: number) => void
   /** The last word on what was read, and bookmarks that lead into it. */
@@ -22,7 +23,7 @@ export async function exportPages(
   const { renderPagesToPdf } = await import('../write/render-pages')
   const tell = (from: number, share: number) => (done: number, all: number) =>
     onPage?.(Math.max(1, Math.round(from * all + share * done)), all)
-  const captured = await capturePages(pages, { ...options, onPage: tell(0, READING) })
+  const captured = await capturePages(pages, { ...options, onPage: tell(0, READING), finishPage: packPictures })
   const { plan = captured, bookmarks = [] } = finish?.(captured) ?? {}
   return renderPagesToPdf(plan, {
     ...options,

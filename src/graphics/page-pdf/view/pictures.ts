@@ -45,7 +45,7 @@ export interface PictureReader {
   /** Nothing for a place without a picture. `place`: how large it is on paper, in points. */
   read(element: HTMLImageElement | HTMLCanvasElement, place?: Size): Promise<PictureData> | undefined
   /** A picture that drawings name by its address. */
-  load(source: string): Promise<LoadedPicture>
+  load(source: string, place?: Size): Promise<LoadedPicture>
 }
 
 /** The data of pictures, each read once for all pages. PNG and JPEG stay as they are, unless they are far too fine. */
@@ -77,17 +77,18 @@ export function createPictureReader(signal?: AbortSignal): PictureReader {
     if (!data) known.set(key, (data = fetchData(element, source, share)))
     return data
   }
-  async function load(source: string): Promise<LoadedPicture> {
+  async function load(source: string, place?: Size): Promise<LoadedPicture> {
     const image = new Image()
     image.src = source
     await image.decode()
-    return { data: await read(image)!, width: image.naturalWidth, height: image.naturalHeight }
+    return { data: await read(image, place)!, width: image.naturalWidth, height: image.naturalHeight }
   }
   return {
     read,
-    load(source) {
-      let picture = loaded.get(source)
-      if (!picture) loaded.set(source, (picture = load(source)))
+    load(source, place) {
+      const key = place ? `${Math.round(place.width)} ${source}` : source
+      let picture = loaded.get(key)
+      if (!picture) loaded.set(key, (picture = load(source, place)))
       return picture
     },
   }

@@ -12,6 +12,7 @@ import { addPdfLinks } from './links'
 import { addPdfOutline, type PdfBookmark } from './outline'
 import { PageWriter } from './page-writer'
 import { applyPdfA2b } from './pdf-a'
+import { contentName, embedPicture } from './pictures'
 import type { PageDiagnostic, PdfExport } from './pdf-export'
 
 export interface PdfExportOptions extends ExportFontOptions {
@@ -61,12 +62,15 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
   const fontDiagnostics: PdfFontDiagnostic[] = []
   const samples = collectExportFontSamples(plan, isStrict ? Infinity : undefined)
   const fonts = new Map<string, Promise<PDFFont>>()
-  const images = new Map<Uint8Array, Promise<PDFRef | undefined>>()
+  const images = new Map<object, Promise<PDFRef | undefined>>()
+  const named = new Map<string, Promise<PDFRef>>()
 
-  async function embed({ bytes, mimeType }: ImageItem): Promise<PDFRef | undefined> {
+  async function embed(item: ImageItem): Promise<PDFRef | undefined> {
     try {
-      const image = mimeType === 'image/png' ? await document.embedPng(bytes) : await document.embedJpg(bytes)
-      return image.ref
+      const name = await contentName(item)
+      return await (name === undefined
+        ? embedPicture(document, item)
+        : once(named, name, () => embedPicture(document, item)))
     } catch (error) {
       if (isArchive) throw error
       diagnostics.push({ kind: 'image', message: error instanceof Error ? error.message : String(error) })
@@ -91,7 +95,7 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
         resolveExportFont(document, item, samples.get(key) ?? item.text, fontOptions, fontDiagnostics),
       )
     },
-    resolveImage: (item) => once(images, item.bytes, () => embed(item)),
+    resolveImage: (item) => once(images, item.packed ?? item.canvas ?? item.bytes, () => embed(item)),
   }
   for (const [index, page] of plan.pages.entries()) {
     await new Promise((resolve) => setTimeout(resolve))
