@@ -20,7 +20,8 @@ const MARK = 'Changed by a check'
 const SHORT = 'A\u0001\u001f<&">\'b\ud800\ufffe\uffff'
 
 /** Parts that one edited cell may change, beside the cell's sheet. */
-const MAY_CHANGE = /sharedStrings\.xml$|styles\.xml$|calcChain\.xml$|^docProps\/core\.xml$/
+const MAY_CHANGE =
+  /sharedStrings\.xml$|styles\.xml$|calcChain\.xml$|^docProps\/(?:core\.xml|thumbnail\.\w+)$|^_rels\/\.rels$|Content_Types/
 
 /** Changes a text on which nothing depends, and gives its sheet and old value. */
 function editText({ kernel, model }: Opened): { readonly sheet: string; readonly before: string } | undefined {

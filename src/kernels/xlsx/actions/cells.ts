@@ -46,6 +46,7 @@ export const cellHandlers: ActionHandlers = {
         const cell = line[offset] ?? {}
         if (!source) {
           writeCell(context, sheet, row, column, cell)
+          if (cell.formula && !cell.style) showDate(context, sheet, row, column)
           continue
         }
         const from = { row: source.row + ((row - target.top) % height), column: source.column + offset }
