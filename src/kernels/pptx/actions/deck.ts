@@ -7,6 +7,7 @@ import type {
   PptxLayoutPlaceholder,
   PptxMaster,
   PptxSection,
+  PptxSlide,
   PptxTextElement,
   PptxTextLevel,
 } from '@/presentation/model'
@@ -130,6 +131,16 @@ function scaledStyles(part: PptxLayout | PptxMaster, scale: number): Pick<PptxMa
     })
   return { textStyles: { title: levels(styles.title), body: levels(styles.body), other: levels(styles.other) } }
 }
+
+/** Charts and tables always have a box of their own, also where it is the one of their placeholder. */
+const fills = ({ placeholder, x, y, width, height }: PptxElement, places: readonly PptxElement[] = []): boolean =>
+  placeholder !== undefined &&
+  places.some(
+    (one) =>
+      one.placeholder?.type === placeholder.type &&
+      one.placeholder.idx === placeholder.idx &&
+      Math.abs(one.x - x) + Math.abs(one.y - y) + Math.abs(one.width - width) + Math.abs(one.height - height) < 1,
+  )
 
 function stretchedTemplate<T extends PptxLayout | PptxMaster>(part: T, stretch: Stretch): T {
   const { across, down, scale } = stretch
@@ -276,13 +287,14 @@ export const deckActions: ActionTable = {
       ...(layouts && { layouts: layouts.map((one) => stretchedTemplate(one, stretch)) }),
     })
     // What the layout places goes with it, the rest keeps its proportions.
-    const fitted = (element: PptxElement) =>
-      isInheritedProjection(element) || element.sourceTransform?.inherited
+    const places = new Map(layouts?.map((layout) => [layout.id, layout.elements]))
+    const fitted = (element: PptxElement, { layoutId = '' }: PptxSlide) =>
+      isInheritedProjection(element) || element.sourceTransform?.inherited || fills(element, places.get(layoutId))
         ? stretchedElement(element, stretch)
         : scaledElement(element, scaling)
     if (scale === 1 && !scaling.dx && !scaling.dy) return
     for (const slide of edit.deck.slides) {
-      if (!slide.loadError) edit.updateSlide(slide.id, { elements: slide.elements.map(fitted) })
+      if (!slide.loadError) edit.updateSlide(slide.id, { elements: slide.elements.map((one) => fitted(one, slide)) })
     }
   },
 

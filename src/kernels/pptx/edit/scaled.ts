@@ -102,6 +102,16 @@ export function stretchedElement(element: PptxElement, { scale, across, down, sl
     width,
     height,
   }
+  if (scaled.type === 'diagram' && element.type === 'diagram') return fittedDiagram({ ...element, ...box }, element)
+  if (scaled.type === 'table') {
+    const [wider, higher] = [width / (scaled.width || 1), height / (scaled.height || 1)]
+    return {
+      ...scaled,
+      ...box,
+      colWidths: scaled.colWidths.map((one) => one * wider),
+      rows: scaled.rows.map((row) => ({ ...row, height: row.height * higher })),
+    }
+  }
   if (scaled.type !== 'shape' || !scaled.connector) return { ...scaled, ...box }
   const end = <T extends { readonly x: number; readonly y: number }>(one: T): T => ({
     ...one,
