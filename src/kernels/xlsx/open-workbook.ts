@@ -10,6 +10,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
 import { ActionContext, type Actor, findSheet } from './actions/context'
+import { mendPivots } from './actions/pivots'
 import { settleTables } from './actions/settle-tables'
 import { calculateDataTables } from './analysis/data-tables'
 import type { FormulaEngine } from './calculation'
@@ -290,6 +291,7 @@ export class OpenWorkbook implements WorkbookView {
         checkProtection(protectedWorkbook(this.workbook, this.looks), action, index)
       const done = yield* runActions(actions, context, protection ? check : undefined)
       yield* settleTables(context, before.content)
+      mendPivots(context, before.content)
       yield* this.calculateInSteps(before.content)
       effects = done
     } finally {

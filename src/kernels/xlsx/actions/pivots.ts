@@ -15,7 +15,7 @@ import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
 import { itemKey, type PivotSource, readPivotSource } from '../pivots/pivot-source'
-import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet } from '../store'
+import { type Area, contains, intersection, LAST_COLUMN, LAST_ROW, type Sheet, type WorkbookContent } from '../store'
 import { fitColumns } from './autofit'
 import { type ActionContext, type ActionHandlers, areaOf, cellOf } from './context'
 import { CHART_GROUND, findObject, freeAnchor } from './objects'
@@ -322,9 +322,14 @@ function withoutLayout(field: PivotFieldSettings): PivotFieldSettings {
  * Calculates a table over its source as it is now and writes it in place of `before`. With `isOther` the cells' looks
  * begin anew; else they stay where they are.
  */
-function build(context: ActionContext, table: PivotTableRecord, before?: PivotTableRecord, isOther = false): number {
+function build(
+  context: ActionContext,
+  table: PivotTableRecord,
+  before?: PivotTableRecord,
+  isOther = false,
+  source = readPivotSource(context.workbook, table.source),
+): number {
   const { workbook } = context
-  const source = readPivotSource(workbook, table.source)
   const { layout } = buildPivot(workbook, table, source)
   const start = cellOf(table.destination.address)
   const filters = layout.pages.length ? layout.pages.length + 1 : 0
@@ -403,30 +408,75 @@ function looksByPart({ cells }: Sheet, output: Area, layout: PivotLayout): (row:
   return (row, column) => styles[rowOf(row)]?.[columnOf(column)] ?? 0
 }
 
+/**
+ * Rows and columns that came or went inside a pivot table leave it whole: it goes on showing what it showed, unless that
+ * would cover other cells.
+ */
+export function mendPivots(context: ActionContext, before: WorkbookContent): void {
+  const { workbook } = context
+  const sizeOf = ({ outputRange }: PivotTableRecord) => {
+    const { top = 0, left = 0, bottom = 0, right = 0 } = parseArea(outputRange ?? '') ?? {}
+    return `${bottom - top} ${right - left}`
+  }
+  for (const { key } of workbook.content.sheets) {
+    const old = before.sheets.find((sheet) => sheet.key === key)?.settings.pivotTables ?? []
+    for (const table of workbook.sheet(key)!.settings.pivotTables) {
+      const known = old.find(({ id }) => id === table.id)
+      if (!known || table.unsupported || sizeOf(known) === sizeOf(table)) continue
+      const own = workbook.content.pivotSources.get(table.id)
+      // It was built anew for a reason of its own.
+      if (own !== before.pivotSources.get(table.id)) continue
+      const source = own ?? workbook.filedPivotSources.get(table.id)?.()
+      if (!source) continue
+      const { layout } = buildPivot(workbook, table, source)
+      const [output, ...filters] = occupiedAreas(table)
+      if (!output) continue
+      const { top, left } = output
+      const whole = { top, left, bottom: top + layout.cells.length - 1, right: left + layout.cells[0]!.length - 1 }
+      if (!foreignIn(context, table, [whole, ...filters], occupiedAreas(table)))
+        build(context, table, table, false, source)
+    }
+  }
+}
+
 /** Nothing that isn't the table's own is overwritten. */
 function refuseForeign(
-  { workbook }: ActionContext,
+  context: ActionContext,
   table: PivotTableRecord,
   areas: readonly Area[],
   own: readonly Area[],
 ): void {
+  const reason = foreignIn(context, table, areas, own)
+  if (reason) throw new Error(reason)
+}
+
+/** What stands in the way of a table. */
+function foreignIn(
+  { workbook }: ActionContext,
+  table: PivotTableRecord,
+  areas: readonly Area[],
+  own: readonly Area[],
+): string | undefined {
   const sheet = workbook.content.sheets.find(({ key }) => `sheet-${key}` === table.destination.sheetId)
-  if (!sheet) throw new Error(`Worksheet not found: ${table.destination.sheetId}`)
+  if (!sheet) return `Worksheet not found: ${table.destination.sheetId}`
   for (const area of areas) {
     const other = sheet.settings.pivotTables.find(
       (one) => one.id !== table.id && occupiedAreas(one).some((cells) => intersection(cells, area)),
     )
-    if (other) throw new Error(`The pivot table would cover "${other.name}"`)
-    if (sheet.tables.some((one) => intersection(one.area, area))) throw new Error('The pivot table would cover a table')
+    if (other) return `The pivot table would cover "${other.name}"`
+    if (sheet.tables.some((one) => intersection(one.area, area))) return 'The pivot table would cover a table'
     if (sheet.merges.some((merge) => intersection(merge, area))) {
-      throw new Error('The pivot table would cover merged cells')
+      return 'The pivot table would cover merged cells'
     }
+    let covered: string | undefined
     sheet.cells.forEachIn(area, (row, column) => {
-      if (own.some((one) => contains(one, row, column))) return
+      if (covered || own.some((one) => contains(one, row, column))) return
       if (sheet.cells.value(row, column) === null && !sheet.cells.formula(row, column)) return
-      throw new Error(`The pivot table would cover cells with content, such as ${cellName(row, column)}`)
+      covered = cellName(row, column)
     })
+    if (covered) return `The pivot table would cover cells with content, such as ${covered}`
   }
+  return undefined
 }
 
 /** Empties cells; those outside `kept` lose their looks too. */

@@ -46,6 +46,18 @@ function output(workbook: ReturnType<typeof workbookOf>): CellValue[][] {
   return lines
 }
 
+test('a pivot table stays whole when rows come and go in the list beside it', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
+  const before = output(workbook)
+  change(workbook, { type: 'row.insert', sheet, index: 2, count: 2 })
+  expect(output(workbook)).toEqual(before)
+  change(workbook, { type: 'row.delete', sheet, index: 2, count: 1 })
+  expect(output(workbook)).toEqual(before)
+  change(workbook, { type: 'column.insert', sheet, index: 6, count: 1 })
+  expect(output(workbook)).toEqual(before)
+})
+
 test('the looks of a pivot table stay with its totals, however many items it has', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))
