@@ -98,8 +98,9 @@ export const documents: DocumentKind<Opened> = {
       const saved = kernel.save()
       const changed = changedParts(bytes, saved).filter(
         (name) =>
-          !/document\d*\.xml$|^docProps\/core\.xml$|signature|_rels\/\.rels$|Content_Types/i.test(name) &&
-          !(model.contentControls.some(({ binding }) => binding) && hasTheLetterOnly(bytes, saved, name)),
+          !/document\d*\.xml$|^docProps\/(?:core\.xml|thumbnail\.\w+)$|signature|_rels\/\.rels$|Content_Types/i.test(
+            name,
+          ) && !(model.contentControls.some(({ binding }) => binding) && hasTheLetterOnly(bytes, saved, name)),
       )
       if (changed.length > 0) throw new Error(`changed too: ${changed.join(', ')}`)
       const again = new WordKernel()

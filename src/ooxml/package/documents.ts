@@ -24,9 +24,17 @@ export const documents: DocumentKind<Opened> = {
     'all parts but the written one stay packed as they were'({ file }) {
       const { saved, written } = withMainPartRewritten(file)
       const after = readZip(saved)
-      if ([...file.entries.keys()].join() !== [...after.keys()].join()) throw new Error('other names, or another order')
-      for (const [name, entry] of file.entries) {
-        if (name !== written && !isCopy(entry, after.get(name)!)) throw new Error(`${name} was packed again`)
+      // The picture of what it showed before goes, with what names it.
+      const gone = new Set(
+        file.loadRelationships(null).flatMap((one) => (one.kind === 'thumbnail' ? [one.partPath] : [])),
+      )
+      const kept = [...file.entries].filter(([name]) => !gone.has(name))
+      if (kept.map(([name]) => name).join() !== [...after.keys()].join()) {
+        throw new Error('other names, or another order')
+      }
+      for (const [name, entry] of kept) {
+        const isWritten = name === written || (gone.size > 0 && /^(?:_rels\/\.rels|\[Content_Types\]\.xml)$/.test(name))
+        if (!isWritten && !isCopy(entry, after.get(name)!)) throw new Error(`${name} was packed again`)
       }
     },
     'office programs find nothing to repair'({ file }, { name, mayBeRefused }) {

@@ -98,7 +98,10 @@ test('a changed package loses the small picture of what it showed', () => {
     '_rels/.rels': relationships([RelationshipTypes.OfficeDocument, 'xl/workbook.xml'], [thumbnail, 'docProps/a.jpeg']),
     'docProps/a.jpeg': 'picture',
   }
-  const saved = new OpenXmlPackage(new PackageEditor(new OpenXmlPackage(packageOf(pictured)), undefined).finish())
+  const editor = new PackageEditor(new OpenXmlPackage(packageOf(pictured)), undefined)
+  expect(new OpenXmlPackage(editor.finish()).get('docProps/a.jpeg')).toBeDefined()
+  editor.write('xl/workbook.xml', '<workbook>changed</workbook>')
+  const saved = new OpenXmlPackage(editor.finish())
   expect([saved.mainPart, saved.get('docProps/a.jpeg')]).toEqual(['xl/workbook.xml', undefined])
   expect(saved.load('_rels/.rels')).not.toContain('jpeg')
 })

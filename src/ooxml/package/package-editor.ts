@@ -324,8 +324,14 @@ export class PackageEditor {
     }
   }
 
+  private get isChanged(): boolean {
+    const before = this.file.entries
+    const isNew = ([name, entry]: readonly [string, ZipEntry]) => before.get(name) !== entry
+    return this.texts.size > 0 || this.entries.size !== before.size || Array.from(this.entries).some(isNew)
+  }
+
   finish(): Uint8Array {
-    this.dropThumbnail()
+    if (this.isChanged) this.dropThumbnail()
     for (const [name, text] of this.texts) {
       this.entries.set(name, this.entry(name, encodeXmlTextLike(text, this.beginningOf(name))))
     }
