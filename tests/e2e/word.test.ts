@@ -85,6 +85,27 @@ test('a Word document becomes a PDF file with its fonts', async ({ openPage }) =
   expect(fonts.some((font) => /\/BaseFont \/\w+\+/.test(font) && font.includes('/ToUnicode'))).toBe(true)
 })
 
+test('text takes its footnote along into another document', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const text = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:footnote w:id="2">${body('So they say.')}</w:footnote></w:footnotes>`
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml'
+  const marked = '<w:p><w:r><w:t>The quay was busy</w:t></w:r><w:r><w:footnoteReference w:id="2"/></w:r></w:p>'
+  const parts = [{ path: 'word/footnotes.xml', kind: 'footnotes', type, text }]
+  await openDocument(page, createPackage({ body: marked, parts }))
+  await page.getByText('The quay').first().click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+
+  await openDocument(page, createPackage({ body: body('Report: The quay') }), 'report.docx')
+  await page.locator('.qrn-kit-docx-word-page:visible').getByText('Report').click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Control+v')
+  await page.locator('.qrn-kit-docx-word-page:visible').getByText('So they say.').waitFor()
+  const kernel = new WordKernel()
+  kernel.open(await delivered(page, () => page.keyboard.press('Control+s')))
+  expect(kernel.document.footnotes.map((note) => note.text.trim())).toEqual(['So they say.'])
+})
+
 const pastePicture = (page: Page) =>
   page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 120, height: 60 })
