@@ -1,6 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { afterEach, expect, it } from 'vitest'
-import { renderPagesToPdf } from '../index'
+import { type PageItem, renderPagesToPdf } from '../index'
 import { capturePages } from './index'
 
 const pages: HTMLElement[] = []
@@ -160,4 +160,71 @@ it('draws lines of text as they are, and nothing that is cut off', async () => {
   const cut = items.filter(({ kind }) => kind === 'group')
   expect(cut.every((item) => item.kind === 'group' && item.clip!.top + item.clip!.height === 15)).toBe(true)
   expect(cut).toHaveLength(2)
+})
+
+const itemsOf = async (content: string) => {
+  const { pages } = await capturePages([page(content)])
+  const all = (items: readonly PageItem[]): PageItem[] =>
+    items.flatMap((item) => (item.kind === 'group' ? [item, ...all(item.items)] : [item]))
+  return all(pages[0]!.items)
+}
+
+it('draws the lines and the large signs of formulas', async () => {
+  const items = await itemsOf(`<math><mfrac><mi>a</mi><mn>2</mn></mfrac><mo>+</mo><msqrt><mi>b</mi></msqrt></math>`)
+  // The bar, and the line above the root.
+  expect(items.filter(({ kind }) => kind === 'rectangle')).toHaveLength(2)
+  const texts = items.flatMap((item) => (item.kind === 'text' ? [item] : []))
+  expect(texts.map(({ text }) => text)).toEqual(['𝑎', '2', '+', '√', '𝑏'])
+  expect(texts[0]!.actualText).toBe('a')
+  expect(texts[3]!.grown!.height).toBeGreaterThan(10)
+})
+
+it.each([
+  [
+    'arrowheads',
+    '<svg><defs><marker id="tip" orient="auto" markerWidth="4" markerHeight="4"><path d="M0 0l4 2l-4 2z"/></marker></defs><path d="M10 20h50" stroke="red" marker-end="url(#tip)"/></svg>',
+    ['path', 'path'],
+  ],
+  [
+    'turned shapes below later ones',
+    '<svg><rect width="20" height="20" fill="red" transform="rotate(45)"/><rect width="20" height="20" fill="blue"/></svg>',
+    ['path', 'path'],
+  ],
+  [
+    'shadows below what throws them',
+    '<div style="width:40px;height:20px;background:red;filter:drop-shadow(2px 2px 3px black)"></div>',
+    ['image', 'rectangle'],
+  ],
+  [
+    'boxes that are turned',
+    '<div style="width:40px;height:20px;background:red;rotate:30deg"></div>',
+    ['group', 'rectangle'],
+  ],
+  [
+    'cut-outs',
+    '<div style="width:40px;height:20px;background:red;clip-path:path(\'M0 0h40l-20 20z\')"></div>',
+    ['group', 'group', 'rectangle'],
+  ],
+  ['frames of charts', '<div style="width:40px;height:20px;box-shadow:inset 0 0 0 1px grey"></div>', ['path']],
+])('keeps %s', async (_, content, kinds) => {
+  expect((await itemsOf(content)).map(({ kind }) => kind)).toEqual(kinds)
+})
+
+it('writes text as large as its page makes it, lines of tables above all cells, and stops that hang behind a line', async () => {
+  const scaled = await itemsOf('<div style="scale:0.5;letter-spacing:2px">half</div>')
+  expect(scaled).toMatchObject([{ fontSize: 7.5, letterSpacing: 0.75 }])
+  const cell = '<td style="border:2px solid black;background:yellow">x</td>'
+  const table = await itemsOf(`<table style="border-collapse:collapse"><tr>${cell}${cell}</tr></table>`)
+  expect(table.findLastIndex(({ kind }) => kind === 'rectangle')).toBe(1)
+  const stop = await itemsOf('end<span style="letter-spacing:-5.56px">.</span>')
+  expect(stop.map((item) => item.kind === 'text' && item.text)).toEqual(['end', '.'])
+})
+
+it('keeps digits of Arabic and Persian in their order, and apart from words that run the other way', async () => {
+  const texts = (await itemsOf('<p dir="rtl">سال ۲۰۱۷ است</p><p>See سال <b>45%,</b> more</p>')).flatMap((item) =>
+    item.kind === 'text' ? [item] : [],
+  )
+  const [year, after] = [texts.find(({ text }) => text === '۲۰۱۷')!, texts.find(({ text }) => text === 'است')!]
+  expect(year.x).toBeGreaterThan(after.x + after.width)
+  expect(texts.map(({ text }) => text)).toContain('45')
 })

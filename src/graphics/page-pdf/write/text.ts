@@ -55,6 +55,7 @@ type Run = { readonly width: number } & (
 )
 
 const JOINED = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
+const DIGITS = /[\u0660-\u0669\u06f0-\u06f9]/
 const startOf = (text: string) => JSON.stringify(text.slice(0, 24))
 
 /** Pieces that one font draws each, with how wide they are by themselves. */
@@ -70,9 +71,9 @@ function runsOf(font: PDFFont, item: TextItem, shared: PdfExport): Run[] {
     const { text: drawn, substituted } = substituteUnencodableText(piece.font, piece.text)
     isSubstituted ||= substituted
     if (!drawn) return []
-    // Parts of joined letters are glyphs of their own there, whose letters readers would guess.
-    const isJoined = piece.text.length > 1 && JOINED.test(piece.text)
-    const meant = piece.actualText ?? (substituted || isJoined ? piece.text : undefined)
+    // Arabic and Persian digits share their shapes.
+    const isRead = substituted || (DIGITS.test(piece.text) && !/\p{L}/u.test(piece.text))
+    const meant = piece.actualText ?? (isRead ? piece.text : undefined)
     const size = measured(piece.font, drawn, fontSize, isKerned)
     return [{ font: piece.font, text: drawn, ...size, ...(meant !== undefined && { actualText: meant }), ...given }]
   })
@@ -205,7 +206,7 @@ export async function textOperators(
         ...(bold ? [setLineWidth(fontSize / 32), setTextRenderingMode(TextRenderingMode.FillAndOutline)] : []),
         // Letters stand upright on pages that grow downwards.
         ...(run.places
-          ? placedGlyphs(encoded, run.places, fontSize, letterSpacing, matrixAt)
+          ? placedGlyphs(encoded, run, fontSize, letterSpacing, matrixAt, shared)
           : [matrixAt(0, 0), run.kerning ? kernedText(encoded, run.kerning) : showText(encoded)]),
         ...(bold ? [setTextRenderingMode(TextRenderingMode.Fill)] : []),
         endText(),
@@ -243,19 +244,40 @@ function kernedText(encoded: PDFHexString, kerning: readonly number[]): PDFOpera
 /** Each glyph by itself. The font encodes them by four digits. */
 function placedGlyphs(
   encoded: PDFHexString,
-  places: readonly GlyphPlace[],
+  { text, places = [], actualText }: Extract<Run, { font: PDFFont }>,
   fontSize: number,
   letterSpacing: number,
   matrixAt: (across: number, up: number) => PDFOperator,
+  shared: PdfExport,
 ): PDFOperator[] {
   const digits = encoded.asString()
+  const letters = actualText === undefined && JOINED.test(text) ? lettersOf(text, places) : undefined
   let pen = 0
   return places.flatMap(({ x, y, advance }, index) => {
     const glyph = PDFHexString.of(digits.slice(4 * index, 4 * index + 4))
     const drawn = [matrixAt(pen + x * fontSize, y * fontSize), showText(glyph)]
     pen += advance * fontSize + (advance ? letterSpacing : 0)
-    return drawn
+    const letter = letters?.[index]
+    return letter === undefined ? drawn : [...standingFor(letter, shared), ...drawn, endOfMark()]
   })
+}
+
+const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+/**
+ * The letter that each glyph of a text from right to left belongs to. Letters share their shapes there and differ by dots,
+ * so that readers couldn't tell them. Nothing for glyphs of several letters, which say so themselves.
+ */
+function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (string | undefined)[] | undefined {
+  const all = Array.from(graphemes.segment(text), ({ segment }) => segment)
+  const found: (string | undefined)[] = []
+  let next = 0
+  for (let index = places.length - 1; index >= 0; index--) {
+    const { letters } = places[index]!
+    if (letters === 1) found[index] = all[next]
+    next += letters
+  }
+  return next === all.length ? found : undefined
 }
 
 /** Searching and copying find the text that the drawn letters stand for. */

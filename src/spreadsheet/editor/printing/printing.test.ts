@@ -4,6 +4,7 @@ import { createAxisLayout } from '../../session/render'
 import { cellRecords } from '../../session/session.fixture'
 import { pageNoteCodes, readPageNote } from './page-notes'
 import { layOutPages } from './print-pages'
+import { distinctCells } from './repeated-cells'
 
 const axis = (count: number, defaultSize: number) =>
   createAxisLayout({ count, defaultSize, sizes: {}, toPixels: (size) => size, hidden: [[5]] })
@@ -69,4 +70,23 @@ test('first and even pages have notes of their own where the sheet says so', () 
   const codes = (settings: object) => [1, 2, 3].map((page) => pageNoteCodes({ ...notes, ...settings }, 'Header', page))
   expect(codes({})).toEqual(['odd', 'odd', 'odd'])
   expect(codes({ differentFirst: true, differentOddEven: true })).toEqual(['first', 'even', 'odd'])
+})
+
+test('a file draws one cell of those that look alike in a column, and knows the texts of the others', () => {
+  const cell = (row: number, column: number, text: string, more: object = {}) => ({
+    ...{ row, column, text, address: `${'AB'[column]}${row + 1}`, className: 'qrn-kit-xlsx-cell' },
+    box: `left:${column * 9}px;justify-content:${column ? 'flex-end' : 'flex-start'};`,
+    ...more,
+  })
+  const rows = ['one', 'two', 'ש', 'four', 'five', 'six'].map((text, row) => ({
+    ...{ row, top: row * 20, height: 20, hasTallCells: false },
+    cells: [cell(row, 0, text), cell(row, 1, String(row), row === 4 ? { value: 'rotate:9deg' } : {})],
+  }))
+  const { rows: drawn, models, copies } = distinctCells(rows, { start: 0, end: 1 })
+  expect(drawn.map(({ cells }) => cells.length)).toEqual([2, 2, 1, 0, 1, 2])
+  expect([...models]).toEqual(['A2', 'B2'])
+  expect(copies.get(60)).toEqual([
+    { of: 'A2', text: 'four', down: 40, side: 'start' },
+    { of: 'B2', text: '3', down: 40, side: 'end' },
+  ])
 })

@@ -8,12 +8,14 @@ export interface GlyphPlace {
   readonly x: number
   readonly y: number
   readonly advance: number
+  /** How many letters it stands for; none for the dots and marks of the letter that comes after them. */
+  readonly letters: number
 }
 
 interface Program {
   readonly unitsPerEm: number
   layout(text: string): {
-    readonly glyphs: readonly { readonly advanceWidth: number }[]
+    readonly glyphs: readonly { readonly advanceWidth: number; readonly codePoints: readonly number[] }[]
     readonly positions: readonly { readonly xAdvance: number; readonly xOffset: number; readonly yOffset: number }[]
   }
 }
@@ -43,12 +45,13 @@ export function kerningOf(font: PDFFont, text: string): readonly number[] | unde
 export function glyphPlaces(font: PDFFont, text: string): readonly GlyphPlace[] | undefined {
   const program = programOf(font)
   if (!MARKED.test(text) || !program) return undefined
-  const { positions } = program.layout(text)
+  const { glyphs, positions } = program.layout(text)
   if (!positions.some(({ xOffset, yOffset }) => xOffset || yOffset)) return undefined
   const em = program.unitsPerEm
-  return positions.map(({ xAdvance, xOffset, yOffset }) => ({
+  return positions.map(({ xAdvance, xOffset, yOffset }, index) => ({
     x: xOffset / em,
     y: yOffset / em,
     advance: xAdvance / em,
+    letters: xAdvance > 0 ? Math.max(1, glyphs[index]!.codePoints.length) : 0,
   }))
 }
