@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  collectGeneratedLists,
   createParagraph,
   type InlineNode,
   inlineLength,
@@ -12,12 +13,14 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
+import { unlinkList } from '../edit/generated-list'
 import { pageBreaksOf } from '../edit/inline-edit'
 import { removeSectionBreak } from '../edit/section-breaks'
 
 /** Removes what a range covers, tables that it covers whole included. Its ends are joined where they can be. */
 export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true): void {
   edit.checkRange(range)
+  if (!edit.isTracked) unlinkCoveredLists(edit, edit.spans(range))
   const spans = edit.spans(range)
   const first = spans[0]!
   const last = spans.at(-1)!
@@ -40,6 +43,16 @@ export function deleteRange(edit: DocumentEdit, range: TextRange, joins = true):
     }
   }
   edit.select(start.blockId, start.offset)
+}
+
+/** The fields of generated lists that go whole go with them: else the text behind would be their next entry. */
+function unlinkCoveredLists(edit: DocumentEdit, spans: readonly Span[]): void {
+  if (!spans.some(({ paragraph }) => paragraph.generatedList)) return
+  const isWhole = ({ paragraph, from, to }: Span) => from === 0 && to === inlineLength(paragraph.children)
+  const covered = new Set(spans.filter(isWhole).map(({ paragraph }) => paragraph.id))
+  for (const list of collectGeneratedLists(edit.document)) {
+    if (list.blockIds.every((id) => covered.has(id))) unlinkList(edit, list)
+  }
 }
 
 /** Takes marks out of a range whose text goes elsewhere with them. What they hold is still there, but for deleted text. */

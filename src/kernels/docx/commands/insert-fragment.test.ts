@@ -4,6 +4,7 @@ import {
   captureClipboardFragment,
   type ClipboardFragment,
   childrenOf,
+  collectGeneratedLists,
   type InlineNode,
   looksOfBlocks,
   paragraphsOf,
@@ -15,9 +16,9 @@ import {
   type TextRange,
 } from '@/word/model'
 import { readZip } from '@/ooxml'
-import { body, ids, openDocument, run } from '../document.fixture'
+import { body, ids, openDocument, run, texts } from '../document.fixture'
 import { NAMESPACES } from '../package/new-package'
-import type { WordKernel } from '../word-kernel'
+import { WordKernel } from '../word-kernel'
 
 const text = (letters: string) => `<w:r><w:t xml:space="preserve">${letters}</w:t></w:r>`
 const char = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
@@ -150,6 +151,25 @@ test('a wide page that is cut with the text around it is wide where it comes to'
     [1200, 900, 1200, 900],
   ])
   kernel.save()
+})
+
+test('a table of contents goes with its field, and comes back with one', () => {
+  const code = `${char('begin')}<w:r><w:instrText> TOC \\o </w:instrText></w:r>${char('separate')}`
+  const entries = [`<w:p>${code}${text('One')}</w:p>`, 'Two', `<w:p>${char('end')}${text('after')}</w:p>`]
+  const kernel = open('before', ...entries, 'last')
+  const listed = () => {
+    const again = new WordKernel()
+    again.open(kernel.save())
+    return collectGeneratedLists(again.document).map(({ blockIds }) => blockIds.length)
+  }
+  expect(listed()).toEqual([2])
+  const [, first, , behind] = ids(kernel)
+  const range = { anchor: { blockId: first!, offset: 0 }, focus: { blockId: behind!, offset: 0 } }
+  const fragment = captureClipboardFragment(kernel.document, range)!
+  run(kernel, takeOutCommands(kernel.document, fragment, [{ type: 'text.delete', range }]))
+  expect([texts(kernel), listed()]).toEqual([['before', 'after', 'last'], []])
+  paste(kernel, fragment, 0, 0)
+  expect([texts(kernel), listed()]).toEqual([['One', 'Two', 'before', 'after', 'last'], [2]])
 })
 
 test('a copied paragraph has a note of its own', () => {
