@@ -74,12 +74,19 @@ test('first and even pages have notes of their own where the sheet says so', () 
 
 test('a file draws one cell of those that look alike in a column, and knows the texts of the others', () => {
   const cell = (row: number, column: number, text: string, more: object = {}) => ({
-    ...{ row, column, text, address: `${'AB'[column]}${row + 1}`, className: 'qrn-kit-xlsx-cell' },
+    row,
+    column,
+    text,
+    address: `${'AB'[column]}${row + 1}`,
+    className: 'qrn-kit-xlsx-cell',
     box: `left:${column * 9}px;justify-content:${column ? 'flex-end' : 'flex-start'};`,
     ...more,
   })
   const rows = ['one', 'two', 'ש', 'four', 'five', 'six'].map((text, row) => ({
-    ...{ row, top: row * 20, height: 20, hasTallCells: false },
+    row,
+    top: row * 20,
+    height: 20,
+    hasTallCells: false,
     cells: [cell(row, 0, text), cell(row, 1, String(row), row === 4 ? { value: 'rotate:9deg' } : {})],
   }))
   const { rows: drawn, models, copies } = distinctCells(rows, { start: 0, end: 1 })
