@@ -76,6 +76,37 @@ test('letters of several sizes each grow by a step, and go back together', async
   await expect.poll(sizes).toEqual(['Harb 12', 'our 40'])
 })
 
+test('another effect reaches all selected objects, and leaves with all of them', async () => {
+  const { wrapper, text } = await open()
+  const presets = () => wrapper.vm.getDocument()!.slides[0]!.animations?.map(({ presetId }) => presetId) ?? []
+  await text.click()
+  await userEvent.keyboard('{Escape}{Escape}{Control>}a{/Control}')
+  await page.getByRole('tab', { name: 'Animations' }).click()
+  await button('Fade').click()
+  await expect.poll(presets).toEqual([10, 10])
+  await button('Wipe').click()
+  await expect.poll(presets).toEqual([22, 22])
+  await page.getByRole('tabpanel', { name: 'Ribbon' }).getByRole('button', { name: 'Remove animation' }).click()
+  await expect.poll(presets).toEqual([])
+})
+
+test('two quick corrections leave the letters between them alone', async () => {
+  const { wrapper, text, runs } = await open()
+  const [slide] = wrapper.vm.getDocument()!.slides
+  const ranges = [{ paragraphIndex: 0, startOffset: 2, endOffset: 5 }]
+  const target = { slideId: slide!.id, elementId: slide!.elements[0]!.id }
+  wrapper.vm.run([{ type: 'updateTextRangeStyle', ...target, ranges, italic: true }])
+  await text.click()
+  await userEvent.keyboard('{End}!{Home}A ')
+  await expect
+    .poll(() =>
+      runs()
+        .map(({ text: own, italic }) => (italic ? `*${own}*` : own))
+        .join(''),
+    )
+    .toBe('A Ha*rbo*ur!')
+})
+
 test('who comes late to a shared presentation begins with what the others have', async () => {
   const { wrapper } = await open()
   wrapper.vm.run([{ type: 'createSlide' }])
