@@ -3,7 +3,7 @@ import { OfficeKernelInstance } from '@/core/kernels'
 import { createKernel } from '@/kernels/pptx'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { applyEditorActions, PptxKernelSession } from '../../session'
-import type { PptxElement } from '../../model'
+import { isElementHidden, type PptxElement } from '../../model'
 import { adoptedElements, adoptingActions, foreignSlides, type SlideLook } from './adopted-slides'
 import { portableRecords } from './portable-records'
 
@@ -118,4 +118,26 @@ test('charts that keep their own look have it after saving, too', () => {
   const before = shown(slides[1]!.elements)
   expect(before.flat(2)).toHaveLength(3)
   expect(shown(saved.peekDocument().slides[1]!.elements)).toEqual(before)
+})
+
+test('what a hidden group of a master hides stays hidden on slides that bring it along', () => {
+  const group =
+    '<p:grpSp><p:nvGrpSpPr><p:cNvPr id="90" name="Grid" hidden="1"/><p:cNvGrpSpPr/><p:nvPr userDrawn="1"/></p:nvGrpSpPr><p:grpSpPr/>' +
+    '<p:sp><p:nvSpPr><p:cNvPr id="91" name="Line"/><p:cNvSpPr/><p:nvPr userDrawn="1"/></p:nvSpPr><p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9000" cy="9000"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr></p:sp></p:grpSp>'
+  const deck = Deck.create().rewritten({
+    'ppt/slideMasters/slideMaster1.xml': (master) => master.replace('</p:spTree>', `${group}</p:spTree>`),
+  })
+  const source = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), deck.kernel.save(), 'deck')
+  const found = source.peekDocument()
+  const { records } = portableRecords([found.slides[1]!], source)
+  const target = session()
+  applyEditorActions(target, adoptingActions(foreignSlides(found, records), 'source', target, 1).actions)
+  const saved = PptxKernelSession.open(OfficeKernelInstance.from(createKernel), target.saveBytes().bytes, 'saved')
+  const lines = [target, saved].map((one) =>
+    one
+      .peekDocument()
+      .slides[1]!.elements.filter(({ name }) => name === 'Line')
+      .map(isElementHidden),
+  )
+  expect(lines).toEqual([[true], [true]])
 })
