@@ -75,11 +75,13 @@ const listLevelOf = ({ listLevel, numbering, format }: ParagraphBlock): number =
   listLevel ?? numbering?.level ?? format.listLevel ?? 0
 
 /** One level up, and out of the list from the first. Numbers that come with a style go at once. */
-const leaveList = (paragraph: ParagraphBlock): DocxCommand => {
+const leaveList = (paragraph: ParagraphBlock, keepsIndent = false): DocxCommand => {
   const blockIds = [paragraph.id]
+  const { leftIndentPt } = paragraph.format
+  const indent = keepsIndent && leftIndentPt !== undefined && paragraph.listId !== undefined && { leftIndentPt }
   return listLevelOf(paragraph) > 0 && paragraph.listId !== undefined
     ? { type: 'paragraph.list', blockIds, action: 'promote' }
-    : { type: 'paragraph.format', blockIds, format: { listType: null } }
+    : { type: 'paragraph.format', blockIds, format: { listType: null, ...indent } }
 }
 
 /** Turns what is typed into commands. Each gesture is one write; it keeps nothing itself. */
@@ -195,7 +197,7 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
       if (!paragraph) return
       const breakId = outerBreak(paragraph.children, 'start')
       if (breakId !== undefined) return write([{ type: 'break.delete', breakId }])
-      if (isListItem(paragraph)) return write([leaveList(paragraph)])
+      if (isListItem(paragraph)) return write([leaveList(paragraph, true)])
       const sections = joiningSections(paragraph.id, -1)
       if (sections) return write(sections)
       const previous = neighbour(paragraph.id, -1)

@@ -459,9 +459,11 @@ async function setListValue(editor: DocxEditorController) {
   const { tr } = editor
   const isNumber = (text: string) => /^\d{1,9}$/.test(text.trim())
   const asked = editor.selectedParagraphIds()
+  const [first] = asked
+  const markers = editor.controller.listMarkers(editor.snapshot.value.document, [])
   const text = await editor.dialogs.prompt(tr('docx.list.start'), {
     title: tr('docx.list.setValue'),
-    value: '1',
+    value: /^\D*(\d+)\D*$/.exec(markers?.[first!] ?? '')?.[1] ?? '1',
     confirmLabel: tr('docx.dialog.apply'),
     validate: (typed) => (isNumber(typed) ? undefined : tr('docx.list.wholeNumber')),
   })

@@ -13,6 +13,8 @@ export interface DocxZoom {
   resetZoom(): void
   fitWidth(): void
   wholePage(): void
+  /** Small enough for two pages side by side. */
+  severalPages(): void
   setManualZoom(zoom: number): void
   /** Follows the size of the stage until the answer is called. */
   watchStage(stage: HTMLElement): () => void
@@ -37,6 +39,8 @@ export const MAX_ZOOM = 2
 const SIDE_ROOM = 84
 const SCROLL_BAR = 16
 const END_ROOM = 72
+/** Between pages that stand side by side. */
+const PAGE_GAP = 48
 const PAGE_WIDTH = 816
 const PAGE_HEIGHT = 1056
 
@@ -96,6 +100,12 @@ export function useDocxZoom(ports: ZoomPorts): DocxZoom {
       const across = ((stageWidth() || 900) - SIDE_ROOM) / sizeOr(pageSize?.width, PAGE_WIDTH)
       const down = ((stage?.clientHeight || 700) - END_ROOM) / sizeOr(pageSize?.height, PAGE_HEIGHT)
       localZoom.value = limited(Math.min(across, down), leastFit())
+    },
+    severalPages() {
+      zoomMode.value = 'manual'
+      const widest = Math.max(...ports.sections().map(({ pageSize }) => sizeOr(pageSize?.width, PAGE_WIDTH)))
+      const two = ((stageWidth() || 900) - SIDE_ROOM) / (2 * widest + PAGE_GAP)
+      localZoom.value = Math.min(localZoom.value, limited(two, leastFit()))
     },
     setManualZoom(zoom) {
       zoomMode.value = 'manual'
