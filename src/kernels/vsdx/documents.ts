@@ -83,7 +83,9 @@ const drawings: DocumentKind<Opened> = {
       if (!trip) return
       if (!vsdxDeepEqual(trip.expected, trip.found)) throw new Error('the pages came back otherwise')
       const parts = changedParts(opened.bytes, trip.saved).filter((name) => name !== 'docProps/custom.xml')
-      const others = parts.filter((name) => !/pages\/page\d+\.xml$|^docProps\/thumbnail|^\[Content_Types\]|^_rels\//.test(name))
+      const others = parts.filter(
+        (name) => !/pages\/page\d+\.xml$|^docProps\/thumbnail|^\[Content_Types\]|^_rels\//.test(name),
+      )
       if (others.length) throw new Error(`changed too: ${others.join(', ')}`)
       assertOfficePackageIntegrity(trip.saved, file.name)
       if (!file.secondOpinion) return
