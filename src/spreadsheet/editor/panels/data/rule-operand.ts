@@ -1,10 +1,12 @@
 import type { LocaleSettings } from '@/text/numbers'
 import { editableText, parseCellInput } from '../../formula/cell-input'
+import { neutralFormula, regionalFormula } from '../../formula/regional-formula'
 
 /** What somebody compares cells with, as rules hold it: a formula, a number, or a text in quotes. */
 export function operandSource(typed: string, locale: Partial<LocaleSettings> = {}): string {
   const text = typed.trim()
-  if (text === '' || text.startsWith('=')) return text
+  if (text === '') return text
+  if (text.startsWith('=')) return neutralFormula(text, locale)
   const { value } = parseCellInput(text, { locale })
   if (typeof value === 'number') return String(value)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
@@ -20,7 +22,7 @@ export function operandText(source = '', kind = '', locale: Partial<LocaleSettin
   const quoted = QUOTED.exec(text)
   if (quoted) return quoted[1]!.replaceAll('""', '"')
   if (text === '' || /^(?:TRUE|FALSE)$/i.test(text)) return text
-  if (Number.isNaN(Number(text))) return `=${text}`
+  if (Number.isNaN(Number(text))) return regionalFormula(`=${text}`, locale)
   const numberFormat = FORMATS[kind]
   return editableText({ value: Number(text), ...(numberFormat ? { style: { numberFormat } } : {}) }, locale)
 }
