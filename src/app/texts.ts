@@ -54,6 +54,10 @@ export const appTexts = {
   'open.reading': ['Reading the file…', '正在读取文件…'],
   'open.preparing': ['Preparing the document…', '正在准备文档内容…'],
   'open.noEditor': ['This version can’t open this kind of document yet ({kind}).', '这个版本还不能打开{kind}。'],
+  'open.empty': [
+    '“{name}” is empty: it has not arrived whole. Get it again from where it came.',
+    '“{name}”是空文件，可能未完整传输。请重新获取该文件。',
+  ],
   'open.unknownKind': [
     'This kind of file is not supported. Choose an Office, PDF, Markdown, text or picture file.',
     '不支持这个文件类型。请选择 Office、PDF、Markdown、文本或图片文件。',

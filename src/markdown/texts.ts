@@ -6,6 +6,7 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.bold': ['Bold', '加粗'],
   'markdown.bulletList': ['Bulleted list', '项目符号'],
   'markdown.changes': ['Changes since saving', '保存后的更改'],
+  'markdown.character': ['1 character', '1 个字符'],
   'markdown.characters': ['{count} characters', '{count} 个字符'],
   'markdown.code': ['Inline code', '行内代码'],
   'markdown.codeBlock': ['Code block', '代码块'],

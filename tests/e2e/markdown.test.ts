@@ -44,7 +44,7 @@ test('a Markdown file is written on its page, and only what was changed is new',
   await page.keyboard.press('End')
   await page.keyboard.type(' and honey')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('☐ a *star*')
+  await page.keyboard.type('a *star*')
   await page.locator('.qrn-kit-docx-word-paragraph', { hasText: 'star' }).waitFor()
 
   const saved = async (press: () => Promise<unknown>) => {

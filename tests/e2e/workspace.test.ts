@@ -114,3 +114,27 @@ test('a draft that is open in another window opens as a copy', async ({ openPage
   await second.getByRole('button', { name: 'Back' }).click()
   await expect.poll(() => second.getByRole('button', { name: 'Open shared.txt' }).count()).toBe(2)
 })
+
+test('closed documents are let go, with the dialogs that closing them took', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable')
+  const countNodes = async () => {
+    await devTools.send('HeapProfiler.collectGarbage')
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'Nodes')!.value
+  }
+  const lines = Array.from({ length: 300 }, (_, index) => `# Part ${index}`).join('\n\n')
+  const openAndClose = async (name: string) => {
+    await page.locator('input[type=file]').first().setInputFiles(textFile(name, lines))
+    await page.locator('.cm-content').filter({ visible: true }).click()
+    await page.keyboard.type('changed')
+    await page.getByRole('button', { name: `Close ${name.split('.')[0]}` }).click()
+    await page.getByRole('button', { name: 'Discard changes' }).click()
+    await expect.poll(() => page.locator('.cm-content').count()).toBe(0)
+  }
+  await openAndClose('first.md')
+  const before = await countNodes()
+  for (const name of ['second.txt', 'third.md', 'fourth.txt', 'fifth.md']) await openAndClose(name)
+  await expect.poll(countNodes, { timeout: 30_000 }).toBeLessThan(before + 1000)
+})

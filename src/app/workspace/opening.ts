@@ -74,6 +74,9 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
 
   const byType = () => registry.list().find(({ plugin }) => plugin.manifest.mimeTypes.includes(file.type))
   const contribution = byName() || (file.type ? byType() : undefined)
+  const isText = /^(?:text|markdown)$/.test(contribution?.plugin.manifest.id ?? '') || /^(?:csv|tsv)$/.test(extension)
+  // Broken downloads leave such files, and so does synchronising.
+  if (file.size === 0 && contribution && !isText) throw new AppFailure('open.empty', { name: file.name })
   if (contribution) {
     await openDocument(workspace, contribution.plugin.manifest.id as AppFormat, file.name, file)
     return

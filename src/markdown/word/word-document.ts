@@ -212,7 +212,13 @@ export class MarkdownWordDocument {
     const { anchor, focus, isCollapsed } = selection
     const range = { anchor, focus }
     if (mark === 'link') {
-      if (!isCollapsed) this.write([{ type: 'link.add', range, url: href }])
+      if (!isCollapsed) return this.write([{ type: 'link.add', range, url: href }])
+      // Without a text of its own, a link reads as its address.
+      this.write([{ type: 'text.insert', at: focus, text: href }])
+      const end = { ...focus, offset: focus.offset + href.length }
+      this.controller.transact([{ type: 'link.add', range: { anchor: focus, focus: end }, url: href }], {
+        continuesStep: true,
+      })
       return
     }
     const now = { ...this.controller.getSelectionFormat(), ...this.typingFormat }
