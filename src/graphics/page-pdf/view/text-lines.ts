@@ -5,6 +5,44 @@ import type { PageSpace } from './page-space'
 import { rangeOf } from './ranges'
 import { faceOf } from './text'
 
+/** Where letters reach through the line under them, as shares of their width. */
+const DEEP: Readonly<Record<string, readonly [from: number, to: number]>> = {
+  g: [0, 1],
+  j: [0, 0.8],
+  p: [0.05, 0.35],
+  q: [0.65, 0.95],
+  y: [0.1, 0.7],
+  Q: [0.5, 1],
+  ',': [0.1, 0.8],
+  ';': [0.1, 0.8],
+  '(': [0.2, 1],
+  ')': [0, 0.8],
+  '[': [0.2, 1],
+  ']': [0, 0.8],
+}
+const ANY_DEEP = /[gjpqyQ,;()[\]]/g
+
+interface Stretch {
+  readonly left: number
+  readonly width: number
+}
+
+/** What is left of a line where it keeps clear of the letters, by about its own thickness. */
+function clearOfLetters(node: Text, line: DOMRect, thickness: number): Stretch[] {
+  const clear: Stretch[] = []
+  let { left } = line
+  for (const { 0: letter, index } of node.data.matchAll(ANY_DEEP)) {
+    const box = rangeOf(node, index, index + 1).getBoundingClientRect()
+    if (Math.abs(box.top - line.top) > line.height / 2 || box.width === 0) continue
+    const [from, to] = DEEP[letter]!
+    const start = box.left + from * box.width - thickness
+    if (start > left + thickness) clear.push({ left, width: start - left })
+    left = Math.max(left, box.left + to * box.width + thickness)
+  }
+  if (left + thickness < line.right) clear.push({ left, width: line.right - left })
+  return clear
+}
+
 /** Lines under and through a text as the page draws them, one for each line that it stands on. */
 export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpace): PageItem[] {
   const { style, opacity, turn, zoom, underlinedBy, struckBy } = facts
@@ -17,16 +55,21 @@ export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpa
     [underlinedBy, 0.12],
     [struckBy, -0.28],
   ] as const
-  return [...rangeOf(node).getClientRects()].flatMap(({ left, top, width, height }) =>
+  const skips = style.textDecorationSkipInk !== 'none' && style.direction === 'ltr'
+  return [...rangeOf(node).getClientRects()].flatMap((rect) =>
     places.flatMap(([drawnBy, offset]) => {
-      if (!drawnBy || width <= 0) return []
+      if (!drawnBy || rect.width <= 0) return []
       // Browsers draw whole pixels.
       const usual = Math.max(1, Math.floor(face.size / 10))
-      const thickness = (parseFloat(drawnBy.textDecorationThickness) || usual) * zoom * scale
-      const middle = space.y(top + height * face.ascent) + size * offset
+      const pixels = (parseFloat(drawnBy.textDecorationThickness) || usual) * zoom
+      const thickness = pixels * scale
+      const middle = space.y(rect.top + rect.height * face.ascent) + size * offset
       const color = readColor(drawnBy.textDecorationColor) ?? { hex: face.color, alpha: face.alpha }
-      const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
-      return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, zoom * scale)
+      const stretches = skips && offset > 0 ? clearOfLetters(node, rect, pixels) : [rect]
+      return stretches.flatMap(({ left, width }) => {
+        const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
+        return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, zoom * scale)
+      })
     }),
   )
 }
