@@ -599,6 +599,26 @@ test('what comes to a slide of another master has that one’s colours at once',
   ])
 })
 
+test('an item on another level looks like the others there, and comes back as it was', () => {
+  const { deck, slideId, element } = deckWith({ ...box, text: 'Head\nOne\nTwo\nSub' })
+  const at = (paragraphIndex: number) => ({ slideId, elementIds: [element.id], ranges: [{ paragraphIndex }] })
+  const style = { type: 'updateParagraphStyle' } as const
+  deck.run(...[1, 2].map((line) => ({ ...style, ...at(line), bulletChar: '•', marginLeft: 30, indent: -30 })), {
+    ...style,
+    ...at(3),
+    level: 1,
+    bulletChar: '–',
+    marginLeft: 77,
+    indent: -20,
+  })
+  const lineOf = () => deck.element('text', 1).paragraphs[2]!
+  const before = lineOf()
+  deck.run({ ...style, ...at(2), level: 1 })
+  expect(lineOf()).toMatchObject({ level: 1, bulletChar: '–', marginLeft: 77, indent: -20 })
+  deck.run({ ...style, ...at(2), level: 0 })
+  expect(lineOf()).toEqual(before)
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -213,7 +213,10 @@ function likeNeighbour(
   all: readonly PptxParagraph[],
   index: number,
 ): PptxParagraph | undefined {
-  const isOnLevel = (one: PptxParagraph, at: number) => at !== index && one.level === paragraph.level
+  // A heading is no example for the items below it.
+  const isItem = ({ bullet, bulletChar, autoNumber }: PptxParagraph) => Boolean(bullet ?? bulletChar ?? autoNumber)
+  const isOnLevel = (one: PptxParagraph, at: number) =>
+    at !== index && one.level === paragraph.level && isItem(one) === isItem(paragraph)
   const found = all.findLast((one, at) => at < index && isOnLevel(one, at)) ?? all.find(isOnLevel)
   if (!found) return undefined
   const { runs: _, endRunStyle: end, anchors: __, ...format } = found
