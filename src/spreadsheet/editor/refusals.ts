@@ -13,6 +13,11 @@ const refusals: readonly (readonly [refusal: string, english: string, chinese: s
     '此单元格由其他单元格中的公式填充。请更改该公式。',
   ],
   [
+    'Another list is no longer filtered',
+    'A sheet filters one list at a time: the other one shows all of its rows again.',
+    '每个工作表一次只能筛选一个列表：另一个列表已重新显示所有行。',
+  ],
+  [
     'Cells with content would be pushed off the sheet',
     'The last cells of the sheet hold something and would be lost. Clear them first.',
     '工作表末尾的单元格包含内容，继续操作将丢失这些内容。请先清除它们。',

@@ -278,11 +278,16 @@ export function useFilterState(
       search.value = ''
     },
     labelOf,
-    apply() {
+    async apply() {
       const wanted = chosenCriteria()
       if (!wanted) return clear()
       const { range, hasHeader = true } = filter.value!
-      return act({ type: 'filter.apply', sheet: sheet.value.id, range, column: column(), criteria: wanted, hasHeader })
+      const { id, autoFilter } = sheet.value
+      const endsOther = autoFilter && autoFilter.range !== range && Object.keys(autoFilter.columns).length > 0
+      const action = { type: 'filter.apply', sheet: id, range, column: column(), criteria: wanted, hasHeader } as const
+      if (!(await act(action))) return false
+      if (endsOther) workbook.message.value = workbook.describe(new Error('Another list is no longer filtered'))
+      return true
     },
     clear,
     sort(direction) {
