@@ -56,7 +56,10 @@ test('what is typed while a dialog is still loading goes into its field, not int
   text.focus()
   let load = (_component: Component) => {}
   const Late = lazyDialog(() => new Promise((resolve) => (load = resolve)))
-  mount(defineComponent(() => () => h('div', [h(Late)])), { attachTo: document.body })
+  mount(
+    defineComponent(() => () => h('div', [h(Late)])),
+    { attachTo: document.body },
+  )
   await userEvent.keyboard('ab{Backspace}c')
   load(defineComponent(() => () => h(UiDialog, { modelValue: true, title: 'Link' }, () => h('input'))))
   await shown('Link')
