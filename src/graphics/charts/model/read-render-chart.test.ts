@@ -64,6 +64,19 @@ test.each([
   expect(readRenderChart(chart).title).toBe(title)
 })
 
+test('series and points without a fill aren’t seen, lines without one have their stroke', () => {
+  const none = '<c:spPr><a:noFill/></c:spPr>'
+  const point = `<c:dPt><c:idx val="1"/>${none}</c:dPt>`
+  const bars = readRenderChart(
+    classic(`<c:barChart>${series(0, [1], none)}${series(1, [1, 2], point)}</c:barChart>`),
+    colors,
+  )
+  expect(bars.series.map(({ color }) => color)).toEqual(['none', '#ED7D31'])
+  expect(bars.series[1]!.dataPoints).toMatchObject([{ index: 1, color: 'none' }])
+  const lines = readRenderChart(classic(`<c:lineChart>${series(0, [1], none)}</c:lineChart>`), colors)
+  expect(lines.series[0]!.color).toBe('#4472C4')
+})
+
 test('a pattern has the colour that it has from afar', () => {
   const fill =
     '<c:spPr><a:pattFill prst="pct25"><a:fgClr><a:srgbClr val="000000"/></a:fgClr><a:bgClr><a:srgbClr val="FFFFFF"/></a:bgClr></a:pattFill></c:spPr>'

@@ -304,18 +304,21 @@ function readSeries(node: XmlElement, plot: XmlElement, read: Reader): RenderSer
   const isByValue = localName(plot) === 'scatterChart' || localName(plot) === 'bubbleChart'
   const categories = cachedTexts(childOf(node, 'cat'))
   const line = read.line(shape)
+  // Lines, and markers that say nothing of their own, have the colour of the stroke; points without a line have their own.
+  const isStroked = /^(?:line|scatter|radar|stock)/.test(localName(plot))
+  /** Stacked columns often stand on a series that isn't seen. */
+  const fillOf = (one: XmlElement | undefined) =>
+    read.color(one) ?? (!isStroked && childOf(one, 'a:noFill') ? 'none' : undefined)
   const dataPoints = childrenOf(node, 'dPt').map((point) => {
     const own = childOf(point, 'spPr')
     return present({
       index: numberOf(point, 'idx') ?? -1,
-      color: read.color(own),
+      color: fillOf(own),
       line: read.line(own),
       marker: read.marker(childOf(point, 'marker')),
       explosion: numberOf(point, 'explosion'),
     })
   })
-  // Lines, and markers that say nothing of their own, have the colour of the stroke; points without a line have their own.
-  const isStroked = /^(?:line|scatter|radar|stock)/.test(localName(plot))
   const marker = read.marker(childOf(node, 'marker'))
   const stroke = line && line.color !== 'none' ? line.color : marker?.color === 'none' ? undefined : marker?.color
   return present({
@@ -324,7 +327,7 @@ function readSeries(node: XmlElement, plot: XmlElement, read: Reader): RenderSer
     categories: categories.length > 0 ? categories : undefined,
     xValues: isByValue ? placesOf(childOf(node, 'xVal')) : undefined,
     bubbleSizes: childOf(node, 'bubbleSize') && cachedNumbers(childOf(node, 'bubbleSize')),
-    color: read.color(shape) ?? (isStroked ? stroke : undefined),
+    color: fillOf(shape) ?? (isStroked ? stroke : undefined),
     fillGradient: read.gradient(shape),
     line,
     marker: marker ?? (/^(?:stock|radar)/.test(localName(plot)) || hidesMarkers(plot) ? { symbol: 'none' } : undefined),

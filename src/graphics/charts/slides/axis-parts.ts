@@ -3,6 +3,7 @@ import { formatChartAxisValue } from '../value-formats'
 import { applyChartSvgTextStyle, drawnFontSize } from './label-texts'
 import { applyChartLineStyle } from './series-styles'
 import { appendSvg, type ChartBox, type ChartPaper, clamped, classes, numberFact, rounded } from './svg'
+import { textWidth, widestOf } from './text-width'
 import { chartDisplayUnits, chartMinorValues, chartTickValues, type ChartValueScale } from './value-scale'
 
 export type Direction = 'up' | 'across'
@@ -58,8 +59,11 @@ export function ticksOf(
   const all = chartTickValues(scale.min, scale.max, unit, axis?.logBase)
   const size = fontSizeOf(svg, axis?.textStyle)
   const { factor } = chartDisplayUnits(axis?.displayUnits)
-  const longest = Math.max(1, ...all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat).length))
-  const room = runs === 'across' ? plot.width / ((longest + 1) * size * 0.55) : plot.height / (size * 1.2)
+  const texts = all.map((value) => formatChartAxisValue(value / factor, axis?.numberFormat))
+  const room =
+    runs === 'across'
+      ? plot.width / (1.06 * (widestOf(texts, size) + textWidth('0', size)))
+      : plot.height / (size * 1.2)
   return chartTickValues(scale.min, scale.max, unit, axis?.logBase, clamped(Math.floor(room) + 1, 2, 13))
 }
 

@@ -12,7 +12,7 @@ import {
   underAxis,
 } from './axis-parts'
 import { barBands, chartCategoryPlotIndex, linePointX } from './category-bands'
-import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
+import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
 import { fitCategoryNames, lineHeight } from './category-names'
 import {
   appendSvg,
@@ -24,6 +24,7 @@ import {
   rounded,
   setAttributes,
 } from './svg'
+import { lettersIn, truncateChartText } from './text-width'
 import { chartCategoryCount } from './value-scale'
 
 export const categoryAxisOf = (chart: RenderChart): RenderAxis | undefined => chart.axes?.category ?? chart.axes?.date
@@ -87,7 +88,7 @@ function appendCategoryLabels(runs: Direction) {
     const names = isAcross ? fitCategoryNames(texts, size, gap, skipOf(axis?.tickLabelSkip), room) : undefined
     const skip = names?.skip ?? Math.max(skipOf(axis?.tickLabelSkip), Math.ceil((size * 1.1) / gap))
     const isFar = axis?.position === (isAcross ? 't' : 'r')
-    const longest = Math.max(6, Math.floor((plot.x - 2) / (size * 0.5)))
+    const longest = Math.max(6, Math.floor(lettersIn(plot.x - 2, size)))
     for (const [index, text] of texts.entries()) {
       const center = centers[index]
       if (index % skip !== 0 || center === undefined) continue

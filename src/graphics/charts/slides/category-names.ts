@@ -1,3 +1,5 @@
+import { lettersIn, textWidth as widthOf, truncateChartText } from './text-width'
+
 /** How the names along an axis are written so that none lies over its neighbour. Lengths are units of the drawing. */
 export interface CategoryNames {
   readonly lines: readonly (readonly string[])[]
@@ -8,19 +10,17 @@ export interface CategoryNames {
   readonly depth: number
 }
 
-/** The width of a letter, as a share of its size. */
-const LETTER = 0.52
 const LINE = 1.15
 const MOST_LINES = 3
-/** What slanting names may take under a plot. */
-const MOST_DEPTH = 13
+/** What names may take under a plot, which becomes lower for them. */
+const MOST_DEPTH = 19
 /** With so many of its letters a name at an angle says more than its first words. */
 const MANY_LETTERS = 8
 const FEWEST_LETTERS = 5
+/** Of a name's width at an angle. */
+const SLOPE = 0.71
 
-const widthOf = (text: string, size: number): number => text.length * size * LETTER
-
-/** Names in full when they fit, else in several lines, at an angle or cut; dates and numbers leave some out. */
+/** Names in full when they fit, else in several lines, at an angle or cut; only where no name has room, some are left out. */
 export function fitCategoryNames(
   texts: readonly string[],
   size: number,
@@ -36,27 +36,27 @@ export function fitCategoryNames(
     isAngled: false,
     depth: 0,
   })
-  const widest = Math.max(...texts.map((text) => widthOf(text, size))) + 1
-  if (widest <= step) return single(skip)
-  if (texts.some((text) => /\p{L}{2}/u.test(text))) {
-    const hasRoom = (line: string) => widthOf(line, size) + 0.8 <= step
-    const lines = texts.map((text) => wrapped(text, hasRoom))
-    const most = Math.max(...lines.map(({ length }) => length))
-    const fits = lines.every((parts) => parts.every(hasRoom))
-    const shown = Math.min(MOST_LINES, 1 + Math.floor(room / (LINE * size)))
-    if (fits && most <= shown) return { lines, skip, isAngled: false, depth: (most - 1) * LINE * size }
-    const letters = step < 1.3 * size ? 0 : Math.floor(Math.min(room, MOST_DEPTH) / (0.71 * size * LETTER))
-    if (fits && shown > 1 && letters < MANY_LETTERS) {
-      const begun = lines.map((parts) => (parts.length > shown ? cutAfter(parts, shown, hasRoom) : parts))
-      return { lines: begun, skip, isAngled: false, depth: (shown - 1) * LINE * size }
-    }
-    if (letters >= FEWEST_LETTERS) {
-      const cut = texts.map((text) => [text.length > letters ? `${text.slice(0, letters - 1)}…` : text])
-      const longest = Math.max(...cut.map(([text]) => widthOf(text!, size)))
-      return { lines: cut, skip, isAngled: true, depth: 0.71 * longest }
-    }
+  const widest = Math.max(...texts.map((text) => widthOf(text, size)))
+  if (widest + 1 <= step) return single(skip)
+  const areWords = texts.some((text) => /\p{L}{2}/u.test(text))
+  const hasRoom = (line: string) => widthOf(line, size) + 0.8 <= step
+  const lines = areWords ? texts.map((text) => wrapped(text, hasRoom)) : []
+  const most = Math.max(...lines.map(({ length }) => length))
+  const fits = areWords && lines.every((parts) => parts.every(hasRoom))
+  const shown = Math.min(MOST_LINES, 1 + Math.floor(room / (LINE * size)))
+  if (fits && most <= shown) return { lines, skip, isAngled: false, depth: (most - 1) * LINE * size }
+  const slanted = step < 1.3 * size ? 0 : Math.min(room, MOST_DEPTH) / SLOPE
+  const letters = Math.floor(lettersIn(slanted, size))
+  if (fits && shown > 1 && letters < MANY_LETTERS) {
+    const begun = lines.map((parts) => (parts.length > shown ? cutAfter(parts, shown, hasRoom) : parts))
+    return { lines: begun, skip, isAngled: false, depth: (shown - 1) * LINE * size }
   }
-  return single(Math.max(skip, Math.ceil(widest / gap)))
+  if (widest <= slanted || (areWords && letters >= FEWEST_LETTERS)) {
+    const cut = texts.map((text) => [truncateChartText(text, letters, '…')])
+    const longest = Math.max(...cut.map(([text]) => widthOf(text!, size)))
+    return { lines: cut, skip, isAngled: true, depth: SLOPE * longest }
+  }
+  return single(Math.max(skip, Math.ceil((widest + 1) / gap)))
 }
 
 function cutAfter(lines: readonly string[], count: number, hasRoom: (line: string) => boolean): string[] {
@@ -64,13 +64,13 @@ function cutAfter(lines: readonly string[], count: number, hasRoom: (line: strin
   return [...lines.slice(0, count - 1), hasRoom(last) ? last : last.replace(/.…$/su, '…')]
 }
 
-/** Each line takes as many words as fit. */
+/** Each line takes as many words as fit. Scripts without spaces may break anywhere but before a mark. */
 function wrapped(text: string, fits: (line: string) => boolean): string[] {
   const lines: string[] = []
-  for (const word of text.split(/\s+/)) {
-    const longer = lines.length > 0 ? `${lines.at(-1)} ${word}` : word
+  for (const word of text.match(/\s*(?:[\u2e80-\uffef][\u3001\u3002\uff01-\uff1f]*|[^\s\u2e80-\uffef]+)/g) ?? [text]) {
+    const longer = `${lines.at(-1) ?? ''}${word}`
     if (lines.length > 0 && fits(longer)) lines[lines.length - 1] = longer
-    else lines.push(word)
+    else lines.push(word.trim())
   }
   return lines
 }

@@ -107,6 +107,7 @@ export function appendChartRoom(paper: ChartPaper, { backWall, sideWall, floor }
 
 /** A face in the colour of its shape, lit from above. */
 export function appendFace(paper: ChartPaper, corners: readonly Corner[], fill: string, light: 'top' | 'side'): void {
+  if (fill === 'none') return
   const look = { 'data-chart-3d-face': light, stroke: 'none' }
   polygon(paper, 'chart-3d-face', corners, { ...look, fill })
   const shade = light === 'top' ? { fill: '#ffffff', 'fill-opacity': 0.25 } : { fill: '#000000', 'fill-opacity': 0.25 }

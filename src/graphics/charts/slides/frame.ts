@@ -19,10 +19,10 @@ import {
   LARGEST_LEGEND,
   LARGEST_TEXT,
   textStyleFacts,
-  truncateChartText,
 } from './label-texts'
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
+import { textWidth, truncateChartText, widestOf } from './text-width'
 import { chartTitleLines } from './title-lines'
 import {
   chartDisplayUnits,
@@ -41,7 +41,7 @@ export function titleBand(
   width = Infinity,
 ): { fontSize: number; line: number; height: number } {
   const fontSize = ((titleStyle?.fontSize ?? TITLE_SIZE) * 4) / 3
-  const shown = Math.max(1, chartTitleLines(title, 0.95 * width, () => fontSize * 0.52).length)
+  const shown = Math.max(1, chartTitleLines(title, 0.95 * width, (letter) => textWidth(letter, fontSize)).length)
   const line = Math.round(fontSize * (shown > 1 ? 1.2 : 1.5))
   return { fontSize, line, height: shown * line }
 }
@@ -69,7 +69,7 @@ export function estimateValueAxisLabelWidth(chart: RenderChart, textScale = 1): 
     .reduce<number | undefined>((most, value) => Math.max(most ?? 0, Math.abs(value)), undefined)
   if (largest === undefined) return undefined
   const label = formatChartAxisValue(largest / chartDisplayUnits(axis.displayUnits).factor, axis.numberFormat)
-  return label.length * labelSize(axis, textScale) * 0.58 + 2.5
+  return 1.1 * textWidth(label, labelSize(axis, textScale)) + 2.5
 }
 
 export function applyChartLayoutDataset(svg: Element, part: 'plot' | 'legend', layout: RenderLayout | undefined): void {
@@ -319,10 +319,10 @@ function tickWidth(chart: RenderChart, role: 'value' | 'secondaryValue', textSca
   const { min, max, majorUnit } = role === 'value' ? primaryScale : secondaryScale
   const { factor } = chartDisplayUnits(axis.displayUnits)
   const isPercent = chart.grouping === 'percentStacked'
-  const texts = chartTickValues(min, max, axis.majorUnit ?? majorUnit, axis.logBase).map(
-    (value) => formatChartAxisValue(value / factor, axis.numberFormat, isPercent).length,
+  const texts = chartTickValues(min, max, axis.majorUnit ?? majorUnit, axis.logBase).map((value) =>
+    formatChartAxisValue(value / factor, axis.numberFormat, isPercent),
   )
-  return Math.max(0, ...texts) * labelSize(axis, textScale) * 0.58 + 2.5
+  return 1.1 * widestOf(texts, labelSize(axis, textScale)) + 2.5
 }
 
 /** The room that the names in a legend at the right need beyond what is usual. */
@@ -330,10 +330,10 @@ export function legendShift(chart: RenderChart, width: number, textScale = 1): n
   const { legend, series, type } = chart
   if (!legend || legend.visible === false || legend.position !== 'r') return 0
   const names = chartFamily(type) === 'pie' ? chartCategoriesOf(series) : series.map(({ name }) => name ?? '')
-  const longest = Math.max(8, ...names.slice(0, 4).map(({ length }) => length))
   const size = Math.min(LARGEST_LEGEND, ((legend.textStyle?.fontSize ?? 9) / 4) * textScale)
   const start = legend.layout?.x ?? 0.83
-  return rounded(clamped(longest * size * 0.52 + 5.5 - width * (1 - start), 0, width * 0.18))
+  const longest = Math.max(4 * size, widestOf(names.slice(0, 4), size))
+  return rounded(clamped(longest + 5.5 - width * (1 - start), 0, width * 0.18))
 }
 
 const textsOf = (chart: RenderChart, axis: RenderAxis | undefined): string[] =>
@@ -368,8 +368,7 @@ export function plotInsets(
   const [beside, under] = isHorizontal ? [across, value] : [value, across]
   const namesBeside =
     family === 'surface' ? chart.series.map(({ name }) => name ?? '') : chartCategoriesOf(chart.series)
-  const longest = Math.max(0, ...namesBeside.map(({ length }) => length))
-  const names = Math.min(0.42 * width, longest * labelSize(beside, textScale) * 0.54 + 2.5)
+  const names = Math.min(0.42 * width, 1.04 * widestOf(namesBeside, labelSize(beside, textScale)) + 2.5)
   const widest = Math.max(
     estimateValueAxisLabelWidth(chart, textScale) ?? 0,
     value?.position === 'r' ? 0 : tickWidth(chart, 'value', textScale),
@@ -391,11 +390,16 @@ export function plotInsets(
   // The first and the last name stand half outside where points begin at the edge.
   const isAtEdge = (family === 'line' || family === 'area') && !standsBetween(chart) && texts.length > 1
   const gapIn = (across: number) => across / Math.max(1, texts.length - (isAtEdge ? 1 : 0))
-  const half = (text = '') => Math.min(gapIn(width - left - legendRoom), text.length * size * 0.54) / 2 + 0.5
+  const half = (text = '') => Math.min(gapIn(width - left - legendRoom), 1.04 * textWidth(text, size)) / 2 + 0.5
   const [first, last] = isAtEdge ? [half(texts[0]), half(texts.at(-1))] : [0, 0]
-  const [start, end] = [Math.max(left, first), Math.max(right, last > 5 ? last : 0)]
-  const depth =
-    texts.length > 0 ? fitCategoryNames(texts, size, gapIn(width - start - Math.max(end, legendRoom))).depth : 0
+  const end = Math.max(right, last > 5 ? last : 0)
+  const bandAt = (from: number) => gapIn(width - from - Math.max(end, legendRoom))
+  const upright = Math.max(left, first)
+  const below = texts.length > 0 ? fitCategoryNames(texts, size, bandAt(upright)) : undefined
+  // A name at an angle begins further left than its category.
+  const reach = below?.isAngled ? 0.71 * textWidth(below.lines[0]![0]!, size) + 1 : 0
+  const start = Math.max(upright, reach - (isAtEdge ? 0 : bandAt(upright) / 2))
+  const depth = below?.depth ?? 0
   const highest = under === value || isByValue ? 5.2 : 4
   const hasLabels = showsLabels(under) && chart.type !== 'radarChart'
   const labelRoom = hasLabels ? Math.max(highest, 1.3 * size) + 0.3 * size + 0.7 + depth : 1

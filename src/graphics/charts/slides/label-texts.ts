@@ -112,9 +112,6 @@ export function chartBoxSummary(values: readonly (number | null)[]): ChartBoxSum
   return { min: min!, q1: q1!, median: median!, q3: q3!, max: max! }
 }
 
-export const truncateChartText = (text: string, most: number): string =>
-  text.length > most ? `${text.slice(0, Math.max(1, most - 3))}...` : text
-
 /** Text settings as facts about the chart; the readers of a stem find them again. */
 export const textStyleFacts = (stem: string, style: RenderTextStyle | undefined) => ({
   [`${stem}FontSize`]: style?.fontSize,

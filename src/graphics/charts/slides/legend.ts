@@ -6,7 +6,6 @@ import {
   chartTextStyleFromDataset,
   drawnFontSize,
   LARGEST_LEGEND,
-  truncateChartText,
 } from './label-texts'
 import { chartPointColor, chartSeriesFillColor } from './series-styles'
 import {
@@ -23,6 +22,7 @@ import {
   setAttributes,
   setFacts,
 } from './svg'
+import { lettersIn, textWidth, truncateChartText, widestOf } from './text-width'
 import { isFiniteValue } from './value-scale'
 
 type Size = Pick<ChartBox, 'width' | 'height'>
@@ -163,7 +163,7 @@ function rowOf(names: readonly string[], wanted: number, box: LegendBox | undefi
   const [from, to] = box?.width ? [box.x, box.x + box.width] : [2, width - 2]
   const placesAt = (fontSize: number, apart = 0.8) => {
     const widths = names.map(
-      (name) => swatchOf(fontSize) + gapOf(fontSize) + name.length * fontSize * 0.52 + fontSize * apart,
+      (name) => swatchOf(fontSize) + gapOf(fontSize) + textWidth(name, fontSize) + fontSize * apart,
     )
     const total = widths.reduce((sum, one) => sum + one, 0)
     if (total > to - from) return undefined
@@ -218,11 +218,17 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   const dx = rounded(swatch + gapOf(given))
   // In a column at the side, all names have the size in which the longest fits, if it stays legible.
   const beside = isAcross(position) ? Infinity : size.width - placeOf(0).x - dx - 0.5
-  const longest = Math.max(1, ...shown.map((index) => source.text(index).length))
-  const fontSize = rounded(clamped(beside / (longest * 0.52), Math.min(given, 1.5), given))
+  const longest = Math.max(
+    0.5,
+    widestOf(
+      shown.map((index) => source.text(index)),
+      1,
+    ),
+  )
+  const fontSize = rounded(clamped(beside / longest, Math.min(given, 1.5), given))
   if (ground && ground !== 'none' && box?.width && box.height) {
     // Names that need more room than the file gives them stand on the ground, too.
-    const name = isAcross(position) ? 0 : dx + longest * fontSize * 0.52 + 1
+    const name = isAcross(position) ? 0 : dx + longest * fontSize + 1
     const last = isAcross(position) ? 0 : placeOf(count - 1).y + swatch + 0.5 - box.y
     appendSvg(context, svg, 'rect', {
       x: rounded(box.x - shift - 0.5),
@@ -236,7 +242,7 @@ export function renderChartLegend(context: ChartContext, svg: Element, source: L
   for (const [entry, index] of shown.entries()) {
     const { x, y } = placeOf(entry)
     const next = isAcross(position) && entry + 1 < count ? placeOf(entry + 1).x : size.width
-    const room = row ? Infinity : Math.max(4, Math.floor((next - x - dx - 0.5) / (fontSize * 0.52)))
+    const room = row ? Infinity : Math.max(4, Math.floor(lettersIn(next - x - dx - 0.5, fontSize)))
     const shape = source.look?.(index)
     const height = shape === 'line' ? 0.6 : swatch
     appendSvg(context, svg, 'rect', {

@@ -21,6 +21,7 @@ import {
   rounded,
   setAttributes,
 } from './svg'
+import { letterCount, textWidth } from './text-width'
 import type { ChartValueScale } from './value-scale'
 
 export interface ChartPlace {
@@ -114,7 +115,7 @@ function withinDrawing(
   separator = ', ',
 ): { readonly lines: readonly string[]; readonly x: number; readonly y: number } {
   const { width, height } = chartSize(svg)
-  const widthOf = (line: string) => line.length * fontSize * 0.52
+  const widthOf = (line: string) => textWidth(line, fontSize)
   const room = { start: width - x, end: x, middle: 2 * Math.min(x, width - x) }[anchor]
   const given = text.split('\n')
   const parts = given.length === 1 && separator.trim() && widthOf(text) > room ? text.split(separator) : given
@@ -159,7 +160,7 @@ export function appendChartDataLabel(
     applyChartLineStyle(line, settings.leaderLine, settings.leaderLineColor ?? '#8c959f', 0.5)
   }
   if (settings?.fill || settings?.line) {
-    const width = Math.max(4.8, 1.85 * text.length + 2.4)
+    const width = Math.max(4.8, 1.85 * letterCount(text) + 2.4)
     const shift = { start: 0, middle: width / 2, end: width }[anchor]
     const box = appendSvg(context, svg, 'rect', {
       class: classes(prefix, 'chart-data-label-box'),

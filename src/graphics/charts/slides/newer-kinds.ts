@@ -11,7 +11,6 @@ import {
   type ChartPointValue,
   chartPositivePointsOf,
   mergeChartDataLabels,
-  truncateChartText,
 } from './label-texts'
 import { appendChartLegend } from './legend'
 import { appendChartDataLabel } from './markers-and-labels'
@@ -26,6 +25,7 @@ import {
   paletteColor,
 } from './series-styles'
 import { appendSvg, clamped, classes, rounded, setFacts } from './svg'
+import { lettersIn, textWidth, truncateChartText } from './text-width'
 import { computeChartValueScale, isFiniteValue } from './value-scale'
 
 interface SeriesGroup {
@@ -163,9 +163,9 @@ export const appendSunburstChart: ChartKindRenderer = (paper, series, chart) => 
       const [distance, middle] = [(ring + 0.58) * width, start + sweep / 2]
       const place = { x: rounded(cx + distance * Math.cos(middle)), y: rounded(cy + distance * Math.sin(middle) + 1) }
       // A name stays between the edges of its ring.
-      const size = rounded(clamped((0.95 * width) / (text.length * 0.52), 2, 2.8))
+      const size = rounded(clamped((0.95 * width) / textWidth(text, 1), 2, 2.8))
       const look = { 'text-anchor': 'middle', 'font-size': size, fill: '#ffffff' }
-      const room = ring === 0 ? 10 * sweep : Math.min(10 * sweep, width / (0.5 * size))
+      const room = ring === 0 ? 10 * sweep : Math.min(10 * sweep, lettersIn(width, size))
       const short = truncateChartText(text, Math.max(4, Math.floor(room)))
       appendSvg(
         context,
@@ -225,7 +225,7 @@ export const appendFunnelChart: ChartKindRenderer = (paper, series, chart) => {
       'font-size': 3,
       ...(isInside ? WHITE_TEXT : { fill: '#373d3f' }),
     }
-    const room = isInside ? text.length : Math.floor((plot.x + plot.width - label.x) / 1.6)
+    const room = isInside ? Infinity : Math.floor((plot.x + plot.width - label.x) / 1.6)
     appendSvg(context, svg, 'text', label, truncateChartText(text, Math.max(4, room)))
   }
 }

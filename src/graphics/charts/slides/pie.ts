@@ -14,6 +14,7 @@ import { appendCategoryLegend } from './legend'
 import { appendChartDataLabel, type ChartLabelPlace } from './markers-and-labels'
 import { applyChartLineStyle, applyPointLineStyle, chartDataPoint, chartPointColor } from './series-styles'
 import { appendSvg, type ChartContext, type ChartPaper, chartSize, clamped, classes, factOf, rounded } from './svg'
+import { textWidth } from './text-width'
 
 type Place = { readonly x: number; readonly y: number }
 
@@ -156,20 +157,24 @@ export function appendPieChart(
     const middle = start + sweep / 2
     const ownStyle = applyDataLabelOverride(labels, categoryIndex)?.textStyle
     const { fontSize, bold } = ownStyle ?? {}
-    const letter = (fontSize ? drawnFontSize(svg, fontSize) : 3.4) * (bold ? 0.58 : 0.52)
-    const chord = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
-    const widthOf = (lines: readonly string[]) => Math.max(...lines.map(({ length }) => length)) * letter
-    const within = isRing ? [written] : inLines(written, chord / letter, 3)
+    const size = fontSize ? drawnFontSize(svg, fontSize) : 3.4
+    const widthOfText = (text: string) => textWidth(text, size, bold)
+    const across = 1.45 * own.radius * Math.sin(Math.min(sweep, Math.PI) / 2)
+    // At the left and at the right a line soon reaches the edge.
+    const [x, y] = [0.62 * Math.cos(middle), 0.62 * Math.sin(middle)]
+    const chord = sweep > Math.PI ? across : Math.min(across, 2.1 * own.radius * (Math.sqrt(1 - y * y) - Math.abs(x)))
+    const widthOf = (lines: readonly string[]) => Math.max(...lines.map(widthOfText))
+    const within = isRing ? [written] : inLines(written, chord, 3, widthOfText)
     const isInside = isRing || widthOf(within) < chord || (sweep > Math.PI && widthOf(within) < 1.6 * chord)
     // A long name has more room near the middle of the pie.
     const isLong = sweep > Math.PI && widthOf(within) > 0.7 * chord
     const distance = isRing ? (own.hole / own.radius + 1) / 2 : isLong ? 0.35 : 0.62
     const outside = besideSlice(at(own, 1.08, middle), middle)
     const room = isInside ? chord : outside.anchor === 'end' ? outside.x - 1 : chartSize(svg).width - outside.x - 1
-    const lines = isInside ? within : inLines(written, room / letter, 5)
+    const lines = isInside ? within : inLines(written, room, 5, widthOfText)
     const [text, width] = [lines.join('\n'), widthOf(lines)]
     // More lines begin further out, so that none lies over the pie.
-    const lift = (Math.sin(middle) * (lines.length - 1) * letter) / 0.52 / 2
+    const lift = (Math.sin(middle) * (lines.length - 1) * size) / 2
     const place = isInside
       ? ({ ...at(own, distance, middle), anchor: 'middle', baseline: 'middle' } as const)
       : { ...outside, y: outside.y + lift }
@@ -185,17 +190,18 @@ export function appendPieChart(
   }
 }
 
-/** The words of a label in lines of that many letters, where so many lines are enough. */
-function inLines(text: string, most: number, count: number): string[] {
+/** The words of a label in lines of that width, where so many lines are enough. */
+function inLines(text: string, room: number, count: number, widthOf: (text: string) => number): string[] {
   const given = text.split('\n')
-  if (given.every(({ length }) => length <= most)) return given
+  const fits = (line: string) => widthOf(line) <= room
+  if (given.every(fits)) return given
   const lines = ['']
   for (const word of text.split(/\s+/)) {
     const longer = `${lines.at(-1)} ${word}`.trim()
-    if (longer.length <= most || !lines.at(-1)) lines[lines.length - 1] = longer
+    if (fits(longer) || !lines.at(-1)) lines[lines.length - 1] = longer
     else lines.push(word)
   }
-  return lines.length <= count && lines.every(({ length }) => length <= most) ? lines : given
+  return lines.length <= count && lines.every(fits) ? lines : given
 }
 
 /** Between a pie and its second plot. */

@@ -2,7 +2,7 @@ import type { RenderChart, RenderSeries } from '../model/render-chart'
 import { formatChartAxisValue, formatChartCategoryAxisValue } from '../value-formats'
 import { appendCategoryAxisLabels, categoryAxisOf } from './category-axis'
 import { appendScaleLabels, fontSizeOf, ticksOf } from './axis-parts'
-import { applyChartSvgTextStyle, chartCategoriesOf, truncateChartText } from './label-texts'
+import { applyChartSvgTextStyle, chartCategoriesOf } from './label-texts'
 import { appendChartLegend, renderChartLegend } from './legend'
 import { appendLineChart } from './lines'
 import { appendChartMarker, appendPointDataLabel } from './markers-and-labels'
@@ -26,6 +26,7 @@ import {
   rounded,
   setFacts,
 } from './svg'
+import { lettersIn, truncateChartText, widestOf } from './text-width'
 import {
   chartCategoryCount,
   chartTickValues,
@@ -161,8 +162,8 @@ export function appendRadarChart(paper: ChartPaper, series: readonly RenderSerie
     }
   }
   // Numbers that reach past the web would lie over the names around it.
-  const longest = Math.max(0, ...ticks.map((tick) => formatChartAxisValue(tick, axis?.numberFormat).length))
-  const fits = longest * fontSizeOf(svg, axis?.textStyle) * 0.6 + 2 < 0.8 * radius
+  const texts = ticks.map((tick) => formatChartAxisValue(tick, axis?.numberFormat))
+  const fits = 1.15 * widestOf(texts, fontSizeOf(svg, axis?.textStyle)) + 2 < 0.8 * radius
   appendScaleLabels(spoke, axis, { name: 'value', runs: 'up', at: cx, isFar: false }, scale, {
     role: 'value',
     className: 'chart-value-axis',
@@ -252,7 +253,7 @@ export function appendSurfaceChart(paper: ChartPaper, series: readonly RenderSer
     const facts = { class: classes(prefix, 'chart-surface-series-label'), 'data-chart-series-index': row }
     const look = { 'text-anchor': 'end', 'font-size': 2.8, fill: '#57606a' }
     const textStyle = categoryAxisOf(chart)?.textStyle
-    const letters = Math.max(5, Math.floor((plot.x - 2) / (fontSizeOf(svg, textStyle) * 0.5)))
+    const letters = Math.max(5, Math.floor(lettersIn(plot.x - 2, fontSizeOf(svg, textStyle))))
     const label = appendSvg(context, svg, 'text', { ...facts, ...place, ...look }, truncateChartText(one.name, letters))
     applyChartSvgTextStyle(label, textStyle)
   }

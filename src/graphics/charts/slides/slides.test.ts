@@ -20,6 +20,9 @@ test.each<[values: number[], axis: object | undefined, range: unknown[]]>([
   [[3, 37], undefined, [0, 40, 5]],
   [[-12, 47], undefined, [-20, 50, 10]],
   [[5, 5], undefined, [0, 6, 1]],
+  [[1002, 1005, 1001, 1009, 1012], undefined, [994, 1014, 2]],
+  [[-1012, -1001], undefined, [-1014, -994, 2]],
+  [[1002, 1012], { min: 0 }, [0, 1200, 200]],
   [[], undefined, [0, 1, 0.2]],
   [[3, 4200], { logBase: 10 }, [1, 10000, undefined]],
   [[3, 80], { min: 10, majorUnit: 25 }, [10, 100, 25]],
@@ -101,20 +104,30 @@ test.each<[shape: RenderChart['barShape'], top: number]>([
   expect((Math.max(...across) - Math.min(...across)) / width).toBeCloseTo(top, 1)
 })
 
-test('all twelve months are named where they fit, else every second', () => {
-  const months = Array.from({ length: 12 }, (_, month) => `${month + 1}/26`)
-  const chart = {
-    type: 'barChart',
-    series: [
-      series(
-        months.map((_, month) => month),
-        { categories: months },
-      ),
-    ],
-  }
-  const named = (width: number) => texts(withClass(draw(chart, { width, height: 300 }), 'chart-category'))
-  expect(named(800)).toEqual(months)
-  expect(named(100)).toEqual(months.filter((_, month) => month % 2 === 0))
+test.each([
+  ['stand side by side', 12, 800, { every: 1, isAngled: false }],
+  ['slant', 12, 100, { every: 1, isAngled: true }],
+  ['are left out only where slanting ones have no room', 36, 100, { every: 5, isAngled: false }],
+])('names of months %s', (_, count, width, { every, isAngled }) => {
+  const months = Array.from({ length: count }, (_, month) => `${(month % 12) + 1}/26`)
+  const values = months.map((_, month) => month)
+  const chart = { type: 'barChart', series: [series(values, { categories: months })] }
+  const named = withClass(draw(chart, { width, height: 300 }), 'chart-category')
+  expect(texts(named)).toEqual(months.filter((_, month) => month % every === 0))
+  expect(named[0]!.hasAttribute('transform')).toBe(isAngled)
+})
+
+test('names in a legend take the room of their letters, whatever the script', () => {
+  const names = ['二〇二六年第一季度实际完成', 'Plan', '上年同期']
+  const chart = { type: 'barChart', legend: { position: 'b' }, series: names.map((name) => series([1], { name })) }
+  const node = draw(chart, { width: 640, height: 360 })
+  const labels = withClass(node, 'chart-legend-label')
+  const keys = numbers(withClass(node, 'chart-legend'), 'x')
+  const [first, , last] = labels.map((label) => Number(label.getAttribute('x')))
+  const size = Number(labels[0]!.getAttribute('font-size'))
+  expect(texts(labels)).toEqual(names)
+  expect(keys[1]! - first!).toBeGreaterThan(names[0]!.length * size)
+  expect(last! + names[2]!.length * size).toBeLessThan(107)
 })
 
 test.each<[type: string, values: (number | null)[], name: string, facts: (number | string | null)[]]>([

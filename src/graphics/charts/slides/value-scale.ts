@@ -79,6 +79,18 @@ export function consideredValues(series: readonly Values[], grouping: string | u
   }).flat()
 }
 
+const least = (all: readonly number[], start: number) => all.reduce((low, value) => Math.min(low, value), start)
+const most = (all: readonly number[], start: number) => all.reduce((high, value) => Math.max(high, value), start)
+
+/** An axis begins at 0, unless all values lie so far from it that their differences would hardly be seen. */
+function automaticEnds(values: readonly number[]): readonly [low: number, high: number] {
+  const [low, high] = [least(values, Infinity), most(values, -Infinity)]
+  const range = high - low
+  const isFar = range > 0 && range < Math.max(low, -high) / 5
+  if (!isFar) return [Math.min(0, low), Math.max(0, high)]
+  return low > 0 ? [low - range / 2, high + range / 20] : [low - range / 20, high + range / 2]
+}
+
 export function computeChartValueScale(
   series: readonly Values[],
   axis: RenderAxis | undefined,
@@ -86,13 +98,12 @@ export function computeChartValueScale(
 ): ChartValueScale {
   const values = consideredValues(series, grouping)
   const positive = values.filter((value) => value > 0)
-  const least = (all: readonly number[], start: number) => all.reduce((low, value) => Math.min(low, value), start)
-  const most = (all: readonly number[], start: number) => all.reduce((high, value) => Math.max(high, value), start)
   const mayBeLogarithmic = [axis?.min, axis?.max].every((bound) => bound === undefined || bound > 0)
   const base = axis?.logBase && axis.logBase > 1 && positive.length > 0 && mayBeLogarithmic ? axis.logBase : undefined
 
-  let min = axis?.min ?? (base ? least(positive, Infinity) : least(values, 0))
-  let max = axis?.max ?? (base ? most(positive, 0) : most(values, 0))
+  const [low, high] = base ? [least(positive, Infinity), most(positive, 0)] : automaticEnds(values)
+  let min = axis?.min ?? low
+  let max = axis?.max ?? high
   if (!Number.isFinite(min)) min = 0
   if (!Number.isFinite(max)) max = Math.max(min + 1, 1)
   if (max <= min) max = base ? min * base : min + 1
