@@ -28,6 +28,8 @@ const known = await readKnownFailures()
 const failures = []
 const mended = new Set()
 const table = new Map()
+/** Seconds of each document with each part. */
+const durations = []
 const start = performance.now()
 let kernels = {}
 
@@ -55,7 +57,9 @@ process.exitCode = failures.length > 0 ? 1 : 0
 async function work(tasks) {
   for (let task = tasks.shift(); task; task = tasks.shift()) {
     const { kind, document } = task
+    const begun = performance.now()
     const result = await checkDocument(kind, resolve(folder), { ...document, secondOpinion, effort }, kernels)
+    durations.push([(performance.now() - begun) / 1000, `${document.name} (${kind.name})`])
     const key = `${kind.name}\t${document.name}`
     const isKnown = known.has(key)
     const failed = result.outcome === 'failed'
@@ -95,6 +99,8 @@ function report() {
     row([...key.split('\t'), ...outcomes.map((outcome) => counts[outcome] ?? '')])
   }
   console.log(`\n${documents.length} documents, ${Math.round((performance.now() - start) / 1000)} s`)
+  const slowest = durations.sort(([a], [b]) => b - a).slice(0, 10)
+  console.log(`\nThe slowest:\n  ${slowest.map(([seconds, name]) => `${Math.round(seconds)} s ${name}`).join('\n  ')}`)
   if (mended.size > 0) {
     console.log(`\nNo longer failing, drop them from the list with --shorten:\n  ${[...mended].join('\n  ')}`)
   }

@@ -1,7 +1,8 @@
-import { assertOfficePackageIntegrity } from '@/ooxml'
+import { assertOfficePackageIntegrity, readZip } from '@/ooxml'
 import { firstDifference } from './difference.mjs'
 import type { DocumentFile, DocumentKind } from './kind'
 import { assertStrictXml, partingOf, partsOf } from './saved-package'
+import { convertByLibreOffice } from './second-opinion.mjs'
 
 /**
  * What must hold for every editor: an edit changes what it says and nothing else. Documents are edited through the code
@@ -17,6 +18,10 @@ export interface Hands {
   readonly join: Describer['join']
   /** What follows from the content, such as results of formulas. */
   readonly results?: () => unknown
+  /** Makes all of that anew, which must change nothing. */
+  readonly renew?: () => void
+  /** How many tables, notes and comments there are, by the names that LibreOffice's files have for them. */
+  readonly counts?: () => Readonly<Record<string, number>>
   /** What an edited document says again once it is saved and opened; `content` unless given. */
   readonly saved?: () => unknown
   /** The document's records, names included. */
@@ -108,7 +113,7 @@ const ALWAYS = /^docProps\/|^\[Content_Types\]|^_rels\/|signature/i
 /** Lists that keep what nobody uses any more. */
 const GROWING = /^xl\/(?:styles|sharedStrings)\.xml$/
 
-function evenly<Item>(items: readonly Item[], most: number): readonly Item[] {
+export function evenly<Item>(items: readonly Item[], most: number): readonly Item[] {
   if (items.length <= most) return items
   return Array.from({ length: most }, (_, index) => items[Math.floor(((index + 0.5) * items.length) / most)]!)
 }
@@ -128,7 +133,7 @@ export function inAnyOrder(items: readonly unknown[]): unknown[] {
 const show = (text: string) => JSON.stringify(text.length > 80 ? `${text.slice(0, 80)}…` : text)
 
 /** Between two characters, however many units they have. */
-function middleOf(text: string): number {
+export function middleOf(text: string): number {
   let middle = Math.floor(text.length / 2)
   while (middle > 0 && /^(?:[\udc00-\udfff]|\p{M}|\u200d)/u.test(text.slice(middle))) middle--
   return middle
@@ -285,6 +290,30 @@ export function describer({
   return { describe: described, join: joined }
 }
 
+const OPEN_FORMATS: Readonly<Record<string, string>> = { d: 'odt', x: 'ods', p: 'odp', v: 'odg' }
+
+/** What LibreOffice reads in a file: every paragraph in its order, and how often each kind of thing is there. */
+async function seenByLibreOffice(bytes: Uint8Array, name: string) {
+  const extension = name.slice(name.lastIndexOf('.') + 1)
+  const [file] = (await convertByLibreOffice(bytes, extension, OPEN_FORMATS[extension[0]!]!)).values()
+  const xml = new TextDecoder().decode(readZip(new Uint8Array(file!)).get('content.xml')!.bytes())
+  const body = xml.slice(xml.indexOf('<office:body>'))
+  const texts = Array.from(body.matchAll(/<text:(?:p|h)\b[^>]*?(?:\/>|>(.*?)<\/text:(?:p|h)>)/gs), ([, text = '']) =>
+    text.replaceAll(/<[^>]+>/g, ''),
+  )
+  const counts: Record<string, number> = {}
+  for (const [, element] of body.matchAll(/<((?:table:table|text:note|office:annotation|draw:[\w-]+))[ >]/g)) {
+    counts[element!] = (counts[element!] ?? 0) + 1
+  }
+  return { counts, shown: { texts: texts.filter((text) => !/\bRAND/.test(text)), counts } }
+}
+
+/** How many more of a kind LibreOffice finds in the second file. */
+async function countsByLibreOffice(before: Uint8Array, after: Uint8Array, name: string) {
+  const [old, now] = [await seenByLibreOffice(before, name), await seenByLibreOffice(after, name)]
+  return (element: string) => (now.counts[element] ?? 0) - (old.counts[element] ?? 0)
+}
+
 /** One proof, in a process of its own, for it leaves the document as it likes. */
 function proof(
   { extensions, kernels = [], open }: HandsOptions,
@@ -359,6 +388,11 @@ export function keptByHands(options: HandsOptions): DocumentKind[] {
       const again = await reopen(saved)
       const difference = firstDifference(hands.content(), again.content())
       if (difference) failures.add('saved', 'opened again', difference)
+      if (!file.secondOpinion || file.mayBeRefused) return
+      const before = await seenByLibreOffice(await file.read(file.name), file.name)
+      const after = await seenByLibreOffice(saved, file.name)
+      const parting = firstDifference(before.shown, after.shown)
+      if (parting) failures.add('saved', 'in LibreOffice', parting)
     }),
 
     proof(options, 'moving', async (hands, file, reopen, failures) => {
@@ -395,16 +429,21 @@ export function keptByHands(options: HandsOptions): DocumentKind[] {
 
     proof(options, 'undoing', async (hands, file, reopen, failures) => {
       const original = await hands.save()
-      const first = hands.state()
+      const [first, counts] = [hands.state(), hands.counts?.()]
+      const edits = Math.max(LEAST_PLACES, Math.round(EDITS * Math.min(1, share(file))))
       for (let seed = 1; seed <= Math.max(1, Math.round(SEEDS * share(file))); seed++) {
         const roll = dice(seed)
         const done: string[] = []
         const fail = (kind: string, reason: string) =>
           failures.add(kind, `seed ${seed}`, `${reason}\n      after ${done.join(', ')}`)
-        for (let step = 0; step < EDITS; step++) {
+        for (let step = 0; step < edits; step++) {
           const edit = await hands.edit(roll)
           if (edit) done.push(edit)
         }
+        const results = hands.results?.()
+        hands.renew?.()
+        const stale = firstDifference(results, hands.results?.(), ROUNDED)
+        if (stale) fail('made anew', stale)
         const last = hands.state()
         const saved = await hands.save()
         try {
@@ -415,6 +454,13 @@ export function keptByHands(options: HandsOptions): DocumentKind[] {
           const difference = firstDifference(told(hands), told(again), 0.1)
           if (difference) fail('saved and opened again', difference)
           again.close?.()
+          if (file.secondOpinion && hands.counts && !file.mayBeRefused) {
+            const others = await countsByLibreOffice(original, saved, file.name)
+            for (const [name, number] of Object.entries(hands.counts())) {
+              const [own, other] = [number - counts![name]!, others(name)]
+              if (own !== other) fail('in LibreOffice', `${other} more of ${name} instead of ${own}`)
+            }
+          }
         } catch (error) {
           fail('saved', (error as Error).message)
         }

@@ -1,4 +1,6 @@
-import type { WordBlock } from '@/word/model'
+import { paragraphsOf, paragraphText, type WordBlock } from '@/word/model'
+import { createWordEditorController } from '@/word/session'
+import { evenly, LETTER, middleOf } from '../../../tools/documents/hands'
 import type { DocumentKind } from '../../../tools/documents/kind'
 import { smallestChange } from '../model'
 import { projectMarkdownToWord } from './projection'
@@ -18,9 +20,12 @@ function saying(block: WordBlock): string {
   return text.replaceAll(/"type":"text",?|"text":"|[\s"{}[\],\\]/g, '')
 }
 
+const MOST_PARAGRAPHS = 60
+
 /** Every document comes back from its Word view as it was; a block that is written anew says the same. */
 export const documents: DocumentKind<Projected> = {
   extensions: ['md', 'markdown'],
+  kernels: ['compact-kernel'],
   open(bytes) {
     const source = new TextDecoder().decode(bytes)
     return { source, blocks: projectMarkdownToWord(source, { createdAt: 0 }).document.blocks }
@@ -36,6 +41,35 @@ export const documents: DocumentKind<Projected> = {
       const { start, end, insert } = smallestChange(source.slice(edit.start, edit.end), edit.text)
       const before = source.slice(Math.max(0, edit.start + start - 40), edit.start + end)
       throw new Error(`would change ${JSON.stringify(before)} to ${JSON.stringify(insert)}`)
+    },
+    'a letter typed on the page and taken out again changes nothing else': async ({ source }) => {
+      const projection = projectMarkdownToWord(source, { createdAt: 0 })
+      const editor = createWordEditorController({ document: projection.document })
+      await editor.ready()
+      const written = new WrittenMarkdown(source, projection, editor.getDocument().blocks)
+      const wrong: string[] = []
+      const said = projection.document.blocks.map(saying)
+      // Beside a diagram a letter begins a paragraph of its own.
+      const paragraphs = paragraphsOf(projection.document).filter((one) => /[^\s\uFFFC]/.test(paragraphText(one)))
+      for (const paragraph of evenly(paragraphs, MOST_PARAGRAPHS)) {
+        const at = { blockId: paragraph.id, offset: middleOf(paragraphText(paragraph)) }
+        editor.execute({ type: 'text.insert', at, text: LETTER })
+        written.update(editor.getDocument().blocks)
+        const [before = '', after, ...others] = written.text.split(LETTER)
+        // The block that was typed in is spelled anew.
+        const now = projectMarkdownToWord(before + (after ?? ''), { createdAt: 0 }).document.blocks.map(saying)
+        const other = said.findIndex((block, index) => block !== now[index])
+        if (others.length > 0) wrong.push('the letter came twice')
+        else if (other >= 0) wrong.push(`${said[other]!.slice(0, 200)} became ${now[other]?.slice(0, 200)}`)
+        const focus = { ...at, offset: at.offset + LETTER.length }
+        editor.execute({ type: 'text.delete', range: { anchor: at, focus } })
+        written.update(editor.getDocument().blocks)
+        if (written.text !== source) {
+          const { start, end, insert } = smallestChange(source, written.text)
+          throw new Error(`${paragraphText(paragraph).slice(0, 60)}: ${source.slice(start, end)} became ${insert}`)
+        }
+      }
+      if (wrong.length) throw new Error(`${wrong.length} with the letter, ${wrong.join('; ')}`)
     },
     'blocks written anew say the same'({ blocks }) {
       const wrong: string[] = []

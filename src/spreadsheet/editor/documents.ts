@@ -246,6 +246,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     saved,
     join,
     results,
+    renew: () => workbook.recalculate(),
     state: () => {
       const { activeSheetId: _, ...workbookState } = state()
       return isSettled ? workbookState : content()

@@ -476,6 +476,14 @@ async function open(bytes: Uint8Array<ArrayBuffer>, { name }: { readonly name: s
 
   return {
     ...describeDocument(document),
+    counts() {
+      const { comments, footnotes, endnotes } = document()
+      return {
+        'table:table': tablesOf(document()).length,
+        'text:note': footnotes.length + endnotes.length,
+        'office:annotation': comments.reduce((sum, { replies = [] }) => sum + 1 + replies.length, 0),
+      }
+    },
     state() {
       const { revision: _, metadata: __, ...records } = document()
       return records
