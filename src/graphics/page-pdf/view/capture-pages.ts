@@ -155,6 +155,8 @@ const isInside = (rect: Edges, { left, top, right, bottom }: Edges) =>
 
 /** Behind everything else in its stacking context. */
 const BEHIND_ALL = -1e9
+/** In front of what has no place in front of others, behind what has one. */
+const ABOVE_CELLS = [0.5, 0] as const
 /** How long reading may hold up the page at once. */
 const LONGEST_SLICE_MS = 40
 
@@ -422,9 +424,11 @@ class PageCapture {
       this.#add(this.#background(element, facts, rect), rect, own, phase)
     }
     if (!isShared || isInline) return this.#add(borders, rect, own, phase)
+    // They belong to the table, and lie above cells that are layers of their own.
+    const shared = style.position === 'static' ? own : { ...own, layer: [...context, ABOVE_CELLS] }
     for (const line of borders) {
       const width = line.kind === 'line' ? line.thickness : 0
-      this.#add([line], rect, own, 1 + Math.min(0.9, width / 100))
+      this.#add([line], rect, shared, 1 + Math.min(0.9, width / 100))
     }
   }
 

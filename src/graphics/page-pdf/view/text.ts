@@ -266,7 +266,7 @@ const STANDING = new RegExp(
 /** Stops stand at the upper right instead of the lower left. */
 const STOP = /^[、。，．]$/
 const STOP_SHIFT = 0.6
-/** These stand in the middle of the line, wherever they do in level text. */
+/** Fonts that have these at the left of level text have them at the right of upright lines. */
 const MARK = /^[！？：；]$/
 
 /** How far the middle of a sign lies left of that of its room, in ems. */
@@ -318,7 +318,7 @@ function placed(
     if (STOP.test(piece.text)) {
       middleX += size * STOP_SHIFT
       middleY -= size * STOP_SHIFT
-    } else if (MARK.test(piece.text)) middleX += size * offCentre(piece.text, style)
+    } else if (MARK.test(piece.text)) middleX += 2 * size * offCentre(piece.text, style)
   }
   const hasHyphen = piece.text.endsWith('-') && style.hyphens === 'auto'
   const spacing = isStanding ? 0 : face.letterSpacing * stretch

@@ -1,4 +1,4 @@
-import { type PDFDocument, PDFRawStream, type PDFRef } from '@cantoo/pdf-lib'
+import { PDFBool, type PDFDocument, PDFName, PDFRawStream, type PDFRef } from '@cantoo/pdf-lib'
 import type { ImageItem, PackedPixels } from '../plan'
 
 /** More pixels are brought into the form of the file in several turns, between which the page lives on. */
@@ -51,7 +51,7 @@ export async function packPixels(
   return { width, height, colors: packed, ...(veil && { alpha: veil }) }
 }
 
-function embedPixels(document: PDFDocument, { width, height, colors, alpha }: PackedPixels): PDFRef {
+function embedPixels(document: PDFDocument, { width, height, colors, alpha }: PackedPixels, isSmooth: boolean): PDFRef {
   const embed = (data: Uint8Array, count: number, more: Record<string, PDFRef>) => {
     const values = {
       Type: 'XObject',
@@ -61,6 +61,7 @@ function embedPixels(document: PDFDocument, { width, height, colors, alpha }: Pa
       BitsPerComponent: 8,
       ColorSpace: count === 3 ? 'DeviceRGB' : 'DeviceGray',
       Filter: 'FlateDecode',
+      Interpolate: isSmooth,
       DecodeParms: { Predictor: 11, Colors: count, BitsPerComponent: 8, Columns: width },
       ...more,
     }
@@ -80,11 +81,20 @@ async function pixelsOfFile({ bytes, mimeType }: ImageItem): Promise<PackedPixel
 
 const canReadPixels = () => typeof createImageBitmap === 'function' && typeof OffscreenCanvas === 'function'
 
-export async function embedPicture(document: PDFDocument, item: ImageItem): Promise<PDFRef> {
-  if (item.packed) return embedPixels(document, item.packed)
-  if (item.canvas) return embedPixels(document, await packPixels(item.canvas.getContext('2d')!))
-  if (item.mimeType === 'image/jpeg') return (await document.embedJpg(item.bytes)).ref
-  return canReadPixels() ? embedPixels(document, await pixelsOfFile(item)) : (await document.embedPng(item.bytes)).ref
+/** `isSmooth`: readers may blend the pixels of small pictures, as browsers do. Files for archives don't allow it. */
+export async function embedPicture(document: PDFDocument, item: ImageItem, isSmooth: boolean): Promise<PDFRef> {
+  if (item.packed) return embedPixels(document, item.packed, isSmooth)
+  if (item.canvas) return embedPixels(document, await packPixels(item.canvas.getContext('2d')!), isSmooth)
+  if (item.mimeType === 'image/jpeg') {
+    const picture = await document.embedJpg(item.bytes)
+    await picture.embed()
+    const file = document.context.lookup(picture.ref)
+    if (isSmooth && file instanceof PDFRawStream) file.dict.set(PDFName.of('Interpolate'), PDFBool.True)
+    return picture.ref
+  }
+  return canReadPixels()
+    ? embedPixels(document, await pixelsOfFile(item), isSmooth)
+    : (await document.embedPng(item.bytes)).ref
 }
 
 /** Names the content of a picture: the same logo stands on many pages, often drawn anew. */

@@ -69,8 +69,8 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
     try {
       const name = await contentName(item)
       return await (name === undefined
-        ? embedPicture(document, item)
-        : once(named, name, () => embedPicture(document, item)))
+        ? embedPicture(document, item, !isArchive)
+        : once(named, name, () => embedPicture(document, item, !isArchive)))
     } catch (error) {
       if (isArchive) throw error
       diagnostics.push({ kind: 'image', message: error instanceof Error ? error.message : String(error) })
