@@ -44,6 +44,19 @@ export function colorCss(color: string | undefined): string | undefined {
 export const highlightCss = (highlight: string | undefined): string | undefined =>
   HIGHLIGHTS[highlight?.trim().toLowerCase() ?? ''] ?? colorCss(highlight)
 
+/** What text takes that leaves its colour to the ground that it stands on. */
+const AUTOMATIC_COLOR = '--qrn-kit-docx-automatic-color'
+
+/** For text that has to take its colour from the ground, whatever the text around it has. */
+export const automaticColorCss = `var(${AUTOMATIC_COLOR},#000)`
+
+/** Tells the texts on a ground which colour can be read there. */
+export const groundStyle = (ground: string | undefined): Declarations => ({
+  [AUTOMATIC_COLOR]: contrastingTextColor(ground),
+})
+
+export const isAutomaticColor = (color: string | undefined): boolean => color?.trim().toLowerCase() === 'auto'
+
 /** The colour of text that leaves it to the page: white on dark grounds. Nothing where the ground isn't known. */
 export function contrastingTextColor(ground: string | undefined): string | undefined {
   const digits = /^#?([\da-f]{6})$/i.exec(ground?.trim() ?? '')?.[1]

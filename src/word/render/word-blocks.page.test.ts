@@ -139,7 +139,7 @@ test.each([1, 1.5])('lines with a phonetic guide are as high as in the layout, s
 
 test.each(['left', 'justify'])('text stands at both sides of what is in the middle, aligned %s', (alignment) => {
   const words = Array.from({ length: 160 }, (_, index) => `w${index}`)
-  const text = paragraph('text', words.join(' '), { alignment, lineSpacing: 1 })
+  const text = paragraph('text', words.join(' '), { alignment, lineSpacing: 1, spaceAfterPt: 0 })
   const picture = { wrap: 'square', alignment: 'center', widthPx: 200, heightPx: 50, src: '' } as const
   const table: TableBlock = {
     id: 'table',
@@ -169,8 +169,8 @@ test.each(['left', 'justify'])('text stands at both sides of what is in the midd
     expect(line.filter(({ right }) => right > 201).map(({ left }) => left >= 399)).not.toContain(false)
     expect(line.at(-1)!.right).toBeGreaterThan(alignment === 'justify' ? 598 : 560)
   }
-  const bottom = [...element.querySelectorAll('p')].at(-1)!.getBoundingClientRect().bottom
-  expect(bottom).toBeCloseTo(page!.estimatedContentHeightPx, 0)
+  // Letters may stand lower in their paragraph than the page puts them; what follows doesn't.
+  expect(element.getBoundingClientRect().bottom).toBeCloseTo(page!.estimatedContentHeightPx, 0)
 })
 
 test('cells take the width of the columns that they span', () => {

@@ -125,7 +125,7 @@ export function readTextFormat(theme: WordTheme, element: XmlElement | undefined
     superscript: align === 'superscript' || (align ? false : undefined),
     subscript: align === 'subscript' || (align ? false : undefined),
     rightToLeft: switchOf(element, 'w:rtl'),
-    color: color && (readColor(theme, color) ?? '000000'),
+    color: color && (readColor(theme, color) ?? 'auto'),
     highlight: highlight && (HIGHLIGHTS[highlight] ?? (highlight === 'none' ? 'none' : undefined)),
     shading: readShading(theme, childOf(element, 'w:shd')),
     baselineOffsetPt: size('w:position'),

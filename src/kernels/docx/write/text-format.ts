@@ -122,7 +122,11 @@ const properties: readonly Property<TextFormat>[] = [
     of: (format) => format[key],
     write: (format) => names.map((name) => toggle(name, format[key])).join(''),
   })),
-  { names: ['w:color'], of: (format) => format.color, write: (format) => valueTag('w:color', hex(format.color)) },
+  {
+    names: ['w:color'],
+    of: (format) => format.color,
+    write: (format) => valueTag('w:color', format.color === 'auto' ? 'auto' : hex(format.color)),
+  },
   {
     names: ['w:spacing'],
     of: (format) => format.characterSpacingPt,

@@ -63,7 +63,11 @@ export class LineHeights {
     const letters = text ?? mark
     const isObject = !text && objects.above > 0
     const room = isObject ? spacing.roomOfObject(objects.above, mark) : spacing.room(letters)
-    if (spacing.exact !== undefined) return { height: spacing.exact, leading: 0 }
+    if (spacing.exact !== undefined) {
+      // Objects are shown whole, however tight the lines are.
+      const height = Math.max(room.above, objects.above) + Math.max(room.below, objects.below)
+      return { height: objects.above > 0 ? height : spacing.exact, leading: 0 }
+    }
     // A marker may make its line higher, but never deeper.
     const above = Math.max(room.above, objects.above, isFirst && marker ? marker.above : 0)
     // Tight lines end above the foot of their letters.

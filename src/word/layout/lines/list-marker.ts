@@ -1,4 +1,5 @@
 import {
+  clearsTabStop,
   mergeFormats,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -53,7 +54,9 @@ export function firstLineStart(
     return { markerPx, markerEndPx, textPx: markerEndPx }
   const own = numbering.__tabStopPt
   const hasOwn =
-    own === undefined || (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05)
+    own === undefined ||
+    (format.tabStops ?? []).some(({ positionPt }) => Math.abs(positionPt - own) < 0.05) ||
+    clearsTabStop(styles, paragraph, own)
   const tabStops = hasOwn
     ? format.tabStops
     : [...(format.tabStops ?? []), { positionPt: own, alignment: 'left' as const }]

@@ -9,6 +9,9 @@ const HANGING = /[、。，．]/
 const HALF_FILLED = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/
 const MARKS = /[、。，．・：；「」『』（）〔〕［］｛｝〈〉《》【】]/gu
 
+/** Marks that the page draws half as wide where they end a line. */
+const CLOSING = /[」』）〕］｝〉》】]/
+
 /** Stops behind a word of Latin letters. */
 const LATIN_STOP = /(?<=[A-Za-z])[.,](?= |$)/g
 
@@ -90,11 +93,16 @@ export class PunctuationRoom {
     return index < 0 ? 0 : this.sums[index]!
   }
 
+  /** Up to where the marks of a line can be squeezed: the last one hangs, or is cut by the page itself. */
+  private lastOf(end: number, hanging: number): number {
+    return hanging > 0 || CLOSING.test(this.text[end - 1] ?? '') ? end - 1 : end
+  }
+
   /** How much narrower a line from one offset to another can be. */
   between(start: number, end: number): number {
     const hanging = this.hangingAt(end)
-    // The first mark of a line stands at its edge, and the last one hangs.
-    return hanging + Math.max(0, this.sumBefore(hanging > 0 ? end - 1 : end) - this.sumBefore(start + 1))
+    // The first mark of a line stands at its edge.
+    return hanging + Math.max(0, this.sumBefore(this.lastOf(end, hanging)) - this.sumBefore(start + 1))
   }
 
   /** What each mark of a line gives that is too wide by `excess`. */
@@ -102,7 +110,7 @@ export class PunctuationRoom {
     const given = new Map<number, number>()
     const hanging = this.hangingAt(end)
     const rest = excess - hanging
-    const last = hanging > 0 ? end - 1 : end
+    const last = this.lastOf(end, hanging)
     const room = this.sumBefore(last) - this.sumBefore(start + 1)
     for (const [index, offset] of rest > 0 && room > 0 ? this.offsets.entries() : []) {
       if (offset <= start || offset >= last) continue

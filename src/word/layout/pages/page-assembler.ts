@@ -32,7 +32,7 @@ import { pairSpacingSuppression } from '../rules/spacing'
 import { compatibilityModeOr12, layoutSettings } from '../settings'
 import { blockBox, contentHeight } from '../tables/row-heights'
 import { headerRowCount, splitTable } from '../tables/split-table'
-import { floatingTable } from '../tables/floating-table'
+import { floatingTable, shiftedTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
@@ -339,14 +339,16 @@ export class PageAssembler {
     this.nextColumn(false)
   }
 
-  private placeBlock(piece: LayoutPiece): void {
+  private placeBlock(block: LayoutPiece): void {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
-    const { height } = blockBox(piece, width, context)
-    if (height === 0) return this.addHidden(piece)
+    const { height } = blockBox(block, width, context)
+    if (height === 0) return this.addHidden(block)
     const isTop = flow.previous === undefined
-    if (piece.type === 'table' && piece.position && this.placeFloating(piece, width, height, isTop)) return
+    const isPlaced = block.type === 'table' && block.position
+    const piece = isPlaced ? this.placeFloating(block, width, height, isTop) : block
+    if (!piece) return
     const beside = isTop ? overhangIn(flow.overhang, this.column(), flow.y) : []
     if (isTop) flow.exclusions = movedExclusions(beside, flow.y)
     const from = flow.y + flow.after
@@ -367,16 +369,20 @@ export class PageAssembler {
     this.moveOn(split.tail)
   }
 
-  /** Places a table beside the text that follows, if there is room for both. */
-  private placeFloating(table: LayoutPiece<TableBlock>, width: number, height: number, isTop: boolean): boolean {
+  /** Places a table beside the text that follows. Gives it back, at its place, if there is no room for both. */
+  private placeFloating(
+    table: LayoutPiece<TableBlock>,
+    width: number,
+    height: number,
+    isTop: boolean,
+  ): LayoutPiece<TableBlock> | undefined {
     const { flow } = this
     const column = this.geometry().columns[flow.column]!
     const { tableWidth } = resolveTableGeometry(table, width, this.input.context.styles)
     const found = floatingTable(table, { width: tableWidth, height }, column, flow.section)
-    if (!found?.exclusion) return false
     const top = flow.y + flow.after
     const room = this.columnHeight() - flow.notes.height
-    if (height > room) return false
+    if (!found?.exclusion || height > room) return shiftedTable(table, tableWidth, column, flow.section)
     if (!isTop && top + found.clearance + height > room + FIT_TOLERANCE) this.moveOn(table)
     else {
       this.add(found.piece)
@@ -384,7 +390,7 @@ export class PageAssembler {
       flow.tallest = Math.max(flow.tallest, top + found.exclusion.bottom)
       flow.lastIndex = flow.index - 1
     }
-    return true
+    return undefined
   }
 
   /** Where a table begins that may have no room beside an object. */

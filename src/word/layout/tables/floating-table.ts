@@ -33,7 +33,8 @@ export function floatingTable(
   const beside = isLeft ? after - right : start - left
   const key = { ...(clearance > 0 && { __layoutPageTableClearancePx: clearance }) }
   if (beside < LEAST_BESIDE) {
-    const piece = clearance > 0 ? rememberPiece(table, `below ${clearance}`, () => ({ ...table, ...key })) : table
+    const shifted = shiftedTable(table, size.width, column, section)
+    const piece = clearance > 0 ? rememberPiece(shifted, `below ${clearance}`, () => ({ ...shifted, ...key })) : shifted
     return { piece, clearance }
   }
   const isMiddle = hasBothSides && Math.min(start - left, after - right) >= LEAST_BESIDE
@@ -53,6 +54,19 @@ export function floatingTable(
   }
   const width = isLeft ? start + size.width + right : after + size.width + left
   return { piece, clearance, exclusion: { side, top: 0, bottom, width } }
+}
+
+/** A table that text has no room beside, at its place in the column. */
+export function shiftedTable(
+  table: LayoutPiece<TableBlock>,
+  width: number,
+  column: { readonly left: number; readonly width: number },
+  section: WordSection,
+): LayoutPiece<TableBlock> {
+  if (table.__layoutContinuation) return table
+  const start = startIn(table, width, column, section)
+  if (start === 0) return table
+  return rememberPiece(table, `at ${start.toFixed(2)}`, () => ({ ...table, __layoutPageTableFloatOffsetPx: start }))
 }
 
 /** From the left edge of the column. */

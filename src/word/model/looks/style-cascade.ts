@@ -93,6 +93,22 @@ function resolveFrom(sheet: StyleSheet, id: string | undefined, visited: Set<str
   }
 }
 
+/** Whether a paragraph or its style takes a tab stop away, which may come from a list. */
+export function clearsTabStop(styles: readonly WordStyle[], paragraph: ParagraphBlock, positionPt: number): boolean {
+  const clears = (format: ParagraphFormat | undefined) =>
+    format?.tabStops?.some((stop) => stop.alignment === 'clear' && Math.abs(stop.positionPt - positionPt) < 0.05)
+  if (clears(paragraph.format)) return true
+  const { byId } = sheetOf(styles)
+  const visited = new Set<WordStyle>()
+  let style = byId.get(paragraphStyleId(paragraph, styles))
+  while (style && !visited.has(style)) {
+    if (clears(style.paragraphFormat)) return true
+    visited.add(style)
+    style = byId.get(style.basedOn ?? '')
+  }
+  return false
+}
+
 const SLOT_KEY = 'fontSlots.'
 const hasValue = (value: unknown) => value !== undefined && value !== null
 const slotOf = (key: string) => (key.startsWith(SLOT_KEY) ? (key.slice(SLOT_KEY.length) as keyof FontSlots) : undefined)

@@ -17,7 +17,8 @@ function styleAttribute(declarations: readonly Declaration[]): string {
   return style ? ` style="${escapeHtml(style)}"` : ''
 }
 
-export const cssColor = (color: string | undefined) => color && (color.startsWith('#') ? color : `#${color}`)
+export const cssColor = (color: string | undefined) =>
+  !color || color === 'auto' ? undefined : color.startsWith('#') ? color : `#${color}`
 const px = (length: number | undefined) => (length === undefined ? undefined : `${length}px`)
 const pt = (length: number | undefined) => (length === undefined ? undefined : `${length}pt`)
 

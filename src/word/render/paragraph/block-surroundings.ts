@@ -17,6 +17,8 @@ export interface BlockSurroundings {
   /** Space to the block above, and below the last one. */
   readonly abovePt?: number
   readonly belowPt?: number
+  /** How far the letters of the paragraph above are moved into the room of this one. */
+  readonly loweredAbovePt?: number
   /** One box holds this paragraph and the one above, with the space between them. */
   readonly isJoined?: boolean
   readonly borders?: Declarations

@@ -14,6 +14,7 @@ import {
   isHiddenHyperlinkField,
   isPageNumberField,
   isTcField,
+  mergeFormats,
   type RevisionNode,
   type TabNode,
   type TextFormat,
@@ -27,8 +28,8 @@ import { wordAttributes as marks, wordClasses as classes } from '../marks'
 import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
 import { revisionMarkStyle } from '../review/mark-style'
-import { inlineRunStyle } from '../runs/run-style'
-import { drawText, TEXT_CLASS } from '../runs/text-run'
+import { decorationStyle, inlineRunStyle } from '../runs/run-style'
+import { drawText, runFormat, TEXT_CLASS } from '../runs/text-run'
 import type { InlineContext } from './inline-context'
 import type { ParagraphLines } from './line-heights'
 
@@ -109,21 +110,29 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
 }
 
 /** Its width follows from where it stands on the page (`tab-layout.ts`). */
-function drawTab(node: TabNode, place: object, { nonPrinting, styles, showsHidden, textFormat }: InlineContext): VNode {
-  const { positional, format } = node
-  return h('span', {
+function drawTab(node: TabNode, place: object, context: InlineContext): VNode | VNode[] {
+  const { nonPrinting, textFormat, direction, lines } = context
+  const { positional } = node
+  const format = runFormat(node.format ?? {}, context)
+  // A box of its own takes no lines over from its paragraph.
+  const decoration = decorationStyle(mergeFormats<TextFormat>(textFormat, format))
+  const tab = h('span', {
     key: node.id,
-    class: `${INLINE} ${INLINE}--tab`,
+    class: `${INLINE} ${INLINE}--tab${decoration['text-decoration'] ? ' is-lined' : ''}`,
     ...place,
     'data-qrn-kit-docx-positional-tab': positional?.alignment,
     'data-qrn-kit-docx-positional-tab-leader': positional?.leader,
     'data-word-tab-from-margin': positional?.relativeTo === 'margin' ? '' : undefined,
     'data-word-formatting-mark': nonPrinting.tabCharacters ? 'tab' : undefined,
-    style:
-      format && styles
-        ? cssText(inlineRunStyle({ ...format, effects: undefined }, showsHidden, textFormat))
-        : undefined,
+    style: cssText({
+      ...inlineRunStyle({ ...format, effects: undefined }, context.showsHidden, textFormat),
+      ...decoration,
+      'line-height': lines.runBox && '0',
+    }),
   })
+  if (!direction) return tab
+  const mark = `qrn-kit-docx-word-tab-direction${direction === 'rtl' ? ' is-rtl' : ''}`
+  return [h('span', { key: `${node.id}-direction`, class: mark, contenteditable: 'false' }), tab]
 }
 
 function drawBreak(node: BreakNode, place: object, { nonPrinting, lines }: InlineContext): VNode | undefined {

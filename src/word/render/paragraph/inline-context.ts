@@ -17,6 +17,8 @@ export interface InlineContext {
   readonly lines: ParagraphLines
   /** A line of a table of contents or the like. */
   readonly isContentsList?: boolean
+  /** That of the paragraph, where its text runs in both and tabs must keep their sides apart. */
+  readonly direction?: 'ltr' | 'rtl'
   /** From here on the paragraph has nothing but spaces. */
   readonly hangsFrom?: number
   /** Room between East Asian and other letters: places to points before the character there. */

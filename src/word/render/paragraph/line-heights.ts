@@ -10,6 +10,7 @@ import {
 } from '@/word/model'
 import {
   bulletMarkerGlyph,
+  currentFontEpoch,
   drawnExtent,
   type FontLineMetrics,
   fontReach,
@@ -70,14 +71,35 @@ function hasObjects(nodes: readonly InlineNode[], counts: (node: InlineNode) => 
 const standsOnLine = (node: InlineNode): boolean =>
   (node.type === 'inlinePicture' || node.type === 'inlineDrawing' || node.type === 'inlineShape') && isInline(node)
 
-/** How far above the middle of its letters' box the page sets the line that they stand on. */
-function drawnMiddle(font: SizedFont, stack?: string): number {
+/** Lengths on the page are whole parts of a pixel. */
+const PIXEL_PARTS = 64
+
+/**
+ * How far below the top of a line's box the page sets the line that letters stand on. It puts the letters in the middle,
+ * but moves them up by whole pixels only.
+ */
+function drawnAbove(height: number, font: SizedFont, stack?: string): number {
   const { ascent, descent } = drawnExtent(font, stack) ?? { ascent: 0, descent: 0 }
-  return (ascent - descent) / 2
+  const drawn = Math.round(Number(height.toFixed(3)) * PIXEL_PARTS) / PIXEL_PARTS
+  return ascent + Math.floor((drawn - ascent - descent) / 2)
 }
 
-/** How far the letters of a line must move down from where the page puts them, which is the middle. */
-const shiftOf = (room: LineReach, middle: number): number => (room.above - room.below) / 2 - middle
+/** The height of a box that reaches just so far below the line that its letters stand on. */
+function heightBelow(below: number, font: SizedFont): number {
+  const { ascent, descent } = drawnExtent(font) ?? { ascent: 0, descent: 0 }
+  return Math.max(0, ascent + below + Math.floor(below - descent))
+}
+
+/** How far the letters of a line must move down from where the page puts them. */
+const shiftOf = (room: LineReach, font: SizedFont, stack?: string): number =>
+  room.above - drawnAbove(heightOf(room), font, stack)
+
+interface Remembered {
+  readonly inputs: readonly unknown[]
+  readonly lines: ParagraphLines
+}
+/** The paragraph below asks as well. */
+const remembered = new WeakMap<ParagraphBlock, Remembered>()
 
 /**
  * A paragraph whose text is all in its own font gives its lines their height. Otherwise each run brings its own room above
@@ -88,7 +110,13 @@ export function paragraphLines(
   formats: ResolvedFormats,
   context: LineContext,
 ): ParagraphLines {
-  return withFontLineMetrics(context.fontLineMetrics, () => linesOf(paragraph, formats, context))
+  const { styles, view, fontLineMetrics, eastAsianLanguage, gridPitchPx } = context
+  const inputs = [formats, styles, view, fontLineMetrics, eastAsianLanguage, gridPitchPx, currentFontEpoch()]
+  const known = remembered.get(paragraph)
+  if (known?.inputs.every((input, index) => input === inputs[index])) return known.lines
+  const lines = withFontLineMetrics(fontLineMetrics, () => linesOf(paragraph, formats, context))
+  remembered.set(paragraph, { inputs, lines })
+  return lines
 }
 
 function linesOf(
@@ -132,7 +160,7 @@ function linesOf(
   // A line with nothing but an object is as high as the object, and as the letters that could stand below it.
   const belowObject = spacing.roomOfObject(0, fontReach(markFont)).below
   const extra = belowObject > 0 ? spacing.extraBelow(fontReach(markFont)) : 0
-  const objectLine = px(Math.max(0, 2 * (belowObject - extra + drawnMiddle(markFont))))
+  const objectLine = px(heightBelow(belowObject - extra, markFont))
   const objects = extra > 0 && hasObject ? { belowObjectPx: belowObject } : {}
   if (deepest === undefined && (hasObject || hasMath) && spacing.exact === undefined) {
     return { height: objectLine, emptyHeight, shiftPt: 0, ...objects }
@@ -144,7 +172,7 @@ function linesOf(
   const drawnMarker = marker && glyph ? { ...marker, family: glyph.unicodeFont ?? own.family } : marker
   const markerAbove =
     marker && drawnMarker && spacing.exact === undefined
-      ? fontReach(marker).above - drawnMiddle(drawnMarker)
+      ? fontReach(marker).above - drawnAbove(0, drawnMarker)
       : undefined
   const guideHeightPx = (font: SizedFont, guidePt: number, below: number) => {
     const reach = fontReach(font)
@@ -153,7 +181,7 @@ function linesOf(
   if (isUniform || spacing.exact !== undefined) {
     const font = deepest === undefined ? markFont : own
     const room = spacing.room(fontReach(font))
-    const shift = shiftOf(room, drawnMiddle(font))
+    const shift = shiftOf(room, font)
     const height = px(heightOf(room))
     return {
       height,
@@ -186,7 +214,7 @@ function linesOf(
       const font = fontOf(run, family)
       const room = spacing.room(fontReach(font), deepest)
       // The box moves up to where its room is, and the letters in it back to their line.
-      const raise = shiftOf(room, drawnMiddle({ ...font, raise: 0 }, stack))
+      const raise = shiftOf(room, font, stack)
       return `line-height:${px(heightOf(room))};vertical-align:${px(raise)};position:relative;top:${px(raise - font.raise!)};`
     },
   }

@@ -7,7 +7,7 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { bulletMarkerGlyph, firstLineStart, markerTextFormat, resolveFontSlots } from '../../layout'
-import { colorCss, type Declarations, pt, px, PX_PER_PT } from '../declarations'
+import { automaticColorCss, colorCss, type Declarations, isAutomaticColor, pt, px, PX_PER_PT } from '../declarations'
 import type { ParagraphLines } from './line-heights'
 import { familyStyle } from '../runs/run-style'
 
@@ -54,7 +54,7 @@ export function listMarkerStyle(
     'font-size': format.fontSizePt ? pt(format.fontSizePt) : undefined,
     'font-weight': format.bold ? '700' : '400',
     'font-style': format.italic ? 'italic' : 'normal',
-    color: colorCss(format.color),
+    color: isAutomaticColor(format.color) ? automaticColorCss : colorCss(format.color),
     'min-width': followsText ? undefined : px(textPx - markerPx),
     'margin-inline-start': markerPx === indent ? undefined : px(markerPx - indent),
     'line-height': lines?.markerHeight,

@@ -10,7 +10,16 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { type Exclusion, keepsWordsWhole, type LayoutPiece, resolveFontSlots } from '../../layout'
-import { colorCss, contrastingTextColor, type Declarations, pt, px } from '../declarations'
+import {
+  automaticColorCss,
+  colorCss,
+  contrastingTextColor,
+  type Declarations,
+  groundStyle,
+  isAutomaticColor,
+  pt,
+  px,
+} from '../declarations'
 import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
 import { borderOutset, effectiveParagraphBorders } from './borders'
@@ -59,7 +68,11 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     'text-transform': box.allCaps ? 'uppercase' : undefined,
     'font-variant': box.smallCaps ? 'small-caps' : undefined,
     'letter-spacing': box.characterSpacingPt ? pt(box.characterSpacingPt) : undefined,
-    color: colorCss(box.color) ?? contrastingTextColor(format.shading),
+    color:
+      colorCss(box.color) ??
+      contrastingTextColor(format.shading) ??
+      (isAutomaticColor(box.color) ? automaticColorCss : undefined),
+    ...groundStyle(format.shading),
     ...decorationStyle(box),
     'text-align': alignment,
     'word-break': keepsWordsWhole(inlineText(paragraph.children), format) ? 'keep-all' : undefined,
@@ -89,13 +102,15 @@ export const exclusionStyle = ({ side, top, bottom, width }: Exclusion): CSSProp
 /** The letters of all lines move together, without moving what follows. */
 function spacing(
   { shiftPt }: ParagraphLines,
-  { abovePt = 0, belowPt = 0, isJoined, borders }: BlockSurroundings,
+  { abovePt = 0, belowPt = 0, loweredAbovePt = 0, isJoined, borders }: BlockSurroundings,
 ): Declarations {
   const inside = (side: 'top' | 'bottom', own: number) => {
     const border = Number.parseFloat(String(borders?.[`padding-${side}`] ?? 0))
     return own || border ? pt(Math.max(0, border + own)) : undefined
   }
-  const above = abovePt + shiftPt
+  const own = abovePt + shiftPt
+  // Where the paragraph above ends with a negative margin as well, the page would take the larger one only.
+  const above = own < 0 ? own - loweredAbovePt : own
   const below = belowPt - Math.max(0, shiftPt)
   return {
     'margin-top': isJoined || !above ? undefined : pt(above),

@@ -13,6 +13,8 @@ export interface TabRequest {
 }
 
 const BEFORE_RIGHT_STOP = 0.25
+/** Widths on the page are whole parts of a pixel, so that a tab may end a little before its stop. Pixels. */
+const ROUNDING = 1 / 32
 const TAB = '.qrn-kit-docx-word-inline--tab'
 const LINE_BOX = '.qrn-kit-docx-word-inline-paragraph-run'
 
@@ -90,12 +92,10 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
     })
     for (const { tab, width, alignment, leader, isForced, beyond } of placed) {
       tab.style.width = `${width}px`
+      tab.style.setProperty('--qrn-kit-docx-tab-width', `${width}px`)
       tab.dataset.wordTabAlignment = alignment
       tab.dataset.wordTabLeader = leader
-      if (isForced) {
-        tab.dataset.wordTabForcedBreak = ''
-        tab.style.setProperty('--qrn-kit-docx-tab-width', `${width}px`)
-      }
+      if (isForced) tab.dataset.wordTabForcedBreak = ''
       for (const element of beyond?.elements ?? []) {
         element.dataset.wordTabMargin = ''
         element.style.setProperty('--qrn-kit-docx-tab-margin', `${beyond!.distance}px`)
@@ -174,7 +174,8 @@ function placeTab(
   const distance = isRtl ? right - own.right : own.left - left
   // Text at a right stop ends a little before it; from there the next tab goes on to the next stop.
   const isAtRightStop = tabAlignmentFraction(before?.dataset.wordTabAlignment ?? 'left') === 1
-  const position = indent + (distance + (isAtRightStop ? 2 * BEFORE_RIGHT_STOP * scale : 0)) / pxPerPt
+  const missing = isAtRightStop ? 2 * BEFORE_RIGHT_STOP : ROUNDING
+  const position = indent + (distance + missing * scale) / pxPerPt
 
   const positional = tab.dataset.qrnKitDocxPositionalTab
   const interval = defaultTabStopPt > 0 ? defaultTabStopPt : 36

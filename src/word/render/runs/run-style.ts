@@ -1,7 +1,15 @@
 import { expandFontFamilyStack, quotedFamily } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
 import { kerningMode } from '../../layout'
-import { colorCss, type Declarations, highlightCss, pt } from '../declarations'
+import {
+  automaticColorCss,
+  colorCss,
+  contrastingTextColor,
+  type Declarations,
+  highlightCss,
+  isAutomaticColor,
+  pt,
+} from '../declarations'
 import { textEffectStyle } from './text-effects'
 
 const DASHED = /^(?:dash|dotDash|dotDotDash)/
@@ -44,6 +52,15 @@ const weight = (bold: boolean | undefined) => (bold === undefined ? undefined : 
 export const runFontSizeCss = ({ fontSizePt }: TextFormat): string =>
   fontSizePt ? pt(fontSizePt) : 'var(--qrn-kit-docx-word-run-font-size, 1em)'
 
+/** Text without a colour can be read on the run's own ground, and on that of its paragraph. */
+function runColorCss({ color, highlight, shading }: TextFormat, base: TextFormat): string | undefined {
+  const isAutomatic = isAutomaticColor(color ?? base.color)
+  if (color && !isAutomatic) return colorCss(color)
+  const own = contrastingTextColor(highlightCss(highlight) ?? colorCss(shading))
+  if (own && (isAutomatic || !base.color)) return own
+  return isAutomaticColor(color) ? automaticColorCss : undefined
+}
+
 /** How a run looks that stands in a paragraph of the base format. */
 export function inlineRunStyle(format: TextFormat, showsHidden = false, base: TextFormat = {}): Declarations {
   const { hidden, characterSpacingPt, italic, allCaps, smallCaps } = format
@@ -58,7 +75,7 @@ export function inlineRunStyle(format: TextFormat, showsHidden = false, base: Te
     'text-transform': allCaps === undefined ? undefined : allCaps ? 'uppercase' : 'none',
     'font-kerning': kerning === kerningMode({}, base) ? undefined : kerning,
     ...decorationStyle(format),
-    color: colorCss(format.color),
+    color: runColorCss(format, base),
     'background-color': highlightCss(format.highlight) ?? colorCss(format.shading),
     ...textEffectStyle(format.effects),
     ...(hidden && showsHidden && { 'text-decoration': 'underline dotted' }),

@@ -52,6 +52,9 @@ function lookOf(own: TextFormat, context: InlineContext): RunLook {
   return look
 }
 
+/** What a run's format comes to, with its character style. */
+export const runFormat = (own: TextFormat, context: InlineContext): TextFormat => lookOf(own, context).format
+
 /** Lines of a table of contents are links, but look like text. */
 function withoutLinkStyle(format: TextFormat, styles: readonly WordStyle[]): TextFormat {
   const style = format.characterStyleId && styles.find(({ id }) => id === format.characterStyleId)
@@ -130,19 +133,19 @@ function drawPiece(
   }
   const pieceCss = (part: string, family: string, script?: ScriptTag) =>
     familyCss(family, script, context) + boxCss(format, part, family, expandFontFamilyStack(family, script), context)
-  const marked = (part: string, start: number) =>
-    squeezedMarks(part, offset + start, format, context) ??
+  const marked = (part: string, start: number, script?: ScriptTag) =>
+    squeezedMarks(part, offset + start, format, context, script) ??
     formattingMarkSpans(part, context.nonPrinting, offset + start)
   const scale = (format.characterScalePercent ?? 100) / 100
   const draw = (part: string, start: number, family: string, script?: ScriptTag) => {
-    if (scale === 1 || scale <= 0 || part === '') return marked(part, start)
+    if (scale === 1 || scale <= 0 || part === '') return marked(part, start, script)
     const size = (format.fontSizePt ?? textFormat.fontSizePt ?? 10) * PX_PER_PT
     const weight = `${(format.italic ?? textFormat.italic) ? 'italic ' : ''}${(format.bold ?? textFormat.bold) ? 'bold ' : ''}`
     const font = {
       css: `${weight}${size}px ${expandFontFamilyStack(family, script)}`,
       spacingPt: format.characterSpacingPt ?? 0,
     }
-    return characterScaleSpans(part, scale, font, (piece, at) => marked(piece, start + at))
+    return characterScaleSpans(part, scale, font, (piece, at) => marked(piece, start + at, script))
   }
   if (pieces.length <= 1) {
     const [piece] = pieces
@@ -158,8 +161,11 @@ function drawPiece(
       draw(part, start, family, script),
     )
   })
-  return h('span', { ...props, style: whole || undefined }, children)
+  // The pieces have their own room in the line.
+  return h('span', { ...props, style: `${whole}line-height:0;` }, children)
 }
+
+const OPENING_MARK = /[「『（〔［｛〈《【]/
 
 /** A text with marks that give up some of their room, each in an element of its own; nothing where there are none. */
 function squeezedMarks(
@@ -167,6 +173,7 @@ function squeezedMarks(
   offset: number,
   format: TextFormat,
   { punctuation, textFormat, nonPrinting }: InlineContext,
+  script?: ScriptTag,
 ): (string | VNode)[] | undefined {
   if (!punctuation) return undefined
   const spacing = (format.characterSpacingPt ?? textFormat.characterSpacingPt ?? 0) * PX_PER_PT
@@ -179,7 +186,15 @@ function squeezedMarks(
     const index = place - offset
     if (index < 0 || index >= text.length) continue
     addPlain(index)
-    parts.push(h('span', { key: `mark-${place}`, style: `letter-spacing:${px(spacing - given)}` }, text[index]))
+    const mark = text[index]!
+    const isMiddle = mark === '・' || (script === 'jpan' && /[：；]/.test(mark))
+    // The free room of opening marks is in front of them, that of others behind, or on both sides.
+    const before = given * (OPENING_MARK.test(mark) ? 1 : isMiddle ? 0.5 : 0)
+    const style = cssText({
+      'margin-inline-start': before ? px(-before) : undefined,
+      'letter-spacing': given > before ? px(spacing - given + before) : undefined,
+    })
+    parts.push(h('span', { key: `mark-${place}`, style }, mark))
     plain = index + 1
   }
   if (parts.length === 0) return undefined

@@ -11,7 +11,16 @@ import {
   type WordTableStyle,
 } from '@/word/model'
 import { borderWidthPx, cellMarginPx, isVertical, type LayoutPiece, resolveTableBorders, sourceRow } from '../../layout'
-import { colorCss, contrastingTextColor, cssText, type Declarations, drawnWidth, pt, px } from '../declarations'
+import {
+  colorCss,
+  contrastingTextColor,
+  cssText,
+  type Declarations,
+  drawnWidth,
+  groundStyle,
+  pt,
+  px,
+} from '../declarations'
 
 /** A cell's place in its table, and how it looks. */
 export interface CellLook {
@@ -77,6 +86,7 @@ function tableCellStyle(
   const ground = colorCss(cell.shading) ?? styled['background-color'] ?? colorCss(table.shading)
   return {
     color: contrastingTextColor(ground),
+    ...groundStyle(ground),
     ...styled,
     ...cell.style,
     ...cellBorders(table, style, regions, entry, columnCount),

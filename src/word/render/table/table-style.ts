@@ -61,6 +61,7 @@ function tableMargins(
       'margin-bottom': px(cssLengthPx(position?.bottomFromText)),
     }
   }
+  if (position && offset) return { 'margin-left': px(offset) }
   // Wide tables reach over both margins.
   if (alignment === 'center') return { 'margin-left': px(room / 2) }
   if (alignment === 'right') return { 'margin-left': px(room) }
