@@ -89,7 +89,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>): Promise<Hands | undefined> 
     return {
       kind,
       name,
-      part: /^visio\/(?:pages\/page\d+\.xml|_rels\/.*)$/,
+      part: /^visio\/(?:pages\/page\d+\.xml|_rels\/.*|windows\.xml)$/,
       text,
       type: (offset, letter) => write(text().slice(0, offset) + letter + text().slice(offset)),
       takeOut: (offset) => write(text().slice(0, offset - 1) + text().slice(offset)),
