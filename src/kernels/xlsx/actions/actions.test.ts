@@ -350,6 +350,20 @@ test('a table takes in what is typed beside it, and a formula fills its column',
   expect(table).toMatchObject({ range: 'A1:C4', columns: [{}, {}, { calculatedFormula: '=B2*2' }] })
 })
 
+test.each([
+  [false, 'A1:B3', undefined],
+  [true, 'A1:B4', 'Total'],
+])('a table ends with its last row when equal rows go (totals: %s)', (totalsRow, range, A4) => {
+  const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'a', B3: 1, A4: 'b', B4: 2, C5: 'far' })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
+  const [{ id }] = workbook.introduce().model.worksheets[0]!.tables as [{ id: string }]
+  if (totalsRow) change(workbook, { type: 'table.update', table: id, patch: { totalsRow } })
+  change(workbook, { type: 'range.removeDuplicates', sheet, range: 'A1:B4', columns: [0, 1], hasHeader: true })
+  expect(workbook.introduce().model.worksheets[0]!.tables).toMatchObject([{ range }])
+  expect(cellsOf(workbook)).toMatchObject({ A3: 'b', C5: 'far' })
+  expect(cellsOf(workbook).A4).toBe(A4)
+})
+
 describe('sheets', () => {
   test('formulas follow a sheet’s name and lose a deleted one', () => {
     const workbook = workbookOf({ A1: '=Other!A1', A2: "=SUM('Other'!A1:A2)" }, { Other: { A1: 4 } })

@@ -1,6 +1,7 @@
 import type { Steps } from '@/kernels/frame'
 import { type Area, arrangeRows, CellError, EMPTIED, intersection, type Scalar, type Sheet } from '../store'
 import { type ActionContext, type ActionHandlers, areaOf } from './context'
+import { changeCells } from './structure'
 
 export const sortingHandlers: ActionHandlers = {
   *'range.sort'({ sheet: reference, range, keys, hasHeader = false, matchCase = false }, context) {
@@ -35,9 +36,28 @@ export const sortingHandlers: ActionHandlers = {
     const { duplicates } = yield* findDuplicates(sheet, area, columns, matchCase)
     const removed = new Set(duplicates)
     const kept = rows.filter((row) => !removed.has(row))
-    if (removed.size) yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
+    if (removed.size) {
+      yield* moveRows(context, reference, area, rows, (index) => kept[index] ?? EMPTIED)
+      yield* shortenTable(context, sheet.key, area, removed.size)
+    }
     return { count: removed.size, result: { removed: removed.size, remaining: kept.length } }
   },
+}
+
+/** Takes the emptied rows at the end of an area from the table whose rows it holds. */
+function* shortenTable(context: ActionContext, key: number, area: Area, count: number): Steps<void> {
+  const sheet = context.workbook.edit(key)
+  const table = sheet.tables.find(
+    ({ area: { left, right, bottom }, totalsRows }) =>
+      left === area.left && right === area.right && bottom - totalsRows === area.bottom,
+  )
+  if (!table) return
+  const emptied = { ...area, top: area.bottom - count + 1 }
+  if (table.totalsRows) yield* changeCells(context, key, emptied, 'row', 'delete')
+  else {
+    const next = { ...table, area: { ...table.area, bottom: emptied.top - 1 } }
+    sheet.tables = sheet.tables.map((one) => (one === table ? next : one))
+  }
 }
 
 /** The rows below a header, as far as there are cells. */

@@ -33,7 +33,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   }
   const content = text.startsWith('\ufeff') ? text.slice(1) : text
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
-  const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), options.locale) : undefined
+  const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), delimiter, options.locale) : undefined
   if (written) {
     const { decimalSeparator } = written.region
     const ownLocale = { locale: written.locale, formulaArgumentSeparator: decimalSeparator === ',' ? ';' : ',' }
@@ -53,7 +53,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         writeFormulaOrText(context, sheet, row, column, field)
         continue
       }
-      const read = inferTypes ? (isoDate(field) ?? (written && regionalValue(field, written.region))) : undefined
+      const read = inferTypes ? (isoDate(field) ?? (written && regionalValue(field, written))) : undefined
       if (read) {
         sheet.cells.setValue(row, column, read.value)
         if (read.numberFormat) sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
@@ -70,8 +70,10 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   for (const column of codes) {
     for (let at = 0; at < row; at++) {
       const value = sheet.cells.value(at, column)
-      const isCode = typeof value === 'number' && Number.isInteger(value) && !sheet.cells.style(at, column)
-      if (isCode) sheet.cells.setValue(at, column, String(value))
+      if (sheet.cells.style(at, column) || !/^\d+$/.test(String(value))) continue
+      // The format keeps the zeros when somebody edits the cell.
+      sheet.cells.setValue(at, column, String(value))
+      sheet.cells.setStyle(at, column, styleOf('@'))
     }
     yield
   }

@@ -1,27 +1,41 @@
 import { type Region, regionOf } from '@/text/numbers'
-import { recognizeDateTimeInput } from '@/spreadsheet/session/model'
+import { recognizeDateTimeInput, recognizeNumberInput } from '@/spreadsheet/session/model'
 
 /** How a text file writes its numbers and dates, as far as that can be seen from them. */
 export interface WrittenRegion {
   readonly locale: string
   readonly region: Region
+  /** Whether the day or the month comes first can't be seen. */
+  readonly isDateOpen?: true
 }
 
-const COMMA_DECIMALS = /^[-+]?(?:\d+|\d{1,3}(?:\.\d{3})+),\d+%?$/
-/** "1.234" may be either. */
-const POINT_DECIMALS = /^[-+]?\d+\.(?:\d{1,2}|\d{4,})%?$/
+const decimals = (point: string, group: string) =>
+  new RegExp(
+    String.raw`^[-+]?(?:(?:0|\d{4,})${point}\d+|\d+${point}(?:\d{1,2}|\d{4,})|\d{1,3}(?:${group}\d{3})+${point}\d+|\d{1,3}(?:${group}\d{3}){2,})$`,
+  )
+/** "1.234" and "1,234" may be either. */
+const [COMMA_DECIMALS, POINT_DECIMALS] = [decimals(',', String.raw`\.`), decimals(String.raw`\.`, ',')]
+/** What stands around the digits of shares and amounts of money. */
+const SIGNS = /^([-+]?)[$€£¥￥]\s*|\s*[%$€£¥￥]$/g
 const DATE = /^(\d{1,2})([./])(\d{1,2})\2\d{4}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
+
+const YEAR_FIRST = /^\d{4}\/\d{1,2}\/\d{1,2}(?: \d{1,2}:\d{2}(?::\d{2})?)?$/
 
 /**
  * The region whose people write like that: the reader's own if it does, else one that stands for all that do. Nothing
- * when the fields leave it open; then only what means the same everywhere is a number or a date.
+ * when the fields contradict each other; then only what means the same everywhere is a number or a date.
  */
-export function writtenRegion(records: Iterable<readonly string[]>, own = 'en-US'): WrittenRegion | undefined {
+export function writtenRegion(
+  records: Iterable<readonly string[]>,
+  delimiter: string,
+  own = 'en-US',
+): WrittenRegion | undefined {
   const seen = { comma: false, point: false, dotted: false, dayFirst: false, monthFirst: false }
   for (const record of records) {
     for (const field of record) {
-      if (COMMA_DECIMALS.test(field)) seen.comma = true
-      else if (POINT_DECIMALS.test(field)) seen.point = true
+      const digits = field.replace(SIGNS, '$1')
+      if (COMMA_DECIMALS.test(digits)) seen.comma = true
+      else if (POINT_DECIMALS.test(digits)) seen.point = true
       const date = DATE.exec(field)
       if (!date) continue
       if (date[2] === '.') seen.dotted = true
@@ -39,15 +53,19 @@ export function writtenRegion(records: Iterable<readonly string[]>, own = 'en-US
   }
   if (seen.dayFirst) return wants((region) => region.decimalSeparator === '.' && region.dayComesFirst, 'en-GB')
   if (seen.monthFirst) return wants((region) => region.decimalSeparator === '.' && !region.dayComesFirst, 'en-US')
-  return undefined
+  // Where commas part the fields, points part decimals.
+  const hasPoints = seen.point || delimiter === ','
+  return { ...wants((region) => !hasPoints || region.decimalSeparator === '.', 'en-US'), isDateOpen: true }
 }
 
-/** The number or date that a field shows under a region, if it reads back the same. */
+/** The number or date that a field shows, if it reads back the same. */
 export function regionalValue(
   field: string,
-  region: Region,
+  { region, isDateOpen }: WrittenRegion,
 ): { readonly value: number; readonly numberFormat?: string } | undefined {
-  if (DATE.test(field)) return recognizeDateTimeInput(field, { region })
+  if (DATE.test(field)) return isDateOpen ? undefined : recognizeDateTimeInput(field, { region })
+  if (YEAR_FIRST.test(field)) return recognizeDateTimeInput(field, { region })
+  if (/[%$€£¥￥]/.test(field)) return recognizeNumberInput(field, region)
   const { decimalSeparator: point, groupSeparator: group } = region
   const [whole = '', decimals = '', ...rest] = field.replace(/^-/, '').split(point)
   const isWhole = /^(?:0|[1-9]\d*)$/.test(whole)

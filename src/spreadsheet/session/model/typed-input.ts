@@ -27,7 +27,7 @@ export function recognizeNumberInput(
     rest = rest.slice(1, -1).trim()
   }
   takeSign()
-  const currency = /^([$€£¥])\s*/.exec(rest) ?? /\s*([$€£¥])$/.exec(rest)
+  const currency = /^([$€£¥￥])\s*/.exec(rest) ?? /\s*([$€£¥￥])$/.exec(rest)
   if (currency) {
     rest = currency.index ? rest.slice(0, currency.index) : rest.slice(currency[0].length)
     takeSign()
@@ -56,12 +56,21 @@ export function recognizeNumberInput(
   if (!Number.isFinite(value)) return undefined
 
   if (isPercent) return { value: value / 100, numberFormat: decimals ? '0.00%' : '0%' }
-  if (currency) return currency[1] === '$' ? { value, numberFormat: decimals ? DOLLARS_AND_CENTS : DOLLARS } : { value }
+  if (currency) return { value, numberFormat: moneyFormat(currency, decimals !== '') }
   if (exponent) return { value, numberFormat: '0.00E+00' }
   if (groupSeparator !== decimalSeparator && isGrouped(whole)) {
     return { value, numberFormat: decimals ? '#,##0.00' : '#,##0' }
   }
   return { value }
+}
+
+/** Shows the sign on the side where it was typed. */
+function moneyFormat({ 0: typed, 1: sign, index }: RegExpExecArray, hasDecimals: boolean): string {
+  if (sign === '$' && !index) return hasDecimals ? DOLLARS_AND_CENTS : DOLLARS
+  const digits = hasDecimals ? '#,##0.00' : '#,##0'
+  const shown = `"${sign === '￥' ? '¥' : sign}"`
+  if (!index) return shown + digits
+  return `${digits}${typed === sign ? '' : '\\ '}${shown}`
 }
 
 export interface DateInputOptions {
