@@ -1,6 +1,7 @@
 import { handleFindShortcut } from '@/ui/tools'
 import { group, ungroup } from './commands/arrange'
 import { carriedFormat, toggleTextFormat } from './commands/formats'
+import { duplicateSelection } from './commands/duplicate'
 import type { DiagramEditor } from './editor-context'
 import { withLaneContents } from './stage/lanes'
 
@@ -45,14 +46,6 @@ export function createEditorKeys(ports: EditorKeyPorts): {
   const { editor } = ports
   const { selection, tool, isReadOnly, page, pages } = editor
 
-  function duplicate(): boolean {
-    const { value: elementIds } = selection.elementIds
-    if (!page.value || !elementIds.length || isReadOnly.value) return false
-    const done = editor.run([{ type: 'elements.duplicate', pageId: page.value.id, elementIds }])
-    if (done && !done.noop) selection.select(done.createdIds, { single: true })
-    return true
-  }
-
   function stepPage(step: number): boolean {
     const shown = pages.value.filter(({ isBackground }) => !isBackground)
     const next = shown[shown.findIndex(({ id }) => id === page.value?.id) + step]
@@ -78,7 +71,7 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       case 'a':
         return (selection.selectAll(), true)
       case 'd':
-        return duplicate()
+        return duplicateSelection(editor)
       case 'g':
         if (isReadOnly.value) return false
         return ((shiftKey ? ungroup : group)(editor), true)

@@ -27,6 +27,12 @@ export function connectorRoutePoints(connector: VsdxConnector): Point[] {
   return routeOf(drawn(connector))
 }
 
+/** The bends that its drawn line has, both ends left out; of a line that isn't drawn yet, those that it would get. */
+export function connectorBends(connector: VsdxConnector): Point[] {
+  const isAngular = connector.path && !/[CcQqSsAa]/.test(connector.path)
+  return (isAngular ? cornersOf(connector.path) : connectorRoutePoints(connector)).slice(1, -1)
+}
+
 /** The line that a connector shows, in page coordinates. */
 export function connectorLine(connector: VsdxConnector): string {
   const { path, connectorType } = connector

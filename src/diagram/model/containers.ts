@@ -14,9 +14,12 @@ export const isInside = (box: Box, area: Box): boolean =>
 /** The lanes of the built-in stencil, and those of opened files by their master's name. */
 const LANE = /^(crossFunctionalSwimlane|Swimlane\b|CFF Container)/
 
-/** Whether other shapes are kept in it and move along: lanes, and what the file calls a container. */
+/** Classes with their attributes, legends and the like: one thing with its members, as the file has it. */
+export const isList = (element: VsdxElement): boolean => element.kind === 'shape' && element.semanticRole === 'list'
+
+/** Whether other shapes are kept in it and move along: lanes, and what the file calls a container or a list. */
 export const isContainer = (element: VsdxElement): boolean =>
-  element.kind === 'shape' && (element.semanticRole === 'container' || LANE.test(element.shapeType))
+  element.kind === 'shape' && (element.semanticRole === 'container' || isList(element) || LANE.test(element.shapeType))
 
 /** Shapes may stick out a little: their middle decides. Lines to other containers belong to neither. */
 function standsOn({ kind }: VsdxElement, box: Box, area: Box): boolean {
@@ -34,4 +37,24 @@ export function standingOn(elements: readonly VsdxElement[], containers: readonl
     const box = boxOf(element)
     return areas.some((area) => standsOn(element, box, area))
   })
+}
+
+/** The chosen elements with the members of lists among them, which are copied and deleted with it; in the page's order. */
+export function withListMembers(elements: readonly VsdxElement[], chosen: readonly VsdxElement[]) {
+  const lists = chosen.filter(isList)
+  if (!lists.length) return chosen
+  const known = new Set(chosen)
+  const standing = standingOn(
+    elements.filter((element) => !element.hidden && !known.has(element)),
+    lists,
+  )
+  // Lanes may be members. What stands on them is not.
+  const apart = new Set(
+    standingOn(
+      standing,
+      standing.filter((element) => isContainer(element) && !isList(element)),
+    ),
+  )
+  for (const element of standing) if (!apart.has(element)) known.add(element)
+  return elements.filter((element) => known.has(element))
 }

@@ -9,6 +9,7 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxStencil,
+  withListMembers,
 } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
 import { cells, drawingFile, outline, shape, TestDrawing } from './drawing.fixture'
@@ -814,4 +815,115 @@ test('a line that was drawn in its own way keeps it while both its shapes go the
     drawing.apply({ type: 'elements.move', pageId: 0, elementIds, dx: 10, dy: 20 })
     expect(drawing.page.elements[2]).toMatchObject({ x: 298, height: 0, path: 'M 298 173.6 L 586 173.6' })
   }
+})
+
+test('lists keep naming their members, and copies name their own', () => {
+  const place = (x: number, y: number, width: number, height: number) =>
+    `PinX=${x} PinY=${y} Width=${width} Height=${height} LocPinX=${width / 2} LocPinY=${height / 2}`
+  const links = (formula: string) => `Relationships=0|SUM(${formula})`
+  const isList = '<Section N="User"><Row N="msvStructureType"><Cell N="Value" V="List" U="STR"/></Row></Section>'
+  const member = (id: number, y: number) =>
+    shape({ id, cells: `${place(3, y, 2, 0.4)} ${links('DEPENDSON(5,Sheet.1!SheetRef())')}`, content: RECTANGLE })
+  const named = 'DEPENDSON(2,Sheet.2!SheetRef(),Sheet.3!SheetRef())'
+  const drawing = open(
+    shape({ id: 1, cells: `${place(3, 7, 2, 2)} ${links(named)}`, content: isList + RECTANGLE }),
+    member(2, 7.2),
+    member(3, 6.8),
+  )
+  const relationships = () =>
+    Array.from(pageText(drawing).matchAll(/SUM\(([^"]*)\)"/g), ([, formula]) => formula!.replaceAll('!SheetRef()', ''))
+  const own = ['DEPENDSON(2,Sheet.2,Sheet.3)', 'DEPENDSON(5,Sheet.1)', 'DEPENDSON(5,Sheet.1)']
+  const elementIds = withListMembers(drawing.page.elements, [drawing.page.elements[0]!]).map(({ id }) => id)
+  expect(elementIds).toEqual(['shape-1', 'shape-2', 'shape-3'])
+  drawing.apply({ type: 'elements.duplicate', pageId: 0, elementIds, offsetX: 300, offsetY: 0 })
+  expect(relationships()).toEqual([
+    ...own,
+    'DEPENDSON(2,Sheet.5,Sheet.6)',
+    'DEPENDSON(5,Sheet.4)',
+    'DEPENDSON(5,Sheet.4)',
+  ])
+  // Aligned with something else, a class takes its attributes along.
+  const [first, , , copy] = drawing.page.elements
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: [copy!.id], dx: 0, dy: 0 })
+  drawing.apply({ type: 'elements.align', pageId: 0, elementIds: [first!.id, copy!.id], alignment: 'left' })
+  expect(new Set(drawing.page.elements.map(({ x }) => x)).size).toBe(1)
+})
+
+test('the paint of a group without an outline is that of its members', () => {
+  const seen = 'PinX=1 PinY=0.5 Width=2 Height=1 LocPinX=1 LocPinY=0.5 FillForegnd=#ffa500 LineColorTrans=1'
+  const group = shape({
+    id: 1,
+    attributes: { Type: 'Group' },
+    cells: BOX,
+    content: `<Shapes>${shape({ id: 2, cells: seen, content: RECTANGLE })}</Shapes>`,
+  })
+  const drawing = open(group)
+  const paint = ({ page }: TestDrawing) => {
+    const [{ fill, fillOpacity, stroke, strokeWidth, strokeOpacity, dashPattern }] = (page.elements[0] as VsdxShape)
+      .children as [VsdxShape]
+    return [fill, fillOpacity, stroke, strokeWidth, strokeOpacity, dashPattern]
+  }
+  const change = (changes: object) =>
+    drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-1', changes })
+  change({ stroke: '#ff0000' })
+  change({ strokeWidth: 8 })
+  change({ dashPattern: 'dash' })
+  change({ fillOpacity: 0.5 })
+  const expected = ['#ffa500', 0.5, '#ff0000', 8, undefined, 'dash']
+  expect(paint(drawing)).toEqual(expected)
+  expect(paint(drawing.reopened())).toEqual(expected)
+  change({ fill: 'none' })
+  expect(paint(drawing.reopened())[0]).toBe('none')
+})
+
+test('a line stops at its new label, in the file too', () => {
+  const ends = 'BeginX=3 BeginY=8 EndX=6 EndY=8 PinX=4.5 PinY=8 Width=3 Height=0 LocPinX=1.5 LocPinY=0 ObjType=2'
+  const drawing = open(shape({ id: 1, cells: ends, content: outline('MoveTo X=0 Y=0', 'LineTo X=3 Y=0') }))
+  const { x, y, width, height } = drawing.page.elements[0]!
+  const element = { kind: 'connector', connectorType: 'straight', path: '', x, y, width, height, zIndex: 1, text: 'No' }
+  drawing.apply(
+    { type: 'element.update', pageId: 0, elementId: 'shape-1', changes: { text: 'Yes' } },
+    { type: 'element.add', pageId: 0, element: { ...element, id: 'new', sourceShapeId: -2 } },
+  )
+  expect(drawing.reopened().page.elements).toMatchObject([
+    { text: 'Yes', textBackground: '#ffffff' },
+    { text: 'No', textBackground: '#ffffff' },
+  ])
+})
+
+test('the lines of a bus that a member draws reach the shapes, and keep their formulas', () => {
+  const rows = ['X=1|Sheet.1!Controls.Row_1 Y=0.1', 'X=1|Sheet.1!Controls.Row_1 Y=2|Sheet.1!Controls.Row_1.Y']
+  const line = rows.map((row, i) => `<Row T="${i ? 'LineTo' : 'MoveTo'}" IX="${i + 1}">${cells(row)}</Row>`).join('')
+  const member = shape({
+    id: 3,
+    cells: 'PinX=3 PinY=0.1 Width=6 Height=0.2 LocPinX=3 LocPinY=0.1',
+    content: `<Section N="Geometry" IX="0"><Cell N="NoFill" V="1"/>${line}</Section>`,
+  })
+  const control = `<Section N="Control"><Row N="Row_1">${cells('X=1 Y=2')}</Row></Section>`
+  const drawing = new TestDrawing(
+    drawingFile({
+      shapes: [
+        shape({
+          id: 1,
+          attributes: { Type: 'Group' },
+          cells: 'PinX=5 PinY=5 Width=6 Height=0.2 LocPinX=3 LocPinY=0.1',
+          content: `${control}${RECTANGLE}<Shapes>${member}</Shapes>`,
+        }),
+        shape({ id: 2, cells: 'PinX=3 PinY=6.9 Width=1 Height=1 LocPinX=0.5 LocPinY=0.5' }),
+      ],
+      connects:
+        '<Connect FromSheet="1" FromCell="Controls.Row_1" FromPart="100" ToSheet="2" ToCell="PinX" ToPart="3"/>',
+    }),
+  )
+  const end = ({ page }: TestDrawing) => {
+    const [{ geometry }] = (page.elements[0] as VsdxShape).children as [VsdxShape]
+    return geometry!.paths[0]!.d.match(/-?[\d.]+/g)!
+      .slice(-2)
+      .map((number) => Math.round(Number(number)))
+  }
+  expect(end(drawing)).toEqual([96, -173])
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 96, dy: 48 })
+  expect(end(drawing)).toEqual([192, -125])
+  expect(end(drawing.reopened())).toEqual([192, -125])
+  expect(pageText(drawing)).toContain('F="Sheet.1!Controls.Row_1.Y"')
 })

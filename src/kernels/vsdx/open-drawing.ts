@@ -136,7 +136,7 @@ export class OpenDrawing {
     }
     const buses = (pageId: number, before: readonly VsdxElement[], after: readonly VsdxElement[]) => {
       const page = this.read.find((one) => one.page.id === pageId)
-      return page ? followedBuses(page, before, after) : []
+      return page ? followedBuses(this.drawing, page, before, after) : []
     }
     const context = { revision, counters, isCarried, masterLook, plainText, themed, resized, buses }
     return applyActions(this.pages, actions, context)

@@ -1,4 +1,13 @@
-import type { Point, VsdxAction, VsdxAlignment, VsdxArrangement, VsdxAxis, VsdxElement, VsdxPage } from '../../model'
+import {
+  type Point,
+  type VsdxAction,
+  type VsdxAlignment,
+  type VsdxArrangement,
+  type VsdxAxis,
+  type VsdxElement,
+  type VsdxPage,
+  withListMembers,
+} from '../../model'
 import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { growthActions } from '../stage/page-growth'
@@ -37,8 +46,12 @@ export const rotateSelection = (editor: DiagramEditor, degrees: number): void =>
 export const flipSelection = (editor: DiagramEditor, axis: VsdxAxis): void =>
   onSelection(editor, 1, (target) => [{ type: 'elements.flip', ...target, axis }])
 
+/** Lists never cover their own members. */
 export const arrange = (editor: DiagramEditor, mode: VsdxArrangement): void =>
-  onSelection(editor, 1, (target) => [{ type: 'elements.arrange', ...target, mode }])
+  onSelection(editor, 1, ({ pageId }) => {
+    const elements = withListMembers(editor.page.value!.elements, editor.selection.elements.value)
+    return [{ type: 'elements.arrange', pageId, elementIds: elements.map(({ id }) => id), mode }]
+  })
 
 export const group = (editor: DiagramEditor): void =>
   onSelection(editor, 2, (target) => [{ type: 'elements.group', ...target }])

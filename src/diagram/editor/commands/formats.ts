@@ -1,6 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import type { VsdxElement, VsdxElementChanges, VsdxShape, VsdxTextFormat, VsdxTextMargins } from '../../model'
-import { VSDX_TEXT_MARGINS } from '../../model'
+import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { selectedLetters } from './letters'
 import { perEditor } from './per-editor'
@@ -125,23 +125,21 @@ export const carriedFormat: (editor: DiagramEditor) => ShallowRef<VsdxElement | 
 export function toggleFormatPainter(editor: DiagramEditor): void {
   const carried = carriedFormat(editor)
   const [source] = editor.selection.elements.value
-  carried.value = carried.value || source?.kind === 'image' ? undefined : source
+  carried.value = carried.value || !source || source.kind === 'image' ? undefined : asSeen(source)
 }
 
-const SHAPE_FORMATS = [
+const FILL_FORMATS = [
   'fill',
   'fillOpacity',
   'fillGradient',
   'fillPatternCode',
   'fillBackground',
   'fillBackgroundOpacity',
-  'shadow',
-  'textFormat',
-  'textAlignment',
-  'verticalAlignment',
 ] as const
+const SHAPE_FORMATS = [...FILL_FORMATS, 'shadow', 'textFormat', 'textAlignment', 'verticalAlignment'] as const
 const TEXT_FORMATS = ['textMargins', 'textBackground', 'textBackgroundOpacity'] as const
 const LINE_FORMATS = ['stroke', 'strokeWidth', 'strokeOpacity', 'dashPattern', 'linePatternCode'] as const
+const PAINT_FORMATS = [...FILL_FORMATS, ...LINE_FORMATS]
 const CONNECTOR_FORMATS = ['connectorType', 'startArrow', 'endArrow', 'arrowSize', 'textFormat'] as const
 
 /** What an element takes over from the other: between different kinds only the line. */
@@ -165,9 +163,24 @@ export function applyFormatPainter(editor: DiagramEditor, elementId: string): vo
   editor.run([{ type: 'element.update', pageId: page.id, elementId, changes: paintedFormat(source, target) }])
 }
 
-/** The first selected shape, else the first selected connector: what format controls show. */
-export const formattedElement = ({ selection }: DiagramEditor): VsdxElement | undefined =>
-  selection.elements.value.find(({ kind }) => kind === 'shape') ?? selection.elements.value[0]
+/** A group that shows its members only looks as the first of them that is painted. */
+function asSeen<T extends VsdxElement>(element: T): T {
+  if (element.kind !== 'shape' || !isBareGroup(element)) return element
+  const isPainted = ({ fill = 'none', stroke = 'none' }: VsdxElement) => fill !== 'none' || stroke !== 'none'
+  const member = element.children!.map(asSeen).find((child) => child.kind === 'shape' && isPainted(child))
+  if (!member) return element
+  const record = member as unknown as Readonly<Record<string, unknown>>
+  return { ...element, ...Object.fromEntries(PAINT_FORMATS.map((name) => [name, record[name]])) }
+}
 
-export const firstShape = ({ selection }: DiagramEditor): VsdxShape | undefined =>
-  selection.elements.value.find((element): element is VsdxShape => element.kind === 'shape')
+/** The first selected shape, else the first selected connector: what format controls show. */
+export function formattedElement({ selection }: DiagramEditor): VsdxElement | undefined {
+  const { value: elements } = selection.elements
+  const element = elements.find(({ kind }) => kind === 'shape') ?? elements[0]
+  return element && asSeen(element)
+}
+
+export function firstShape({ selection }: DiagramEditor): VsdxShape | undefined {
+  const shape = selection.elements.value.find((element): element is VsdxShape => element.kind === 'shape')
+  return shape && asSeen(shape)
+}

@@ -6,6 +6,7 @@ import type { PastePlace } from '../transfer/clipboard'
 import { addToGroup, arrange, canUngroup, group, ungroup } from './arrange'
 import { startComment } from './comments'
 import { describeElement, openDialog, startRenamePage } from './dialogs'
+import { duplicateSelection } from './duplicate'
 import { addPage, deletePage, duplicatePage, foregroundPages } from './pages'
 import { followPrimaryLink, linkedPageId } from './subprocess'
 
@@ -112,17 +113,13 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place
     ]
   }
   const grouping = groupItems(editor).filter(({ disabled }) => !disabled)
-  const { pageId, elementIds } = { pageId: page.value!.id, elementIds: selection.elementIds.value }
   const duplicate: MenuCommand = {
     id: 'duplicate',
     icon: 'duplicate',
     label: t('command.duplicate'),
     disabled: isLocked,
     separatorBefore: true,
-    run() {
-      const result = editor.run([{ type: 'elements.duplicate', pageId, elementIds: [...elementIds] }])
-      if (result?.createdIds.length) selection.select(result.createdIds)
-    },
+    run: () => duplicateSelection(editor),
   }
   const changes: MenuCommand[] = isFixed
     ? []

@@ -22,7 +22,7 @@ import {
   writeSystemClipboard,
 } from '@/ui/canvas'
 import { selectionBounds } from '@/graphics/shapes'
-import { type Point, type VsdxAction, type VsdxElement, type VsdxImage } from '../../model'
+import { type Point, type VsdxAction, type VsdxElement, type VsdxImage, withListMembers } from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
@@ -127,8 +127,8 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
 
   function content(): ClipboardContent | undefined {
     const { value: page } = editor.page
-    const elements = withPortablePictures(editor.selection.elements.value)
-    if (!page || !elements.length) return undefined
+    if (!page || !editor.selection.elements.value.length) return undefined
+    const elements = withPortablePictures(withListMembers(page.elements, editor.selection.elements.value))
     const payload = JSON.stringify(elements)
     own = { payload, times: 0 }
     const pictures = elements.filter((element): element is VsdxImage => element.kind === 'image' && element.src !== '')
@@ -164,8 +164,10 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
 
   function remove() {
     const { value: page } = editor.page
-    const elementIds = editor.selection.elements.value.filter(({ locked }) => !locked).map(({ id }) => id)
-    if (page && elementIds.length) editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
+    const chosen = editor.selection.elements.value.filter(({ locked }) => !locked)
+    if (!page || !chosen.length) return
+    const elementIds = withListMembers(page.elements, chosen).map(({ id }) => id)
+    editor.run([{ type: 'elements.delete', pageId: page.id, elementIds }])
   }
 
   /** Copies land beside what was copied, or where the pointer asked for them. */

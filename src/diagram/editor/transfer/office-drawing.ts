@@ -1,6 +1,6 @@
 import type { DrawingElement } from '@/graphics/shapes'
 import { OFFICE_DRAWING_VERSION, type OfficeDiagram, type OfficeDrawingPayload } from '@/graphics/payloads'
-import { connectorRoutePoints, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
+import { connectorBends, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
 import { vsdxTextBounds } from '../../render'
 
 /** Elements of a page as every editor of the suite takes them. */
@@ -65,7 +65,7 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
     return [
       {
         ...line,
-        routePoints: element.routePoints ?? connectorRoutePoints(element).slice(1, -1),
+        routePoints: element.routePoints ?? connectorBends(element),
         fromElementId: idOf(fromShapeId),
         toElementId: idOf(toShapeId),
         startArrow: arrow(startArrow),

@@ -21,7 +21,7 @@ import { KernelFailure, kernelErrorRecord } from '@/kernels/frame'
 import type { ThemedPages } from '../read/themed-pages'
 import { alignElements, arrangeElements, flipElements, rotateElements, spaceElements } from './arrange'
 import { REPLACED_FIELDS } from '../element-fields'
-import { followChanges, merged } from './changes'
+import { followChanges, merged, PAINTS, withReadableLabel } from './changes'
 import { duplicateElements, moveToPage, removeElements } from './copies'
 import { type Counters, DrawingDraft, type PageDraft } from './draft'
 import { routeConnector } from './route'
@@ -145,7 +145,9 @@ const handlers: Handlers = {
       const after = merged(before, given, gone)
       noteLine(page, before, after)
       const changed = new Set(Object.keys({ ...before, ...after }).filter((name) => differ(before, after, [name])))
-      const followed = followChanges(before, after, new Set([...Object.keys(given), ...gone]))
+      // Whole records say again what stays as it is.
+      const said = [...Object.keys(given), ...gone].filter((name) => changed.has(name) || !isPaint(name))
+      const followed = followChanges(before, after, new Set(said))
       page.set(laidOut(pageId, before, followed, changed, context))
     }
   },
@@ -244,6 +246,8 @@ const handlers: Handlers = {
   },
 }
 
+const isPaint = (name: string) => (PAINTS as readonly string[]).includes(name)
+
 function laidOut(
   pageId: number,
   before: VsdxElement,
@@ -293,7 +297,9 @@ function addElement(
       : undefined
   const fitted = look ? fittedLook(named as VsdxShape, look) : named
   const textFormat = fitted.kind === 'image' || fitted.textFormat || fitted.textRuns ? undefined : plainText()
-  const element = textFormat ? { ...fitted, textFormat } : fitted
+  const worded = textFormat ? { ...fitted, textFormat } : fitted
+  const element =
+    worded.kind === 'connector' && worded.textBackground === undefined ? withReadableLabel(worded) : worded
   draft.noteNumbers(element)
   page.add(element)
 }
@@ -387,6 +393,7 @@ function hasGlue(members: readonly VsdxElement[] | undefined): boolean {
 
 /** Where connectors find what they hold on to. */
 interface Surroundings {
+  all(): readonly VsdxElement[]
   /** The element as it was. */
   before(shape: VsdxElement): VsdxElement | undefined
   shapeOf(id: number | undefined): VsdxElement | undefined
@@ -401,6 +408,7 @@ function surroundings(
   const moved = new Map<VsdxElement, boolean>()
   const byNumber = new Map(elements.map((element) => [element.sourceShapeId, element]))
   return {
+    all: () => elements,
     before: (shape) =>
       byNumber.get(shape.sourceShapeId) === shape
         ? known.get(shape.id)
@@ -454,7 +462,7 @@ function routed(
   const isUnmoved = before !== undefined && element.path === before.path
   const line = isUnmoved ? alongLines(element, before, [from, to], around) : element
   const [start, end] = [from, to].map((shape) => (shape?.kind === 'connector' ? undefined : shape))
-  return routeConnector(line, start, end, isUnmoved ? before : element)
+  return routeConnector(line, start, end, isUnmoved ? before : element, around.all)
 }
 
 /** Ends that hold on to another line go as far as the nearer end of that line. */

@@ -1,4 +1,6 @@
 import {
+  isContainer,
+  standingOn,
   type VsdxActionOf,
   type VsdxArrangement,
   type VsdxAxis,
@@ -11,13 +13,27 @@ import { normalDegrees } from '../read/frame'
 import type { PageDraft } from './draft'
 import { boundsOf, commonBounds, flipElement } from './element-geometry'
 
+type Shift = readonly [element: VsdxElement, dx: number, dy: number]
+
+/** Lanes, containers and lists take along what stands on them. */
+function shiftAll(page: PageDraft, shifts: readonly Shift[]): void {
+  const named = new Set(shifts.map(([element]) => element))
+  const others = page.elements.filter((element) => !named.has(element))
+  const moves = new Map<VsdxElement, Shift>()
+  for (const [element, dx, dy] of shifts) {
+    const contents = isContainer(element) ? standingOn(others, [element]) : []
+    for (const one of contents) if (!moves.has(one)) moves.set(one, [one, dx, dy])
+  }
+  for (const [element, dx, dy] of [...moves.values(), ...shifts]) page.set(shiftElement(element, dx, dy))
+}
+
 export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxActionOf<'elements.align'>): void {
   if (alignment === 'distributeHorizontal') return spaceElements(page, elementIds, 'horizontal')
   if (alignment === 'distributeVertical') return spaceElements(page, elementIds, 'vertical')
   const elements = page.named(elementIds)
   if (elements.length < 2) return
   const common = commonBounds(elements)
-  for (const element of elements) {
+  const shifts = elements.map((element): Shift => {
     const own = boundsOf(element)
     const offsets: Record<typeof alignment, readonly [number, number]> = {
       left: [common.left - own.left, 0],
@@ -27,8 +43,9 @@ export function alignElements(page: PageDraft, { elementIds, alignment }: VsdxAc
       middle: [0, (common.top + common.bottom - own.top - own.bottom) / 2],
       bottom: [0, common.bottom - own.bottom],
     }
-    page.set(shiftElement(element, ...offsets[alignment]))
-  }
+    return [element, ...offsets[alignment]]
+  })
+  shiftAll(page, shifts)
 }
 
 /** Equal gaps between the outermost two, or the given one from the first on. */
@@ -41,11 +58,12 @@ export function spaceElements(page: PageDraft, elementIds: readonly string[], ax
   const taken = placed.reduce((sum, { bounds }) => sum + bounds[high] - bounds[low], 0)
   const gap = spacing ?? (last[high] - first[low] - taken) / (placed.length - 1)
   let place = first[low]
-  for (const { element, bounds } of placed) {
+  const shifts = placed.map(({ element, bounds }): Shift => {
     const offset = place - bounds[low]
-    page.set(axis === 'horizontal' ? shiftElement(element, offset, 0) : shiftElement(element, 0, offset))
     place += bounds[high] - bounds[low] + gap
-  }
+    return axis === 'horizontal' ? [element, offset, 0] : [element, 0, offset]
+  })
+  shiftAll(page, shifts)
 }
 
 export function rotateElements(page: PageDraft, { elementIds, degrees }: VsdxActionOf<'elements.rotate'>): void {

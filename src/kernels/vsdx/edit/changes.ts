@@ -1,5 +1,13 @@
-import type { ShapeGeometryPath, VsdxElement, VsdxShape, VsdxTextContent, VsdxTextFormat } from '@/diagram/model'
+import type {
+  ShapeGeometryPath,
+  VsdxConnector,
+  VsdxElement,
+  VsdxShape,
+  VsdxTextContent,
+  VsdxTextFormat,
+} from '@/diagram/model'
 import { isBareGroup, vsdxDeepEqual } from '@/diagram/model'
+import { isNoPaint } from '../sheet/palette'
 import { followBox } from './element-geometry'
 
 type Fields = Record<string, unknown>
@@ -23,14 +31,33 @@ export function followChanges(before: VsdxElement, after: VsdxElement, changed: 
   if (after.kind === 'image') return after
   // Dashes that are chosen take the place of a pattern that only files name.
   const isDashed = changed.has('dashPattern') && !changed.has('linePatternCode')
-  let next: VsdxElement = followText(
-    before as VsdxTextContent,
-    isDashed ? merged(after, {}, ['linePatternCode']) : after,
-    changed,
-  )
+  const seen = seenInItsColors(isDashed ? merged(after, {}, ['linePatternCode']) : after, changed)
+  let next: VsdxElement = followText(before as VsdxTextContent, seen, changed)
+  if (next.kind === 'connector' && !(before as VsdxTextContent).text) next = withReadableLabel(next)
   if (next.kind !== 'shape' || before.kind !== 'shape') return next
   next = followBox(before, keepsMembers(before, next))
   return changed.has('geometry') ? next : followPaint(before, next, changed)
+}
+
+/** The page's own colour. */
+const PAPER = '#ffffff'
+
+/** The line stops at a new label, as it does while it is typed. */
+export const withReadableLabel = (connector: VsdxConnector): VsdxConnector =>
+  connector.text && !connector.textBox?.background && isNoPaint(connector.textBackground ?? 'none')
+    ? { ...merged(connector, {}, ['textBackgroundOpacity']), textBackground: PAPER }
+    : connector
+
+/** A colour that is chosen can be seen, though the line or filling was wholly transparent before. */
+function seenInItsColors<T extends VsdxElement>(element: T, changed: ReadonlySet<string>): T {
+  const { stroke, strokeOpacity, fill, fillOpacity } = element as Partial<VsdxShape>
+  const isHidden = (name: string, color: string | undefined, opacity: number | undefined) =>
+    opacity === 0 && changed.has(name) && !changed.has(`${name}Opacity`) && !isNoPaint(color ?? 'none')
+  const unset = [
+    ...(isHidden('stroke', stroke, strokeOpacity) ? ['strokeOpacity'] : []),
+    ...(isHidden('fill', fill, fillOpacity) ? ['fillOpacity'] : []),
+  ]
+  return unset.length ? merged(element, {}, unset) : element
 }
 
 /** Members that were sent back as they were count as not sent. */
@@ -43,6 +70,22 @@ const keepsMembers = (before: VsdxShape, after: VsdxShape): VsdxShape =>
 const isShade = ({ fill = '', fillOpacity = 1 }: ShapeGeometryPath): boolean =>
   fillOpacity < 0.5 && /^#(?:0{6}|f{6})$/i.test(fill)
 
+/** What a group without an outline hands on to its members. */
+export const PAINTS = [
+  'fill',
+  'fillOpacity',
+  'fillGradient',
+  'fillPatternCode',
+  'fillBackground',
+  'fillBackgroundOpacity',
+  'stroke',
+  'strokeWidth',
+  'strokeOpacity',
+  'dashPattern',
+  'linePatternCode',
+  'lineCap',
+] as const satisfies readonly (keyof VsdxShape)[]
+
 /** Nothing of it is painted but its text, though there may be an outline around that. */
 const isOnlyText = (element: VsdxElement): boolean =>
   element.kind === 'shape' &&
@@ -51,22 +94,30 @@ const isOnlyText = (element: VsdxElement): boolean =>
   element.fill === 'none' &&
   element.stroke === 'none'
 
+/** There is nothing to paint of the group but its members. What they have isn't said twice. */
+function paintMembers(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
+  const names = PAINTS.filter((name) => changed.has(name))
+  if (!names.length || !after.children) return after
+  const unset = names.filter((name) => after[name] === undefined)
+  const paint = Object.fromEntries(names.map((name) => [name, after[name]]))
+  const paintable: readonly VsdxElement[] = after.children.filter(({ kind }) => kind !== 'image')
+  const drawn = paintable.filter((child) => !isOnlyText(child))
+  const painted = new Set(drawn.length ? drawn : paintable)
+  const children = after.children.map((child) =>
+    painted.has(child) ? followChanges(child, merged(child, paint, unset), new Set(names)) : child,
+  )
+  return { ...merged(after, Object.fromEntries(PAINTS.map((name) => [name, before[name]]))), children }
+}
+
 function followPaint(before: VsdxShape, after: VsdxShape, changed: ReadonlySet<string>): VsdxShape {
   // A colour that is chosen for the whole shape takes the place of its gradient.
   if (changed.has('fill') && !changed.has('fillGradient') && after.fill !== before.fill && after.fillGradient) {
     return followPaint(before, merged(after, {}, ['fillGradient']), changed)
   }
+  if (isBareGroup(before)) return paintMembers(before, after, changed)
   const names = (['fill', 'stroke', 'strokeWidth'] as const).filter(
     (name) => changed.has(name) && after[name] !== before[name],
   )
-  if (names.length && isBareGroup(before)) {
-    // There is nothing to paint but the members.
-    const paint = Object.fromEntries(names.map((name) => [name, after[name]]))
-    const children = (after.children ?? []).map((child) =>
-      child.kind === 'image' || isOnlyText(child) ? child : followChanges(child, merged(child, paint), new Set(names)),
-    )
-    return { ...after, children, fill: 'none', stroke: 'none' }
-  }
   const { geometry } = after
   if (!names.length || !geometry) return after
   const paths = geometry.paths.map((path) => {

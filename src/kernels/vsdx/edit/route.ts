@@ -1,6 +1,9 @@
-import { connectorRoutePoints, type DrawingElement } from '@/graphics/shapes'
+import { type Box, connectorPath, connectorRoutePoints, detour, type DrawingElement } from '@/graphics/shapes'
 import {
+  boxOf,
+  formatPathData,
   isBareGroup,
+  isContainer,
   type Matrix,
   parsePathData,
   type Point,
@@ -12,6 +15,7 @@ import {
   placeRoute,
 } from '@/diagram/model'
 import { pointOn } from '../read/page'
+import { isNoPaint } from '../sheet/palette'
 import { commonBounds, followEnds } from './element-geometry'
 
 /** How connectors find their way again when something about them changed. */
@@ -27,6 +31,7 @@ interface End {
   readonly point: Point
   /** In which the line leaves the shape, along x or y. */
   readonly direction?: Point
+  readonly shape?: VsdxElement
 }
 
 interface Glue {
@@ -70,7 +75,7 @@ function attach(held: VsdxElement, { site, position, index }: Glue, towards: Poi
   )
   const direction =
     Math.abs(away.x) >= Math.abs(away.y) ? { x: Math.sign(away.x), y: 0 } : { x: 0, y: Math.sign(away.y) }
-  return { point: pointOn(shape, place), ...((dx || dy) && { direction }) }
+  return { point: pointOn(shape, place), shape, ...((dx || dy) && { direction }) }
 }
 
 const ORIGIN: Point = { x: 0, y: 0 }
@@ -91,6 +96,8 @@ export function routeConnector(
   from: VsdxElement | undefined,
   to: VsdxElement | undefined,
   before: VsdxConnector,
+  /** The other shapes, which the line doesn't cross where it can pass them by. */
+  others: () => readonly VsdxElement[] = () => [],
 ): VsdxConnector {
   const oldStart = { x: connector.x, y: connector.y }
   const oldEnd = { x: connector.x + connector.width, y: connector.y + connector.height }
@@ -125,7 +132,7 @@ export function routeConnector(
       return children ? followEnds({ ...travelled, children }, before) : travelled
     }
   }
-  const routed = followEnds(newRoute(placed, before, start, end), before)
+  const routed = followEnds(newRoute(placed, before, start, end, others), before)
   const { textBox } = routed
   if (!textBox || !before.path || textBox !== before.textBox) return routed
   const place = followLine(textBox, cornersOf(before.path), cornersOf(routed.path))
@@ -199,7 +206,13 @@ function travel(before: VsdxConnector, now: VsdxConnector): Matrix | undefined {
   return [cos, sin, -sin, cos, now.x - before.x * cos + before.y * sin, now.y - before.x * sin - before.y * cos]
 }
 
-function newRoute(connector: VsdxConnector, before: VsdxConnector, start: End, end: End): VsdxConnector {
+function newRoute(
+  connector: VsdxConnector,
+  before: VsdxConnector,
+  start: End,
+  end: End,
+  others: () => readonly VsdxElement[],
+): VsdxConnector {
   const { connectorType, routePoints, routeMode } = connector
   const isManual = connectorType === 'elbow' && routePoints?.length && routeMode !== 'auto'
   const bends = isManual ? slideBends(connector, before) : undefined
@@ -215,10 +228,42 @@ function newRoute(connector: VsdxConnector, before: VsdxConnector, start: End, e
     startDirection: start.direction,
     endDirection: end.direction,
   }
-  const points = connectorRoutePoints(element)
-  const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   const { routePoints: _dropped, ...rest } = connector
+  // Written as it is bent, for only here both sides are known.
+  if (connectorType === 'curved') return { ...rest, path: formatPathData(parsePathData(connectorPath(element))) }
+  const usual = connectorRoutePoints(element)
+  const points = (connectorType === 'elbow' && !bends && roundShapes(start, end, usual, others)) || usual
+  const path = points.map(({ x, y }, i) => `${i ? 'L' : 'M'} ${roundLength(x)} ${roundLength(y)}`).join(' ')
   return { ...rest, ...(bends && { routePoints: bends }), path }
+}
+
+/** Shapes with something to see; lines run on lanes and under labels that stand alone. */
+const isObstacle = (element: VsdxElement): boolean =>
+  !element.hidden &&
+  element.kind !== 'connector' &&
+  !isContainer(element) &&
+  (element.kind === 'image' || isBareGroup(element) || !isNoPaint(element.fill))
+
+const overlap = (a: Box, b: Box): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+
+/** The way past the shapes, when the usual one runs through them. */
+function roundShapes(
+  start: End,
+  end: End,
+  usual: readonly Point[],
+  others: () => readonly VsdxElement[],
+): Point[] | undefined {
+  const leaving = ({ point, direction, shape }: End) => direction && { point, direction, box: shape && boxOf(shape) }
+  const [from, to] = [leaving(start), leaving(end)]
+  if (!from?.box || !to?.box) return undefined
+  const [a, b] = [from.box, to.box]
+  const obstacles = others()
+    .filter(isObstacle)
+    .map(boxOf)
+    .filter((box) => !overlap(box, a) && !overlap(box, b))
+  const bends = detour(from, to, usual, obstacles)
+  return bends && [start.point, ...bends, end.point]
 }
 
 /** The first and last bend keep the direction of the line's first and last piece. */

@@ -1,8 +1,10 @@
 import { inverse, type Point, transformPoint, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
 import type { Connect } from '../sheet/sheet'
 import type { ShapeCells } from '../sheet/shape-cells'
+import type { DrawingFile } from './drawing'
 import { type Box, type Frame, placeShape } from './frame'
 import { pointOn, positionOn, type ReadPage, topLevelOwners } from './page'
+import { isLaidOutAs, shapeOfCells, withLayoutOf } from './resized-element'
 import { layoutOf } from './shape'
 
 /** Bus lines reach their shapes by control points: each ends where the file's list says that it holds on. */
@@ -33,7 +35,8 @@ function cellsInSize({ page, cells, frame }: ReadPage, bus: VsdxElement): ShapeC
   const old = page.elements.find(({ id }) => id === bus.id)
   if (old?.width === bus.width && old.height === bus.height) return own
   const scale = Math.abs(frame.scaleX)
-  return own.resized(bus.width / scale, bus.height / scale)
+  const size = [bus.width / scale, bus.height / scale] as const
+  return own.sheet.shapes.length ? own.withMembersResized(...size) : own.resized(...size)
 }
 
 const middleOf = ({ x, y, width, height }: Omit<Box, 'rotation'>): Point => ({ x: x + width / 2, y: y + height / 2 })
@@ -85,21 +88,43 @@ export function cellsWithControls(
 
 /** The buses whose lines have to reach further after a change, or less far. */
 export function followedBuses(
+  drawing: DrawingFile,
   page: ReadPage,
   before: readonly VsdxElement[],
   after: readonly VsdxElement[],
 ): VsdxShape[] {
+  const cellsAmong = (bus: VsdxElement, elements: readonly VsdxElement[]) =>
+    cellsWithControls(page, bus, elements) ?? cellsInSize(page, bus)
   const outlineOf = (bus: VsdxElement, elements: readonly VsdxElement[]) =>
-    layoutOf(cellsWithControls(page, bus, elements) ?? cellsInSize(page, bus), page.frame).geometry
-  return [...heldControls(page).keys()].flatMap((number) => {
-    const [was, bus] = [numbered(before, number), numbered(after, number)]
-    if (was?.kind !== 'shape' || bus?.kind !== 'shape') return []
+    layoutOf(cellsAmong(bus, elements), page.frame).geometry
+
+  function withOwnLines(was: VsdxShape, bus: VsdxShape): VsdxShape {
     // An outline that somebody drew anew stays.
     const isDrawnNow =
       was.geometry !== bus.geometry &&
       !vsdxLooksEqual(layoutOf(cellsInSize(page, bus), page.frame).geometry, bus.geometry, 0.5)
-    if (isDrawnNow || !vsdxLooksEqual(outlineOf(was, before), was.geometry, 0.5)) return []
+    if (isDrawnNow || !vsdxLooksEqual(outlineOf(was, before), was.geometry, 0.5)) return bus
     const geometry = outlineOf(bus, after)
-    return !geometry || vsdxLooksEqual(geometry, bus.geometry, 0.01) ? [] : [{ ...bus, geometry }]
+    return !geometry || vsdxLooksEqual(geometry, bus.geometry, 0.01) ? bus : { ...bus, geometry }
+  }
+
+  /** In some buses a member draws the lines, by the control points of the whole. */
+  function withLinesOfMembers(was: VsdxShape, bus: VsdxShape): VsdxShape {
+    if (!was.children?.length || was.children.length !== bus.children?.length) return bus
+    const then = shapeOfCells(drawing, page, cellsAmong(was, before), was)
+    const now = shapeOfCells(drawing, page, cellsAmong(bus, after), bus)
+    if (then?.children?.length !== was.children.length || now?.children?.length !== was.children.length) return bus
+    const children = bus.children.map((member, i) => {
+      const isLawful = isLaidOutAs(was.children![i]!, then.children![i]!)
+      return isLawful && !isLaidOutAs(member, now.children![i]!) ? withLayoutOf(member, now.children![i]!) : member
+    })
+    return children.some((member, i) => member !== bus.children![i]) ? { ...bus, children } : bus
+  }
+
+  return [...heldControls(page).keys()].flatMap((number) => {
+    const [was, bus] = [numbered(before, number), numbered(after, number)]
+    if (was?.kind !== 'shape' || bus?.kind !== 'shape') return []
+    const followed = withLinesOfMembers(was, withOwnLines(was, bus))
+    return followed === bus ? [] : [followed]
   })
 }

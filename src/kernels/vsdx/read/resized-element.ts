@@ -1,4 +1,5 @@
 import { roundLength, shiftElement, type VsdxElement, vsdxLooksEqual, type VsdxShape } from '@/diagram/model'
+import type { ShapeCells } from '../sheet/shape-cells'
 import type { DrawingFile } from './drawing'
 import { pageContext, type ReadPage } from './page'
 import { readElement } from './shape'
@@ -9,12 +10,20 @@ const LAID_OUT = ['x', 'y', 'width', 'height', 'geometry', 'cornerRadius', 'text
 /** The shape as the file's own formulas lay it out in that size; nothing where they can't be asked. */
 function layOut(drawing: DrawingFile, page: ReadPage, number: number, size: VsdxShape): VsdxShape | undefined {
   const cells = page.cells.get(number)
-  if (!cells) return undefined
   const scale = Math.abs(page.frame.scaleX)
-  const root = cells.withMembersResized(size.width / scale, size.height / scale)
+  return cells && shapeOfCells(drawing, page, cells.withMembersResized(size.width / scale, size.height / scale), size)
+}
+
+/** What these cells make of the shape, brought to where it stands. */
+export function shapeOfCells(
+  drawing: DrawingFile,
+  page: ReadPage,
+  root: ShapeCells,
+  { x, y }: VsdxShape,
+): VsdxShape | undefined {
   const context = pageContext(drawing, page.entry.sheet, page.connects, root.context)
   const element = readElement(root, page.frame, 0, context)
-  return element.kind === 'shape' ? shiftElement(element, size.x - element.x, size.y - element.y) : undefined
+  return element.kind === 'shape' ? shiftElement(element, x - element.x, y - element.y) : undefined
 }
 
 const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefined : element.children)
@@ -23,7 +32,7 @@ const membersOf = (element: VsdxElement) => (element.kind === 'image' ? undefine
 const NEAR = 0.5
 
 /** Whether the element stands as the formulas have it. */
-function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
+export function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
   if (element.kind === 'connector') return lawful.kind === 'connector'
   const [one, other] = [element as unknown as Record<string, unknown>, lawful as unknown as Record<string, unknown>]
   const [members = [], others = []] = [membersOf(element), membersOf(lawful)]
@@ -35,7 +44,7 @@ function isLaidOutAs(element: VsdxElement, lawful: VsdxElement): boolean {
   )
 }
 
-function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement): T {
+export function withLayoutOf<T extends VsdxElement>(element: T, lawful: VsdxElement): T {
   // Lines find their way between the shapes that they hold on to.
   if (element.kind === 'connector') return element
   const next: Record<string, unknown> = { ...element }

@@ -82,10 +82,11 @@ export const OWN_ROWS = {
 } as const satisfies Readonly<Record<NotedField, string>> & Readonly<Record<string, string>>
 
 /** Shapes that others belong to. Our own lanes are known by their type. */
-const containerRole = (shape: ShapeCells): string | undefined =>
-  shape.rowText('User', 'msvStructureType', 'Value') === 'Container' && !ownNote(shape, 'shapeType')
-    ? 'container'
-    : undefined
+function containerRole(shape: ShapeCells): string | undefined {
+  const type = shape.rowText('User', 'msvStructureType', 'Value')
+  if (ownNote(shape, 'shapeType')) return undefined
+  return type === 'Container' ? 'container' : type === 'List' ? 'list' : undefined
+}
 
 interface Outline {
   /** Inches in the shape's own frame. */

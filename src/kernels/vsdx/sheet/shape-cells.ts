@@ -240,24 +240,27 @@ export class ShapeCells {
   /** The same with all members, as their formulas place them in the new size. */
   withMembersResized(width: number, height: number): ShapeCells {
     const context = { ...this.context, shapes: new Map(this.context.shapes) }
-    const visit = (cells: ShapeCells, next: ShapeCells) => {
-      context.shapes.set(cells.id, next)
-      const ratio = (side: 'Width' | 'Height') => (next.number(side) ?? 0) / (cells.number(side) || 1) || 1
-      const ratios = { Width: ratio('Width'), Height: ratio('Height') }
-      for (const { id } of cells.sheet.shapes) {
-        const member = this.context.shapes.get(id)
-        if (member) visit(member, member.inResizedGroup(ratios, next, context))
-      }
-    }
     const root = this.computedAnew({ Width: width, Height: height }, this.parent, context)
-    visit(this, root)
+    this.layOutMembers(root, context)
     return root
+  }
+
+  /** `next` is this shape as it will be; its context learns what becomes of the members. */
+  private layOutMembers(next: ShapeCells, context: CellsContext): void {
+    context.shapes.set(this.id, next)
+    const ratio = (side: 'Width' | 'Height') => (next.number(side) ?? 0) / (this.number(side) || 1) || 1
+    const ratios = { Width: ratio('Width'), Height: ratio('Height') }
+    for (const { id } of this.sheet.shapes) {
+      const member = this.context.shapes.get(id)
+      member?.layOutMembers(member.inResizedGroup(ratios, next, context), context)
+    }
   }
 
   /** The same with control points elsewhere, in the shape's own inches, and with what formulas derive from them. */
   withControls(points: ReadonlyMap<string, { readonly x: number; readonly y: number }>): ShapeCells {
     const size = { Width: this.number('Width') ?? 0, Height: this.number('Height') ?? 0 }
-    const { sheet } = this.computedAnew(size, this.parent, this.context)
+    const context = { ...this.context, shapes: new Map(this.context.shapes) }
+    const { sheet } = this.computedAnew(size, this.parent, context)
     const section = sheet.sections.get('Control')
     const rows = new Map(section?.rows)
     for (const [key, point] of points) {
@@ -269,8 +272,9 @@ export class ShapeCells {
     }
     const sections = new Map(sheet.sections)
     sections.set('Control', { isDeleted: false, cells: new Map(), ...section, rows })
-    const next = new ShapeCells({ ...sheet, sections }, this.master, this.parent, this.context)
+    const next = new ShapeCells({ ...sheet, sections }, this.master, this.parent, context)
     next.computes = true
+    this.layOutMembers(next, context)
     return next
   }
 

@@ -1,10 +1,17 @@
 import type { EditableElement } from '@/ooxml'
-import { isContainer, standingOn, type VsdxElement } from '@/diagram/model'
+import { isContainer, isList, standingOn, type VsdxElement } from '@/diagram/model'
 import { SheetEditor } from './sheet-editor'
 
-/** What the cell "Relationships" calls the members of a container, and the containers of a member. */
-const MEMBERS = 1
-const CONTAINERS = 4
+/** What the cell "Relationships" calls the members of a shape, and for a member what it belongs to. */
+const KINDS = [
+  {
+    structure: 'Container',
+    members: 1,
+    holders: 4,
+    isOne: (element: VsdxElement) => isContainer(element) && !isList(element),
+  },
+  { structure: 'List', members: 2, holders: 5, isOne: isList },
+] as const
 
 type Links = Map<number, number[]>
 
@@ -36,38 +43,54 @@ export interface LinkedElements {
   numberOf(element: VsdxElement): number
 }
 
+/** Lists name their members from top to bottom. */
+const inReadingOrder = (a: VsdxElement, b: VsdxElement) => a.y - b.y || a.x - b.x
+
 /**
- * Tells other programs what belongs to which lane or container, so that it moves along there too. Members that the file
- * names stay, unless they were moved out or deleted.
+ * Tells other programs what belongs to which lane, container or list, so that it moves along there too. Members that
+ * the file names stay, unless they were moved out or deleted.
  */
 export function linkContainers(
   now: LinkedElements,
   before: LinkedElements,
   pieces: ReadonlyMap<number, EditableElement>,
 ) {
-  const containers = now.elements.filter(isContainer)
-  const membersIn = ({ elements, numberOf }: LinkedElements, container: VsdxElement | undefined) =>
-    new Set(container ? standingOn(elements, [container]).map(numberOf) : [])
-  const former = new Map(before.elements.filter(isContainer).map((one) => [before.numberOf(one), one]))
+  for (const kind of KINDS) linkMembers(kind, now, before, pieces)
+}
+
+function linkMembers(
+  { structure, members: membersKind, holders: holdersKind, isOne }: (typeof KINDS)[number],
+  now: LinkedElements,
+  before: LinkedElements,
+  pieces: ReadonlyMap<number, EditableElement>,
+): void {
+  const containers = now.elements.filter(isOne)
+  const membersIn = ({ elements, numberOf }: LinkedElements, container: VsdxElement | undefined) => {
+    const standing = container ? standingOn(elements, [container]) : []
+    return new Set((isOne === isList ? standing.toSorted(inReadingOrder) : standing).map(numberOf))
+  }
+  const former = new Map(before.elements.filter(isOne).map((one) => [before.numberOf(one), one]))
+  if (!containers.length && !former.size) return
   const holders: Links = new Map()
   for (const container of containers) {
     const number = now.numberOf(container)
     const piece = pieces.get(number)!
     const links = readLinks(piece)
-    const known = links.get(MEMBERS) ?? []
+    const written = links.get(membersKind) ?? []
+    // A copy still names the members of what it was copied from.
+    const known = former.has(number) ? written : []
     const [then, here] = [membersIn(before, former.get(number)), membersIn(now, container)]
     const members = [
       ...known.filter((member) => pieces.has(member) && (here.has(member) || !then.has(member))),
       ...[...here].filter((member) => !then.has(member) && !known.includes(member)),
     ]
     for (const member of members) holders.set(member, [...(holders.get(member) ?? []), number])
-    if (members.join() !== known.join()) writeLinks(piece, links.set(MEMBERS, members))
-    if (!former.has(number)) new SheetEditor(piece).setUserRow('msvStructureType', 'Container')
+    if (members.join() !== written.join()) writeLinks(piece, links.set(membersKind, members))
+    if (!former.has(number)) new SheetEditor(piece).setUserRow('msvStructureType', structure)
   }
-  if (!containers.length && !former.size) return
   for (const [number, piece] of pieces) {
     const links = readLinks(piece)
-    const [known = [], next = []] = [links.get(CONTAINERS), holders.get(number)]
-    if (known.toSorted().join() !== next.toSorted().join()) writeLinks(piece, links.set(CONTAINERS, next))
+    const [known = [], next = []] = [links.get(holdersKind), holders.get(number)]
+    if (known.toSorted().join() !== next.toSorted().join()) writeLinks(piece, links.set(holdersKind, next))
   }
 }

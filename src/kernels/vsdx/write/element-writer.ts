@@ -305,7 +305,7 @@ function writeShape(
   const isResized =
     origin !== undefined &&
     (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
-  const resized = isResized ? (origin.expected ?? origin.cells.resized(...size)) : undefined
+  const resized = origin?.expected ?? (isResized ? origin.cells.resized(...size) : undefined)
   const controlled = before && context.controlsOf(shape)
   const known = controlled ?? resized
   const layout = known && layoutOf(known, frame)
@@ -316,14 +316,11 @@ function writeShape(
     (shape.shapeType !== before.shapeType && !shape.geometry)
   if (!before || !isPlaced || differ(before, shape, BOX)) {
     writeBox(editor, shape, frame, origin, follows)
-    if (origin) {
-      if (resized && !controlled) resizeCells(editor, origin.cells, resized, hasOutline)
-      if (origin.cells.numberAt('', '', 'BeginX') !== undefined) {
-        writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
-      }
+    if (origin?.cells.numberAt('', '', 'BeginX') !== undefined) {
+      writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
     }
   }
-  if (origin && controlled) resizeCells(editor, origin.cells, controlled, hasOutline)
+  if (origin && known) resizeCells(editor, origin.cells, known, hasOutline)
   if (!before || hasOutline || differ(before, shape, FILL)) writeFill(editor, shape)
   if (before && hasOutline) writeLine(editor, shape)
   if (hasOutline) writeOutline(editor, shape, size, number, context, origin)
@@ -341,7 +338,7 @@ function writeShape(
     const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
     writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined)
   }
-  if (shape.children || before?.children) writeMembers(editor, shape, frame, number, context, origin)
+  if (shape.children || before?.children) writeMembers(editor, shape, frame, number, context, origin, controlled)
 }
 
 /** The text's block moved only because the shape has another size, and the file's own formulas do the same. */
@@ -524,6 +521,8 @@ function writeMembers(
   number: number,
   context: ElementContext,
   origin: Origin | undefined,
+  /** The cells of a bus whose lines have to reach elsewhere. */
+  controlled: ShapeCells | undefined,
 ): void {
   const { piece } = editor
   const inner = innerFrame(shape, frame, origin)
@@ -538,7 +537,9 @@ function writeMembers(
   const old = origin?.element
   const isResized = old && (old.width !== shape.width || old.height !== shape.height)
   const resized =
-    origin?.expected ?? (isResized ? origin?.cells.withMembersResized(follows.width, follows.height) : undefined)
+    controlled ??
+    origin?.expected ??
+    (isResized ? origin?.cells.withMembersResized(follows.width, follows.height) : undefined)
   const members = (shape.children ?? []).flatMap((member, index) => {
     const known = origin && context.originOf(member, index, origin)
     const own = known && resized ? { ...known, expected: resized.context.shapes.get(known.cells.id) } : known

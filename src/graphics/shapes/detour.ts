@@ -1,0 +1,128 @@
+import type { Box } from './arrangement'
+import type { Point } from './drawing-element'
+
+/** How a line gets past the shapes that it joins, where its usual way would run through them. */
+
+export interface LeavingEnd {
+  readonly point: Point
+  /** Along x or y, away from the shape. */
+  readonly direction: Point
+  /** What the end holds on to. */
+  readonly box?: Box
+}
+
+/** How far the line keeps away from the shapes. */
+const CLEARANCE = 24
+/** Lines may touch an edge. */
+const EDGE = 0.5
+const MOST_BENDS = 4
+/** Each finds what else is in the way. */
+const MOST_TRIES = 4
+
+/** Whether a line of horizontal and vertical pieces runs through a box. */
+function runsThrough(route: readonly Point[], { x, y, width, height }: Box): boolean {
+  return route.slice(1).some((end, i) => {
+    const start = route[i]!
+    return (
+      Math.max(start.x, end.x) > x + EDGE &&
+      Math.min(start.x, end.x) < x + width - EDGE &&
+      Math.max(start.y, end.y) > y + EDGE &&
+      Math.min(start.y, end.y) < y + height - EDGE
+    )
+  })
+}
+
+/** The point where the line comes out of its own shape: some places to hold on to lie within. */
+function outside({ point, direction, box }: LeavingEnd): Point {
+  if (!box) return point
+  const { x, y, width, height } = box
+  const isWithin = point.x > x && point.x < x + width && point.y > y && point.y < y + height
+  if (!isWithin) return point
+  return direction.x
+    ? { x: direction.x > 0 ? x + width : x, y: point.y }
+    : { x: point.x, y: direction.y > 0 ? y + height : y }
+}
+
+type Span = readonly [low: number, high: number]
+
+/** Where a line may turn along one axis: half-way through each gap between the boxes, and beyond them on either side. */
+function turningPlaces(spans: readonly Span[]): number[] {
+  const [first, ...rest] = spans.toSorted((a, b) => a[0] - b[0])
+  const gaps: number[] = []
+  let reach = first![1]
+  for (const [low, high] of rest) {
+    if (low > reach) gaps.push((reach + low) / 2)
+    reach = Math.max(reach, high)
+  }
+  return [...gaps, first![0] - CLEARANCE, reach + CLEARANCE]
+}
+
+const lengthOf = (route: readonly Point[]) =>
+  route.slice(1).reduce((sum, end, i) => sum + Math.abs(end.x - route[i]!.x) + Math.abs(end.y - route[i]!.y), 0)
+
+/** The shortest way with as few bends as it takes to keep out of all boxes. */
+function wayPast(start: LeavingEnd, end: LeavingEnd, boxes: readonly Box[]): Point[] | undefined {
+  const [from, to] = [start.point, end.point]
+  const ends = [from, to].map(({ x, y }) => ({ x, y, width: 0, height: 0 }))
+  const places = {
+    x: turningPlaces([...ends, ...boxes].map(({ x, width }): Span => [x, x + width])),
+    y: turningPlaces([...ends, ...boxes].map(({ y, height }): Span => [y, y + height])),
+  }
+  /** The line goes the right way out of an end when its first bend lies ahead of it. */
+  const isAhead = ({ point, direction }: LeavingEnd, bend: Point) =>
+    (bend.x - point.x) * direction.x + (bend.y - point.y) * direction.y > 0
+  const isUpright = start.direction.x === 0
+  const endsUpright = end.direction.x === 0
+
+  /** All ways with that many bends, each at a turning place; the last one follows from the end. */
+  function* ways(bends: readonly Point[], count: number): Generator<readonly Point[]> {
+    const last = bends.at(-1) ?? from
+    const isVertical = bends.length % 2 === 0 ? isUpright : !isUpright
+    if (bends.length === count - 1) {
+      yield [...bends, isVertical ? { x: last.x, y: to.y } : { x: to.x, y: last.y }]
+      return
+    }
+    for (const place of isVertical ? places.y : places.x) {
+      yield* ways([...bends, isVertical ? { x: last.x, y: place } : { x: place, y: last.y }], count)
+    }
+  }
+  // Lines that leave and arrive along the same axis have an even number of bends.
+  for (let count = isUpright === endsUpright ? 2 : 1; count <= MOST_BENDS; count += 2) {
+    let best: { readonly bends: readonly Point[]; readonly length: number } | undefined
+    for (const bends of ways([], count)) {
+      if (!isAhead(start, bends[0]!) || !isAhead(end, bends.at(-1)!)) continue
+      const way = [from, ...bends, to]
+      const length = lengthOf(way)
+      if (best && length > best.length - 0.01) continue
+      if (!boxes.some((box) => runsThrough(way, box))) best = { bends, length }
+    }
+    if (best) return [...best.bends]
+  }
+  return undefined
+}
+
+/**
+ * The bends of a line that passes by both shapes and, as far as possible, `others`; nothing when `route`, its usual way
+ * from start to end, does so already.
+ */
+export function detour(
+  start: LeavingEnd,
+  end: LeavingEnd,
+  route: readonly Point[],
+  others: readonly Box[] = [],
+): Point[] | undefined {
+  const [from, to] = [start, end].map((one) => ({ ...one, point: outside(one) })) as [LeavingEnd, LeavingEnd]
+  let boxes = [start, end].flatMap(({ box }) => box ?? [])
+  let way = route.slice(1, -1)
+  let found: Point[] | undefined
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const isMet = (box: Box) => runsThrough([from.point, ...way, to.point], box)
+    const met = others.filter((box) => !boxes.includes(box) && isMet(box))
+    if (!met.length && (found || !boxes.some(isMet))) return found
+    boxes = [...boxes, ...met]
+    const next = wayPast(from, to, boxes)
+    if (!next) return found
+    way = found = next
+  }
+  return found
+}
