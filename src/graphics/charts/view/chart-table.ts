@@ -45,3 +45,43 @@ export function chartTableOf(
     })),
   }
 }
+
+/** The texts of a chart's table: series side by side under their names, categories in the first column. */
+export type ChartCells = readonly (readonly string[])[]
+
+const AMOUNT =
+  /^[^\d.,+-]*([+-]?)[^\d.,+-]*(\d{1,3}(?:[,\u00a0\u202f' ]\d{3})+(?:\.\d+)?|\d+(?:[.,]\d+)?)\s*(%?)[^\d%]{0,4}$/
+
+/** A number as sheets show it, such as "$1,200.50" or "12 %", in plain digits. Other texts stay. */
+export function plainNumber(text: string): string {
+  const [, sign = '', digits, percent] = AMOUNT.exec(text.trim()) ?? []
+  if (digits === undefined) return text.trim()
+  const plain =
+    /^\d+[.,]\d+$/.test(digits) && !/^\d{1,3},\d{3}$/.test(digits)
+      ? digits.replace(',', '.')
+      : digits.replace(/[^\d.]/g, '')
+  return sign + (percent ? String(Number((Number(plain) / 100).toPrecision(15))) : plain)
+}
+
+const isName = (text: string) => text.trim() !== '' && !/\d/.test(plainNumber(text))
+
+/**
+ * The table after cells were pasted at a place in it. A whole table, whose first row has names, replaces everything;
+ * others go from the place on, which makes room.
+ */
+export function withPastedCells(table: ChartCells, pasted: ChartCells, row: number, column: number): ChartCells {
+  const lines = pasted.filter((line) => line.some((text) => text.trim()))
+  const filled = Math.max(0, ...lines.map((line) => line.findLastIndex((text) => text.trim()) + 1))
+  const [first = []] = lines
+  const isWhole = column === 0 && row <= 1 && lines.length > 1 && filled > 1 && first.slice(1, filled).every(isName)
+  const [top, left] = isWhole ? [0, 0] : [row, column]
+  const height = isWhole ? lines.length : Math.max(table.length, top + lines.length)
+  const width = isWhole ? filled : Math.max(table[0]!.length, left + filled)
+  return Array.from({ length: height }, (_, y) =>
+    Array.from({ length: width }, (__, x) => {
+      const text = x - left < filled ? lines[y - top]?.[x - left] : undefined
+      if (text === undefined) return table[y]?.[x] ?? ''
+      return y > 0 && x > 0 ? plainNumber(text) : text.trim()
+    }),
+  )
+}

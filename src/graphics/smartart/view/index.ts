@@ -1,8 +1,9 @@
 import { defineAsyncComponent } from 'vue'
+import { lazyDialog } from '@/ui/controls'
 
 /** Loaded when somebody works on a diagram. */
 export const UiSmartArtPicker = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtPicker.vue'))
 export const UiSmartArtRibbonGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtRibbonGroups.vue'))
 export const UiSmartArtShapeGroups = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtShapeGroups.vue'))
-export const UiSmartArtTextPane = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtTextPane.vue'))
-export const UiSmartArtEditorDialog = /* @__PURE__ */ defineAsyncComponent(() => import('./UiSmartArtEditorDialog.vue'))
+export const UiSmartArtTextPane = /* @__PURE__ */ lazyDialog(() => import('./UiSmartArtTextPane.vue'))
+export const UiSmartArtEditorDialog = /* @__PURE__ */ lazyDialog(() => import('./UiSmartArtEditorDialog.vue'))

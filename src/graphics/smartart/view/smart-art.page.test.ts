@@ -5,20 +5,30 @@ import { shallowRef } from 'vue'
 import { applyDrawingmlSmartArtOperation, createDrawingmlSmartArt, drawingmlSmartArtOutline } from '..'
 import UiSmartArtEditorDialog from './UiSmartArtEditorDialog.vue'
 
-test('a diagram is written as an outline, by keyboard alone', async () => {
-  const items = ['Plan', 'Build', 'Ship'].map((text, index) => ({ id: `${index}`, text }))
-  const smartArt = shallowRef(createDrawingmlSmartArt('test', { layout: 'default', items }))
+function edit(
+  layout: string,
+  items: readonly { readonly id: string; readonly text: string; readonly parentId?: string }[],
+) {
+  const smartArt = shallowRef(createDrawingmlSmartArt('test', { layout, items }))
   const dialog = mount(UiSmartArtEditorDialog, {
     attachTo: document.body,
     props: {
       smartArt: smartArt.value,
-      onOperation: (operation) => {
-        smartArt.value = applyDrawingmlSmartArtOperation('test', smartArt.value, operation)
+      onOperation: (...operations) => {
+        for (const operation of operations) {
+          smartArt.value = applyDrawingmlSmartArtOperation('test', smartArt.value, operation)
+        }
         void dialog.setProps({ smartArt: smartArt.value })
       },
     },
   })
   const outline = () => drawingmlSmartArtOutline(smartArt.value.data).map(({ text, level }) => `${level} ${text}`)
+  return { dialog, outline }
+}
+
+test('a diagram is written as an outline, by keyboard alone', async () => {
+  const items = ['Plan', 'Build', 'Ship'].map((text, index) => ({ id: `${index}`, text }))
+  const { dialog, outline } = edit('default', items)
 
   await page.getByRole('textbox', { name: 'Text of shape 2' }).fill('Make')
   await userEvent.keyboard('{Enter}')
@@ -30,5 +40,16 @@ test('a diagram is written as an outline, by keyboard alone', async () => {
   await expect.poll(outline).toContain('0 Test')
   await userEvent.keyboard('{Alt>}{ArrowUp}{/Alt}')
   await expect.poll(outline).toEqual(['0 Plan', '0 Test', '0 Make', '0 Ship'])
+  dialog.unmount()
+})
+
+test('letters go into the new shape, also behind one that has others below it, and replace sample texts', async () => {
+  const { dialog, outline } = edit('orgChart1', [
+    { id: 'a', text: 'Text' },
+    { id: 'b', text: 'Text', parentId: 'a' },
+  ])
+  await expect.element(page.getByRole('textbox', { name: 'Text of shape 1' })).toHaveFocus()
+  await userEvent.keyboard('Anna{Enter}Chen{ArrowUp}Ben{Enter}Dora')
+  await expect.poll(outline).toEqual(['0 Anna', '1 Ben', '1 Dora', '0 Chen'])
   dialog.unmount()
 })

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { plainNumber, withPastedCells } from './chart-table'
+
+const TABLE = [
+  ['', 'Actual', 'Plan'],
+  ['Q1', '1', '2'],
+  ['Q2', '3', '4'],
+]
+const table = (text: string) => text.split('\n').map((line) => line.split('|'))
+
+test.each([
+  ['a column of values', '7\n8', 1, 1, '|Actual|Plan\nQ1|7|2\nQ2|8|4'],
+  ['more than there is room for', '7|8\n9|10', 2, 2, '|Actual|Plan|\nQ1|1|2|\nQ2|3|7|8\n||9|10'],
+  ['a whole table', 'Month|Cost|Sales|\nJan|$1,200.50|5\n|||', 1, 0, 'Month|Cost|Sales\nJan|1200.50|5'],
+  ['names alone', 'Jan\nFeb', 1, 0, '|Actual|Plan\nJan|1|2\nFeb|3|4'],
+])('%s can be pasted', (_, pasted, row, column, result) =>
+  expect(withPastedCells(TABLE, table(pasted), row, column)).toEqual(table(result)),
+)
+
+test.each([
+  ['1,234', '1234'],
+  ['12,5', '12.5'],
+  ['-3.25', '-3.25'],
+  ['12 %', '0.12'],
+  ['1 200,5 €', '1 200,5 €'],
+  ['￥5600', '5600'],
+  ['n/a', 'n/a'],
+])('"%s" means %s', (text, number) => expect(plainNumber(text)).toBe(number))
