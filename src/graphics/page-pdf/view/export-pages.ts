@@ -6,6 +6,7 @@ import { packPictures } from './packed-pictures'
 
 /** Reading a page takes about so much of the time that it costs in all. */
 const READING = 0.7
+const BETWEEN_TELLING_MS = 250
 
 export interface PagesExportOptions
   extends Omit<CaptureOptions, 'onPage' | 'finishPage'>, Omit<PdfExportOptions, 'onPage' | 'drawText' | 'bookmarks'> {
@@ -21,8 +22,13 @@ export async function exportPages(
   { onPage, finish, ...options }: PagesExportOptions,
 ): Promise<PdfExportResult> {
   const { renderPagesToPdf } = await import('../write/render-pages')
-  const tell = (from: number, share: number) => (done: number, all: number) =>
+  let toldAt = -Infinity
+  const tell = (from: number, share: number) => (done: number, all: number) => {
+    // What shows it is drawn anew each time, which takes as long as a page.
+    if (performance.now() - toldAt < BETWEEN_TELLING_MS) return
     onPage?.(Math.max(1, Math.round(from * all + share * done)), all)
+    toldAt = performance.now()
+  }
   const captured = await capturePages(pages, { ...options, onPage: tell(0, READING), finishPage: packPictures })
   const { plan = captured, bookmarks = [] } = finish?.(captured) ?? {}
   return renderPagesToPdf(plan, {
