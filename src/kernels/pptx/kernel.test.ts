@@ -336,6 +336,21 @@ test('connectors follow what they are glued to', () => {
   expect(deck.saved().element('shape', 1).connector?.start).toMatchObject({ elementId: element.id, x: 252, y: 91 })
 })
 
+test('a connector whose shapes change places runs outside of both', () => {
+  const { deck, slideId, element } = deckWith(shape)
+  deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: element.x, y: element.y + 200 })
+  const [startAnchor, endAnchor] = [
+    { elementId: element.id, side: 'bottom' as const },
+    { elementId: deck.element('text', 1).id, side: 'top' as const },
+  ]
+  deck.run({ type: 'addLine', slideId, x1: 0, y1: 0, x2: 0, y2: 9, connectorType: 'elbow', startAnchor, endAnchor })
+  expect(deck.element('shape', 1).connector?.preset).toBeUndefined()
+  deck.run({ type: 'nudgeSelection', slideId, elementIds: [element.id], dx: 0, dy: 400 })
+  const { connector, shapeAdjustments } = deck.saved().element('shape', 1)
+  expect(connector).toMatchObject({ preset: 'bentConnector5', start: startAnchor, end: endAnchor })
+  expect(shapeAdjustments).toHaveLength(3)
+})
+
 test('groups keep their members where they are, and go with the last but one', () => {
   const { deck, slideId, element } = deckWith(shape)
   deck.run({ type: 'addShape', slideId, shapeType: 'rect', x: 300, y: 100 })

@@ -1,3 +1,4 @@
+import { type Box, connectorRoutePoints, detour, frameOf, type LeavingEnd, outerBox } from '@/graphics/shapes'
 import { type Place, placeOfSite, SIDES, siteOfSide } from './connection-sites'
 import type { PptxConnector, PptxConnectorEnd, PptxElement, PptxShapeElement } from './element'
 
@@ -64,24 +65,83 @@ function routeOf(
   return { adjustment: Math.round(((ahead > 0 ? length + CLEARANCE : -CLEARANCE) / length) * 100_000) }
 }
 
-/** The connector with other ends; its box, flips and bends follow. */
+const isLine = (element: PptxElement) => element.type === 'shape' && (element.connector || element.shapeType === 'line')
+
+const overlap = (a: Box, b: Box): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+
+/**
+ * The bends of a line that would run through the elements that it joins, or through others. Nothing where the usual
+ * way is free.
+ */
+function bendsPast(
+  type: PptxConnector['type'],
+  start: PptxConnectorEnd,
+  end: PptxConnectorEnd,
+  around: readonly PptxElement[],
+): readonly Point[] | undefined {
+  const leaving = (one: PptxConnectorEnd): LeavingEnd | undefined => {
+    const held = around.find(({ id }) => id === one.elementId)
+    const side = SIDEWAYS[one.side ?? '']
+    return held && side && { point: one, direction: { x: side[0], y: side[1] }, box: outerBox(frameOf(held)) }
+  }
+  const [from, to] = [leaving(start), leaving(end)]
+  if (type === 'straight' || !from || !to) return undefined
+  const [a, b] = [from.box!, to.box!]
+  const others = around.flatMap((element) => {
+    if (element.hidden || element.inheritedHidden || isLine(element)) return []
+    const box = outerBox(frameOf(element))
+    return overlap(box, a) || overlap(box, b) ? [] : [box]
+  })
+  const usual = connectorRoutePoints({
+    id: '',
+    kind: 'connector',
+    connectorType: 'elbow',
+    x: start.x,
+    y: start.y,
+    width: end.x - start.x,
+    height: end.y - start.y,
+    startDirection: from.direction,
+    endDirection: to.direction,
+  })
+  return detour(from, to, usual, others)
+}
+
+/**
+ * The connector with other ends; its box, flips and bends follow.
+ * @param around The slide's elements, as they stand: the line passes them by.
+ */
 export function withEnds(
   connector: PptxShapeElement,
   start: PptxConnectorEnd,
   end: PptxConnectorEnd,
   type = connector.connector?.type ?? 'straight',
+  around: readonly PptxElement[] = [],
 ): PptxShapeElement {
   const [w, h] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)]
   const middle = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 }
   // Routes that leave upwards or downwards are those that leave sideways, turned.
   const isUpright = type !== 'straight' && (start.side === 'top' || start.side === 'bottom')
-  const [width, height] = isUpright ? [h, w] : [w, h]
+  const bends = bendsPast(type, start, end, around)
+  // Bends are shares of the box, so it needs both sides.
+  const [width, height] = (isUpright ? [h, w] : [w, h]).map((side) => (bends ? Math.max(1, side) : side)) as [
+    number,
+    number,
+  ]
   const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
   const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
-  const { preset, adjustment } = routeOf(type, start, end)
+  const { preset, adjustment } = bends
+    ? { preset: `${type === 'elbow' ? 'bent' : 'curved'}Connector${bends.length + 1}` }
+    : routeOf(type, start, end)
   const before = connector.connector
   const keepsBends = type === before?.type && !before.preset && !preset && start.side !== end.side
-  const adjustments = adjustment === undefined ? undefined : [{ name: 'adj1', value: adjustment }]
+  /** Of the way from start to end, along the side that the line leaves by and across it. */
+  const shareAlong = ({ x, y }: Point) => (isUpright ? y - start.y : x - start.x) / (flipH ? -width : width)
+  const shareAcross = ({ x, y }: Point) => (isUpright ? start.x - x : y - start.y) / (flipV ? -height : height)
+  const shares = bends?.slice(0, -1).map((bend, i) => (i % 2 ? shareAcross(bend) : shareAlong(bend)))
+  const adjustments =
+    shares?.map((share, i) => ({ name: `adj${i + 1}`, value: Math.round(share * 100_000) })) ??
+    (adjustment === undefined ? undefined : [{ name: 'adj1', value: adjustment }])
   return {
     ...rest,
     ...(keepsBends && shapeAdjustments && { shapeAdjustments }),
@@ -98,11 +158,16 @@ export function withEnds(
 }
 
 /** Follows both ends: a connector that only moves stays as it is. */
-function withMovedAnchors(element: PptxShapeElement, start: PptxConnectorEnd, end: PptxConnectorEnd): PptxShapeElement {
+function withMovedAnchors(
+  element: PptxShapeElement,
+  start: PptxConnectorEnd,
+  end: PptxConnectorEnd,
+  around: readonly PptxElement[],
+): PptxShapeElement {
   const before = element.connector!
   const [dx, dy] = [start.x - before.start.x, start.y - before.start.y]
   const isSame = Math.abs(end.x - before.end.x - dx) < 0.01 && Math.abs(end.y - before.end.y - dy) < 0.01
-  if (!isSame) return withEnds(element, start, end)
+  if (!isSame) return withEnds(element, start, end, before.type, around)
   return { ...element, x: element.x + dx, y: element.y + dy, connector: { ...before, start, end } }
 }
 
@@ -148,8 +213,9 @@ export function withMovedEnds(element: PptxShapeElement): PptxShapeElement {
   if (!element.connector) return element
   const [start, end] = connectorPoints(element)
   const { connector } = element
+  // Lines that would have no width are a pixel wide, so that they can be bent.
   const isSame = (one: PptxConnectorEnd, other: Point) =>
-    Math.abs(one.x - other.x) < 0.01 && Math.abs(one.y - other.y) < 0.01
+    Math.abs(one.x - other.x) < 0.51 && Math.abs(one.y - other.y) < 0.51
   const free = (one: PptxConnectorEnd, at: Point): PptxConnectorEnd => (isSame(one, at) ? one : at)
   return { ...element, connector: { ...connector, start: free(connector.start, start), end: free(connector.end, end) } }
 }
@@ -165,6 +231,7 @@ export function followingConnectors(
   const moved = new Map(changes.filter((one) => hasMoved(...one)).map((one) => [one[0].id, one]))
   const following = new Map<PptxElement, PptxElement>()
   if (moved.size === 0) return following
+  const around = elements.map((element) => moved.get(element.id)?.[1] ?? element)
   for (const element of elements) {
     if (element.type !== 'shape' || !element.connector) continue
     const { start, end } = element.connector
@@ -173,7 +240,8 @@ export function followingConnectors(
       return found ? followed(one, ...found) : one
     }
     const [nextStart, nextEnd] = [follow(start), follow(end)]
-    if (nextStart !== start || nextEnd !== end) following.set(element, withMovedAnchors(element, nextStart, nextEnd))
+    if (nextStart !== start || nextEnd !== end)
+      following.set(element, withMovedAnchors(element, nextStart, nextEnd, around))
   }
   return following
 }

@@ -12,11 +12,12 @@ import { gluedEnd, isInheritedProjection, nearestSite, withEnds } from '@/presen
 import { checkAction } from '../check-action'
 import { type CopyIds, renamedAnimation, renamedElement, type Renaming, shifted, withoutSource } from '../edit/copies'
 import { type DeckEdit, GivenIds, highestShapeNumber, shapeNumberOf } from '../edit/deck-edit'
-import { plainRunStyle } from '../edit/deck-styles'
+import { plainRunStyle, scopeOfDeck } from '../edit/deck-styles'
 import { freePlaces, isEmptyElement, unusedPlaceholder } from '../edit/placeholders'
 import { runsOf, normalizedText } from '../edit/text'
 import { retheme, withFields } from '../edit/themed'
 import { isStepEffect, nextAnimationNumber, startsByItself } from '../edit/timeline'
+import { readChartMarkup } from '../read/chart'
 import type { ActionTable } from './action'
 import { addPlayers, setAnimations, setAutoplay } from './animations'
 import { deleteElements } from './arrange'
@@ -201,7 +202,7 @@ export const insertActions: ActionTable = {
       height: 0,
     }
     const line = withLine(
-      withEnds(bare, start, end, connectorType),
+      withEnds(bare, start, end, connectorType, edit.slide(slideId).elements),
       { color: color ?? 'theme:accent1', width: width ?? 1.3333333333333333 },
       edit.deck,
     )
@@ -232,7 +233,7 @@ export const insertActions: ActionTable = {
       const { hasCustomPrompt: ___, ...placeholder } =
         places.get(element)?.place.placeholder ?? ((fromThisDeck && unusedPlaceholder(slide, element)) || { type: '' })
       const free = { ...rest, ...(placeholder.type && { placeholder }) } as PptxElement
-      const here = fromThisDeck ? free : foreign(free)
+      const here = fromThisDeck ? free : withChartRecord(foreign(free), edit)
       // Slides of another master have other colours and fonts under the same names.
       return theme && masters.length > 1 ? retheme(here, theme) : here
     })
@@ -248,6 +249,12 @@ export const insertActions: ActionTable = {
     if (added.length > 0) setAnimations(edit, slideId, [...old, ...added])
     keepAutoplay(edit, slideId, copies)
   },
+}
+
+/** A chart that came from another editor says what it shows by its markup alone. */
+function withChartRecord(element: PptxElement, edit: DeckEdit): PptxElement {
+  if (element.type !== 'chart' || element.chart || element.chartXml === undefined) return element
+  return { ...element, chart: readChartMarkup(element.chartXml, scopeOfDeck(edit.deck)) }
 }
 
 /** Copies leave the timeline behind, unless it came along. */

@@ -284,7 +284,9 @@ export const lookActions: ActionTable = {
       const side = { top: 0, right: 1, bottom: 2, left: 3 }[given.side ?? 'top']
       return gluedEnd(target, given.connectionIndex ?? (given.side ? side : nearestSite(target, given)))
     }
-    const next = withEnds(element, endOf(start, present.start), endOf(end, present.end), connectorType ?? present.type)
+    const type = connectorType ?? present.type
+    const around = edit.slide(slideId).elements
+    const next = withEnds(element, endOf(start, present.start), endOf(end, present.end), type, around)
     edit.updateElement(slideId, element, next)
   },
 

@@ -390,7 +390,8 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
         anchors.value = places
         found = lineEnd(places, point)
         highlight.value = found.elementId ? { x: found.x, y: found.y } : undefined
-        drawnLine.value = which === 'start' ? withEnds(element, found, fixed) : withEnds(element, fixed, found)
+        const [from, to] = which === 'start' ? [found, fixed] : [fixed, found]
+        drawnLine.value = withEnds(element, from, to, element.connector!.type, selection.slide.value!.elements)
       },
       end() {
         deck.run([{ type: 'updateConnector', slideId: slideId(), elementId: element.id, [which]: found }])
@@ -443,7 +444,7 @@ export function useStageGestures(ports: GesturePorts): StageGestures {
             to = isFlat ? { x: to.x, y: from.y } : { x: from.x, y: to.y }
           }
           highlight.value = to.elementId ? { x: to.x, y: to.y } : undefined
-          drawnLine.value = withEnds(DRAFT, from, to, chosen.connectorType)
+          drawnLine.value = withEnds(DRAFT, from, to, chosen.connectorType, selection.slide.value!.elements)
         },
         end: () => drawLine(chosen, from, to),
         click: () => drawLine(chosen, { x: at.x, y: at.y }, { x: at.x + 160, y: at.y }),
