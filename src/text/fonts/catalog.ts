@@ -78,6 +78,16 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('NSimSun', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['新宋体']),
   row('FangSong', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['仿宋']),
   row('KaiTi', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai', 'Noto Serif SC'], ['楷体']),
+  row('FangSong_GB2312', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['仿宋_GB2312']),
+  row('KaiTi_GB2312', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai', 'Noto Serif SC'], ['楷体_GB2312']),
+  row('FZXiaoBiaoSong-B05S', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['方正小标宋简体', '方正小标宋_GBK']),
+  row('FZFangSong-Z02S', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['方正仿宋简体', '方正仿宋_GBK']),
+  row('FZKai-Z03S', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai', 'Noto Serif SC'], ['方正楷体简体', '方正楷体_GBK']),
+  row('STFangsong', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['华文仿宋']),
+  row('STKaiti', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai', 'Noto Serif SC'], ['华文楷体']),
+  row('STSong', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['华文宋体', 'Songti SC']),
+  row('Source Han Serif SC', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['思源宋体', 'Source Han Serif CN']),
+  row('Source Han Sans SC', 'sans', SCRIPT_FALLBACK, ['Noto Sans SC'], ['思源黑体', 'Source Han Sans CN']),
   row('Microsoft JhengHei', 'sans', SCRIPT_FALLBACK, ['Noto Sans TC'], ['微軟正黑體']),
   row('MingLiU', 'serif', SCRIPT_FALLBACK, ['Noto Serif TC'], ['細明體']),
   row('PMingLiU', 'serif', SCRIPT_FALLBACK, ['Noto Serif TC'], ['新細明體']),
@@ -90,10 +100,10 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('MS Mincho', 'serif', SCRIPT_FALLBACK, ['Noto Serif JP'], ['ＭＳ 明朝']),
   row('MS PMincho', 'serif', SCRIPT_FALLBACK, ['Noto Serif JP'], ['ＭＳ Ｐ明朝']),
   row('Malgun Gothic', 'sans', SCRIPT_FALLBACK, ['Noto Sans KR'], ['맑은 고딕']),
-  row('Gulim', 'sans', SCRIPT_FALLBACK, ['Noto Sans KR']),
-  row('Dotum', 'sans', SCRIPT_FALLBACK, ['Noto Sans KR']),
-  row('Batang', 'serif', SCRIPT_FALLBACK, ['Noto Serif KR']),
-  row('Gungsuh', 'serif', SCRIPT_FALLBACK, ['Noto Serif KR']),
+  row('Gulim', 'sans', SCRIPT_FALLBACK, ['Noto Sans KR'], ['굴림']),
+  row('Dotum', 'sans', SCRIPT_FALLBACK, ['Noto Sans KR'], ['돋움']),
+  row('Batang', 'serif', SCRIPT_FALLBACK, ['Noto Serif KR'], ['바탕']),
+  row('Gungsuh', 'serif', SCRIPT_FALLBACK, ['Noto Serif KR'], ['궁서']),
   row('Cambria Math', 'sans', SCRIPT_FALLBACK, ['STIX Two Math']),
   row('Symbol', 'sans', SCRIPT_FALLBACK, ['Noto Sans Symbols', 'Noto Sans Symbols 2'], ['SymbolMT']),
   row('Segoe UI Symbol', 'sans', SCRIPT_FALLBACK, ['Noto Sans Symbols', 'Noto Sans Symbols 2']),
@@ -228,6 +238,13 @@ const fontCatalogIndex = new Map(
 
 export function findFontCatalogRow(family: string): FontCatalogRow | undefined {
   return fontCatalogIndex.get(normalizeFontFamilyKey(family))
+}
+
+/** What a table by family keys knows of a family, whichever of its names is given. */
+export function entryOfFont<Entry>(table: ReadonlyMap<string, Entry>, family: string): Entry | undefined {
+  const own = table.get(normalizeFontFamilyKey(family))
+  const row = own === undefined ? findFontCatalogRow(family) : undefined
+  return row ? table.get(normalizeFontFamilyKey(row.family)) : own
 }
 
 const HOLDS_EAST_ASIAN = /^(?:Noto (?:Sans|Serif) (?:SC|TC|HK|JP|KR)|LXGW WenKai)$/

@@ -1,6 +1,7 @@
 export { setBoundedCacheEntry } from './bounded-cache'
 export {
   eastAsianFontFamily,
+  entryOfFont,
   symbolFontFamily,
   findFontCatalogRow,
   type FontCatalogRow,

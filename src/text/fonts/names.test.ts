@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { findFontCatalogRow, FontCompatibilityCatalog } from './catalog'
 import { normalizeFontFamilyKey } from './family-key'
 import { fontLineHeightRatios } from './line-heights'
+import { standInFor } from './stand-ins'
 import { expandFontFamilyStack, officeFontCustomProperties, resolveRunFontsByScript } from './stacks'
 import {
   isSymbolFontFamily,
@@ -21,6 +22,15 @@ describe('the catalog', () => {
       'Times New Roman',
       'Courier New',
       'Microsoft YaHei',
+      undefined,
+    ])
+  })
+
+  it('knows what tables say of a family by each of its names', () => {
+    expect(['Gulim', '굴림', ' "굴림" ', 'Arial'].map((name) => standInFor(name)?.family)).toEqual([
+      'Noto Sans KR',
+      'Noto Sans KR',
+      'Noto Sans KR',
       undefined,
     ])
   })

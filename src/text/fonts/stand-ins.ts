@@ -1,7 +1,8 @@
-import { normalizeFontFamilyKey } from './family-key'
+import { entryOfFont } from './catalog'
 import {
   arialNarrowWidths,
   cambriaWidths,
+  gulimWidths,
   lucidaSansWidths,
   segoeSemilightWidths,
   soeiGothicWidths,
@@ -55,15 +56,15 @@ const STAND_INS: ReadonlyMap<string, StandIn> = new Map([
   ['lucida sans unicode', { family: 'Noto Sans', scale: 1.037, widths: lucidaSansWidths }],
   ['lucida grande', { family: 'Noto Sans', scale: 1.037, widths: lucidaSansWidths }],
   // Korean letters are as wide as high in these.
-  ['gulim', { family: 'Noto Sans KR', scale: 1.087 }],
-  ['dotum', { family: 'Noto Sans KR', scale: 1.087 }],
+  ['gulim', { family: 'Noto Sans KR', scale: 1.087, widths: gulimWidths }],
+  ['dotum', { family: 'Noto Sans KR', scale: 1.087, widths: gulimWidths }],
   ['batang', { family: 'Noto Serif KR', scale: 1.087 }],
   ['gungsuh', { family: 'Noto Serif KR', scale: 1.087 }],
   ['hgp創英角ｺﾞｼｯｸub', soeiGothic],
   ['hgpsoeikakugothicub', soeiGothic],
 ])
 
-export const standInFor = (family: string): StandIn | undefined => STAND_INS.get(normalizeFontFamilyKey(family))
+export const standInFor = (family: string): StandIn | undefined => entryOfFont(STAND_INS, family)
 
 /** The stand-in's font file with the widths of the original. Throws a RangeError where the file is no sound font. */
 export function fitFont(font: Uint8Array, { scale, widths, latin }: StandIn, face: FaceName): Uint8Array {

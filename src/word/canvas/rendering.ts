@@ -1,6 +1,6 @@
-import { type ShallowRef, watch } from 'vue'
+import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
-import { numberNotes } from '@/word/layout'
+import { currentFontEpoch, numberNotes, onFontsLoaded } from '@/word/layout'
 import {
   createWordRendering,
   defaultReviewDisplay,
@@ -66,6 +66,7 @@ export function useCanvasRendering(
     { immediate: true },
   )
   follow('fontLineMetrics', () => props.fontLineMetrics)
+  onScopeDispose(onFontsLoaded(() => (rendering.fontEpoch = currentFontEpoch())))
   follow('extendedCharts', () => props.extendedCharts)
   follow('editedEquationId', () => props.equationCaret?.mathId)
   follow('mathViewMode', () => props.mathViewMode ?? 'professional')

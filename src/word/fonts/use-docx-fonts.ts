@@ -14,7 +14,7 @@ import {
   createOpenFontResolver,
   measureFontLineHeight,
 } from '@/text/fonts/view'
-import type { FontLineMetrics } from '@/word/layout'
+import { type FontLineMetrics, forgetMeasurements } from '@/word/layout'
 import type { WordDocument } from '@/word/model'
 import { alternateFaces, alternateLookup, findAlternates } from './alternate-faces'
 import { createWordEmbeddedFontResolver, type EmbeddedFontPackage } from './embedded-fonts'
@@ -24,7 +24,7 @@ const PAUSE_MS = 80
 /** A file that doesn't come must not hold up the others. */
 const LONGEST_WAIT_MS = 3000
 
-/** Once the page has no font under way: what was measured before is forgotten by then. */
+/** Once the page has no font under way. */
 const fontsAtRest = (): Promise<unknown> =>
   Promise.race([document.fonts.ready, new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))])
 
@@ -116,6 +116,7 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
       loaded = key
       const alternate = alternateLookup(alternates)
       const heights = lineMetricsOf([...others, ...diagnostics])
+      forgetMeasurements()
       fontLineMetrics.value = alternate ? Object.assign(heights, { alternate }) : heights
     } catch (error) {
       const isOver = current !== session || (error instanceof Error && error.name === 'AbortError')

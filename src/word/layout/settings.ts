@@ -13,6 +13,8 @@ export interface LayoutSettings {
   readonly noHtmlParagraphAutoSpacing: boolean
   readonly characterSpacingControl?: string
   readonly contextualSpacingInTables: boolean
+  /** Spaces between Korean words are half as wide as a letter. */
+  readonly balancesSpaces: boolean
   /** The text of a list item goes to the next tab stop, even behind its indent. */
   readonly ignoresIndentAsNumberingTab: boolean
   readonly tableStyles?: readonly WordTableStyle[]
@@ -23,6 +25,7 @@ const NONE: LayoutSettings = {
   defaultTabStop: 36,
   noHtmlParagraphAutoSpacing: false,
   contextualSpacingInTables: true,
+  balancesSpaces: false,
   ignoresIndentAsNumberingTab: false,
 }
 
@@ -87,6 +90,7 @@ function readSettings(settings: DocumentSettings, facts: SourceFacts): LayoutSet
     automaticHyphenation: given.__autoHyphenation === true,
     defaultTabStop: typeof given.defaultTabStopPt === 'number' ? given.defaultTabStopPt : 36,
     noHtmlParagraphAutoSpacing: given.doNotUseHTMLParagraphAutoSpacing === true,
+    balancesSpaces: given.balanceSingleByteDoubleByteWidth === true,
     ignoresIndentAsNumberingTab: given.doNotUseIndentAsNumberingTabStop === true,
     contextualSpacingInTables: (mode ?? 12) >= 15 || given.allowSpaceOfSameStyleInTable !== true,
   }

@@ -43,6 +43,8 @@ export interface WordRendering {
   review: ReviewDisplayContext
   nonPrinting: NonPrintingCharacters
   fontLineMetrics: FontLineMetrics | undefined
+  /** Another one after fonts have loaded: what was measured for the page has changed. */
+  fontEpoch: symbol | undefined
   /** A field's id to what it shows on these pages, where that isn't its stored result. */
   fieldTexts: ReadonlyMap<string, string>
   /** The id of a footnote or endnote to its number. */
@@ -82,6 +84,7 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     review: defaultReviewDisplay,
     nonPrinting: noNonPrintingCharacters,
     fontLineMetrics: undefined,
+    fontEpoch: undefined,
     fieldTexts: new Map(),
     noteLabels: new Map(),
     selectedObjectIds: NONE,

@@ -1,4 +1,4 @@
-import { normalizeFontFamilyKey } from '@/text/fonts'
+import { entryOfFont } from '@/text/fonts'
 import { LINE_HEIGHT } from './fonts'
 
 /** How far a font reaches above and below its baseline, in font sizes. */
@@ -25,7 +25,7 @@ const REACHES: ReadonlyMap<string, Reach> = new Map(
 
 const reachOf = (fontStack: string): Reach => {
   for (const family of fontStack.split(',')) {
-    const reach = REACHES.get(normalizeFontFamilyKey(family))
+    const reach = entryOfFont(REACHES, family)
     if (reach) return reach
   }
   return USUAL

@@ -6,6 +6,13 @@ type Layout = (text: string, features?: unknown, script?: string, language?: str
 const RIGHT_TO_LEFT = /[\u0590-\u065f\u066d-\u06ef\u06fa-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 const DIGIT = /[\u0660-\u066c\u06f0-\u06f9]/
 
+const NUMBER = /^[\d.,:%]+$/
+
+interface GlyphRun {
+  readonly glyphs: readonly unknown[]
+  readonly positions: readonly unknown[]
+}
+
 /** Long texts seldom come twice. */
 const LONGEST_KEPT = 64
 const MOST_KEPT = 50_000
@@ -30,9 +37,16 @@ export function layOutOnce(font: PDFFont): void {
   const layOut = program?.layout?.bind(program)
   if (!program || !layOut) return
   const laidOut = new Map<string, unknown>()
+  const signs = new Map<string, GlyphRun>()
+  /** Of digits and signs between them the font only says how each one looks. */
+  const numberRun = (text: string): GlyphRun => {
+    const parts = Array.from(text, (sign) => remembered(signs, sign, () => layOut(sign) as GlyphRun))
+    return { glyphs: parts.flatMap(({ glyphs }) => glyphs), positions: parts.flatMap(({ positions }) => positions) }
+  }
   program.layout = (text, features, script, language, direction) => {
     const isNumber = direction === undefined && DIGIT.test(text) && !RIGHT_TO_LEFT.test(text)
-    const made = () => layOut(text, features, script, language, isNumber ? 'ltr' : direction)
+    const made = () =>
+      NUMBER.test(text) ? numberRun(text) : layOut(text, features, script, language, isNumber ? 'ltr' : direction)
     return features === undefined && script === undefined ? remembered(laidOut, text, made) : made()
   }
   const encoded = new Map<string, PDFHexString>()

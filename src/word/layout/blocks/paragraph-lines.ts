@@ -1,6 +1,7 @@
 import { lineHeightRule, type ParagraphBlock, resolveParagraphFormats, type WordStyle } from '@/word/model'
 import { type ParagraphPlan, planParagraph } from '../lines/line-planner'
 import { currentFontEpoch } from '../measure/measurement-state'
+import { letterGaps } from '../measure/letter-gaps'
 import { currentFontScale } from '../measure/run-measurer'
 import type { RevisionsView } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
@@ -18,7 +19,13 @@ export interface FlowContext {
   readonly view: RevisionsView
   /** The body of pages, where text stands on both sides of an object. Elsewhere it takes the wider one. */
   readonly isBody?: boolean
+  /** The cells of a table, which keep everything within their edges. */
+  readonly isCell?: boolean
 }
+
+/** That of the cells in a table. */
+export const cellContext = (context: FlowContext): FlowContext =>
+  context.isCell ? context : { ...context, isCell: true }
 
 /** A block's room in the flow. Pixels. */
 export interface BlockBox {
@@ -48,12 +55,13 @@ const HIDDEN: ParagraphBox = { height: 0, before: 0, after: 0, lines: [], exclus
 export function paragraphBox(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
-  { styles, view, isBody = false }: FlowContext,
+  { styles, view, isBody = false, isCell = false }: FlowContext,
   gridPitch?: number,
   exclusions: readonly Exclusion[] = [],
 ): ParagraphBox {
   const key = [
     isBody,
+    isCell,
     exclusions.length > 0 ? JSON.stringify(exclusions) : '',
     Math.round(width * 100),
     gridPitch,
@@ -69,7 +77,7 @@ export function paragraphBox(
   if (!entries) known.set(paragraph, (entries = []))
   const entry = entries.find((one) => one.key.every((part, index) => part === key[index]))
   if (entry) return entry.box
-  const box = measure(paragraph, width, { styles, view, isBody }, gridPitch, exclusions, key)
+  const box = measure(paragraph, width, { styles, view, isBody, isCell }, gridPitch, exclusions, key)
   if (entries.length >= MOST) entries.shift()
   entries.push({ key, box })
   return box
@@ -78,7 +86,7 @@ export function paragraphBox(
 function measure(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
-  { styles, view, isBody }: FlowContext,
+  { styles, view, isBody, isCell }: FlowContext,
   gridPitch: number | undefined,
   exclusions: readonly Exclusion[],
   key: readonly unknown[],
@@ -87,7 +95,7 @@ function measure(
   const { paragraphFormat: format } = resolveParagraphFormats(styles, paragraph)
   const plan =
     (exclusions.length === 0 && planLineByLine(paragraph, width, styles, view, gridPitch, key)) ||
-    planParagraph(paragraph, width, styles, view, gridPitch, exclusions, isBody)
+    planParagraph(paragraph, width, styles, view, gridPitch, exclusions, isBody, isCell)
   return {
     ...plan,
     before: Math.max(0, pointsToPx(format.spaceBeforePt)),
@@ -95,22 +103,42 @@ function measure(
   }
 }
 
-/** What the marks of a paragraph give up of their room in a column, by offset. */
-export function punctuationFit(
+/** Where a paragraph's lines have more or less room than its letters take. By offset. */
+export interface LineRoom {
+  /** Pixels that marks give up. */
+  readonly punctuation: PunctuationFit
+  /** Points that stand before a letter, for the change of scripts. Lines don't end with them. */
+  readonly gaps: ReadonlyMap<number, number>
+}
+
+/** Nothing where all letters take the room that they have by themselves. */
+export function lineRoom(
   paragraph: LayoutPiece<ParagraphBlock>,
   width: number,
   context: FlowContext,
   gridPitch?: number,
-): PunctuationFit | undefined {
+): LineRoom | undefined {
   const { styles, view } = context
-  if (paragraph.__layoutLineParts) return undefined
-  if (!EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, view))) {
-    const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, paragraph)
-    const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
+  const { paragraphFormat, textFormat } = resolveParagraphFormats(styles, paragraph)
+  const spacing = letterGaps(paragraph, styles, paragraphFormat, textFormat, view)
+  const gaps = new Map(spacing?.map(({ offset, advancePt }) => [offset, advancePt]))
+  if (paragraph.__layoutLineParts) return spacing && { punctuation: NO_MARKS, gaps }
+  if (!spacing && !EAST_ASIAN_MARK.test(inlineOffsetText(paragraph.children, view))) {
+    const pieces = context.isCell ? [] : flattenMeasurePieces(paragraph.children, view, styles, textFormat)
     if (hangingLatinStops(pieces, textFormat, paragraphFormat).size === 0) return undefined
   }
-  return paragraphBox(paragraph, width, context, gridPitch, paragraph.__layoutPageExclusions).punctuation
+  const box = paragraphBox(paragraph, width, context, gridPitch, paragraph.__layoutPageExclusions)
+  for (const { start } of box.lines) gaps.delete(start)
+  const punctuation = new Map(box.punctuation)
+  for (const [offset, advancePt] of gaps) {
+    const given = punctuation.get(offset)
+    if (given === undefined) continue
+    gaps.set(offset, advancePt - (given * 72) / 96)
+    punctuation.delete(offset)
+  }
+  return { punctuation, gaps }
 }
+const NO_MARKS: PunctuationFit = new Map()
 const EAST_ASIAN_MARK = /[\u3001-\u301f\uff08-\uff1b]/
 
 export const hasExactLines = (paragraph: ParagraphBlock, styles: readonly WordStyle[]): boolean =>

@@ -6,11 +6,12 @@ import {
   type WordStyle,
 } from '@/word/model'
 import { autoHyphenationText, hyphenatedLineEnds } from '../measure/hyphenation'
+import { letterGaps } from '../measure/letter-gaps'
 import { createRunMeasurer } from '../measure/run-measurer'
 import type { Exclusion, LayoutPiece, LinePart } from '../piece'
-import { eastAsianAutospaceGaps } from '../rules/autospace'
 import { pointsToPx } from '../rules/lengths'
 import { keepsWordsWhole } from '../rules/line-units'
+import { isJustified } from '../rules/punctuation'
 import { flattenMeasurePieces, inlineOffsetText, loneBreaks } from '../rules/offset-text'
 import { layoutSettings } from '../settings'
 import { type LineRoom, mirroredExclusions, nextFreeHeight, ownExclusions, partsBeside, takenAt } from './exclusions'
@@ -60,14 +61,16 @@ export function planParagraph(
   gridPitch?: number,
   exclusions: readonly Exclusion[] = [],
   hasBothSides = false,
+  isCell = false,
 ): ParagraphPlan {
   const resolved = resolveParagraphFormats(styles, paragraph)
   const { paragraphFormat: format, textFormat } = resolved
   const text = inlineOffsetText(paragraph.children, view)
   const pieces = flattenMeasurePieces(paragraph.children, view, styles, textFormat)
-  const spacing = eastAsianAutospaceGaps(paragraph, styles, format, textFormat, view)
+  const spacing = letterGaps(paragraph, styles, format, textFormat, view)
   const measurer = createRunMeasurer(pieces, textFormat, {
     isGeneratedList: paragraph.generatedList !== undefined,
+    keepsMarks: !isJustified(format),
     ...(spacing && { spacing }),
   })
   const measureText: RangeMeasure = (start, end) =>
@@ -88,9 +91,8 @@ export function planParagraph(
     layoutSettings().automaticHyphenation && around.length === 0
       ? hyphenatedEnds(paragraph, styles, resolved, width - left - right, firstIndent)
       : undefined
-  const marks = hyphenated
-    ? undefined
-    : PunctuationRoom.of(text, format, measure, hangingLatinStops(pieces, textFormat, format))
+  const latinStops = hangingLatinStops(isCell ? [] : pieces, textFormat, format)
+  const marks = hyphenated ? undefined : PunctuationRoom.of(text, format, measure, latinStops, spacing)
   const punctuation = new Map<number, number>()
   const trim = (end: number) => measurer?.trimBefore(end) ?? 0
   const roomIn = (start: number, end: number) => trim(end) + (marks?.between(start, end) ?? 0)

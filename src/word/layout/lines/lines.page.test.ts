@@ -77,7 +77,8 @@ test.each([
 ])('%s… at %d pixels breaks where the page does', (text, width, format, css) => {
   for (const [characterSpacingControl, trim] of [
     ['doNotCompress', 'space-all'],
-    ['compressPunctuation', 'normal'],
+    // Marks that meet share their room in justified lines only.
+    ['compressPunctuation', 'space-all'],
   ] as const) {
     const lines = withLayoutSettings(
       { characterSpacingControl },
@@ -103,6 +104,12 @@ test('marks make room for one more letter', () => {
   expect(ends(text, { alignment }, 'compressPunctuation')).toEqual([
     [11, 22, 25],
     [10, 14, 17],
+  ])
+  // Without straight edges only stops give way, and only a little.
+  const japanese = '一、二、三、四、五、六七（八）九十一二'
+  expect(ends(japanese, {}, 'compressPunctuation')).toEqual([
+    [11, 19],
+    [1, 3, 5, 7, 9],
   ])
 })
 

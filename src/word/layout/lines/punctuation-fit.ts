@@ -1,5 +1,7 @@
 import type { ParagraphFormat, TextFormat } from '@/word/model'
-import { compressesPunctuation } from '../rules/punctuation'
+import type { AutospaceGap } from '../rules/autospace'
+import { pointsToPx } from '../rules/lengths'
+import { compressesPunctuation, isJustified } from '../rules/punctuation'
 import { isEastAsianLanguage } from '../rules/text-runs'
 import { layoutSettings } from '../settings'
 
@@ -41,12 +43,18 @@ export function hangingLatinStops(
 /** The room that marks give up: pixels by the offset of the mark, in order. */
 export type PunctuationFit = ReadonlyMap<number, number>
 
+/** Stops that text without straight edges squeezes a little, as far as one more letter needs. */
+const STOPS = /[、。]/gu
+const STOP_SHARE = 0.25
+/** How much of the room between two scripts a line may take. */
+const GAP_SHARE = 0.45
+
 /**
- * Lines end later where their marks can make room: a stop hangs over the end of the line, and in justified East Asian text
- * marks are squeezed where the document asks for it.
+ * Lines end later where their marks can make room: a stop hangs over the end of the line in justified text, and marks and
+ * the room between scripts are squeezed where the document asks for it.
  */
 export class PunctuationRoom {
-  /** Offsets of the marks that can be squeezed, and how much all up to each give together. */
+  /** Offsets of what can be squeezed, and how much all up to each give together. */
   private readonly offsets: number[] = []
   private readonly sums: number[] = []
 
@@ -54,15 +62,13 @@ export class PunctuationRoom {
     private readonly text: string,
     private readonly measure: (start: number, end: number) => number,
     private readonly hangs: boolean,
-    squeezes: boolean,
+    squeezed: readonly (readonly [offset: number, room: number])[],
     private readonly latinStops: ReadonlySet<number>,
   ) {
     let sum = 0
-    for (const { index } of squeezes ? text.matchAll(MARKS) : []) {
-      // Marks that meet share their room already.
-      if (HALF_FILLED.test(text[index - 1] ?? '') || HALF_FILLED.test(text[index + 1] ?? '')) continue
-      sum += measure(index, index + 1) / 2
-      this.offsets.push(index)
+    for (const [offset, room] of squeezed) {
+      sum += room
+      this.offsets.push(offset)
       this.sums.push(sum)
     }
   }
@@ -73,12 +79,24 @@ export class PunctuationRoom {
     format: ParagraphFormat,
     measure: (start: number, end: number) => number,
     latinStops: ReadonlySet<number>,
+    gaps: readonly AutospaceGap[] = [],
   ): PunctuationRoom | undefined {
-    const givesWay = !format.rightToLeft && format.alignment === 'justify' && text.search(MARKS) >= 0
-    const hangs = givesWay && format.__overflowPunctuation !== false && HANGING.test(text)
-    const squeezes = givesWay && compressesPunctuation()
-    if (!hangs && !squeezes && latinStops.size === 0) return undefined
-    return new PunctuationRoom(text, measure, hangs, squeezes, latinStops)
+    const isStraight = isJustified(format)
+    const hangs = isStraight && !format.rightToLeft && format.__overflowPunctuation !== false && HANGING.test(text)
+    const squeezes = !format.rightToLeft && compressesPunctuation()
+    const [marks, share] = isStraight ? [MARKS, 0.5] : [STOPS, STOP_SHARE]
+    const found = squeezes ? [...text.matchAll(marks)] : []
+    const squeezed = found.flatMap(({ index }) => {
+      // Marks that meet share their room already, or keep it.
+      const meets = HALF_FILLED.test(text[index - 1] ?? '') || HALF_FILLED.test(text[index + 1] ?? '')
+      return meets ? [] : [[index, measure(index, index + 1) * share] as const]
+    })
+    const between = squeezes
+      ? gaps.map(({ offset, advancePt }) => [offset, pointsToPx(advancePt) * GAP_SHARE] as const)
+      : []
+    if (!hangs && squeezed.length === 0 && between.length === 0 && latinStops.size === 0) return undefined
+    const all = between.length > 0 ? [...squeezed, ...between].sort(([a], [b]) => a - b) : squeezed
+    return new PunctuationRoom(text, measure, hangs, all, latinStops)
   }
 
   private hangingAt(end: number): number {

@@ -1,4 +1,4 @@
-import { expandFontFamilyStack, normalizeFontFamilyKey } from '@/text/fonts'
+import { entryOfFont, expandFontFamilyStack } from '@/text/fonts'
 import { lineHeightRule, type ParagraphBlock, type ParagraphFormat } from '@/word/model'
 import { pointsToPx } from '../rules/lengths'
 import { firstFontFamily, lineHeightFactor } from '../rules/line-metrics'
@@ -69,7 +69,7 @@ export function drawnExtent(
 export function fontReach(font: SizedFont): LineReach {
   const { family, size, bold, italic, raise = 0 } = font
   const height = size * lineHeightFactor(family, bold, italic)
-  const descent = DESCENTS.get(normalizeFontFamilyKey(firstFontFamily(family) ?? ''))
+  const descent = entryOfFont(DESCENTS, firstFontFamily(family) ?? '')
   let below: number
   if (descent !== undefined) below = size * descent
   else {

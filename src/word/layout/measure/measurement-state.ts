@@ -45,20 +45,32 @@ export function measurementState(page: Document = document): MeasurementState {
     listeners: new Set(),
   }
   states.set(page, state)
-  page.fonts?.addEventListener('loadingdone', () => {
-    state.epoch = Symbol('fonts')
-    const { values, widths, fonts, inlineKerning, extents, equations, hyphenation } = state
-    const caches = [values, widths, fonts, inlineKerning, extents, equations, hyphenation]
-    for (const cache of caches) cache.clear()
-    state.runs = new WeakMap()
-    state.widthCharacters = 0
-    for (const listener of state.listeners) listener()
-  })
+  page.fonts?.addEventListener('loadingdone', () => forget(state))
   return state
 }
 
+function forget(state: MeasurementState): void {
+  state.epoch = Symbol('fonts')
+  const { values, widths, fonts, inlineKerning, extents, equations, hyphenation } = state
+  const caches = [values, widths, fonts, inlineKerning, extents, equations, hyphenation]
+  for (const cache of caches) cache.clear()
+  state.runs = new WeakMap()
+  state.widthCharacters = 0
+  for (const listener of state.listeners) listener()
+}
+
+/** Measures anew from here on. The page tells of fonts that it loads, but not of those that come to it loaded. */
+export const forgetMeasurements = (): void => forget(measurementState())
+
 export const currentFontEpoch = (): symbol | undefined =>
   typeof document === 'undefined' ? undefined : measurementState().epoch
+
+/** Calls back whenever fonts have loaded, until the answer is called. */
+export function onFontsLoaded(listener: () => void): () => void {
+  const { listeners } = measurementState()
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
 
 /** Adds an entry, and drops the oldest when there are too many. */
 export function remember<Value>(cache: Map<string, Value>, key: string, value: Value, most: number): Value {

@@ -18,6 +18,8 @@ export interface SpacingAdvance {
 
 export interface RunMeasurerOptions {
   readonly isGeneratedList?: boolean
+  /** Marks that meet don't share their room. */
+  readonly keepsMarks?: boolean
   /** Sorted by offset. */
   readonly spacing?: readonly SpacingAdvance[]
 }
@@ -55,7 +57,7 @@ export function createRunMeasurer(
   const context = measuringContext()
   if (!context) return undefined
   const state = measurementState()
-  const isCompressed = compressesPunctuation()
+  const isCompressed = compressesPunctuation() && !options.keepsMarks
   const inputs = [textFormat, state.epoch, fontScale, isHiddenTextShown(), isCompressed, ...Object.values(options)]
   const last = state.runs.get(pieces) as Remembered | undefined
   if (last?.inputs.length === inputs.length && last.inputs.every((input, index) => input === inputs[index])) {

@@ -1,4 +1,4 @@
-import { fontLineHeightRatios, normalizeFontFamilyKey } from '@/text/fonts'
+import { entryOfFont, fontLineHeightRatios, normalizeFontFamilyKey } from '@/text/fonts'
 import type { TextFormat } from '@/word/model'
 import type { FontLineMetrics } from '../font-line-metrics'
 
@@ -48,11 +48,11 @@ export function lineHeightFactor(
 ): number {
   const key = keyOf(families)
   if (!key) return DEFAULT_FACTOR
-  const known = fontLineHeightRatios.primary.get(key)
+  const known = entryOfFont(fontLineHeightRatios.primary, key)
   if (known !== undefined && key !== 'helvetica') return known
   const loaded = provider?.(key, bold ? 700 : 400, italic)
   if (loaded !== undefined && loaded > 0 && loaded <= 8) return loaded
-  return known ?? fontLineHeightRatios.secondary.get(key) ?? relativeFactor(key) ?? DEFAULT_FACTOR
+  return known ?? entryOfFont(fontLineHeightRatios.secondary, key) ?? relativeFactor(key) ?? DEFAULT_FACTOR
 }
 
 const WEIGHT =

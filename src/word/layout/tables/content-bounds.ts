@@ -14,6 +14,7 @@ import { createRunMeasurer } from '../measure/run-measurer'
 import { pointsToPx } from '../rules/lengths'
 import { isHiddenTextShown } from '../rules/line-metrics'
 import { keepsWordsWhole, segmentCjkText } from '../rules/line-units'
+import { isJustified } from '../rules/punctuation'
 import { flattenMeasurePieces, inlineOffsetText } from '../rules/offset-text'
 import { isTimesFamily } from '../rules/line-metrics'
 import { resolveFontSlots } from '../rules/text-runs'
@@ -66,7 +67,7 @@ function paragraphBounds(paragraph: ParagraphBlock, styles: readonly WordStyle[]
     han.length > 0 && han.every((piece) => isTimesFamily(resolveFontSlots(piece.format, textFormat).eastAsia))
   const splits = !keepsFallback
   const keepsWords = keepsWordsWhole(text, format)
-  const measurer = createRunMeasurer(pieces, textFormat)
+  const measurer = createRunMeasurer(pieces, textFormat, { keepsMarks: !isJustified(format) })
   const width = (start: number, end: number) =>
     measurer?.width(start, end) ?? (end - start) * pointsToPx(textFormat.fontSizePt ?? 10) * 0.5
   const { markerEndPx, textPx } = firstLineStart(paragraph, styles, format, textFormat)

@@ -7,7 +7,7 @@ import {
   type TableRow,
   type WordBlock,
 } from '@/word/model'
-import { type BlockBox, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
+import { type BlockBox, cellContext, type FlowContext, hasExactLines, paragraphBox } from '../blocks/paragraph-lines'
 import { sourceOf } from '../blocks/paragraph-piece'
 import { currentFontEpoch } from '../measure/measurement-state'
 import { currentFontScale } from '../measure/run-measurer'
@@ -88,7 +88,8 @@ export function lineAboveRow(table: TableBlock, row: TableRow): number {
 }
 
 /** The heights of all rows with their lines and gaps; 0 for those that aren't seen. */
-export function tableRowHeights(table: TableBlock, geometry: TableGeometry, context: FlowContext): readonly number[] {
+export function tableRowHeights(table: TableBlock, geometry: TableGeometry, around: FlowContext): readonly number[] {
+  const context = cellContext(around)
   const { rowSpacing } = wholeTableBorders(table)
   const columns = geometry.columnWidths.map((width) => Math.round(width * 100)).join()
   const { styles, view } = context

@@ -8,7 +8,7 @@ import {
   type WordBlock,
 } from '@/word/model'
 import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
-import { type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
+import { cellContext, type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
 import type { LayoutPiece } from '../piece'
 import { verticalMargins } from './cell-margins'
@@ -52,9 +52,10 @@ export function splitTable(
   table: TablePiece,
   available: number,
   width: number,
-  context: FlowContext,
+  around: FlowContext,
   isForced = false,
 ): TableSplit | undefined {
+  const context = cellContext(around)
   const geometry = resolveTableGeometry(table, width, context.styles)
   const heights = tableRowHeights(table, geometry, context)
   const split: Split = { table, geometry, context, heights }

@@ -9,7 +9,7 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { type Exclusion, keepsWordsWhole, type LayoutPiece, resolveFontSlots } from '../../layout'
+import { type Exclusion, isJustified, keepsWordsWhole, type LayoutPiece, resolveFontSlots } from '../../layout'
 import {
   automaticColorCss,
   colorCss,
@@ -24,6 +24,8 @@ import { decorationStyle, familyStyle } from '../runs/run-style'
 import type { BlockSurroundings } from './block-surroundings'
 import { borderOutset, effectiveParagraphBorders } from './borders'
 import type { ParagraphLines } from './line-heights'
+
+const EAST_ASIAN_MARK = /[\u2018-\u201d\u3001-\u301f\u30fb\uff08-\uff5d]/
 
 const ALIGNMENTS: Readonly<Record<string, string>> = {
   both: 'justify',
@@ -57,6 +59,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   const isSpread = format.alignment === 'distribute' || (alignment === 'justify' && continues)
   const isContinued = paragraph.__layoutContinuation === true
   const { rightToLeft } = format
+  const text = inlineText(paragraph.children)
   return {
     display: look.isHidden ? 'none' : undefined,
     ...familyStyle(slots.ascii),
@@ -75,7 +78,9 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     ...groundStyle(format.shading),
     ...decorationStyle(box),
     'text-align': alignment,
-    'word-break': keepsWordsWhole(inlineText(paragraph.children), format) ? 'keep-all' : undefined,
+    'word-break': keepsWordsWhole(text, format) ? 'keep-all' : undefined,
+    // Marks that meet share their room in straight lines only.
+    'text-spacing-trim': !isJustified(format) && EAST_ASIAN_MARK.test(text) ? 'space-all' : undefined,
     'text-align-last': isSpread ? 'justify' : undefined,
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
     ...sideMargins(look, borderOutset(borders, 'left'), borderOutset(borders, 'right')),
