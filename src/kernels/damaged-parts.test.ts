@@ -71,48 +71,56 @@ function damage(bytes: Uint8Array): Uint8Array {
   return bytes.with(quote, 0x78).with((bytes.length >> 1) + 2, 0xff)
 }
 
-test.each(Object.entries(FORMATS))('a %s file with a damaged part opens, is edited and saved', async (_, format) => {
-  const entries = readZip(format.file())
-  const failures: string[] = []
-  for (const entry of entries.values()) {
-    if (!/\.(?:xml|rels)$/.test(entry.name)) continue
-    const spoilt = createZipEntry(entry.name, damage(entry.bytes()))
-    const file = writeZip([...entries.values()].map((one) => (one === entry ? spoilt : one)))
-    try {
-      const { opened } = await openWithMending(file, format.edit)
-      format.edit(opened)
-    } catch (error) {
-      failures.push(`${entry.name}: ${(error as Error).message}`)
+test.each(Object.entries(FORMATS))(
+  'a %s file with a damaged part opens, is edited and saved',
+  async (extension, format) => {
+    const entries = readZip(format.file())
+    const failures: string[] = []
+    for (const entry of entries.values()) {
+      if (!/\.(?:xml|rels)$/.test(entry.name)) continue
+      const spoilt = createZipEntry(entry.name, damage(entry.bytes()))
+      const file = writeZip([...entries.values()].map((one) => (one === entry ? spoilt : one)))
+      try {
+        const { opened } = await openWithMending(file, format.edit)
+        assertOfficePackageIntegrity(format.edit(opened), `saved.${extension}`, file)
+      } catch (error) {
+        failures.push(`${entry.name}: ${(error as Error).message}`)
+      }
     }
-  }
-  expect(failures).toEqual([])
-})
+    expect(failures).toEqual([])
+  },
+)
 
 /** Without these there is no document. */
 const NEEDED =
   /^\[Content_Types\]|^(?:word\/document|ppt\/presentation|xl\/workbook|visio\/(?:document|pages\/pages))\.xml$|visio\/_rels/
 
-test.each(Object.entries(FORMATS))('a %s file that lacks a part opens, is edited and saved', async (_, format) => {
-  const entries = [...readZip(format.file()).values()]
-  const failures: string[] = []
-  for (const missing of entries) {
-    if (NEEDED.test(missing.name)) continue
-    try {
-      const { opened } = await openWithMending(writeZip(entries.filter((one) => one !== missing)), format.edit)
-      format.edit(opened)
-    } catch (error) {
-      failures.push(`${missing.name}: ${(error as Error).message}`)
+test.each(Object.entries(FORMATS))(
+  'a %s file that lacks a part opens, is edited and saved',
+  async (extension, format) => {
+    const entries = [...readZip(format.file()).values()]
+    const failures: string[] = []
+    for (const missing of entries) {
+      if (NEEDED.test(missing.name)) continue
+      try {
+        const file = writeZip(entries.filter((one) => one !== missing))
+        const { opened } = await openWithMending(file, format.edit)
+        assertOfficePackageIntegrity(format.edit(opened), `saved.${extension}`, file)
+      } catch (error) {
+        failures.push(`${missing.name}: ${(error as Error).message}`)
+      }
     }
-  }
-  expect(failures).toEqual([])
-})
+    expect(failures).toEqual([])
+  },
+)
 
 test.each(Object.entries(FORMATS))(
   'a %s file that was cut off near its end opens, is edited and saved',
-  async (_, format) => {
-    const file = format.file()
-    const { opened, mendedParts } = await openWithMending(file.subarray(0, file.length - 60), format.edit)
+  async (extension, format) => {
+    const whole = format.file()
+    const file = whole.subarray(0, whole.length - 60)
+    const { opened, mendedParts } = await openWithMending(file, format.edit)
     expect(mendedParts).toEqual(['/'])
-    format.edit(opened)
+    assertOfficePackageIntegrity(format.edit(opened), `saved.${extension}`, file)
   },
 )

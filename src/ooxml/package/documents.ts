@@ -37,8 +37,8 @@ export const documents: DocumentKind<Opened> = {
         if (!isWritten && !isCopy(entry, after.get(name)!)) throw new Error(`${name} was packed again`)
       }
     },
-    'office programs find nothing to repair'({ file }, { name, mayBeRefused }) {
-      if (!mayBeRefused) assertOfficePackageIntegrity(withMainPartRewritten(file).saved, name)
+    'office programs find nothing to repair'({ bytes, file }, { name, mayBeRefused }) {
+      if (!mayBeRefused) assertOfficePackageIntegrity(withMainPartRewritten(file).saved, name, bytes)
     },
     async 'macros are as expected'({ bytes }, document) {
       const path = document.expected.find((name) => name.endsWith('.vba'))

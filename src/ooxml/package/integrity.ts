@@ -4,6 +4,7 @@ import { decodeSourceXmlPart } from '../xml/encoding'
 import { changedEntries, type ZipEntry } from '../zip/entry'
 import { ZipError } from '../zip/error'
 import { readZip } from '../zip/reader'
+import { mendPackage } from './mending'
 import { isOpcPartName, relationshipPartPathForSourcePart, sourcePartPathForRelationshipPart } from './part-paths'
 import { inspectOfficePartXml, type PartXmlSummary } from './part-inspection'
 import { RelationshipTypes, STRICT_RELATIONSHIPS_NS } from './relationship-types'
@@ -41,15 +42,30 @@ export function assertOfficePackageIntegrity(bytes: Uint8Array, fileName: string
   if (!Object.hasOwn(MAIN_CONTENT_TYPES, extension)) return
   const before = opened && packageEntries(opened)
   const found = faultsOf(readZip(bytes), extension, before)
-  const known = new Set(before && found.length > 0 ? faultsOf(before, extension) : [])
-  const fault = found.find((one) => !known.has(one))
+  if (found.length === 0) return
+  const known = new Set(before && faultsOf(before, extension))
+  let fault = found.find((one) => !known.has(one))
+  // A damaged file was mended before it opened: what it has lost stays lost.
+  const mended = fault === undefined || !opened ? undefined : mendedEntries(opened)
+  if (mended) {
+    for (const one of faultsOf(mended, extension)) known.add(one)
+    fault = found.find((one) => !known.has(one))
+  }
   if (fault !== undefined) throw new Error(`Cannot save ${extension.toUpperCase()}: ${fault}`)
 }
 
-/** Documents of older programs are no packages, and damaged ones were mended before they opened. */
-function packageEntries(bytes: Uint8Array): Entries | undefined {
+/** Documents of older programs are no packages, and damaged ones may have lost the list of their parts. */
+const packageEntries = (bytes: Uint8Array) => unlessDamaged(() => readZip(bytes))
+
+const mendedEntries = (bytes: Uint8Array) =>
+  unlessDamaged(() => {
+    const mended = mendPackage(bytes)
+    return mended && readZip(mended.bytes)
+  })
+
+function unlessDamaged(read: () => Entries | undefined): Entries | undefined {
   try {
-    return readZip(bytes)
+    return read()
   } catch (error) {
     if (error instanceof ZipError) return undefined
     throw error

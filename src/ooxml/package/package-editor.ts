@@ -15,7 +15,7 @@ import {
   resolveInternalRelationshipTarget,
   sourcePartPathForRelationshipPart,
 } from './part-paths'
-import { isSoundPart, mendPart } from './readable-part'
+import { isList, isSoundPart, isWellFormed, mendPart } from './readable-part'
 import { relationshipKind } from './relationship-types'
 
 const CONTENT_TYPES = '[Content_Types].xml'
@@ -400,8 +400,6 @@ function removeOverride(text: string, path: string): string {
   })
 }
 
-const isList = (name: string) => /\.rels$|^\[Content_Types\]\.xml$/i.test(name)
-
 /**
  * Whoever asks for a text wants to change it, so a part that can't be read is mended. Relationships in an encoding that
  * packages don't have are read as they are: their ids and targets hardly ever hold more than plain letters.
@@ -415,7 +413,8 @@ function readText(entry: ZipEntry): { readonly text: string; readonly isMended: 
   } catch (error) {
     if (name.toLowerCase().endsWith('.rels') && !(error instanceof ZipError)) {
       const text = new TextDecoder('latin1').decode(entry.bytes())
-      return { text: text.replace(/^(<\?xml[^>]*?)\s+encoding=(?:"[^"]*"|'[^']*')/, '$1'), isMended: false }
+      const plain = text.replace(/^(<\?xml[^>]*?)\s+encoding=(?:"[^"]*"|'[^']*')/, '$1')
+      if (isWellFormed(plain)) return { text: plain, isMended: false }
     }
   }
   return { text: mendPart(entry) ?? '', isMended: true }

@@ -1,15 +1,16 @@
-import { createOfficePackage, attributeText, escapeXml10Text, OpenXmlPackage, PackageEditor } from '@/ooxml'
+import {
+  createOfficePackage,
+  attributeText,
+  declaredPrefixes,
+  escapeXml10Text,
+  OpenXmlPackage,
+  PackageEditor,
+} from '@/ooxml'
 import { cleaned } from '../cleaned'
 import { writeSummary } from '../summary'
 
-const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006'
 const TYPES = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
-const NAMESPACES =
-  `xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="${OFFICE}/relationships" ` +
-  'xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing" ' +
-  'xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" ' +
-  'xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture" ' +
-  'xmlns:wps="http://schemas.microsoft.com/office/word/2010/wordprocessingShape"'
+const NAMESPACES = declaredPrefixes('w r wp a pic wps')
 
 const MEDIA_TYPES = {
   png: 'image/png',

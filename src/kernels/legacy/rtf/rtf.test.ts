@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { OpenXmlPackage } from '@/ooxml'
+import { assertOfficePackageIntegrity, OpenXmlPackage } from '@/ooxml'
 import { Warnings } from '../warnings'
 import { convertRtf } from './reader'
 
@@ -9,7 +9,9 @@ const HEAD =
 
 function documentOf(text: string): string {
   const bytes = Uint8Array.from(`${HEAD}${text}}`, (letter) => letter.charCodeAt(0))
-  const part = new OpenXmlPackage(convertRtf(bytes, new Warnings())).load('word/document.xml')!
+  const converted = convertRtf(bytes, new Warnings())
+  assertOfficePackageIntegrity(converted, 'a.docx')
+  const part = new OpenXmlPackage(converted).load('word/document.xml')!
   return /<w:body>(.*)<w:sectPr>/s.exec(part)![1]!.replaceAll(' xml:space="preserve"', '')
 }
 
