@@ -111,7 +111,7 @@ function markupOf(paragraph: ParagraphBlock, partPath: string | undefined): Head
   }
 }
 
-/** A region's document as content again, without the empty paragraphs that only end it. */
+/** A region's document as content again, without the empty paragraph that only ends it behind a table. */
 export function regionContent(
   { blocks, contentControls }: Pick<WordDocument, 'blocks' | 'contentControls'>,
   partPath?: string,
@@ -123,8 +123,7 @@ export function regionContent(
       return [{ runs: [], table: block, ...(controls && { controls }), ...(partPath && { partPath }) }]
     return block.type === 'paragraph' ? [{ ...markupOf(block, partPath), ...(controls && { controls }) }] : []
   })
-  const isBlank = ({ table, runs, __paragraphBorders }: HeaderFooterMarkup) =>
-    !table && runs.length === 0 && !__paragraphBorders
-  while (content.length > 1 && isBlank(content.at(-1)!)) content.pop()
+  const [before, last] = content.slice(-2)
+  if (before?.table && last && !last.table && last.runs.length === 0 && !last.__paragraphBorders) content.pop()
   return content
 }
