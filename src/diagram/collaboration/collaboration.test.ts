@@ -132,7 +132,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', asy
     if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
   }
   for (const name of away) service.reconnect(name)
-  await service.settle()
+  await service.settle(...people)
   const late = join(service, 'late')
   await service.settle()
   for (const { session, client } of people) {

@@ -28,33 +28,59 @@ function standsOn({ kind }: VsdxElement, box: Box, area: Box): boolean {
   return box.width * box.height < area.width * area.height && isInside(middle, area)
 }
 
-/** Those of the elements that stand on one of the containers. */
-export function standingOn(elements: readonly VsdxElement[], containers: readonly VsdxElement[]): VsdxElement[] {
-  const areas = containers.map(boxOf)
-  const known = new Set(containers)
-  return elements.filter((element) => {
-    if (known.has(element)) return false
+type Holders = ReadonlyMap<VsdxElement, VsdxElement>
+const known = new WeakMap<readonly VsdxElement[], Holders>()
+
+/**
+ * For each element of a page the container that it stands on: the innermost one, and of those that overlap the upper
+ * one. What lies beneath a container belongs to it only when it stands on nothing else.
+ */
+function holdersIn(elements: readonly VsdxElement[]): Holders {
+  let holders = known.get(elements)
+  if (holders) return holders
+  const containers = elements.flatMap((element, place) =>
+    isContainer(element) && !element.hidden ? { element, place, box: boxOf(element) } : [],
+  )
+  const found = new Map<VsdxElement, VsdxElement>()
+  for (const [place, element] of containers.length ? elements.entries() : []) {
     const box = boxOf(element)
-    return areas.some((area) => standsOn(element, box, area))
-  })
+    const all = containers.filter((one) => one.element !== element && standsOn(element, box, one.box))
+    const beneath = all.filter((one) => one.place < place)
+    const near = beneath.length ? beneath : all
+    const inner = near.filter((one) => !near.some((other) => standsOn(other.element, other.box, one.box)))
+    if (inner.length) found.set(element, inner.at(-1)!.element)
+  }
+  known.set(elements, (holders = found))
+  return holders
+}
+
+/** Those of a page's elements that stand on one of the containers, or on another one that does. */
+export function standingOn(elements: readonly VsdxElement[], containers: readonly VsdxElement[]): VsdxElement[] {
+  const holders = holdersIn(elements)
+  const wanted = new Set(containers)
+  const isHeld = (element: VsdxElement): boolean => {
+    const holder = holders.get(element)
+    return holder !== undefined && (wanted.has(holder) || isHeld(holder))
+  }
+  return elements.filter((element) => !wanted.has(element) && isHeld(element))
+}
+
+/** What a list consists of, from top to bottom. */
+export function membersOfList(elements: readonly VsdxElement[], list: VsdxElement): VsdxElement[] {
+  const holders = holdersIn(elements)
+  return elements.filter((element) => holders.get(element) === list).sort((a, b) => a.y - b.y || a.x - b.x)
 }
 
 /** The chosen elements with the members of lists among them, which are copied and deleted with it; in the page's order. */
-export function withListMembers(elements: readonly VsdxElement[], chosen: readonly VsdxElement[]) {
-  const lists = chosen.filter(isList)
-  if (!lists.length) return chosen
-  const known = new Set(chosen)
-  const standing = standingOn(
-    elements.filter((element) => !element.hidden && !known.has(element)),
-    lists,
-  )
-  // Lanes may be members. What stands on them is not.
-  const apart = new Set(
-    standingOn(
-      standing,
-      standing.filter((element) => isContainer(element) && !isList(element)),
-    ),
-  )
-  for (const element of standing) if (!apart.has(element)) known.add(element)
-  return elements.filter((element) => known.has(element))
+export function withListMembers(
+  elements: readonly VsdxElement[],
+  chosen: readonly VsdxElement[],
+): readonly VsdxElement[] {
+  if (!chosen.some(isList)) return chosen
+  const taken = new Set(chosen)
+  // A set also goes through what is added on the way: lists may be members of lists.
+  for (const element of taken) {
+    if (isList(element)) for (const member of membersOfList(elements, element)) taken.add(member)
+  }
+  return elements.filter((element) => taken.has(element))
 }

@@ -170,7 +170,8 @@ function asSeen<T extends VsdxElement>(element: T): T {
   const member = element.children!.map(asSeen).find((child) => child.kind === 'shape' && isPainted(child))
   if (!member) return element
   const record = member as unknown as Readonly<Record<string, unknown>>
-  return { ...element, ...Object.fromEntries(PAINT_FORMATS.map((name) => [name, record[name]])) }
+  const paint = Object.fromEntries(PAINT_FORMATS.map((name) => [name, record[name]]))
+  return { ...element, ...paint, ...(member.strokeOpacity === 0 && { stroke: 'none' }) }
 }
 
 /** The first selected shape, else the first selected connector: what format controls show. */

@@ -24,3 +24,15 @@ test('lanes take along what stands on them', () => {
   expect(moved('pool')).toEqual(['pool', 'upper', 'lower', 'tall', 'below', 'line'])
   expect(moved('tall')).toEqual(['tall'])
 })
+
+test('a copy that lies on its original takes nothing from it', () => {
+  const list = (id: string, x: number) =>
+    ({ ...shape(id, 'Class', x, x, 100, 100), semanticRole: 'list' }) as VsdxElement
+  const [class1, row1] = [list('class', 0), shape('row', 'rect', 0, 40, 100, 20)]
+  const [class2, row2] = [list('copy', 16), shape('copied row', 'rect', 16, 56, 100, 20)]
+  const elements = [class1, row1, class2, row2]
+  expect(withLaneContents({ elements }, [class2])).toEqual([class2, row2])
+  expect(withLaneContents({ elements }, [class1])).toEqual([class1, row1])
+  // Drawn around what was there already.
+  expect(withLaneContents({ elements: [row1, class1] }, [class1])).toEqual([class1, row1])
+})

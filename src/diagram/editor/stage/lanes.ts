@@ -10,8 +10,7 @@ export function withLaneContents(
   const known = new Set(moved)
   // Members of lists are held fast only against being taken out.
   const members = new Set(withListMembers(elements, moved.filter(isList)))
-  const free = elements.filter(
-    (element) => !element.hidden && (!element.locked || members.has(element)) && !known.has(element),
-  )
-  return [...moved, ...standingOn(free, lanes)]
+  const isFree = (element: VsdxElement) =>
+    !element.hidden && (!element.locked || members.has(element)) && !known.has(element)
+  return [...moved, ...standingOn(elements, lanes).filter(isFree)]
 }

@@ -1,5 +1,10 @@
-import type { DrawingElement } from '@/graphics/shapes'
-import { OFFICE_DRAWING_VERSION, type OfficeDiagram, type OfficeDrawingPayload } from '@/graphics/payloads'
+import { canvasGeometryOf, type DrawingElement } from '@/graphics/shapes'
+import {
+  OFFICE_DRAWING_VERSION,
+  type OfficeChart,
+  type OfficeDiagram,
+  type OfficeDrawingPayload,
+} from '@/graphics/payloads'
 import { connectorBends, gluedShape, type VsdxConnector, type VsdxElement, type VsdxPage } from '../../model'
 import { vsdxTextBounds } from '../../render'
 
@@ -100,8 +105,9 @@ const ARROW_NAMES: Readonly<Record<string, string>> = { '0': 'none', '1': 'open'
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
   const diagrams = payload.diagrams ?? []
-  const drawn = diagrams.length ? await Promise.all(diagrams.map(diagramElements)) : []
-  const all = [...payload.elements, ...drawn.flat()]
+  const drawn = await Promise.all(diagrams.map(diagramElements))
+  const charts = await Promise.all((payload.charts ?? []).map(chartElement))
+  const all = [...payload.elements, ...drawn.flat(), ...charts.filter((chart) => chart !== undefined)]
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
   return all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)
@@ -134,56 +140,23 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
 
 /** A SmartArt diagram as shapes and the lines between them. */
 async function diagramElements(diagram: OfficeDiagram): Promise<DrawingElement[]> {
-  const { layoutDrawingmlDiagram } = await import('@/graphics/smartart')
-  const { id, x, y, width, height, nodes, appearance = {} } = diagram
-  const connections = diagram.connections?.length
-    ? diagram.connections
-    : nodes.flatMap(({ id: targetId, parentId }) => (parentId ? [{ sourceId: parentId, targetId }] : []))
-  const data = {
-    points: nodes.map(({ text }) => text),
-    nodes: nodes.map(({ id: nodeId, text }) => ({ id: nodeId, text })),
-    connections: connections.map((ends, index) => ({ id: `${id}-connection-${index + 1}`, ...ends })),
-  }
-  const scene = layoutDrawingmlDiagram(data, { hint: diagram.layout }, width, height, appearance)
-  const { colors = [], connectionColor = '#64748B', fontFamily, textColor, lineWidth = 1.5 } = appearance
-  const idOf = (nodeId: string | undefined, index: number) => `${id}-${nodeId ?? `node-${index + 1}`}`
-  const shapes = scene.nodes.map((placed, index): DrawingElement => {
-    const fontSize = placed.fontSize ?? appearance.fontSize
-    return {
-      id: idOf(placed.node.id, index),
-      kind: 'shape',
-      shapeType: placed.shapes.find(({ role }) => role === 'body')?.preset ?? 'rect',
-      x: x + placed.x,
-      y: y + placed.y,
-      width: placed.width,
-      height: placed.height,
-      text: placed.node.text ?? '',
-      ...(colors.length && { fill: colors[index % colors.length] }),
-      stroke: connectionColor,
-      textFormat: {
-        ...(fontFamily && { fontFamily }),
-        ...(fontSize && { fontSizePt: fontSize * 0.75 }),
-        ...(textColor && { color: textColor }),
-      },
-    }
-  })
-  const lines = scene.connections.flatMap(({ points, hasArrow }, index): DrawingElement[] => {
-    const [start, end] = [points[0], points.at(-1)]
-    if (!start || !end) return []
-    return [
-      {
-        id: `${id}-connector-${index + 1}`,
-        kind: 'connector',
-        connectorType: 'straight',
-        x: x + start.x,
-        y: y + start.y,
-        width: end.x - start.x,
-        height: end.y - start.y,
-        stroke: connectionColor,
-        strokeWidth: lineWidth,
-        ...(hasArrow && { endArrow: 'triangle' }),
-      },
-    ]
-  })
-  return [...shapes, ...lines]
+  const { elementsOfPortableSmartArt } = await import('@/graphics/smartart')
+  const { id, x, y, width, height } = diagram
+  return elementsOfPortableSmartArt(diagram, width, height).map(({ customGeometry, ...element }, index) => ({
+    ...element,
+    id: `${id}-${index + 1}`,
+    x: element.x + x,
+    y: element.y + y,
+    ...(customGeometry && { geometry: canvasGeometryOf(customGeometry) }),
+  }))
+}
+
+/** Drawings have no charts of their own: one comes as a picture, as sharp as it is printed. */
+async function chartElement({ id, name, altText, markup, ...box }: OfficeChart): Promise<DrawingElement | undefined> {
+  const { chartPicture } = await import('@/graphics/charts/view')
+  const src = await chartPicture(markup, box)
+  const { x, y, width, height } = box
+  return src === undefined
+    ? undefined
+    : { id, kind: 'image', x, y, width, height, src, altText: altText ?? name ?? '', ...(name && { name }) }
 }

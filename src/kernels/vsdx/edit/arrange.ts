@@ -18,11 +18,11 @@ type Shift = readonly [element: VsdxElement, dx: number, dy: number]
 /** Lanes, containers and lists take along what stands on them. */
 function shiftAll(page: PageDraft, shifts: readonly Shift[]): void {
   const named = new Set(shifts.map(([element]) => element))
-  const others = page.elements.filter((element) => !named.has(element))
+  const elements = [...page.elements]
   const moves = new Map<VsdxElement, Shift>()
   for (const [element, dx, dy] of shifts) {
-    const contents = isContainer(element) ? standingOn(others, [element]) : []
-    for (const one of contents) if (!moves.has(one)) moves.set(one, [one, dx, dy])
+    const contents = isContainer(element) ? standingOn(elements, [element]) : []
+    for (const one of contents) if (!named.has(one)) moves.set(one, [one, dx, dy])
   }
   for (const [element, dx, dy] of [...moves.values(), ...shifts]) page.set(shiftElement(element, dx, dy))
 }

@@ -1,5 +1,5 @@
 import type { EditableElement } from '@/ooxml'
-import { isContainer, isList, standingOn, type VsdxElement } from '@/diagram/model'
+import { isContainer, isList, membersOfList, standingOn, type VsdxElement } from '@/diagram/model'
 import { SheetEditor } from './sheet-editor'
 
 /** What the cell "Relationships" calls the members of a shape, and for a member what it belongs to. */
@@ -9,8 +9,9 @@ const KINDS = [
     members: 1,
     holders: 4,
     isOne: (element: VsdxElement) => isContainer(element) && !isList(element),
+    membersOf: (elements: readonly VsdxElement[], container: VsdxElement) => standingOn(elements, [container]),
   },
-  { structure: 'List', members: 2, holders: 5, isOne: isList },
+  { structure: 'List', members: 2, holders: 5, isOne: isList, membersOf: membersOfList },
 ] as const
 
 type Links = Map<number, number[]>
@@ -43,9 +44,6 @@ export interface LinkedElements {
   numberOf(element: VsdxElement): number
 }
 
-/** Lists name their members from top to bottom. */
-const inReadingOrder = (a: VsdxElement, b: VsdxElement) => a.y - b.y || a.x - b.x
-
 /**
  * Tells other programs what belongs to which lane, container or list, so that it moves along there too. Members that
  * the file names stay, unless they were moved out or deleted.
@@ -59,16 +57,14 @@ export function linkContainers(
 }
 
 function linkMembers(
-  { structure, members: membersKind, holders: holdersKind, isOne }: (typeof KINDS)[number],
+  { structure, members: membersKind, holders: holdersKind, isOne, membersOf }: (typeof KINDS)[number],
   now: LinkedElements,
   before: LinkedElements,
   pieces: ReadonlyMap<number, EditableElement>,
 ): void {
   const containers = now.elements.filter(isOne)
-  const membersIn = ({ elements, numberOf }: LinkedElements, container: VsdxElement | undefined) => {
-    const standing = container ? standingOn(elements, [container]) : []
-    return new Set((isOne === isList ? standing.toSorted(inReadingOrder) : standing).map(numberOf))
-  }
+  const membersIn = ({ elements, numberOf }: LinkedElements, container: VsdxElement | undefined) =>
+    new Set(container && membersOf(elements, container).map(numberOf))
   const former = new Map(before.elements.filter(isOne).map((one) => [before.numberOf(one), one]))
   if (!containers.length && !former.size) return
   const holders: Links = new Map()
