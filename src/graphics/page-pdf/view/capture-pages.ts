@@ -15,7 +15,7 @@ import { rememberedStyle } from './remembered-style'
 import { isDrawn, shapeItem, svgMatrix } from './svg'
 import { captureMarkers } from './svg-markers'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
-import { captureText, captureTextAbove, captureTextBehind, forgetFonts, type TurnedText, widthOf } from './text'
+import { captureText, captureTextAbove, captureTextBehind, createMeter, forgetFonts, type TurnedText } from './text'
 import { captureTextLines } from './text-lines'
 import { turnedAbout, turnedBack, uprightBox } from './upright'
 
@@ -124,7 +124,9 @@ const turnedText = ({ item, turn }: TurnedText): PageItem =>
 
 /** What the copies of an element are made of. */
 interface Model {
-  readonly facts: ElementFacts
+  /** Points of the page for a pixel of its style. */
+  readonly pixel: number
+  readonly widthOf: (text: string) => number
   readonly room: Rectangle
   readonly boxes: readonly PageItem[]
   readonly letters?: TextItem
@@ -133,7 +135,7 @@ interface Model {
   readonly end: number
 }
 
-function modelOf(placed: readonly Placed[], facts: ElementFacts, room: Rectangle): Model {
+function modelOf(placed: readonly Placed[], style: CSSStyleDeclaration, pixel: number, room: Rectangle): Model {
   const all = placed.flatMap(({ items }) => ('length' in items ? items : []))
   const texts = all
     .flatMap((item) => (item.kind === 'group' && item.clip && !item.transform ? item.items : [item]))
@@ -141,7 +143,7 @@ function modelOf(placed: readonly Placed[], facts: ElementFacts, room: Rectangle
   const boxes = placed.filter(({ phase }) => phase < 2).flatMap(({ items }) => ('length' in items ? items : []))
   const [letters] = texts
   const [start, end] = [letters?.x ?? 0, Math.max(...texts.map(({ x, width }) => x + width))]
-  return { facts, room, boxes, start, end, ...(letters && { letters }) }
+  return { pixel, widthOf: createMeter(style), room, boxes, start, end, ...(letters && { letters }) }
 }
 
 function movedDown(item: PageItem, by: number): PageItem {
@@ -379,7 +381,10 @@ class PageCapture {
     if (name === undefined) return facts
     const text = [...element.childNodes].find((node) => node instanceof Text && node.data.trim() !== '')
     if (text instanceof Text) this.#text(text, facts)
-    this.#models.set(name, modelOf(scope.placed.slice(first), facts, this.space.rectangle(rect)))
+    this.#models.set(
+      name,
+      modelOf(scope.placed.slice(first), style, facts.zoom * this.space.scale, this.space.rectangle(rect)),
+    )
     return undefined
   }
 
@@ -388,13 +393,12 @@ class PageCapture {
     for (const { of, text, down, side } of copies) {
       const model = this.#models.get(of)
       if (!model) continue
-      const { facts, room, letters, start, end } = model
-      const pixel = facts.zoom * this.space.scale
+      const { pixel, widthOf, room, letters, start, end } = model
       const by = down * pixel
       const own: Layer = [...context, [0, layer.at(-1)?.[1] ?? 0]]
       placed.push({ items: model.boxes.map((item) => movedDown(item, by)), layer: own, phase: 0 })
       if (!letters || !text) continue
-      const width = widthOf(text, facts.style) * pixel
+      const width = widthOf(text) * pixel
       const x = side === 'start' ? start : side === 'end' ? end - width : (start + end - width) / 2
       const item = { ...letters, text, x, width, baseline: letters.baseline + by }
       const isCut = x < room.x || x + width > room.x + room.width

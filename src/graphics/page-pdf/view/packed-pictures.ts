@@ -15,5 +15,9 @@ async function packed(items: readonly PageItem[]): Promise<readonly PageItem[]> 
   return all
 }
 
+const holdsCanvas = (items: readonly PageItem[]): boolean =>
+  items.some((item) => (item.kind === 'group' ? holdsCanvas(item.items) : item.kind === 'image' && item.canvas))
+
 /** What was painted for a page takes a fraction of the room once it is packed as the file will hold it. */
-export const packPictures = async (page: PlanPage): Promise<PlanPage> => ({ ...page, items: await packed(page.items) })
+export const packPictures = async (page: PlanPage): Promise<PlanPage> =>
+  holdsCanvas(page.items) ? { ...page, items: await packed(page.items) } : page

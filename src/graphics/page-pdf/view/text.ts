@@ -70,13 +70,36 @@ function usedFamily(list: string): string {
   return family
 }
 
-/** How wide a text is on one line, in pixels of its style. */
-export function widthOf(text: string, style: CSSStyleDeclaration): number {
-  context ??= meter()
-  const { fontStyle, fontWeight, fontSize, fontFamily, letterSpacing } = style
+/** Digits and signs between them stand beside one another as they are, whatever the number. */
+const NUMBER = /^[\d.,:%+\-/ ]*$/
+
+/** Tells how wide texts are on one line, in pixels of their style. */
+export function createMeter({
+  fontStyle,
+  fontWeight,
+  fontSize,
+  fontFamily,
+  letterSpacing,
+}: CSSStyleDeclaration): (text: string) => number {
   const font = `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`
-  if (meterFont !== font) context.font = meterFont = font
-  return context.measureText(text).width + (parseFloat(letterSpacing) || 0) * (text.length - 1)
+  const spacing = parseFloat(letterSpacing) || 0
+  const signs = new Map<string, number>()
+  const measure = (text: string) => {
+    context ??= meter()
+    if (meterFont !== font) context.font = meterFont = font
+    return context.measureText(text).width
+  }
+  const widthOfSign = (sign: string) => {
+    let width = signs.get(sign)
+    if (width === undefined) signs.set(sign, (width = measure(sign)))
+    return width
+  }
+  return (text) => {
+    let width = 0
+    if (NUMBER.test(text)) for (const sign of text) width += widthOfSign(sign)
+    else width = measure(text)
+    return width + spacing * (text.length - 1)
+  }
 }
 
 interface FontMetrics {
