@@ -87,6 +87,44 @@ test.each([
     .toBeLessThan(1)
 })
 
+test('tabs that follow each other go on to the next stops, and are counted from the margin in centred lines', async () => {
+  const tab = (id: string) => ({ id, type: 'tab' as const })
+  const [a, b] = ['a', 'b'].map((text) => paragraph(text, text).children)
+  const tabStops = [{ positionPt: 450, alignment: 'right' as const }]
+  const { element } = mountBlocks([
+    { ...paragraph('two', ''), children: [...a!, tab('t1'), tab('t2'), ...b!] },
+    { ...paragraph('centred', '', { alignment: 'center', tabStops }), children: [...a!, tab('t3'), ...b!] },
+  ])
+  const [two, centred] = element.querySelectorAll('p')
+  await expect.poll(() => Math.abs(boxOf(two!, 'b').left - 96)).toBeLessThan(1)
+  await expect.poll(() => Math.abs(boxOf(centred!, 'b').right - 600)).toBeLessThan(1)
+  expect(boxOf(centred!, 'a').left).toBeLessThan(1)
+})
+
+test('a word from the right and a number keep their places on both sides of a tab', async () => {
+  const tabStops = [{ positionPt: 450, alignment: 'right' as const }]
+  const children = [
+    ...paragraph('a', 'שלום').children,
+    { id: 'tab', type: 'tab' as const },
+    ...paragraph('b', '12').children,
+  ]
+  const { element } = mountBlocks([{ ...paragraph('entry', '', { tabStops }), children }])
+  await expect.poll(() => Math.abs(boxOf(element, '12').right - 600)).toBeLessThan(1)
+  expect(boxOf(element, 'שלום').left).toBeLessThan(1)
+})
+
+test('paragraphs whose letters are moved towards each other keep their distance', () => {
+  const rule = { rule: 'atLeast', pt: 24 } as const
+  const pairs = Array.from({ length: 6 }, (_, index) => [
+    { ...paragraph(`least ${index}`, 'least', { spaceAfterPt: 0 }), lineHeightRule: rule },
+    paragraph(`wide ${index}`, 'wide', { lineSpacing: 1.5, spaceAfterPt: 0 }),
+  ]).flat() as ParagraphBlock[]
+  const { element, rendering } = mountBlocks(pairs)
+  const heights = pairs.map((one) => planParagraph(one, 600, rendering.styles, 'final').height)
+  const planned = heights.reduce((sum, height) => sum + height)
+  expect(element.getBoundingClientRect().height).toBeCloseTo(planned, 0)
+})
+
 test('a page number stays on its line in columns of any width', async () => {
   const tabStops = [{ positionPt: 468, alignment: 'right' as const }]
   const children = [
@@ -171,6 +209,21 @@ test.each(['left', 'justify'])('text stands at both sides of what is in the midd
   }
   // Letters may stand lower in their paragraph than the page puts them; what follows doesn't.
   expect(element.getBoundingClientRect().bottom).toBeCloseTo(page!.estimatedContentHeightPx, 0)
+})
+
+test.each([
+  ['resize', true],
+  [undefined, false],
+])('text boxes are as high as their text where they ask for it: %s', (textFit, grows) => {
+  const textBlocks = Array.from({ length: 9 }, (_, index) => paragraph(`line ${index}`, `line ${index}`))
+  const element = { id: 'box', kind: 'shape' as const, x: 0, y: 0, width: 200, height: 40, textBlocks, textFit }
+  const drawing = { id: 'drawing', type: 'inlineDrawing' as const, widthPx: 200, heightPx: 40, elements: [element] }
+  const blocks = [{ ...paragraph('a', ''), children: [drawing] }, paragraph('below', 'below')]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks })
+  const { element: shown } = mountBlocks(page!.blocks)
+  const last = boxOf(shown, 'line 8')
+  expect(boxOf(shown, 'below').top > last.bottom).toBe(grows)
+  expect(page!.estimatedContentHeightPx > last.bottom).toBe(grows)
 })
 
 test('cells take the width of the columns that they span', () => {

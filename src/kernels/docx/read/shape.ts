@@ -403,7 +403,13 @@ export class ShapeReader {
     if (content < 0) return readDrawingText(this.context.theme, childNamed(element, 'txBody'), style)
     const at = pathOf(pathOf(path, box), content)
     const textBlocks = this.context.readBlocks(element.children[box]!.children[content]!.children, at, this.part)
-    return { textBlocks, text: textBlocks.map(blockText).join('\n') }
+    const color = readDrawingColor(this.context.theme, childOf(style, 'a:fontRef'))
+    return {
+      textBlocks,
+      text: textBlocks.map(blockText).join('\n'),
+      // Texts without a colour of their own have that of the shape's style.
+      ...(color && { textFormat: { color: `#${color.hex}` } }),
+    }
   }
 
   private picture(element: XmlElement, path: string, frame: Frame, groupId?: string): void {

@@ -384,7 +384,10 @@ class VmlReader {
     }
     const at = pathOf(pathOf(path, box), content)
     const textBlocks = this.context.readBlocks(shape.children[box]!.children[content]!.children, at, this.part)
-    return { textBlocks, text: textBlocks.map(blockText).join('\n') }
+    const isGrowing = /^(?:t|true)$/.test(
+      parseStyle(shape.children[box]!.attributes.style)['mso-fit-shape-to-text'] ?? '',
+    )
+    return { textBlocks, text: textBlocks.map(blockText).join('\n'), ...(isGrowing && { textFit: 'resize' }) }
   }
 }
 

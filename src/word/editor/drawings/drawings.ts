@@ -243,6 +243,7 @@ export function useDocxDrawings(
         textMargins: { left: 9.6, right: 9.6, top: 4.8, bottom: 4.8 },
         textAlignment: isTextBox ? 'left' : 'center',
         verticalAlignment: isTextBox ? 'top' : 'middle',
+        ...(isTextBox && { textFit: 'resize' }),
       }
       const name = tr(`docx.drawing.shape.${shapeType}`)
       const size = { widthPx: element.width + 2, heightPx: element.height + 2 }

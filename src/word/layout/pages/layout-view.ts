@@ -4,6 +4,7 @@ import { layoutSettings } from '../settings'
 import { dropCellContextualSpacing } from '../tables/cell-spacing'
 import { projectTableRevisions } from '../tables/revisions-projection'
 import { withoutGoneSections } from './gone-sections'
+import { withGrownBoxes } from './grown-boxes'
 import { carryHiddenSpacing } from './hidden-spacing'
 import { joinParagraphs } from '../blocks/joined-paragraphs'
 
@@ -20,6 +21,7 @@ export function layoutView(document: WordDocument, view: RevisionsView): WordDoc
     styles.some(({ paragraphFormat }) => paragraphFormat?.contextualSpacing)
   )
     blocks = mapKept(blocks, (block) => (block.type === 'table' ? dropCellContextualSpacing(block, styles) : block))
+  blocks = mapKept(blocks, (block) => withGrownBoxes(block, { styles, view }))
   blocks = carryHiddenSpacing(blocks, document.contentControls, styles, view)
   blocks = joinParagraphs(blocks, styles, view)
   const shown = blocks === styled.blocks ? styled : { ...styled, blocks }

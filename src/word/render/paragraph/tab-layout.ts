@@ -83,6 +83,13 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
     for (const element of paragraph.querySelectorAll<HTMLElement>('[data-word-tab-margin]'))
       delete element.dataset.wordTabMargin
   }
+  // Stops are counted from where lines begin, before they are centred or moved to the right.
+  const aligned = paragraphs.flatMap(({ paragraph, request, tabs }) =>
+    tabs.length > 0 && /^(?:center|right|end)$/.test(request.format.alignment ?? '')
+      ? [{ paragraph, textAlign: paragraph.style.textAlign }]
+      : [],
+  )
+  for (const { paragraph } of aligned) paragraph.style.textAlign = 'start'
   const most = Math.max(0, ...paragraphs.map(({ tabs }) => tabs.length))
   for (let index = 0; index < most; index++) {
     const placed = paragraphs.flatMap(({ paragraph, request, tabs }): Placed[] => {
@@ -102,6 +109,7 @@ export function layoutTabs(entries: readonly (readonly [HTMLElement, TabRequest]
       }
     }
   }
+  for (const { paragraph, textAlign } of aligned) paragraph.style.textAlign = textAlign
   drawLeaders(paragraphs.flatMap(({ tabs }) => tabs))
 }
 

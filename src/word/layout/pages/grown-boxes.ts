@@ -1,0 +1,92 @@
+import type { DrawingNode, InlineNode, ParagraphBlock, TableBlock, WordBlock, WordDrawingElement } from '@/word/model'
+import type { FlowContext } from '../blocks/paragraph-lines'
+import { rememberPiece } from '../blocks/paragraph-piece'
+import { currentFontEpoch } from '../measure/measurement-state'
+import { contentHeight } from '../tables/row-heights'
+
+/** Between the edges of a text box and its text, where the file says nothing. */
+const TEXT_MARGINS = { top: 4.8, right: 9.6, bottom: 4.8, left: 9.6 }
+
+/** Whether a block holds text boxes that grow: nearly none does, and all are asked each time. */
+const growing = new WeakMap<WordBlock, boolean>()
+
+interface Remembered {
+  readonly key: readonly unknown[]
+  readonly block: WordBlock
+}
+const known = new WeakMap<WordBlock, Remembered>()
+
+const grows = ({ textFit, textBlocks, textDirection, rotation }: WordDrawingElement): boolean =>
+  textFit === 'resize' && !!textBlocks?.length && !textDirection && !rotation
+
+const holdsGrowing = (nodes: readonly InlineNode[]): boolean =>
+  nodes.some((node) =>
+    node.type === 'inlineDrawing' ? node.elements.some(grows) : 'children' in node && holdsGrowing(node.children),
+  )
+
+function isGrowing(block: WordBlock): boolean {
+  const answer = growing.get(block)
+  if (answer !== undefined) return answer
+  const found: boolean =
+    block.type === 'table'
+      ? block.rows.some(({ cells }) => cells.some(({ blocks }) => blocks.some(isGrowing)))
+      : block.type === 'paragraph' && holdsGrowing(block.children)
+  growing.set(block, found)
+  return found
+}
+
+/** A block whose text boxes are as high as their texts, where they ask for it. Others stay the same object. */
+export function withGrownBoxes(block: WordBlock, context: FlowContext): WordBlock {
+  if (!isGrowing(block)) return block
+  const key = [context.styles, context.view, currentFontEpoch()]
+  const entry = known.get(block)
+  if (entry?.key.every((part, index) => part === key[index])) return entry.block
+  const grown = block.type === 'table' ? grownTable(block, context) : grownParagraph(block as ParagraphBlock, context)
+  known.set(block, { key, block: grown })
+  return grown
+}
+
+function grownTable(table: TableBlock, context: FlowContext): TableBlock {
+  const rows = table.rows.map((row) => {
+    if (!row.cells.some(({ blocks }) => blocks.some(isGrowing))) return row
+    const cells = row.cells.map((cell) => ({
+      ...cell,
+      blocks: cell.blocks.map((block) => withGrownBoxes(block, context)),
+    }))
+    return { ...row, cells }
+  })
+  return { ...table, rows }
+}
+
+function grownParagraph(paragraph: ParagraphBlock, context: FlowContext): ParagraphBlock {
+  const heights: number[] = []
+  const children = grownNodes(paragraph.children, context, heights)
+  if (heights.length === 0) return paragraph
+  return rememberPiece(paragraph, `grown ${heights.join(' ')}`, () => ({ ...paragraph, children }))
+}
+
+const grownNodes = (nodes: readonly InlineNode[], context: FlowContext, heights: number[]): readonly InlineNode[] =>
+  nodes.map((node): InlineNode => {
+    if (node.type === 'inlineDrawing') return grownDrawing(node, context, heights)
+    if (!('children' in node) || !holdsGrowing(node.children)) return node
+    return { ...node, children: grownNodes(node.children, context, heights) } as InlineNode
+  })
+
+function grownDrawing(node: DrawingNode, context: FlowContext, heights: number[]): DrawingNode {
+  const count = heights.length
+  const elements = node.elements.map((element) => {
+    if (!grows(element)) return element
+    const { top, right, bottom, left } = { ...TEXT_MARGINS, ...element.textMargins }
+    const text = contentHeight(element.textBlocks!, Math.max(1, element.width - left - right), context)
+    const height = Math.ceil(text + top + bottom)
+    if (height <= element.height + 1) return element
+    heights.push(height)
+    return { ...element, height }
+  })
+  if (heights.length === count) return node
+  const grown = bottomOf(elements) - bottomOf(node.elements)
+  return { ...node, elements, heightPx: (node.heightPx ?? bottomOf(node.elements)) + grown }
+}
+
+const bottomOf = (elements: readonly WordDrawingElement[]): number =>
+  Math.max(...elements.map(({ y, height }) => y + height))
