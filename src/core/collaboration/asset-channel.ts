@@ -1,6 +1,9 @@
 import { collaborationAssetId } from '@/core/kernels'
 import type { AssetPort } from './adapter'
 import { sharedAssets } from './asset-holder'
+import { persisting } from './persisting'
+
+const MOST_TRIES = 3
 
 /** A medium that a transaction brings along, outside of its intents. */
 export interface AssetUpload {
@@ -52,7 +55,10 @@ export class AssetChannel {
       const bytes = upload?.bytes ?? this.store.held(assetId)
       if (!bytes) throw new Error(`The bytes of asset ${assetId} are not available to upload again`)
       const type = upload?.mediaType ?? mediaType
-      const stored = await this.port.upload(new Blob([bytes], { type }), type, upload?.fileName ?? 'media')
+      const stored = await persisting(
+        () => this.port.upload(new Blob([bytes], { type }), type, upload?.fileName ?? 'media'),
+        (failures) => failures < MOST_TRIES && !this.isOver,
+      )
       if (stored !== assetId) throw new Error(`The asset channel stored ${stored} for asset ${assetId}`)
       this.known.add(assetId)
     }
@@ -72,7 +78,11 @@ export class AssetChannel {
 
   private async fetch(assetId: string, mediaType: string): Promise<void> {
     try {
-      const bytes = new Uint8Array(await (await this.port.resolve(assetId)).arrayBuffer())
+      const blob = await persisting(
+        () => this.port.resolve(assetId),
+        (failures) => failures < MOST_TRIES && !this.isOver,
+      )
+      const bytes = new Uint8Array(await blob.arrayBuffer())
       if ((await collaborationAssetId(bytes)) !== assetId) {
         throw new Error(`The asset channel served other bytes for ${assetId}`)
       }

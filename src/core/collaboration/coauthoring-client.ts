@@ -15,6 +15,7 @@ import { type BaseVersion, type BaseVersionCursor, createBaseVersionCursor } fro
 import { IdPool, IdSpaceExhaustedError } from './id-pool'
 import { LeaseKeeper, type LeaseKeeperOptions } from './lease-keeper'
 import type { RemoteScopes } from './lease-table'
+import { persisting } from './persisting'
 import { scopesOverlap } from './scope-id'
 import { type LocalChange, type PlannedChange, type ReplayableDocument, SharedDocument } from './shared-document'
 
@@ -65,6 +66,8 @@ export interface CoauthoredDocument<Intent, Result> extends ReplayableDocument<R
   readonly media?: SharedMedia<Intent>
   /** Comments and answers that intents add. */
   commentsOf?(intents: readonly Intent[]): readonly { id: string; parentId?: string; text: string }[]
+  /** Parts that many people need, such as the list of slides: whoever changes them gives them back at once. */
+  isHeldBriefly?(scope: string): boolean
   /** Transactions say which parts they write. */
   readonly namesScopes?: boolean
   /** What is different when the service grants a way to carry media. */
@@ -205,7 +208,8 @@ export class CoauthoringClient<Intent extends object, Result> {
       now: this.now,
       ...(renewMarginMs !== undefined && { renewMarginMs }),
       ...(leaseIdleMs !== undefined && { leaseIdleMs }),
-      isNeeded: (scopes) => this.shared.local.some((change) => scopesOverlap(change.scopes, scopes)),
+      ...(document.isHeldBriefly && { isHeldBriefly: document.isHeldBriefly }),
+      needs: () => this.shared.local,
       // Edits under it stay: the lease is asked for again, and what others did meanwhile is seen then.
       onLost: () => this.submitReady(),
     })
@@ -532,21 +536,24 @@ export class CoauthoringClient<Intent extends object, Result> {
     const { transaction, scopes } = change
     const isCurrent = () => !this.ended && this.generation === generation && this.shared.local.includes(change)
     const commentSubmissions = this.commentsOf(change)
-    this.adapter
-      .submit({
-        transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
-        transactionId: transaction.id,
-        scopes,
-        blockIds: [],
-        exclusive: false,
-        baseRevision,
-        ...(commentSubmissions.length > 0 && { commentSubmissions }),
-      })
+    const submission = {
+      transaction: { ...transaction, ...(this.document.namesScopes && { scopes }), baseRevision },
+      transactionId: transaction.id,
+      scopes,
+      blockIds: [],
+      exclusive: false,
+      baseRevision,
+      ...(commentSubmissions.length > 0 && { commentSubmissions }),
+    }
+    // The service knows by its id what it has already.
+    persisting(
+      () => this.adapter.submit(submission),
+      (_, error) => isCurrent() && !isTooLarge(error),
+    )
       .then(
         (reply) => isCurrent() && this.answered(change, reply),
         (error) => {
-          // Others are sent again after the next reconnection.
-          if (!isCurrent() || !isTooLarge(error)) return
+          if (!isCurrent()) return
           const refusal = 'payload-too-large'
           this.rollBack([change], { status: 'rejected', reason: 'refused', refusal, message: messageOf(error) })
         },
@@ -639,7 +646,7 @@ export class CoauthoringClient<Intent extends object, Result> {
   /** Edits that were made without knowing another participant's edit of the same things don't overwrite it. */
   private giveWay({ actorId, actorName }: ReplayTransaction<Intent>, stale: readonly Change<Intent>[]): void {
     for (const change of stale) change.isStale = true
-    const open = stale.filter(({ wasSent }) => !wasSent)
+    const open = stale.filter(({ wasSent, isRefused, isSubmitted }) => !wasSent || (isRefused && !isSubmitted))
     this.shared.drop(open)
     const holder = { participantId: actorId, ...(actorName !== undefined && { displayName: actorName }) }
     for (const change of open) {
@@ -702,9 +709,10 @@ export class CoauthoringClient<Intent extends object, Result> {
     this.others = participants.filter(({ participantId }) => participantId !== this.adapter.participantId)
     this.leases.table.setRemoteHolds(
       this.others.flatMap(({ participantId, accountId, displayName, heldScopes = [] }): RemoteScopes[] => {
-        if (heldScopes.length === 0) return []
+        const scopes = heldScopes.filter((scope) => !this.document.isHeldBriefly?.(scope))
+        if (scopes.length === 0) return []
         const holder = { participantId, ...(accountId && { accountId }), ...(displayName && { displayName }) }
-        return [{ holder, scopes: heldScopes }]
+        return [{ holder, scopes }]
       }),
     )
     this.options.onParticipants?.(this.others)

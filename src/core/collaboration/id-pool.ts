@@ -1,5 +1,6 @@
 import type { CollaborationAdapter, IdSegment } from './adapter'
 import { Interruption } from './interruption'
+import { persisting } from './persisting'
 
 export class IdSpaceExhaustedError extends Error {
   override readonly name = 'IdSpaceExhaustedError'
@@ -15,6 +16,7 @@ export interface IdPoolOptions {
 }
 
 const LOW_WATERMARK = 16
+const MOST_REQUESTS = 4
 
 /** Numbers for new things, from blocks that the service gives to one participant alone. */
 export class IdPool {
@@ -80,8 +82,12 @@ export class IdPool {
   private async ask(space: string): Promise<boolean> {
     if (!this.adapter.requestIdSegment) return false
     try {
-      const asked = this.adapter.requestIdSegment(space).then((segment) => ({ segment }))
-      const answer = await Promise.race([asked, this.interruption.promise])
+      const { interruption } = this
+      const asked = persisting(
+        () => this.adapter.requestIdSegment!(space),
+        (failures) => failures < MOST_REQUESTS && this.interruption === interruption,
+      ).then((segment) => ({ segment }))
+      const answer = await Promise.race([asked, interruption.promise])
       if (!answer) return await this.ask(space)
       if (!answer.segment) return false
       const before = this.available(space)

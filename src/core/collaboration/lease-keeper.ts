@@ -1,6 +1,8 @@
 import type { LeaseDenial, LeaseGrant, LeasePort } from './adapter'
 import { Interruption } from './interruption'
 import { LeaseTable } from './lease-table'
+import { persisting } from './persisting'
+import { scopesOverlap } from './scope-id'
 
 export interface LeaseKeeperOptions {
   /** How long before its end a lease is renewed, perhaps by the time that it has left. */
@@ -8,12 +10,16 @@ export interface LeaseKeeperOptions {
   /** How long a lease outlives the last change under it. */
   readonly leaseIdleMs?: number
   readonly now: () => number
-  /** Whether an unconfirmed change needs these scopes. */
-  readonly isNeeded: (scopes: readonly string[]) => boolean
+  /** Parts that many people need: they are held for single changes only. */
+  readonly isHeldBriefly?: (scope: string) => boolean
+  /** What the unconfirmed changes need, and whether each is on its way. */
+  readonly needs: () => readonly { readonly scopes: readonly string[]; readonly isSubmitted: boolean }[]
   readonly onLost: () => void
 }
 
 const LONGEST_DELAY = 2 ** 31 - 1
+const MOST_RELEASES = 5
+const [PAUSE_MS, MOST_PAUSES] = [200, 15]
 
 type Timer = ReturnType<typeof setTimeout>
 
@@ -32,6 +38,8 @@ export class LeaseKeeper {
   headRevision = 0
   private readonly renewals = new Map<string, Timer>()
   private readonly idle = new Map<string, Timer>()
+  /** Leases under which nothing new is done. They are given back when what was sent under them is confirmed. */
+  private readonly leaving = new Map<string, readonly string[]>()
   private interruption = new Interruption()
   private isOver = false
 
@@ -40,26 +48,54 @@ export class LeaseKeeper {
     private readonly options: LeaseKeeperOptions,
   ) {}
 
-  /** Settles when the service has answered. Gives its denial; nothing when the lease is held or has to be asked for again. */
+  /** Settles when the service has answered. Gives its denial; nothing when the leases are held or have to be asked for again. */
   async acquire(scopes: readonly string[]): Promise<LeaseDenial | undefined> {
+    const { isHeldBriefly = () => false } = this.options
+    const parts = [scopes.filter(isHeldBriefly), scopes.filter((scope) => !isHeldBriefly(scope))]
+    const answers = await Promise.all(parts.map(async (part) => (part.length > 0 ? this.ask(part) : undefined)))
+    return answers.find((answer) => answer)
+  }
+
+  private async ask(scopes: readonly string[]): Promise<LeaseDenial | undefined> {
     const token = this.table.beginAcquire(scopes)
-    const asked = this.port
-      .acquire({ scopes, blockIds: [], exclusive: false })
-      .catch((): LeaseDenial => ({ granted: false }))
-    const answer = await Promise.race([asked, this.interruption.promise])
+    const { interruption } = this
+    // A question that doesn't get through is no refusal.
+    const isCurrent = () => !this.isOver && this.interruption === interruption
+    const asked = persisting(() => this.askUntilFree(scopes, isCurrent), isCurrent).catch((): LeaseDenial => ({
+      granted: false,
+    }))
+    const answer = await Promise.race([asked, interruption.promise])
     this.table.endAcquire(token)
     if (!answer) {
       void asked.then((late) => late.granted && !this.table.lease(late.leaseId) && this.release(late.leaseId))
       return undefined
     }
-    if (!answer.granted) return answer
+    if (!answer.granted) return { ...answer, scopes: answer.scopes ?? scopes }
     if (this.isOver) this.release(answer.leaseId)
     else this.grant({ ...answer, scopes: answer.scopes ?? scopes })
     return undefined
   }
 
+  /** What everybody holds only briefly is worth waiting for. */
+  private async askUntilFree(
+    scopes: readonly string[],
+    isCurrent: () => boolean,
+  ): Promise<(LeaseGrant & { readonly granted: true }) | LeaseDenial> {
+    for (let pauses = 0; ; pauses++) {
+      const answer = await this.port.acquire({ scopes, blockIds: [], exclusive: false })
+      const isTaken = () => this.table.remoteHolderOf(scopes) !== undefined
+      if (answer.granted || !this.isBrief(scopes) || pauses === MOST_PAUSES || isTaken()) return answer
+      await new Promise((resolve) => later(() => resolve(undefined), PAUSE_MS))
+      if (!isCurrent() || isTaken()) return answer
+    }
+  }
+
   private release(leaseId: string): void {
-    void this.port.release(leaseId).catch(() => undefined)
+    // Whatever never arrives ends by itself at the service.
+    void persisting(
+      () => this.port.release(leaseId),
+      (failures) => failures < MOST_RELEASES,
+    ).catch(() => undefined)
   }
 
   grant({ leaseId, expiresAt, scopes, headRevision = 0 }: LeaseGrant): void {
@@ -79,31 +115,57 @@ export class LeaseKeeper {
   }
 
   private async renew(leaseId: string): Promise<void> {
-    const answer = await this.port.renew(leaseId).catch(() => undefined)
+    const isOpen = () => !this.isOver && this.options.now() < (this.table.lease(leaseId)?.expiresAt ?? 0)
+    const answer = await persisting(() => this.port.renew(leaseId), isOpen).catch(() => undefined)
     if (this.isOver || !this.table.lease(leaseId)) return
     if (answer) this.grant(answer)
     else this.lose(leaseId)
   }
 
-  /** To be called whenever unconfirmed changes begin or end. */
+  /** To be called whenever unconfirmed changes begin or end. Each lease goes by the changes under itself alone. */
   changesMoved(): void {
-    for (const timer of this.idle.values()) clearTimeout(timer)
-    this.idle.clear()
     if (this.isOver) return
-    const { isNeeded, leaseIdleMs = 15_000 } = this.options
+    const { leaseIdleMs = 15_000 } = this.options
     for (const { leaseId, scopes } of this.table.leases()) {
-      if (isNeeded(scopes)) continue
-      this.idle.set(
-        leaseId,
-        later(() => this.releaseIdle(leaseId), leaseIdleMs),
-      )
+      if (this.isNeeded(scopes)) {
+        clearTimeout(this.idle.get(leaseId))
+        this.idle.delete(leaseId)
+      } else if (this.isBrief(scopes)) {
+        this.forget(leaseId)
+        this.leaving.set(leaseId, scopes)
+      } else if (!this.idle.has(leaseId)) {
+        this.idle.set(
+          leaseId,
+          later(() => this.releaseIdle(leaseId), leaseIdleMs),
+        )
+      }
     }
+    const sent = this.options.needs().filter(({ isSubmitted }) => isSubmitted)
+    for (const [leaseId, scopes] of this.leaving) {
+      if (sent.some((change) => scopesOverlap(change.scopes, scopes))) continue
+      this.leaving.delete(leaseId)
+      this.release(leaseId)
+    }
+  }
+
+  private isBrief(scopes: readonly string[]): boolean {
+    return scopes.some((scope) => this.options.isHeldBriefly?.(scope))
+  }
+
+  /** What is held briefly isn't kept for changes that need less. */
+  private isNeeded(scopes: readonly string[]): boolean {
+    const { needs, isHeldBriefly } = this.options
+    const isBrief = this.isBrief(scopes)
+    return needs().some((change) => {
+      const needed = isBrief ? change.scopes.filter((scope) => isHeldBriefly!(scope)) : change.scopes
+      return scopesOverlap(needed, scopes)
+    })
   }
 
   private releaseIdle(leaseId: string): void {
     this.idle.delete(leaseId)
     const lease = this.table.lease(leaseId)
-    if (!lease || this.isOver || this.options.isNeeded(lease.scopes)) return
+    if (!lease || this.isOver || this.isNeeded(lease.scopes)) return
     this.forget(leaseId)
     this.release(leaseId)
   }
@@ -121,6 +183,7 @@ export class LeaseKeeper {
   async reconcile(): Promise<void> {
     this.interruption.end()
     this.interruption = new Interruption()
+    this.leaving.clear()
     const held = await this.port.held?.().catch(() => undefined)
     if (!held || this.isOver) return
     const known = new Set(held.map(({ leaseId }) => leaseId))
@@ -139,6 +202,8 @@ export class LeaseKeeper {
       this.forget(leaseId)
       if (isReleasing) this.release(leaseId)
     }
+    if (isReleasing) for (const leaseId of this.leaving.keys()) this.release(leaseId)
+    this.leaving.clear()
   }
 
   private forget(leaseId: string): readonly string[] | undefined {

@@ -27,12 +27,14 @@ interface ServiceOptions {
   readonly capabilities?: readonly string[]
   /** Below 1; without it, everything arrives by itself and in order. */
   readonly random?: () => number
+  /** How many of the calls fail, before they arrive or after it. */
+  readonly failures?: number
   readonly leaseMs?: number
   /** Refuses what this gives a word for. */
   readonly refuses?: (submission: Submission) => string | undefined
 }
 
-/** One participant's way to the service and back, which can break and confuse the order of what comes back. */
+/** One participant's way to the service and back, which can break and confuse the order of what goes and comes. */
 class Link {
   readonly toService: (() => void)[] = []
   readonly toClient: (() => void)[] = []
@@ -77,10 +79,14 @@ export class TestService {
     this.presence.set(participantId, { participantId, displayName })
     /** Asks the service, and waits for ever when the answer gets lost. */
     const ask = <Answer>(answer: () => Answer): Promise<Answer> =>
-      new Promise((resolve) => {
+      new Promise((resolve, reject) => {
+        const { random = () => 1, failures = 0 } = this.options
+        const fate = random()
+        const fail = () => reject(new Error('The call failed'))
         const send = () => {
+          if (fate < failures / 2) return this.carry(link, link.toClient, fail)
           const answered = answer()
-          this.carry(link, link.toClient, () => resolve(answered))
+          this.carry(link, link.toClient, fate < failures ? fail : () => resolve(answered))
         }
         this.carry(link, link.toService, send)
       })
@@ -177,19 +183,21 @@ export class TestService {
   /** Moves one thing that is on its way, by chance. False when there is nothing. */
   step(): boolean {
     const random = this.options.random!
-    const ways = [...this.links.values()].flatMap(({ toService, toClient }) => [
-      ...(toService.length > 0 ? [() => toService.shift()!()] : []),
-      ...(toClient.length > 0 ? [() => toClient.splice(Math.floor(random() * toClient.length), 1)[0]!()] : []),
-    ])
+    const ways = [...this.links.values()]
+      .flatMap(({ toService, toClient }) => [toService, toClient])
+      .filter(({ length }) => length > 0)
+      .map((way) => () => way.splice(Math.floor(random() * way.length), 1)[0]!())
     if (ways.length === 0) return false
     ways[Math.floor(random() * ways.length)]!()
     return true
   }
 
-  /** Until nothing is on its way any more. */
-  async settle(): Promise<void> {
+  /** Until nothing is on its way any more, nor waits with these participants. */
+  async settle(...people: readonly { readonly client: { readonly pending: number } }[]): Promise<void> {
+    const end = Date.now() + 10_000
     for (let quiet = 0; quiet < 3;) {
-      quiet = this.options.random && this.step() ? 0 : quiet + 1
+      const isWaiting = people.some(({ client }) => client.pending > 0) && Date.now() < end
+      quiet = (this.options.random && this.step()) || isWaiting ? 0 : quiet + 1
       await nextTurn()
     }
   }

@@ -26,7 +26,7 @@ import {
 import type { TransactionOptions, VsdxKernelEditorSession, VsdxProbe } from '../session'
 import { createVsdxUndoRedoIntents, type HistoryEntry } from './page-diff'
 import { GivenNumbers, type IdSpace, type Renamed, SharedNames, type TakeId } from './shared-names'
-import { changedDetails, computeVsdxWriteScopes } from './write-scopes'
+import { changedDetails, computeVsdxWriteScopes, PAGE_ORDER_SCOPE } from './write-scopes'
 
 export type DrawingTransaction = ReplayTransaction<VsdxAction>
 
@@ -139,6 +139,7 @@ function sharedDrawing(
           }),
       }
     },
+    isHeldBriefly: (scope) => scope === PAGE_ORDER_SCOPE,
     checkpoint: () => session.checkpoint(),
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),

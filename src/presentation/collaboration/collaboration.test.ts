@@ -54,7 +54,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same presentation
     if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
   }
   for (const name of away) service.reconnect(name)
-  await service.settle()
+  await service.settle(...people)
   const replica = join(service, source, 'late')
   await service.settle()
   for (const { session, client } of people) {
@@ -116,6 +116,20 @@ test('edits of a shared deck go through co-authoring until it ends', async () =>
   expect([refused, service.closed]).toEqual([['ended'], ['ann: left']])
   expect(applyEditorActions(ann.session, [textBox('Alone')])).toBeDefined()
   expect(ann.session.canUndo).toBe(true)
+})
+
+test('nobody waits for a slide that its owner has left, or for the list of slides', async () => {
+  const service = new TestService({ format: 'pptx' })
+  const source = bytes()
+  const [ann, bob] = ['ann', 'bob'].map((name) => join(service, source, name, { leaseIdleMs: 200 }))
+  const created = [ann, bob].map((person) => person!.run({ type: 'createSlide' }).done)
+  expect(await Promise.all(created)).toMatchObject([{ status: 'acknowledged' }, { status: 'acknowledged' }])
+  expect(slidesOf(ann!)).toHaveLength(slidesOf(bob!).length)
+  await ann!.run(textBox('Done here')).done
+  const [, second] = slidesOf(ann!)
+  const writesOn = setInterval(() => ann!.run({ type: 'addTextBox', slideId: second!.id, text: 'On' }), 20)
+  await expect.poll(async () => (await bob!.run(textBox('Mine')).done).status, { timeout: 1500 }).toBe('acknowledged')
+  clearInterval(writesOn)
 })
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='

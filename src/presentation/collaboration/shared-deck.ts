@@ -1,5 +1,6 @@
 import {
   type CoauthoredDocument,
+  DOCUMENT_SCOPE,
   expandAssetReferences,
   extractInlineMedia,
   hasInlineMedia,
@@ -11,7 +12,7 @@ import {
 import { OfficeKernelError } from '@/core/kernels'
 import { type EditorAction, isEditorActionType, type PptxDocument } from '../model'
 import type { PptxKernelSession, PptxSessionChange } from '../session'
-import { changeDetails, computeWriteScopes } from './change-scopes'
+import { changeDetails, computeWriteScopes, SLIDE_LIST_SCOPE } from './change-scopes'
 import { checkCreatedIds, type ChooseCommentAuthor, type GivenNames, type IdSpace, prepareActions } from './created-ids'
 
 export type DeckTransaction = ReplayTransaction<EditorAction>
@@ -69,6 +70,7 @@ export function sharedDeck(
         const { id, parentId, text } = action
         return [{ id, text, ...(parentId !== undefined && { parentId }) }]
       }),
+    isHeldBriefly: (scope) => scope === SLIDE_LIST_SCOPE || scope === DOCUMENT_SCOPE,
     checkpoint: () => session.checkpoint(),
     restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),

@@ -1,4 +1,4 @@
-import { DOCUMENT_SCOPE, normalizeScopes, scopeId } from '@/core/collaboration'
+import { DOCUMENT_SCOPE, normalizeScopes, parseScopeId, scopeId } from '@/core/collaboration'
 import { type CellRange, columnIndexToName, parseRangeAddress, type SpreadsheetAction } from '../session'
 
 /** Larger areas are held as whole sheets. */
@@ -27,6 +27,12 @@ const ON_CELLS: ReadonlySet<string> = new Set([
 const ON_OBJECTS = /^(?:chart|drawing|comment)\./
 
 const sheetScope = (sheet: string) => scopeId(['sheet', sheet])
+
+/** Or all of them. Nobody else can change a cell while somebody holds it. */
+export const isWholeSheet = (scope: string): boolean => {
+  const [first, ...within] = parseScopeId(scope)
+  return !first || (first.name === 'sheet' && within.length === 0)
+}
 
 const indexes = (start: number, end: number) => Array.from({ length: end - start + 1 }, (_, index) => start + index)
 

@@ -8,7 +8,7 @@ import {
   type ReplayTransaction,
 } from '@/core/collaboration'
 import { type SpreadsheetAction, type TransactionResult, type XlsxKernelSession } from '../session'
-import { actionScopes } from './action-scopes'
+import { actionScopes, isWholeSheet } from './action-scopes'
 import { sharedPictures } from './picture-references'
 
 export type WorkbookTransaction = ReplayTransaction<SpreadsheetAction>
@@ -77,6 +77,7 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
         wasNoop: (result) => result.noop,
       }
     },
+    isHeldBriefly: isWholeSheet,
     checkpoint: () => session.collaborationCheckpoint(),
     restore: (checkpoint) => session.restoreCollaborationCheckpoint(checkpoint),
     dropCheckpoint: (checkpoint) => session.dropCollaborationCheckpoint(checkpoint),

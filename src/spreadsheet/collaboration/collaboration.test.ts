@@ -80,7 +80,7 @@ test.each([1, 2, 3, 4, 5, 6])('three people end with the same workbook (%i)', as
     if (roll(4) === 0) await new Promise((resolve) => setTimeout(resolve))
   }
   for (const name of away) service.reconnect(name)
-  await service.settle()
+  await service.settle(...people)
   const late = join(service, 'late')
   await service.settle()
   for (const { session, client } of people) {
@@ -180,7 +180,7 @@ test.each([['no list'], [[null]], [[{ type: 'cell.set' }]]])(
     const submission = { transaction, transactionId: 'damaged', scopes: [], blockIds: [], exclusive: false }
     await service.join('eve', { baseRevision: 0 }).submit({ ...submission, baseRevision: 0 } as never)
     const cell = { value: 'after it' }
-    await ann!.client.edit([{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell }]).settled
+    await ann!.client.edit([{ type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell }]).done
     await expect.poll(() => contentOf(bob!.session)).toEqual(contentOf(ann!.session))
     expect(JSON.stringify(contentOf(bob!.session))).toContain('after it')
   },

@@ -42,6 +42,11 @@ export function standStill() {
   return { cleanups, cleanUp }
 }
 
+/** Lets everything go on that waits for no time. */
+export async function turns(): Promise<void> {
+  for (let turn = 0; turn < 25; turn++) await Promise.resolve()
+}
+
 const sorted = (text: string) => [...text].toSorted().join('')
 
 /**
@@ -49,9 +54,6 @@ const sorted = (text: string) => [...text].toSorted().join('')
  * another order. In the end both have all letters. Wants `standStill`.
  */
 export async function typeInAllOrders({ format, capabilities, count, begin, join, cleanUp }: Orders): Promise<void> {
-  const turns = async () => {
-    for (let turn = 0; turn < 6; turn++) await Promise.resolve()
-  }
   for (let seed = 1; seed <= count; seed++) {
     let state = seed
     const roll = (below: number) => {

@@ -10,6 +10,7 @@ import {
   type LocalChange,
   negotiateReplayProtocol,
   type ParticipantPresence,
+  persisting,
   type PlannedChange,
   type ServiceMessage,
   SharedDocument,
@@ -45,6 +46,7 @@ import {
   type UploadCache,
   withWrittenMedia,
 } from './media-uploads'
+import { type Parcel, parcelOf, stampsOf } from './parcel'
 import { SubmissionTransport } from './submission-transport'
 import { joinedStretches, PARAGRAPH_MARK, type TypedStretch, typedStretch } from './typed-stretch'
 
@@ -77,8 +79,8 @@ interface Change extends LocalChange<RemoteTransaction> {
   readonly impact: TransactionImpact
   /** Nothing for changes other than typing. */
   readonly typed: TypedStretch | undefined
-  /** The service may have it. */
-  wasSent: boolean
+  /** As it was sent, perhaps with others: the service may have it. */
+  parcel?: Parcel | undefined
   /** Somebody else has changed the same paragraphs since. */
   isStale: boolean
   /** What is leased for it; nothing before that. */
@@ -86,24 +88,13 @@ interface Change extends LocalChange<RemoteTransaction> {
   /** It is being prepared, or the service hasn't answered. */
   isInFlight: boolean
   hasMedia: boolean
-  /** The leases under which it was sent. */
-  leaseIds?: string
-  /** What the service may have of it, once it is taken out of the document. */
-  submission?: Submission<RemoteTransaction> | undefined
   /** The service doesn't have it. */
   isRefused?: boolean
   /** Refused once because of a lease that had run out unseen. */
   isRetried: boolean
 }
 
-/** Milliseconds until a question is asked again that didn't get through. */
-const ASK_AGAIN = 1000
-
 const LEVELS: readonly number[] = [...new Set(Object.values(docxReplayProtocols))]
-
-const TYPING: ReadonlySet<string> = new Set(['text.insert', 'text.delete'])
-
-const isPlainTyping = ({ transaction }: Change) => transaction.intents.every(({ command }) => TYPING.has(command.type))
 
 const notSupported = (message: string) => new WordEditorError('NotSupported', message)
 
@@ -198,18 +189,18 @@ export class DocxCollaboration {
       {
         onRemote: (by, stale) => {
           for (const change of stale) change.isStale = true
-          for (const change of stale) if (!change.wasSent) this.overtaken.push({ change, by })
+          for (const change of stale) if (!change.parcel) this.overtaken.push({ change, by })
         },
         onSkipped: (transaction, error, isOwn) => {
           if (isOwn) this.skipped.add(transaction.id)
           this.report(error, transaction)
         },
         onUnfit: (change) => {
-          if (!change.wasSent) this.overtaken.push({ change })
+          if (!change.parcel) this.overtaken.push({ change })
         },
         onSettled: ({ transaction: { id }, typed }, _, recorded) => {
           this.settled(id, recorded)
-          if (typed && this.skipped.has(id)) this.options.onTypingKeptOut?.([typed])
+          if (typed && this.skipped.has(recorded.id)) this.options.onTypingKeptOut?.([typed])
         },
       },
     )
@@ -357,7 +348,6 @@ export class DocxCollaboration {
       scopes: [],
       details: scopesOfBlocks({ blockIds: [...blockIds, ...createdBlockIds], exclusive: false }),
       impact,
-      wasSent: false,
       isStale: false,
       isInFlight: false,
       hasMedia: false,
@@ -383,7 +373,7 @@ export class DocxCollaboration {
   private withdraw(transactionIds: readonly string[]): void {
     const changes = transactionIds.flatMap((id) => this.changeOf(id) ?? [])
     if (this.isReplaced) return
-    for (const change of changes) change.submission = this.transport.sentFor(change.transaction.id)
+    for (const { parcel } of changes) if (parcel) parcel.submission ??= this.transport.sentFor(parcel.transaction.id)
     this.withdrawn.push(...changes)
     this.controller.collaboration.forgetTransactions(transactionIds)
     this.shared.withdraw(changes)
@@ -404,19 +394,26 @@ export class DocxCollaboration {
   private async keepTyping(changes: readonly Change[]): Promise<void> {
     this.undecided += changes.length
     const missing: TypedStretch[] = []
-    for (const change of changes) {
-      const isMissing = !change.submission || change.isRefused || !(await this.hasArrived(change, change.submission))
-      if (isMissing) missing.push(change.typed!)
+    const arrived = new Map<Submission<RemoteTransaction>, boolean>()
+    for (const { parcel, isRefused, typed } of changes) {
+      const submission = parcel?.submission
+      if (submission && !isRefused && !arrived.has(submission)) {
+        arrived.set(submission, await this.hasArrived(submission))
+      }
+      if (!submission || isRefused || !arrived.get(submission)) missing.push(typed!)
     }
     this.undecided -= changes.length
     if (missing.length > 0 && !this.ended) this.options.onTypingKeptOut?.(joinedStretches(missing))
   }
 
   /** Whether the service has a change after all that was taken out before its answer came. */
-  private async hasArrived({ transaction }: Change, submission: Submission<RemoteTransaction>): Promise<boolean> {
+  private async hasArrived(submission: Submission<RemoteTransaction>): Promise<boolean> {
+    const { transaction } = submission
     while (!this.ended) {
-      const { promise } = this.interruption
-      const reply = await Promise.race([this.adapter.submit(submission).catch(() => promise), promise])
+      const { interruption } = this
+      const isCurrent = () => !this.ended && this.interruption === interruption
+      const asked = persisting(() => this.adapter.submit(submission), isCurrent).catch(() => undefined)
+      const reply = await Promise.race([asked, interruption.promise])
       if (!reply || this.ended) continue
       if (!reply.acknowledged) return false
       this.shared.receive(reply.revision, transaction, true)
@@ -439,14 +436,13 @@ export class DocxCollaboration {
   /** A question that doesn't get through is no refusal: it is asked again, unless a new connection does so anyway. */
   private async ask(request: LeaseRequest): Promise<LeaseGrant | LeaseDenial> {
     const { generation } = this
-    for (;;) {
-      try {
-        return await this.adapter.leases.acquire(request)
-      } catch {
-        await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN))
-        if (this.ended) return { granted: false }
-        if (generation !== this.generation) return new Promise(() => {})
-      }
+    try {
+      return await persisting(
+        () => this.adapter.leases.acquire(request),
+        () => !this.ended && generation === this.generation,
+      )
+    } catch {
+      return this.ended ? { granted: false } : new Promise(() => {})
     }
   }
 
@@ -464,12 +460,17 @@ export class DocxCollaboration {
     if (this.isSending) return
     this.isSending = true
     try {
+      // What becomes ready at once goes together.
+      await Promise.resolve()
       for (;;) {
         const { local } = this.shared
         const next = local.find(({ hold, isInFlight }) => hold && !isInFlight)
         // What shows media may have to be sent again, with them.
         if (!next || this.ended || this.mustWait(next) || local.some((one) => one.isInFlight && one.hasMedia)) return
-        await this.send(next, next.hold!)
+        const parcel = next.parcel ?? parcelOf(local.slice(local.indexOf(next)))
+        const changes = local.filter(({ transaction }) => parcel.ids.has(transaction.id))
+        if (!changes.every(({ hold }) => hold)) return
+        await this.send(parcel, changes)
       }
     } finally {
       this.isSending = false
@@ -477,29 +478,29 @@ export class DocxCollaboration {
   }
 
   /**
-   * Letters follow one another at once. Anything else waits until the changes that it builds upon are confirmed: the
-   * service may refuse them, and the later one would go into the wrong place.
+   * Waits until the changes that it builds upon are confirmed: the service may refuse them, or get them later, and this
+   * one would go into the wrong place. What is typed meanwhile travels together.
    */
-  private mustWait(change: Change): boolean {
+  private mustWait({ transaction, impact, details }: Change): boolean {
     const { local } = this.shared
-    const leaseIds = this.gate.leaseIdsOf(change.hold!.blockIds)
-    const isTyping = isPlainTyping(change)
+    const index = local.findIndex((one) => one.transaction === transaction)
     return local
-      .slice(0, local.indexOf(change))
-      .some(
-        (one) =>
-          scopesOverlap(one.details, change.details) && !(isTyping && isPlainTyping(one) && one.leaseIds === leaseIds),
-      )
+      .slice(0, index)
+      .some((one) => one.impact.exclusive || impact.exclusive || scopesOverlap(one.details, details))
   }
 
-  private async send(change: Change, hold: BlockHold): Promise<void> {
+  private async send(parcel: Parcel, changes: readonly Change[]): Promise<void> {
     const { generation, assets, replayProtocol } = this
-    const { id } = change.transaction
-    const isCurrent = () => !this.ended && generation === this.generation && this.shared.local.includes(change)
-    change.isInFlight = true
+    const { id } = parcel.transaction
+    const isCurrent = () =>
+      !this.ended && generation === this.generation && changes.some((change) => this.shared.local.includes(change))
+    for (const change of changes) change.isInFlight = true
     // By now it would be known if an earlier sending had arrived.
-    if (change.wasSent && (change.isStale || change.after === undefined)) return this.gate.overtake(id)
-    let { transaction } = change
+    if (changes.some((change) => change.parcel && (change.isStale || change.after === undefined))) {
+      for (const { transaction } of changes) this.gate.overtake(transaction.id)
+      return
+    }
+    let { transaction } = parcel
     if (assets) {
       try {
         const upload: typeof assets.upload = (...media) => assets.upload(...media)
@@ -514,21 +515,25 @@ export class DocxCollaboration {
       }
       if (!isCurrent()) return
     } else transaction = withWrittenMedia(transaction)
-    change.wasSent = true
-    change.leaseIds = this.gate.leaseIdsOf(hold.blockIds)
-    change.hasMedia = sharedAssetsOf(transaction).length > 0
+    const hasMedia = sharedAssetsOf(transaction).length > 0
+    for (const change of changes) Object.assign(change, { parcel, hasMedia } satisfies Partial<Change>)
+    const hold: BlockHold = {
+      blockIds: [...new Set(changes.flatMap((change) => change.hold!.blockIds))],
+      exclusive: changes.some((change) => change.hold!.exclusive),
+    }
     const { revision: baseRevision } = this
-    this.transport
-      .submit({
-        transaction: { ...transaction, baseRevision },
-        transactionId: id,
-        ...hold,
-        scopes: scopesOfBlocks(hold),
-        baseRevision,
-      })
+    const submission = {
+      transaction: { ...transaction, baseRevision },
+      transactionId: id,
+      ...hold,
+      scopes: scopesOfBlocks(hold),
+      baseRevision,
+    }
+    // The service knows by its id what it has already.
+    persisting(() => this.transport.submit(submission), isCurrent)
       .then(
         (reply) => {
-          if (isCurrent()) this.answered(change, reply)
+          if (isCurrent()) this.answered(parcel, reply)
         },
         // It is sent again after the next reconnection.
         () => undefined,
@@ -536,8 +541,7 @@ export class DocxCollaboration {
       .catch((error: unknown) => this.report(error))
   }
 
-  private answered(change: Change, reply: SubmissionReply): void {
-    const { transaction } = change
+  private answered({ transaction, ids }: Parcel, reply: SubmissionReply): void {
     const { id } = transaction
     if (reply.acknowledged) {
       const { revision, actorId, actorName, timestamp } = reply
@@ -551,29 +555,34 @@ export class DocxCollaboration {
       return this.giveWay()
     }
     const { refusal = 'lease-conflict', holder, assetIds } = reply
-    if (refusal === 'unknown-asset' && this.assets && !change.isRetried) {
-      change.isRetried = true
+    const changes = this.shared.local.filter((change) => ids.has(change.transaction.id))
+    const isRetried = changes.some((change) => change.isRetried)
+    const tryAgain = (asksAgain: boolean) => {
+      this.transport.forget(id)
+      for (const change of changes)
+        Object.assign(change, { isRetried: true, parcel: undefined } satisfies Partial<Change>)
+      for (const change of changes) this.gate.retry(change.transaction.id, { asksAgain })
+    }
+    if (refusal === 'unknown-asset' && this.assets && !isRetried) {
       const missing = assetIds?.length ? new Set(assetIds) : undefined
       for (const [mediaId, { assetRef, previewAssetRef }] of this.uploads) {
         if (!missing || missing.has(assetRef) || missing.has(previewAssetRef ?? '')) this.uploads.delete(mediaId)
       }
-      this.transport.forget(id)
-      return this.gate.retry(id)
+      return tryAgain(false)
     }
+    if (refusal === 'lease-conflict' && !holder && !isRetried) return tryAgain(true)
     this.transport.forget(id)
-    if (refusal === 'lease-conflict' && !holder && !change.isRetried) {
-      change.isRetried = true
-      return this.gate.retry(id, { asksAgain: true })
+    for (const change of changes) change.isRefused = true
+    for (const { transaction: refused, impact } of changes) {
+      const { blockIds } = blockHoldOf(reply, impact)
+      this.gate.reject(refused.id, { blockIds, refusal, ...(holder && { holder }) })
     }
-    change.isRefused = true
-    const { blockIds } = blockHoldOf(reply, change.impact)
-    this.gate.reject(id, { blockIds, refusal, ...(holder && { holder }) })
   }
 
-  private settled(transactionId: string, stamps: Partial<RemoteTransaction> = {}): void {
+  private settled(transactionId: string, recorded: RemoteTransaction): void {
     this.transport.forget(transactionId)
     void this.sendReady()
-    const { actorId, actorName, timestamp } = stamps
+    const { actorId, actorName, timestamp } = stampsOf(recorded, transactionId)
     const { collaboration } = this.controller
     const wasReconciled = !collaboration.isHistoryUnreconciled
     this.gate.acknowledge(transactionId, {

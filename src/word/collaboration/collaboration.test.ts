@@ -5,7 +5,7 @@ import { anyCommand, random, start } from '../../kernels/docx/random-command.fix
 import { withAi } from '../ai/ai.fixture'
 import { openTexts } from '../session/session.fixture'
 import { examplesOf, TEXTS } from '../ai/examples.fixture'
-import { paragraphsOf, type WordDocument, WordEditorError } from '@/word/model'
+import { paragraphsOf, paragraphText, type WordDocument, WordEditorError } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
@@ -81,6 +81,47 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])('three people end with the same document (%i
   // An edit up to the beginning of a paragraph that somebody deletes meanwhile is left out by everybody.
   expect(errors.filter((error) => !(error instanceof WordEditorError && error.code === 'NotFound'))).toEqual([])
 })
+
+test.each([1, 2, 3, 4])(
+  'letters stay as they were typed when calls overtake one another or fail (%i)',
+  async (seed) => {
+    const pick = random(seed * 104729)
+    const service = new TestService({
+      format: 'docx',
+      capabilities: ['docx-replay:8'],
+      random: () => pick(2 ** 30) / 2 ** 30,
+      failures: 0.02,
+    })
+    const source = openDocument(body('', '', '')).save()
+    const people = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+    const sentences = ['Either party may end this by written notice', 'Offline words\rSame time']
+    for (let index = 0; index < 50; index++) {
+      for (const [place, { controller }] of people.entries()) {
+        const letter = sentences[place]![index]
+        const blocks = paragraphsOf(controller.getDocument())
+        const at = place === 0 ? blocks[0]! : blocks.at(-1)!
+        const end = { blockId: at.id, offset: paragraphText(at).length }
+        if (letter === '\r') controller.execute({ type: 'paragraph.split', at: end })
+        else if (letter) controller.execute({ type: 'text.insert', at: end, text: letter })
+      }
+      for (let moves = pick(5); moves > 0; moves--) {
+        service.step()
+        await Promise.resolve()
+      }
+    }
+    const isDone = async () => {
+      await service.settle()
+      return people.every(({ client }) => client.pending === 0 && client.revision === service.revision)
+    }
+    await expect.poll(isDone, { timeout: 20_000 }).toBe(true)
+    for (const { controller } of people) {
+      const texts = paragraphsOf(controller.getDocument()).map(paragraphText)
+      expect(texts).toEqual([sentences[0], '', ...sentences[1]!.split('\r')])
+    }
+    // What was typed while a call was on its way went together.
+    expect(service.revision).toBeLessThan(40)
+  },
+)
 
 test('everything that connected applications can change is changed for everybody', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })

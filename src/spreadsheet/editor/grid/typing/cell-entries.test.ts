@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { computed, effectScope, ref, shallowRef } from 'vue'
 import { TestService } from '../../../../core/collaboration/service.fixture'
-import { standStill, type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
+import { standStill, turns, type Typist, typeInAllOrders } from '../../../../ui/document/typing-orders.fixture'
 import { WorkbookCoauthoringSession } from '../../../collaboration'
 import { createDefaultWorkbookState, type SpreadsheetAction, XlsxKernelSession } from '../../../session'
 import { cellRecords, newKernel } from '../../../session/session.fixture'
@@ -96,10 +96,11 @@ test('no letter is lost, in whatever order two people type into one cell, and an
     cleanUp,
   }))
 
-async function turns(service: TestService, rounds = 40) {
-  for (let round = 0; round < rounds; round++) {
-    while (service.step()) for (let turn = 0; turn < 6; turn++) await Promise.resolve()
+async function rounds(service: TestService, count = 40) {
+  for (let round = 0; round < count; round++) {
+    while (service.step()) await turns()
     vi.advanceTimersByTime(200)
+    await turns()
   }
 }
 
@@ -109,11 +110,11 @@ test.each([
 ])('a number that had to wait %s', async (_, type, numbers, overtaken) => {
   const service = new TestService({ format: 'xlsx', random: () => 0 })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
-  await turns(service)
+  await rounds(service)
   ann.apply([{ type, sheet: 'sheet-1', index: 0, count: 1 } as SpreadsheetAction])
   service.step()
   expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
-  await turns(service)
+  await rounds(service)
   for (const { value } of [ann, bob]) expect([value(0, 1), value(1, 1)]).toEqual(numbers)
   expect(bob.overtaken).toEqual(overtaken)
   cleanUp()
@@ -123,14 +124,14 @@ test('a number that had to wait comes into its cell, unless somebody else has fi
   for (const isFilled of [false, true]) {
     const service = new TestService({ format: 'xlsx', random: () => 0 })
     const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
-    await turns(service)
+    await rounds(service)
     // Ann holds the cell before Bob hears of it.
     if (isFilled) ann.enter(1, '5')
     else ann.apply([{ type: 'range.format', sheet: 'sheet-1', range: 'B1', style: { font: { bold: true } } }])
     service.step()
     expect([bob.enter(1, '7'), bob.value(0, 1)]).toEqual([true, 7])
-    while (bob.value(0, 1) === 7) await turns(service, 1)
-    await turns(service)
+    while (bob.value(0, 1) === 7) await rounds(service, 1)
+    await rounds(service)
     const number = isFilled ? 5 : 7
     expect([ann, bob].map(({ value }) => value(0, 1))).toEqual([number, number])
     expect(bob.overtaken).toEqual(isFilled ? ['B1 7'] : [])

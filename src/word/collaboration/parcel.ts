@@ -1,0 +1,82 @@
+import { type LocalChange, scopesOverlap, type Submission } from '@/core/collaboration'
+import type { RemoteTransaction } from '@/word/session'
+
+/** What goes to the service as one transaction. */
+export interface Parcel {
+  /** Its intents say from which changes they are. It has the name of the first one. */
+  readonly transaction: RemoteTransaction
+  /** The changes in it. */
+  readonly ids: ReadonlySet<string>
+  /** What the service may have, once some of the changes are taken out of the document. */
+  submission?: Submission<RemoteTransaction> | undefined
+}
+
+type Change = Pick<LocalChange<RemoteTransaction>, 'transaction' | 'details'> & {
+  readonly hold?: object
+  readonly isInFlight: boolean
+  readonly parcel?: Parcel | undefined
+}
+
+const MOST_CHANGES = 200
+const MINUTE = 60_000
+
+const TYPING: ReadonlySet<string> = new Set(['text.insert', 'text.delete', 'paragraph.split', 'selection.set'])
+
+const isTyping = ({ transaction }: Change) => transaction.intents.every(({ command }) => TYPING.has(command.type))
+
+/** Whether both would make the same tracked changes under one name and time. */
+function hasLikeStamps(a: RemoteTransaction, b: RemoteTransaction): boolean {
+  const minute = ({ timestamp = 0 }: RemoteTransaction) => Math.floor(timestamp / MINUTE)
+  const isUntracked = ({ intents }: RemoteTransaction) => intents[0]?.untracked === true
+  return (
+    a.actorId === b.actorId &&
+    a.actorName === b.actorName &&
+    minute(a) === minute(b) &&
+    isUntracked(a) === isUntracked(b)
+  )
+}
+
+/** The first of these changes, with the typing that follows on it. */
+export function parcelOf([first, ...others]: readonly Change[]): Parcel {
+  const changes = [first!]
+  if (isTyping(first!)) {
+    for (const next of others) {
+      const follows =
+        next.hold &&
+        !next.isInFlight &&
+        !next.parcel &&
+        changes.length < MOST_CHANGES &&
+        isTyping(next) &&
+        changes.some(({ details }) => scopesOverlap(details, next.details)) &&
+        hasLikeStamps(first!.transaction, next.transaction)
+      if (!follows) break
+      changes.push(next)
+    }
+  }
+  const transactions = changes.map(({ transaction }) => transaction)
+  return {
+    transaction:
+      transactions.length > 1
+        ? { ...first!.transaction, intents: transactions.flatMap(({ intents }) => intents) }
+        : first!.transaction,
+    ids: new Set(transactions.map(({ id }) => id)),
+  }
+}
+
+/** By whom and when a change was made that the service has recorded, perhaps with others. */
+export function stampsOf(
+  { actorId, actorName, timestamp, intents }: RemoteTransaction,
+  transactionId: string,
+): Pick<RemoteTransaction, 'actorId' | 'actorName' | 'timestamp'> {
+  const [first] = intents
+  const own = intents.find((intent) => intent.transactionId === transactionId)
+  // The service knows better where it says something else than the participant did.
+  const isAsSent = timestamp === undefined || timestamp === first?.timestamp
+  return {
+    ...(actorId !== undefined && { actorId }),
+    ...(actorName !== undefined && { actorName }),
+    ...((isAsSent ? own?.timestamp : timestamp) !== undefined && {
+      timestamp: isAsSent ? own!.timestamp! : timestamp!,
+    }),
+  }
+}
