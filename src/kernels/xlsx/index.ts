@@ -67,6 +67,7 @@ export const createKernel = defineKernel(() => {
   let anchorAttributes: readonly string[] = []
   let name: string | undefined
   let maxCells: number | undefined
+  let locale: string | undefined
   /** A batch that the caller carries on by `continueApplying`, and the workbook before it, which answers reads. */
   let batch: { readonly steps: Steps<ApplyReply>; readonly before: OpenWorkbook } | undefined
   /** Given by the next save in place of the package. */
@@ -112,7 +113,12 @@ export const createKernel = defineKernel(() => {
 
   return {
     open(bytes) {
-      const options = { ...(name ? { name } : {}), ...(maxCells === undefined ? {} : { maxCells }), anchorAttributes }
+      const options = {
+        ...(name ? { name } : {}),
+        ...(maxCells === undefined ? {} : { maxCells }),
+        ...(locale ? { locale } : {}),
+        anchorAttributes,
+      }
       return beginInSteps(OpenWorkbook.openInSteps(bytes, clock, options))
     },
     save() {
@@ -121,8 +127,13 @@ export const createKernel = defineKernel(() => {
       return state ?? readable().save({ isDeterministic })
     },
     requests: {
-      importOptions(request: { textAnchorAttributes?: readonly string[]; sourceName?: string; maxCells?: number }) {
-        ;({ maxCells } = request)
+      importOptions(request: {
+        textAnchorAttributes?: readonly string[]
+        sourceName?: string
+        maxCells?: number
+        locale?: string
+      }) {
+        ;({ maxCells, locale } = request)
         anchorAttributes = request.textAnchorAttributes ?? []
         name = request.sourceName?.replace(/(?<=.)\.[^.]*$/, '')
       },

@@ -1,7 +1,8 @@
-import { createDefaultWorkbookState, type WorkbookState } from '../session'
+import { regionalSettings } from '@/text/numbers'
+import { createDefaultWorkbookState, readersRegion, type WorkbookState } from '../session'
 import type { XlsxEditorProps } from './editor-props'
 
-/** A workbook with one empty sheet, at least as large as the host wants it. */
+/** A workbook for the reader's region with one empty sheet, at least as large as the host wants it. */
 export function newWorkbook({
   fileName = '',
   rows = 0,
@@ -10,5 +11,6 @@ export function newWorkbook({
   const state = createDefaultWorkbookState(fileName.replace(/\.xlsx$/i, ''))
   const sheet = state.worksheets[0]!
   const size = { rowCount: Math.max(sheet.rowCount, rows), columnCount: Math.max(sheet.columnCount, columns) }
-  return { ...state, worksheets: [{ ...sheet, ...size }] }
+  const locale = regionalSettings(readersRegion())
+  return { ...state, ...(Object.keys(locale).length ? { locale } : {}), worksheets: [{ ...sheet, ...size }] }
 }

@@ -45,6 +45,7 @@ export {
   openWorkbookSession,
   openWorkbookSessionFromState,
   openWorkbookSource,
+  readersRegion,
   type OpenWorkbookOptions,
   type WorkbookSource,
 } from './opening'

@@ -67,6 +67,8 @@ export async function openWorkbookSession(
       ...(sourceName ? { sourceName } : {}),
       ...(textAnchorAttributes ? { textAnchorAttributes } : {}),
       ...(maxCells === undefined ? {} : { maxCells }),
+      // Co-authors calculate the same, wherever they are.
+      ...(collaboration ? {} : { locale: readersRegion() }),
       collaboration,
     }
     if (collaborationState) {
@@ -144,6 +146,9 @@ export async function openWorkbookSource(
   return openWorkbookSessionFromState('toJSON' in source ? source.toJSON() : source, options)
 }
 
+/** Language tag of the region for which the reader's device is set. */
+export const readersRegion = (): string => new Intl.NumberFormat().resolvedOptions().locale
+
 /** How a blob of delimited text is read; nothing for other files. */
 function delimitedOptionsOf(source: Blob): DelimitedOptions | undefined {
   const name = source instanceof File ? source.name : ''
@@ -152,7 +157,7 @@ function delimitedOptionsOf(source: Blob): DelimitedOptions | undefined {
     delimiter: /\.tsv$/i.test(name) ? '\t' : 'auto',
     inferTypes: true,
     allowFormulas: false,
-    locale: new Intl.NumberFormat().resolvedOptions().locale,
+    locale: readersRegion(),
     sheetName: sheetNameOf(name.replace(/\.(csv|tsv)$/i, '')) || 'Sheet1',
   }
 }

@@ -71,6 +71,8 @@ export interface ReadingOptions {
   readonly textAnchorAttributes?: readonly string[]
   /** A workbook with more cells is refused while it is read. */
   readonly maxCells?: number
+  /** Language tag of the reader's region, which holds where the file names none. */
+  readonly locale?: string
   /** Several people edit the workbook: edits go through an attached hook, and all machines calculate the same. */
   readonly collaboration?: boolean
   /** Where the co-authors stand; the package is the one in which they began. */

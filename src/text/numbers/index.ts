@@ -2,7 +2,13 @@ export { type CalendarDate, dateFromSerial, serialFromDate } from './dates'
 export { fillDigitPlaceholders } from './digits'
 export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheetValue } from './format'
 export { formatGeneralNumber } from './general'
-export { type DateSystem, DEFAULT_LOCALE_SETTINGS, type LocaleSettings, normalizeLocaleSettings } from './locale'
+export {
+  type DateSystem,
+  DEFAULT_LOCALE_SETTINGS,
+  type LocaleSettings,
+  normalizeLocaleSettings,
+  regionalSettings,
+} from './locale'
 export { type Region, regionOf } from './region'
 export {
   isDateFormat,

@@ -70,7 +70,7 @@ function readLanguage(tag: string): Language {
     shortWeekdays: names({ weekday: 'short' }, weekdays),
     bareWeekdays: names({ weekday: EAST_ASIAN.test(locale) ? 'narrow' : 'short' }, weekdays),
     longDate: systemCode(locale, { dateStyle: EAST_ASIAN.test(locale) ? 'long' : 'full' }),
-    shortDate: systemCode(locale, { year: 'numeric', month: 'numeric', day: 'numeric' }),
+    shortDate: systemCode(locale, { dateStyle: 'short' }),
     time: systemCode(locale, { timeStyle: 'medium' }),
   }
 }

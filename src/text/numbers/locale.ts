@@ -1,3 +1,5 @@
+import { regionOf } from './region'
+
 /** Regional settings of a workbook, complete and checked. */
 export interface LocaleSettings {
   /** Language tag such as "en-US". */
@@ -19,6 +21,13 @@ export const DEFAULT_LOCALE_SETTINGS: LocaleSettings = Object.freeze({
   dateSystem: 1900,
   formulaArgumentSeparator: ',',
 })
+
+/** What a workbook whose people write as those of a region do must say of itself; nothing for the American one. */
+export function regionalSettings(locale = DEFAULT_LOCALE_SETTINGS.locale): Partial<LocaleSettings> {
+  if (locale === DEFAULT_LOCALE_SETTINGS.locale) return {}
+  // Where a comma parts decimals, it can't part arguments.
+  return { locale, formulaArgumentSeparator: regionOf(locale).decimalSeparator === ',' ? ';' : ',' }
+}
 
 /** Completes a partial record; throws a RangeError that names the locale, currency or time zone it refuses. */
 export function normalizeLocaleSettings(settings: Partial<LocaleSettings> = {}): LocaleSettings {

@@ -188,6 +188,17 @@ describe('filling', () => {
       { A1: 'January', A2: 'April', A3: 'July' },
     ],
     [
+      'dates go on by what they show',
+      {
+        A1: { value: 46388, style: { numberFormat: 'mmm-yy' } },
+        B1: { value: 46388, style: { numberFormat: 'yyyy' } },
+        C1: { value: 0.5, style: { numberFormat: 'h:mm AM/PM' } },
+        D1: { value: 46388, style: { numberFormat: 'dddd' } },
+      },
+      fill('A1:D1', 'A1:D2'),
+      { A1: 46388, B1: 46388, C1: 0.5, D1: 46388, A2: 46419, B2: 46753, C2: 13 / 24, D2: 46389 },
+    ],
+    [
       'dates keep the last day of months',
       {
         A1: { value: 45688, style: { numberFormat: 'm/d/yyyy' } },
@@ -356,7 +367,7 @@ test.each([
 ])('a table ends with its last row when equal rows go (totals: %s)', (totalsRow, range, A4) => {
   const workbook = workbookOf({ A1: 'Name', B1: 'Count', A2: 'a', B2: 1, A3: 'a', B3: 1, A4: 'b', B4: 2, C5: 'far' })
   change(workbook, { type: 'table.create', sheet, range: 'A1:B4' })
-  const [{ id }] = workbook.introduce().model.worksheets[0]!.tables as [{ id: string }]
+  const { id } = workbook.introduce().model.worksheets[0]!.tables[0]!
   if (totalsRow) change(workbook, { type: 'table.update', table: id, patch: { totalsRow } })
   change(workbook, { type: 'range.removeDuplicates', sheet, range: 'A1:B4', columns: [0, 1], hasHeader: true })
   expect(workbook.introduce().model.worksheets[0]!.tables).toMatchObject([{ range }])

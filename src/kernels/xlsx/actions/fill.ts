@@ -1,4 +1,4 @@
-import { dateFromSerial, serialFromDate, isDateFormat } from '@/text/numbers'
+import { type CalendarDate, dateFromSerial, serialFromDate, isDateFormat } from '@/text/numbers'
 import type { Steps } from '@/kernels/frame'
 import { type Area, LAST_COLUMN, LAST_ROW, type Scalar, type Sheet } from '../store'
 import { writeValue } from './cell-input'
@@ -106,8 +106,12 @@ function seriesOf(
   if (places.some(([row, column]) => sheet.cells.formula(row, column) > 0)) return undefined
   if (values.every((value) => typeof value === 'number')) {
     const numbers = values as number[]
-    if (places.every(([row, column]) => isDateCell(context, sheet, row, column))) {
-      return dateSeries(numbers, context.workbook.content.locale.dateSystem, isBackwards)
+    const codes = places.map(([row, column]) => formatOf(context, sheet, row, column))
+    if (codes.every(isDateFormat)) {
+      const { dateSystem } = context.workbook.content.locale
+      return numbers.length === 1
+        ? singleDateSeries(numbers[0]!, shownUnit(codes[0]!), dateSystem, isBackwards)
+        : dateSeries(numbers, dateSystem)
     }
     if (numbers.length === 1) {
       return mode === 'series' ? (step) => numbers[0]! + (isBackwards ? -step : step) : undefined
@@ -135,17 +139,59 @@ function lineThrough(numbers: readonly number[]): Series {
   return (step) => Number((mean + slope * (count - 1 + step - middle)).toPrecision(15))
 }
 
-function isDateCell({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): boolean {
+function formatOf({ workbook }: ActionContext, sheet: Sheet, row: number, column: number): string {
   const style = sheet.cells.style(row, column)
-  return isDateFormat(workbook.styles.get(style ? style - 1 : 0).numberFormat)
+  return workbook.styles.get(style ? style - 1 : 0).numberFormat ?? 'General'
 }
 
-/** Dates go on by days, or by the months or years that lie between the source's. */
-function dateSeries(serials: readonly number[], system: 1900 | 1904, isBackwards: boolean): Series | undefined {
+/** The smallest unit of a date that a format shows, or hours for a time alone: what comes next must look different. */
+function shownUnit(code: string): 'hour' | 'day' | 'month' | 'year' {
+  const letters = code.replace(/"[^"]*"|\\.|\[\$[^\]]*\]|am\/pm|a\/p/gi, '').toLowerCase()
+  if (/[da]/.test(letters)) return 'day'
+  if (/[hs]/.test(letters)) return letters.includes('y') ? 'day' : 'hour'
+  return letters.includes('m') ? 'month' : 'year'
+}
+
+function singleDateSeries(
+  serial: number,
+  unit: ReturnType<typeof shownUnit>,
+  system: 1900 | 1904,
+  isBackwards: boolean,
+): Series {
+  const sign = isBackwards ? -1 : 1
+  const date = dateFromSerial(serial, system)
+  if (unit === 'hour') {
+    return (step) => {
+      // Whole seconds, as a typed time has them.
+      const next = Math.round(serial * 86400 + sign * step * 3600) / 86400
+      return next < 0 ? (next % 1) + 1 : next
+    }
+  }
+  if (unit === 'day' || !date) return (step) => serial + sign * step
+  return monthsFrom(date, date.day, sign * (unit === 'year' ? 12 : 1), serial % 1, system)
+}
+
+/** Goes on by some months; where a month is too short for the day, by its last one. */
+function monthsFrom(
+  { year, month }: CalendarDate,
+  day: number,
+  step: number,
+  time: number,
+  system: 1900 | 1904,
+): Series {
+  return (count) => {
+    const first = serialFromDate(year, month + step * count, 1, system)
+    const next = serialFromDate(year, month + step * count + 1, 1, system)
+    return Math.min(first + day - 1, next - 1) + time
+  }
+}
+
+/** Several dates go on by days, or by the months or years that lie between them. */
+function dateSeries(serials: readonly number[], system: 1900 | 1904): Series {
   const dates = serials.map((serial) => dateFromSerial(serial, system))
   const last = serials.at(-1)!
   const date = dates.at(-1)
-  if (serials.length === 1 || !date || dates.includes(undefined)) return (step) => last + (isBackwards ? -step : step)
+  if (!date || dates.includes(undefined)) return lineThrough(serials)
   const months = dates.map((one) => one!.year * 12 + one!.month)
   const step = months[1]! - months[0]!
   const lastDays = dates.map((one) => {
@@ -159,12 +205,7 @@ function dateSeries(serials: readonly number[], system: 1900 | 1904, isBackwards
     step !== 0 &&
     (isAtEnds || dates.every((one) => one!.day === date.day)) &&
     months.every((month, index) => index === 0 || month - months[index - 1]! === step)
-  if (!isMonthly) return lineThrough(serials)
-  return (count) => {
-    const first = serialFromDate(date.year, date.month + step * count, 1, system)
-    const next = serialFromDate(date.year, date.month + step * count + 1, 1, system)
-    return Math.min(first + day - 1, next - 1) + (last % 1)
-  }
+  return isMonthly ? monthsFrom(date, day, step, last % 1, system) : lineThrough(serials)
 }
 
 /** Names of days and months, in English and in the workbook's language. */

@@ -537,8 +537,21 @@ function chartSource(
   return {
     ...shape,
     sourceRange: sourceText(sheet, area).replaceAll('$', ''),
-    series: deriveSeries(sheet, area, 'column', shape),
+    series: deriveSeries(sheet, area, 'column', shape).map((series, index) => {
+      const names = columnNames(layout, index)
+      if (names.length < 2) return series
+      const { nameSource: _, ...own } = series
+      return { ...own, name: names.join(' - ') }
+    }),
   }
+}
+
+/** What stands above a column of values, outer items first. An item stands above the first of its columns only. */
+function columnNames({ cells, hasCaptionRow, headerRows, labelColumns }: PivotLayout, index: number): string[] {
+  return cells.slice(hasCaptionRow ? 1 : 0, headerRows).flatMap((row) => {
+    const name = row.slice(labelColumns, labelColumns + index + 1).findLast(({ value }) => value !== null)
+    return name ? [String(name.value)] : []
+  })
 }
 
 /** Charts of a pivot table show its new cells. */

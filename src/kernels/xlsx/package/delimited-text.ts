@@ -2,7 +2,7 @@ import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { LAST_COLUMN, LAST_ROW } from '../store'
-import { normalizeLocaleSettings } from '@/text/numbers'
+import { normalizeLocaleSettings, regionalSettings } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { regionalValue, writtenRegion } from './written-region'
 
@@ -18,6 +18,7 @@ export interface DelimitedOptions {
 }
 
 const ROWS_AT_ONCE = 500
+const GROUPED = ['#,##0', '#,##0.00'] as const
 
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
 export function* fillFromDelimited(context: ActionContext, text: string, options: DelimitedOptions = {}): Steps<void> {
@@ -35,12 +36,13 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const delimiter = !options.delimiter || options.delimiter === 'auto' ? detectDelimiter(content) : options.delimiter
   const written = inferTypes ? writtenRegion(firstRecords(content, delimiter), delimiter, options.locale) : undefined
   if (written) {
-    const { decimalSeparator } = written.region
-    const ownLocale = { locale: written.locale, formulaArgumentSeparator: decimalSeparator === ',' ? ';' : ',' }
-    if (written.locale !== 'en-US') workbook.change({ ownLocale, locale: normalizeLocaleSettings(ownLocale) })
+    const ownLocale = regionalSettings(written.locale)
+    workbook.change({ ownLocale, locale: normalizeLocaleSettings(ownLocale) })
   }
   /** Columns in which a number begins with zeros, as postcodes do: all whole numbers of theirs stay texts. */
   const codes = new Set<number>()
+  /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
+  const groupings = new Map<number, string>()
   let row = 0
   for (const record of readRecords(content, delimiter)) {
     if (row > LAST_ROW || record.length > LAST_COLUMN + 1) {
@@ -56,7 +58,11 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
       const read = inferTypes ? (isoDate(field) ?? (written && regionalValue(field, written))) : undefined
       if (read) {
         sheet.cells.setValue(row, column, read.value)
-        if (read.numberFormat) sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
+        if (read.numberFormat) {
+          sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
+          const isGrouped = GROUPED.some((format) => format === read.numberFormat)
+          if (isGrouped && groupings.get(column) !== GROUPED[1]) groupings.set(column, read.numberFormat)
+        }
         continue
       }
       if (inferTypes && /^0\d+$/.test(field)) codes.add(column)
@@ -66,6 +72,16 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     }
     row++
     if (row % ROWS_AT_ONCE === 0) yield
+  }
+  for (const [column, numberFormat] of groupings) {
+    const plain = [0, ...GROUPED.map(styleOf)]
+    for (let at = 0; at < row; at++) {
+      const value = sheet.cells.value(at, column)
+      if (typeof value !== 'number' || !plain.includes(sheet.cells.style(at, column))) continue
+      const hasFewDecimals = Number(value.toFixed(2)) === value
+      if (hasFewDecimals) sheet.cells.setStyle(at, column, styleOf(Number.isInteger(value) ? numberFormat : GROUPED[1]))
+    }
+    yield
   }
   for (const column of codes) {
     for (let at = 0; at < row; at++) {

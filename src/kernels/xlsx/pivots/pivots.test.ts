@@ -58,6 +58,18 @@ test('a pivot table stays whole when rows come and go in the list beside it', ()
   expect(output(workbook)).toEqual(before)
 })
 
+test('series of a pivot chart say to which item and value they belong', () => {
+  const workbook = workbookOf(cellsFrom(rows))
+  change(workbook, create({ rowFields: ['Region'], columnFields: ['Kind'], valueFields: ['Amount', 'Units'] }))
+  change(workbook, { type: 'pivot.chart.create', pivotTable: 'PivotTable1' })
+  expect(workbook.introduce().model.worksheets[0]!.charts[0]!.series.map(({ name }) => name)).toEqual([
+    'a - Sum of Amount',
+    'a - Sum of Units',
+    'b - Sum of Amount',
+    'b - Sum of Units',
+  ])
+})
+
 test('the looks of a pivot table stay with its totals, however many items it has', () => {
   const workbook = workbookOf(cellsFrom(rows))
   change(workbook, create({ rowFields: ['Region'], valueFields: ['Amount'] }))

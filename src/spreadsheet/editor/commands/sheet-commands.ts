@@ -84,9 +84,15 @@ export function useSheetCommands(
     return [{ index: start[axis], count: end[axis] - start[axis] + 1 }]
   }
 
+  const filteredOut = () => workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
+
   const focusAt = (axis: Axis, index: number) => {
     const { start } = selection.range.value
-    const cell = { ...start, [axis]: index }
+    // Nobody sees what is typed into a hidden cell.
+    const hidden = new Set(axis === 'row' ? [...sheet.value.hiddenRows, ...filteredOut()] : sheet.value.hiddenColumns)
+    let seen = index
+    while (hidden.has(seen)) seen++
+    const cell = { ...start, [axis]: seen < countOf(sheet.value, axis) ? seen : index }
     selection.moveTo(cell)
     view.reveal(cell)
   }
@@ -173,7 +179,7 @@ export function useSheetCommands(
     },
     async delete(axis) {
       // Rows that a filter hides aren't meant: nobody sees them go.
-      const filtered = axis === 'row' ? (workbook.session.value?.view.getFilteredOutRows(sheet.value.id) ?? []) : []
+      const filtered = axis === 'row' ? filteredOut() : []
       const intervals = withoutRows(targets(axis), filtered)
       if (!intervals.length) return
       const total = countOf(sheet.value, axis)

@@ -69,7 +69,7 @@ export interface GridView {
   reveal(position: Partial<CellPosition>): void
   /** Scrolls so that the cell is the first in view, beside what is frozen. */
   beginAt(position: CellPosition): void
-  /** Scrolls so that the cell stands near the upper left corner, unless it is in view. */
+  /** Scrolls so that the cell stands near the upper left corner, unless its row or column is in view. */
   scrollTo(position: CellPosition): void
 }
 
@@ -337,14 +337,14 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
       const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth, ...frozen } = geometry.value
       const [x, width] = [startOf(columnsNow, column), sizeOf(columnsNow, column)]
       const [y, height] = [startOf(rowsNow, row), sizeOf(rowsNow, row)]
-      const isInView =
-        (column < frozen.frozenColumns ||
-          revealedOffset(x, width, scroll.left, scroll.width, frozenWidth) === undefined) &&
-        (row < frozen.frozenRows || revealedOffset(y, height, scroll.top, scroll.height, frozenHeight) === undefined)
-      if (isInView) return
-      const left = Math.max(0, x - frozenWidth - width)
-      const top = Math.max(0, y - frozenHeight - 2 * height)
-      scrollPage({ left: left * scale.value, top: top * scale.value })
+      const isColumnInView =
+        column < frozen.frozenColumns || revealedOffset(x, width, scroll.left, scroll.width, frozenWidth) === undefined
+      const isRowInView =
+        row < frozen.frozenRows || revealedOffset(y, height, scroll.top, scroll.height, frozenHeight) === undefined
+      scrollPage({
+        ...(isColumnInView ? {} : { left: Math.max(0, x - frozenWidth - width) * scale.value }),
+        ...(isRowInView ? {} : { top: Math.max(0, y - frozenHeight - 2 * height) * scale.value }),
+      })
     },
   }
 }

@@ -48,6 +48,7 @@ export function preparePrintedSheet(
     columns,
     visibleColumns: Array.from({ length: Math.min(columns.count, last + 1 + MOST_TRAILING) }, (_, index) => index),
     showFormulas: showFormulas.value,
+    hasMarks: false,
     sparklines: sparklinesOf(workbook, sheet),
     conditionalVisual: (address) => read.getConditionalCellVisual(sheet.id, address),
   })

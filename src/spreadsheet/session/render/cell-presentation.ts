@@ -75,6 +75,8 @@ export interface PresentationFrame {
   /** The columns to draw, ascending. */
   readonly visibleColumns: readonly number[]
   readonly showFormulas: boolean
+  /** Whether corners point out notes, comments and numbers that are texts. */
+  readonly hasMarks?: boolean
   readonly sparklines: ReadonlyMap<string, Sparkline>
   readonly conditionalVisual: (address: string) => ConditionalVisual
 }
@@ -355,19 +357,19 @@ export class CellPresentation {
   ): CellView | undefined {
     const { column, record, style, visual, look, merge, sparkline, text } = draft
     const address = this.names[column]! + (row + 1)
-    const { rows, columns, workbook, sheet } = this.frame
+    const { rows, columns, workbook, sheet, hasMarks = true } = this.frame
     const width = merge ? startOf(columns, merge.end.column + 1) - startOf(columns, column) : sizeOf(columns, column)
     const height = merge ? startOf(rows, merge.end.row + 1) - startOf(rows, row) : sizeOf(rows, row)
     if (width === 0 || height === 0) return undefined
 
     const hasComment = sheet.threadedComments.some((comment) => comment.address === address)
     const layers: BackgroundLayer[] = []
-    if (record?.note !== undefined || hasComment) {
+    if (hasMarks && (record?.note !== undefined || hasComment)) {
       layers.push(
         `linear-gradient(225deg,${hasComment ? '#7346b5' : '#c2410c'} 50%,#0000 50%) 100% 1px/7px 7px no-repeat`,
       )
     }
-    if (this.isNumberAsText(record, row, column)) {
+    if (hasMarks && this.isNumberAsText(record, row, column)) {
       layers.push('linear-gradient(135deg,#1e8449 50%,#0000 50%) 1px 1px/6px 6px no-repeat')
     }
     const borders = style?.borders

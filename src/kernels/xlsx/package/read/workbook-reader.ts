@@ -8,7 +8,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { decodeXmlBytes, OpenXmlPackage } from '@/ooxml'
 import { finish, KernelFailure, type Steps } from '@/kernels/frame'
-import { normalizeLocaleSettings } from '@/text/numbers'
+import { normalizeLocaleSettings, regionalSettings } from '@/text/numbers'
 import { type NameRecord, type Sheet, type SheetTable, Workbook } from '../../store'
 import { DEFAULT_INDEXED_COLORS, type Palette } from '../../styles/color'
 import { readStyleSheet, type StyleSheet } from '../../styles/style-sheet'
@@ -90,6 +90,8 @@ export interface ReadingOptions {
   readonly anchorAttributes?: readonly string[]
   /** A workbook with more cells is refused as soon as that is known. */
   readonly maxCells?: number
+  /** Language tag of the reader's region, which holds where the file names none. */
+  readonly locale?: string
 }
 
 export const readWorkbook = (bytes: Uint8Array, options?: ReadingOptions): ReadWorkbook =>
@@ -97,7 +99,7 @@ export const readWorkbook = (bytes: Uint8Array, options?: ReadingOptions): ReadW
 
 export function* readWorkbookInSteps(
   bytes: Uint8Array,
-  { anchorAttributes = [], maxCells = MOST_CELLS }: ReadingOptions = {},
+  { anchorAttributes = [], maxCells = MOST_CELLS, locale }: ReadingOptions = {},
 ): Steps<ReadWorkbook> {
   const file = new OpenXmlPackage(bytes)
   const path = findMainPart(file)
@@ -126,7 +128,10 @@ export function* readWorkbookInSteps(
 
   const own = readOwnSettings(root)
   const dateSystem = isOn(childOf(root, 'workbookPr')?.attributes.date1904) ? 1904 : 1900
-  const ownLocale = { ...own.locale, ...(dateSystem === 1904 ? ({ dateSystem } as const) : {}) }
+  const ownLocale = {
+    ...(own.locale ?? regionalSettings(locale)),
+    ...(dateSystem === 1904 ? ({ dateSystem } as const) : {}),
+  }
   workbook.change({ ownLocale, locale: normalizeLocaleSettings({ ...ownLocale, dateSystem }), theme })
 
   const texts = workbook.texts.size
