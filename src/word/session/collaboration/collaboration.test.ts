@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type DocxCommand, resolveWriteCapabilities, type WordDocument } from '@/word/model'
+import { type DocxCommand, paragraphsOf, resolveWriteCapabilities, type WordDocument } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '../index'
 import { at, caret, insert, openTexts, textsOf } from '../session.fixture'
 import { EditLeaseGate, type EditLeaseOptions, type LeaseRollback, type ReadyTransaction } from './edit-lease-gate'
@@ -54,6 +54,24 @@ test('participants end with the same document, whatever is undone', async () => 
     expect.objectContaining({ details: expect.objectContaining({ reason: 'historyConflict' }) }),
   )
   expect(textsOf(ann)).toEqual(['!Number One', 'Two'])
+})
+
+test('undo leaves alone what others have written in other cells of the table', async () => {
+  const { ann } = await openShared(['One'])
+  ann.execute({ type: 'table.insert', at: at('p1', 3), rows: 2, columns: 2 })
+  const bob = await join(ann, 'bob')
+  const cells = paragraphsOf(ann.getDocument()).flatMap(({ id }) => (id === 'p1' ? [] : [id]))
+  const write = (to: WordEditorController, from: WordEditorController, cell: number, text: string) =>
+    send(to, { transaction: from.execute(insert(cells[cell]!, 0, text)) })
+  write(ann, bob, 0, 'Mine')
+  write(bob, ann, 3, 'Yours')
+  const step = bob.undo()
+  expect(textsOf(bob).join('|')).toContain('|||Yours')
+  send(ann, { transaction: { ...step, intents: step.replicatedIntents! } })
+  expectSame(ann, bob)
+  bob.redo()
+  write(bob, ann, 0, 'Not ')
+  expect(() => bob.undo()).toThrow('changed by another transaction')
 })
 
 test('paragraphs take the identifiers of all participants without a trace in the history', async () => {

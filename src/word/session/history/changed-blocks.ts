@@ -1,8 +1,8 @@
-import { stableStringify, type WordBlock, type WordDocument } from '@/word/model'
+import { stableStringify, type WordDocument } from '@/word/model'
 
 /** Labels of list items follow from the items before them. */
-const contentOf = (block: WordBlock) =>
-  stableStringify(block, (_, key, value) => (key === 'numbering' ? undefined : value))
+export const contentOf = (part: object): string =>
+  stableStringify(part, (_, key, value) => (key === 'numbering' ? undefined : value))
 
 /** Blocks of the body that a change made, removed or gave other content. */
 export function changedBlocks(before: WordDocument, after: WordDocument): readonly string[] {

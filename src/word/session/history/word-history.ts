@@ -16,6 +16,7 @@ import { enforceReviewPolicy } from '../review/enforce-review'
 import { type EditingState, nextIdToken, requireKernel } from '../state'
 import { survivingSelection } from '../transactions/surviving-selection'
 import { changedBlocks } from './changed-blocks'
+import { withOtherCells } from './other-cells'
 import { removeFromLog, returnToLog } from './session-log'
 
 type Direction = 'undo' | 'redo'
@@ -104,7 +105,8 @@ export class WordHistory {
     direction: Direction,
   ): { readonly document: WordDocument; readonly plan: DocumentRestorePlan } {
     const { state } = this
-    const [target, opposite] = direction === 'undo' ? [entry.before, entry.after] : [entry.after, entry.before]
+    const [to, from] = direction === 'undo' ? [entry.before, entry.after] : [entry.after, entry.before]
+    const [target, opposite] = withOtherCells(to, from, state.document)
     const plan = new DetachedReplay(kernel.session).plan(target, opposite, changedBlocks(opposite, target))
     const { document } = kernel.execute([{ type: 'document.restore', plan }], {
       intents: [{ tracked: false }],
