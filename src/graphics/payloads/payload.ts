@@ -26,8 +26,22 @@ export interface OfficeDrawingPayload {
   readonly canvasWidthPx?: number
   readonly canvasHeightPx?: number
   readonly elements: readonly DrawingElement[]
-  /** At least one element or one diagram is there. */
   readonly diagrams?: readonly OfficeDiagram[]
+  /** At least one element, diagram or chart is there. */
+  readonly charts?: readonly OfficeChart[]
+}
+
+/** A chart with its looks and numbers. */
+export interface OfficeChart {
+  readonly id: string
+  readonly name?: string
+  readonly altText?: string
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  /** Its part as office files have it, without anything that it would need from its package. */
+  readonly markup: string
 }
 
 export const OFFICE_DIAGRAM_LAYOUTS = [
@@ -56,6 +70,8 @@ export interface OfficeDiagram {
   readonly width: number
   readonly height: number
   readonly layout: OfficeDiagramLayout
+  /** The layout itself, such as "orgChart1", when it is a built-in one. */
+  readonly layoutId?: string
   readonly nodes: readonly OfficeDiagramNode[]
   /** From a node to its child. */
   readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]

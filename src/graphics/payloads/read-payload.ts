@@ -84,6 +84,7 @@ const diagram = record({
   ...box,
   name: optional(label),
   layout: oneOf(...OFFICE_DIAGRAM_LAYOUTS),
+  layoutId: optional(text(256)),
   nodes: list(
     record({
       id,
@@ -114,13 +115,23 @@ const diagram = record({
   ),
 })
 
+const chart = record({
+  id,
+  ...box,
+  name: optional(label),
+  altText: optional(label),
+  markup: (value) => text(10_000_000)(value) && /<(?:\w+:)?chartSpace\b/.test(value as string),
+})
+
 const drawing: Rule = (value) =>
   record({
     canvasWidthPx: optional(number),
     canvasHeightPx: optional(number),
     elements: list(element, 10_000),
     diagrams: optional(list(diagram, 1000)),
-  })(value) && ['elements', 'diagrams'].some((name) => ((value as Record<string, unknown[]>)[name]?.length ?? 0) > 0)
+    charts: optional(list(chart, 1000)),
+  })(value) &&
+  ['elements', 'diagrams', 'charts'].some((name) => ((value as Record<string, unknown[]>)[name]?.length ?? 0) > 0)
 
 const images = record({
   images: list(

@@ -46,6 +46,13 @@ export {
   drawingmlSmartArtLayoutXml,
 } from './edit/package-parts'
 export {
+  elementsOfPortableSmartArt,
+  portableSmartArt,
+  type PortableSmartArt,
+  portableSmartArtLayout,
+  requestOfPortableSmartArt,
+} from './edit/portable'
+export {
   drawingmlSmartArtColorSwatch,
   drawingmlSmartArtFormatTargets,
   drawingmlSmartArtNodeCommands,
@@ -82,6 +89,7 @@ export {
   drawingmlDiagramSemanticTree,
   drawingmlDiagramVisualNodes,
 } from './model/outline'
+export { type SmartArtElement, smartArtElements, type SmartArtPolygon } from './placement/drawing-elements'
 export { layoutDrawingmlDiagram, resolveDrawingmlDiagramLayoutKind } from './placement/layout-diagram'
 export type { DrawingmlDiagramScene, DrawingmlDiagramSceneNode } from './placement/scene'
 export { drawingmlSmartArtShapes, inDrawingOrder as smartArtInDrawingOrder } from './placement/shapes'

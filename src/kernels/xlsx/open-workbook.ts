@@ -218,6 +218,14 @@ export class OpenWorkbook implements WorkbookView {
     return source === undefined ? undefined : readCachedData(source, chart)
   }
 
+  chartOrigin(id: string) {
+    const { charts, file, content } = this.family.source
+    const origin = this.workbook.chartOrigins.get(id) ?? id
+    const text = file.load(charts.get(origin) ?? '')
+    const record = content.sheets.flatMap(({ settings }) => settings.charts).find((chart) => chart.id === origin)
+    return text !== undefined && record ? { text, record } : undefined
+  }
+
   /** Bytes of pictures for the next saves, by asset id. */
   get assets(): Map<string, Uint8Array> {
     return this.family.writer.assets

@@ -293,6 +293,11 @@ export class WorkbookModel {
     return this.query({ type: 'sheet.filteredRows', sheet: id })
   }
 
+  /** The part of a chart as it would be saved now. */
+  getChartMarkup(sheet: SheetReference, chart: string): string {
+    return this.query<{ markup: string }>({ type: 'chart.markup', sheet, chart }).markup
+  }
+
   getChartData(sheet: SheetReference, chart: string): ChartData {
     return this.query({ type: 'chart.data', sheet, chart })
   }

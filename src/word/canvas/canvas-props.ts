@@ -138,11 +138,20 @@ export interface WordCanvasProps {
   nonPrinting?: Readonly<NonPrintingCharacters>
   /** The address of a picture's bytes. Another function once more pictures can be shown. */
   pictureUrl?: (picture: PictureReference, partPath?: string) => string | undefined
+  /** What a copy for other editors takes along of the package: without it, charts are written anew and pictures stay. */
+  copiedParts?: CopiedParts
   fontLineMetrics?: FontLineMetrics
   /** Numbers lists anew where tracked changes hide items; without it they keep the numbers of the whole document. */
   listMarkers?: ListMarkers
   /** Draws charts of the newer kinds; without it their stored pictures are shown. */
   extendedCharts?: ExtendedChartLayout
+}
+
+export interface CopiedParts {
+  /** The text of a part. */
+  text(path: string): string | undefined
+  /** A picture as a data address. */
+  picture(picture: PictureReference, partPath?: string): string | undefined
 }
 
 export interface HeaderFooterRegion {

@@ -638,6 +638,12 @@ export class WordEditorController {
     return this.pictures.url(picture, partPath)
   }
 
+  /** What a copy for other editors takes along of the package. */
+  readonly copiedParts = {
+    text: (path: string) => this.openSourcePackage()?.load(path),
+    picture: (picture: PictureReference, partPath?: string) => this.pictures.data(picture, partPath),
+  }
+
   /** The fonts that the document brings along. */
   embeddedFonts(): EmbeddedFonts {
     const { kernel } = this.state

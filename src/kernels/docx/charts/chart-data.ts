@@ -39,6 +39,13 @@ const withMarkup = <Chart extends object>(chart: Chart, markup: string, theme: T
   markup,
 })
 
+/** A chart that came from another document or editor says what it shows by its markup alone. */
+export function withChartData(node: DrawingNode, theme: Theme): DrawingNode {
+  const { kind, data, markup } = (node.advancedObject ?? {}) as Partial<ChartObject>
+  if (kind !== 'chart' || data || markup === undefined) return node
+  return { ...node, advancedObject: withMarkup(node.advancedObject!, markup, theme) as AdvancedObject }
+}
+
 function attempt<Value>(run: () => Value): Value {
   try {
     return run()

@@ -17,6 +17,7 @@ import { closeList, withListFields } from '../edit/generated-list'
 import { ImportedContent } from '../edit/imported-content'
 import { setSections } from '../edit/section-breaks'
 import { sectionAt } from '../edit/text-width'
+import { withChartData } from '../charts/chart-data'
 import { withDiagramDrawing } from './diagrams'
 import { insertPiece } from './insert-blocks'
 import { insertCells } from './insert-cells'
@@ -47,7 +48,7 @@ export function insertFragment(edit: DocumentEdit, { at, fragment }: DocxCommand
   const content = new ImportedContent(edit, source, { pasted: isOwn ? 'here' : 'elsewhere', keepsSections }).blocks
   const controls = edit.get('contentControls').filter((control) => !known.has(control))
   const drawn = mapInlineNodes(content, (node) =>
-    node.type === 'inlineDrawing' ? withDiagramDrawing(edit, node) : node,
+    node.type === 'inlineDrawing' ? withDiagramDrawing(edit, withChartData(node, edit.document)) : node,
   )
   const blocks = withPastedLists(edit, withListFields(edit, drawn))
   // Controls and generated lists hold whole paragraphs.

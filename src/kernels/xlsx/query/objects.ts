@@ -1,5 +1,6 @@
 import type { WorksheetState } from '@/spreadsheet/session/model'
 import { readChartData } from '../objects/chart-data'
+import { writeChart } from '../objects/chart-writer'
 import { invalid, pageOf, type Paging, sheetOf, type WorkbookView } from './workbook-view'
 
 type ObjectList =
@@ -51,15 +52,32 @@ const recordOf =
     return found
   }
 
+interface ChartRead {
+  readonly sheet: string
+  readonly chart: string
+}
+
+/** By id, then by name in any letter case. */
+function chartOf(view: WorkbookView, { sheet: reference, chart: id }: ChartRead) {
+  const sheet = sheetOf(view, reference)
+  const record = sheetsOf(view, `sheet-${sheet.key}`)[0]!
+  const chart =
+    record.charts.find((one) => one.id === id) ??
+    record.charts.find(({ name }) => name.toLowerCase() === id.toLowerCase()) ??
+    view.record().chartSheets?.find((one) => one.chart.id === id)?.chart
+  if (!chart) throw invalid(`Chart not found: ${id}`)
+  return { sheet, chart }
+}
+
 export const objectReads = {
-  'chart.data'(view: WorkbookView, { sheet: reference, chart: id }: { sheet: string; chart: string }) {
-    const sheet = sheetOf(view, reference)
-    const record = sheetsOf(view, `sheet-${sheet.key}`)[0]!
-    const chart =
-      record.charts.find((one) => one.id === id) ??
-      record.charts.find(({ name }) => name.toLowerCase() === id.toLowerCase()) ??
-      view.record().chartSheets?.find((one) => one.chart.id === id)?.chart
-    if (!chart) throw invalid(`Chart not found: ${id}`)
+  'chart.markup'(view: WorkbookView, read: ChartRead) {
+    const { sheet, chart } = chartOf(view, read)
+    const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
+    const origin = view.chartOrigin(chart.id)
+    return { markup: writeChart(chart, data, origin?.text, origin?.record) }
+  },
+  'chart.data'(view: WorkbookView, read: ChartRead) {
+    const { sheet, chart } = chartOf(view, read)
     const data = readChartData(view.workbook, view.engine, sheet, chart) ?? view.cachedChartData(chart)
     if (!data) throw invalid(`The source of the chart "${chart.name}" can't be read`)
     return data

@@ -15,6 +15,8 @@ export interface WorkbookView {
   record(): WorkbookState
   /** The values that the file keeps for a chart, whose sources may lie in another workbook. */
   cachedChartData(chart: ChartRecord): ChartData | undefined
+  /** The chart of the file that one began as: its part, and what was read from it. */
+  chartOrigin(id: string): { readonly text: string; readonly record: ChartRecord } | undefined
 }
 
 export function invalid(message: string): KernelFailure {

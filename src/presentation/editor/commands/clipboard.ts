@@ -1,3 +1,4 @@
+import { chartRows } from '@/graphics/charts'
 import {
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
@@ -45,7 +46,7 @@ import { letterFormat } from '../text/text-formats'
 import type { TextEditing } from '../text/text-editing'
 import { adoptedElements, adoptingActions, type ForeignSlides, foreignSlides, type SlideLook } from './adopted-slides'
 import type { ArrangeCommands } from './arrange-commands'
-import { chartRows, elementHtml, paragraphsHtml, slideHtml } from './element-html'
+import { elementHtml, paragraphsHtml, slideHtml } from './element-html'
 import type { InsertCommands } from './insert-commands'
 import { officeDrawingOf, pastedDrawing } from './office-drawing'
 import { type CarriedCells, cellsOfHtmlTable, cellsOfOfficeTable, officeTableOf } from './office-table'

@@ -1,4 +1,4 @@
-import type { RenderChart } from '@/graphics/charts'
+import { chartRows, chartRowsHtml } from '@/graphics/charts'
 import { escapeHtml } from '@/ooxml'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
 
@@ -56,23 +56,6 @@ export function paragraphsHtml(paragraphs: readonly PptxParagraph[]): string {
   return html
 }
 
-/** As a spreadsheet takes it: the title, a column for each series, a row for each category. */
-export function chartRows({ title = '', series }: RenderChart): readonly (readonly string[])[] {
-  const categories = series[0]?.categories ?? []
-  return [
-    [title, ...series.map(({ name = '' }) => name)],
-    ...categories.map((category, index) => [category, ...series.map(({ values }) => String(values[index] ?? ''))]),
-  ]
-}
-
-function chartHtml(chart: RenderChart): string {
-  const rows = chartRows(chart).map((cells, row) =>
-    cells.map((cell, column) => (row && column ? `<td>${escapeHtml(cell)}</td>` : `<th>${escapeHtml(cell)}</th>`)),
-  )
-  const body = rows.map((cells) => `<tr>${cells.join('')}</tr>`).join('')
-  return `<table border="1" style="border-collapse:collapse"><tbody>${body}</tbody></table>`
-}
-
 /** What programs outside of the suite take of an element; nothing for what only a slide can show. */
 export function elementHtml(element: PptxElement): string {
   if (element.type === 'text') return paragraphsHtml(element.paragraphs)
@@ -81,7 +64,7 @@ export function elementHtml(element: PptxElement): string {
     const size = `width="${Math.round(width)}" height="${Math.round(height)}"`
     return `<p><img src="${escapeHtml(src)}" alt="${escapeHtml(description)}" ${size}></p>`
   }
-  if (element.type === 'chart' && element.chart) return chartHtml(element.chart)
+  if (element.type === 'chart' && element.chart) return chartRowsHtml(chartRows(element.chart))
   if (element.type !== 'table') return ''
   const rows = element.rows.map(({ cells }) => {
     const shown = cells

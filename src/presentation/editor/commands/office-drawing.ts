@@ -1,6 +1,7 @@
+import { isChartMarkup, portableChartMarkup } from '@/graphics/charts'
 import {
-  OFFICE_DIAGRAM_LAYOUTS,
   OFFICE_DRAWING_VERSION,
+  type OfficeChart,
   type OfficeDiagram,
   type OfficeDrawingPayload,
 } from '@/graphics/payloads'
@@ -11,12 +12,14 @@ import {
   type DrawingGradient,
   scaleWithText,
 } from '@/graphics/shapes'
+import { portableSmartArt, requestOfPortableSmartArt } from '@/graphics/smartart'
 import {
   type EditorAction,
   gluedEnd,
   isPptxShapeName,
   nearestSite,
   paragraphText,
+  type PptxChartElement,
   type PptxConnectorEnd,
   type PptxDiagramElement,
   type PptxElement,
@@ -31,8 +34,8 @@ import {
 } from '../../model'
 
 /*
- * Shapes, lines, pictures and diagrams as every editor of the suite takes them. Tables among them become boxes; tables
- * alone and charts go other ways.
+ * Shapes, lines, pictures, diagrams and charts as every editor of the suite takes them. Tables among them become boxes;
+ * tables alone go another way.
  */
 
 const defined = <T extends object>(record: T): T =>
@@ -157,37 +160,16 @@ function tableBoxes({ id, x, y, rows, colWidths }: PptxTableElement): DrawingEle
   )
 }
 
-function officeDiagram({
-  id,
-  name,
-  title,
-  x,
-  y,
-  width,
-  height,
-  diagram,
-  appearance,
-}: PptxDiagramElement): OfficeDiagram {
-  const { nodes = [], connections = [], points = [] } = diagram ?? {}
-  const hint = (diagram as { readonly layoutHint?: string } | undefined)?.layoutHint
-  const ends = connections.flatMap(({ sourceId, targetId }) => (sourceId && targetId ? [{ sourceId, targetId }] : []))
-  const parents = new Map(ends.map(({ sourceId, targetId }) => [targetId, sourceId]))
-  return {
-    id,
-    ...defined({ name: name ?? title }),
-    x,
-    y,
-    width,
-    height,
-    layout: OFFICE_DIAGRAM_LAYOUTS.find((one) => one === hint) ?? 'list',
-    nodes: nodes.map((node, index) => ({
-      id: node.id ?? `${id}-node-${index + 1}`,
-      text: node.text ?? points[index] ?? '',
-      ...defined({ parentId: node.id === undefined ? undefined : parents.get(node.id) }),
-    })),
-    connections: ends,
-    ...(appearance && { appearance: appearance as OfficeDiagram['appearance'] }),
-  }
+function officeDiagram(element: PptxDiagramElement): OfficeDiagram | undefined {
+  const { id, name, title, x, y, width, height, diagram, diagramLayout, appearance } = element
+  const content = diagram && portableSmartArt(diagram, diagramLayout, appearance)
+  return content && ({ id, ...defined({ name: name ?? title }), x, y, width, height, ...content } as OfficeDiagram)
+}
+
+/** Its markup must have come along (`portableRecords`), or it is written anew from what is shown. */
+function officeChart({ id, name, description, x, y, width, height, chart, chartXml }: PptxChartElement) {
+  const markup = portableChartMarkup(chartXml, chart)
+  return markup && ({ id, ...defined({ name, altText: description }), x, y, width, height, markup } as OfficeChart)
 }
 
 /** Nothing when none of the elements has such a form. */
@@ -199,10 +181,9 @@ export function officeDrawingOf(
   const drawn = elements.flatMap((element) =>
     element.type === 'table' ? tableBoxes(element) : (drawingElement(element) ?? []),
   )
-  const diagrams = elements.flatMap((element) =>
-    element.type === 'diagram' && element.diagram?.nodes?.length ? [officeDiagram(element)] : [],
-  )
-  if (!drawn.length && !diagrams.length) return undefined
+  const diagrams = elements.flatMap((element) => (element.type === 'diagram' && officeDiagram(element)) || [])
+  const charts = elements.flatMap((element) => (element.type === 'chart' && officeChart(element)) || [])
+  if (!drawn.length && !diagrams.length && !charts.length) return undefined
   return {
     kind: 'office-drawing',
     version: OFFICE_DRAWING_VERSION,
@@ -211,6 +192,7 @@ export function officeDrawingOf(
     canvasHeightPx: height,
     elements: drawn,
     ...(diagrams.length > 0 && { diagrams }),
+    ...(charts.length > 0 && { charts }),
   }
 }
 
@@ -338,11 +320,11 @@ function elementOf(drawn: DrawingElement, shapes: ReadonlyMap<string, PptxElemen
 
 /** The edits that bring what another editor copied, no larger than the slide and on it. */
 export function pastedDrawing(
-  { elements, diagrams = [] }: OfficeDrawingPayload,
+  { elements, diagrams = [], charts = [], source }: OfficeDrawingPayload,
   slideId: string,
   slide: { readonly width: number; readonly height: number },
 ): EditorAction[] {
-  const boxes = [...elements, ...diagrams].map(({ x, y, width, height }) => ({
+  const boxes = [...elements, ...diagrams, ...charts].map(({ x, y, width, height }) => ({
     left: Math.min(x, x + width),
     top: Math.min(y, y + height),
     right: Math.max(x, x + width),
@@ -350,7 +332,9 @@ export function pastedDrawing(
   }))
   const [left, top] = [Math.min(...boxes.map((box) => box.left)), Math.min(...boxes.map((box) => box.top))]
   const [right, bottom] = [Math.max(...boxes.map((box) => box.right)), Math.max(...boxes.map((box) => box.bottom))]
-  const fits = left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
+  // Objects in a text or on a sheet have no place that a slide could keep.
+  const hasPlace = source !== 'docx' && source !== 'xlsx'
+  const fits = hasPlace && left >= 0 && top >= 0 && right <= slide.width && bottom <= slide.height
   // Drawings come from larger sheets than slides are.
   const factor = Math.min(1, slide.width / (right - left || 1), slide.height / (bottom - top || 1))
   const dx = fits ? 0 : (slide.width - (right - left) * factor) / 2 - left * factor
@@ -359,31 +343,23 @@ export function pastedDrawing(
   const shapes = new Map<string, PptxElement>()
   for (const one of scaled) if (one.kind !== 'connector') shapes.set(one.id, elementOf(one, shapes))
   const pasted = scaled.map((one) => shapes.get(one.id) ?? elementOf(one, shapes))
+  const boxOf = ({ x, y, width, height }: OfficeDiagram | OfficeChart) => {
+    return { x: x * factor + dx, y: y * factor + dy, width: width * factor, height: height * factor }
+  }
+  const drawnCharts = charts.flatMap((chart): PptxElement[] => {
+    const { id, name, altText: description, markup } = chart
+    // Its record is read from the markup, in the colours of the slide.
+    return isChartMarkup(markup)
+      ? [defined({ id, type: 'chart', name, description, ...boxOf(chart), chartXml: markup } as const)]
+      : []
+  })
   return [
     ...(pasted.length
       ? [{ type: 'pasteElements', slideId, elements: pasted, offsetX: dx, offsetY: dy } as EditorAction]
       : []),
-    ...diagrams.map(({ layout, nodes, x, y, width, height }) => {
-      const items = nodes.map(({ id, text, parentId }) => defined({ id, text, parentId }))
-      const box = { x: x * factor + dx, y: y * factor + dy, width: width * factor, height: height * factor }
-      return { type: 'addSmartArt', slideId, layout: LAYOUTS[layout], items, ...box } as EditorAction
+    ...(drawnCharts.length ? [{ type: 'pasteElements', slideId, elements: drawnCharts } as EditorAction] : []),
+    ...diagrams.map((diagram) => {
+      return { type: 'addSmartArt', slideId, ...requestOfPortableSmartArt(diagram), ...boxOf(diagram) } as EditorAction
     }),
   ]
-}
-
-/** The usual diagram of each kind, by the id that files know. */
-const LAYOUTS: Readonly<Record<OfficeDiagram['layout'], string>> = {
-  list: 'default',
-  process: 'process1',
-  hierarchy: 'orgChart1',
-  cycle: 'cycle2',
-  radial: 'radial1',
-  relationship: 'balance1',
-  matrix: 'matrix1',
-  pyramid: 'pyramid1',
-  venn: 'venn1',
-  target: 'target1',
-  stack: 'default',
-  picture: 'default',
-  segmented: 'default',
 }

@@ -1,9 +1,15 @@
 import { shallowRef, type ShallowRef } from 'vue'
+import { portableChartMarkup } from '@/graphics/charts'
 import {
+  OFFICE_DRAWING_MIME_TYPE,
+  OFFICE_DRAWING_VERSION,
   OFFICE_IMAGES_MIME_TYPE,
   OFFICE_TABLE_MIME_TYPE,
+  type OfficeDrawingPayload,
+  parseOfficeDrawingPayload,
   parseOfficeImagesPayload,
   parseOfficeTablePayload,
+  serializeOfficeDrawingPayload,
   serializeOfficeTablePayload,
   parseTabSeparatedText,
   tabSeparatedField,
@@ -25,6 +31,7 @@ import {
   type CellPosition,
   type CellRange,
   type CellRecord,
+  type ChartRecord,
   formatCellAddress,
   formatRangeAddress,
   parseRangeAddress,
@@ -41,6 +48,7 @@ import type { SelectedObjects } from '../grid/objects/selected-object'
 import type { WorkbookBinding } from '../workbook-binding'
 import { type CopiedObject, objectPasteAction, readCopiedObject, SHEET_OBJECT_MIME_TYPE } from './copied-object'
 import { cellsFromOfficeTable, createOfficeTable } from './office-table'
+import { pastedDrawingActions } from './pasted-drawing'
 import { writeSpreadsheetHtml } from './range-html'
 import { readSpreadsheetHtmlTable } from './read-html-table'
 import {
@@ -119,7 +127,13 @@ export function useGridClipboard(
   const source = shallowRef<ClipboardSource>()
   const workbookId = () => identityOf(session.value)
   const registry = createClipboardRegistry(adapters)
-  const formats = [SHEET_OBJECT_MIME_TYPE, SPREADSHEET_MIME_TYPE, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE]
+  const formats = [
+    SHEET_OBJECT_MIME_TYPE,
+    SPREADSHEET_MIME_TYPE,
+    OFFICE_DRAWING_MIME_TYPE,
+    OFFICE_TABLE_MIME_TYPE,
+    OFFICE_IMAGES_MIME_TYPE,
+  ]
   /** The last copy of this grid, for clipboards that keep texts alone. */
   let stored:
     | { readonly text: string; readonly payload: SpreadsheetPayload; readonly object?: CopiedObject }
@@ -191,7 +205,21 @@ export function useGridClipboard(
     )
   }
 
-  /** The clicked chart, picture or shape. Other editors get the cells that a chart draws. */
+  /** The chart as other editors take it; nothing for kinds that only its own file can hold. */
+  function portableChart({ id, name, anchor: { width, height } }: ChartRecord): OfficeDrawingPayload | undefined {
+    const markup = portableChartMarkup(session.value!.view.getChartMarkup(sheet.value.id, id), undefined)
+    return markup === undefined
+      ? undefined
+      : {
+          kind: 'office-drawing',
+          version: OFFICE_DRAWING_VERSION,
+          source: 'xlsx',
+          elements: [],
+          charts: [{ id, name, x: 0, y: 0, width, height, markup }],
+        }
+  }
+
+  /** The clicked chart, picture or shape. Other programs get the cells that a chart draws. */
   function objectContent(): ClipboardContent | undefined {
     const clicked = objects?.clicked.value
     if (!clicked) return undefined
@@ -201,7 +229,10 @@ export function useGridClipboard(
     stored = { text: cells.plainText, payload, object }
     const own = { mime: SHEET_OBJECT_MIME_TYPE, payload: JSON.stringify(object) }
     source.value = undefined
-    return { ...cells, customFormats: [own, ...(cells.customFormats ?? [])] }
+    const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : undefined
+    if (!drawing) return { ...cells, customFormats: [own, ...(cells.customFormats ?? [])] }
+    const chart = { mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }
+    return { plainText: cells.plainText, ...(cells.html && { html: cells.html }), customFormats: [own, chart] }
   }
 
   function pasteObject(object: CopiedObject): boolean {
@@ -439,6 +470,27 @@ export function useGridClipboard(
     return actions.length > 0 && workbook.apply(actions) !== undefined
   }
 
+  /** At the selected cell, or below everything else where there is something already. */
+  function pasteDrawing(drawing: OfficeDrawingPayload): boolean {
+    const { start } = selection.range.value
+    let below = start.row
+    const free = (rows: number, columns: number): CellPosition => {
+      const end = { row: below + rows - 1, column: start.column + columns - 1 }
+      const isFree = shownTexts({ start: { ...start, row: below }, end })
+        .flat()
+        .every((text) => text === '')
+      const row = isFree ? below : Math.max(below, lastUsedCell(sheet.value).row + 2)
+      below = row + rows + 1
+      return { row, column: start.column }
+    }
+    const actions = pastedDrawingActions(drawing, sheet.value.id, start, free)
+    const created = actions.length > 0 && workbook.apply(actions)?.createdIds
+    if (!created) return false
+    const last = created.at(-1)
+    if (last) objects?.select(last)
+    return true
+  }
+
   /** Systems have line ends of their own. */
   function isOwnText({ plainText }: ClipboardReadResult): boolean {
     if (!stored || !plainText) return false
@@ -467,6 +519,8 @@ export function useGridClipboard(
       if (!isCurrent()) return true
     }
     if (payload && (await pastePayload(payload))) return true
+    const drawing = parseOfficeDrawingPayload(read.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
+    if (drawing && pasteDrawing(drawing)) return true
     const table = parseOfficeTablePayload(read.custom[OFFICE_TABLE_MIME_TYPE] ?? '')
     if (table) {
       const { cells, merges } = cellsFromOfficeTable(table, snapshot.value.workbook.locale)

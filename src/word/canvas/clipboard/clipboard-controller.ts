@@ -112,7 +112,7 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     if (isTextSelection(selection) && isCollapsed(selection)) return undefined
     const fragment = captureClipboardFragment(document, chosenParagraph.withEnd(document, selection))
     if (!fragment?.blocks.length) return undefined
-    const built = keepCopied(document, fragment, origin, ports.pictureUrl)
+    const built = keepCopied(document, fragment, origin, ports.pictureUrl, props.copiedParts)
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
     return writeClipboardContentToTransfer(event.clipboardData, content) ? fragment : undefined

@@ -1,3 +1,4 @@
+import { chartRowsHtml, rowsOfChartMarkup } from '@/graphics/charts'
 import {
   OFFICE_DRAWING_MIME_TYPE,
   OFFICE_IMAGES_MIME_TYPE,
@@ -8,6 +9,7 @@ import {
   serializeOfficeDrawingPayload,
   serializeOfficeImagesPayload,
   serializeOfficeTablePayload,
+  tabSeparatedField,
   wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
 import type { ClipboardContent } from '@/ui/canvas'
@@ -31,13 +33,23 @@ export interface ClipboardPayload {
   readonly formats: ClipboardContent
 }
 
-/** What a fragment becomes on the clipboard. `origin` names the document that its pictures belong to. */
-export function buildClipboardPayload(fragment: ClipboardFragment, origin?: string): ClipboardPayload {
+/**
+ * What a fragment becomes on the clipboard. `origin` names the document that its pictures belong to, `portable` is the
+ * fragment with what other editors need of its package.
+ */
+export function buildClipboardPayload(
+  fragment: ClipboardFragment,
+  origin?: string,
+  portable: ClipboardFragment = fragment,
+): ClipboardPayload {
   const payload = serializeClipboardFragment(fragment, origin)
   const token = `quarnel-${Date.now().toString(36)}-${Math.random().toString().slice(2)}`
-  const drawing = fragmentAsOfficeDrawing(fragment) as OfficeDrawingPayload | undefined
+  const drawing = fragmentAsOfficeDrawing(portable) as OfficeDrawingPayload | undefined
   const table = fragmentAsOfficeTable(fragment) as OfficeTablePayload | undefined
-  const images = fragmentAsOfficeImages(fragment) as OfficeImagesPayload | undefined
+  const images = fragmentAsOfficeImages(portable) as OfficeImagesPayload | undefined
+  // Other programs get the numbers of a chart.
+  const [chart, ...others] = drawing?.elements.length || drawing?.diagrams?.length ? [] : (drawing?.charts ?? [])
+  const rows = chart && others.length === 0 ? rowsOfChartMarkup(chart.markup) : undefined
   const customFormats = [
     ...(drawing ? [{ mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }] : []),
     ...(table ? [{ mime: OFFICE_TABLE_MIME_TYPE, payload: serializeOfficeTablePayload(table) }] : []),
@@ -47,8 +59,10 @@ export function buildClipboardPayload(fragment: ClipboardFragment, origin?: stri
     payload,
     token,
     formats: {
-      plainText: fragmentPlainText(fragment),
-      html: wrapClipboardHtmlWithToken(fragment.blocks.map(blockToHtml).join(''), token),
+      plainText: rows
+        ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
+        : fragmentPlainText(fragment),
+      html: wrapClipboardHtmlWithToken(rows ? chartRowsHtml(rows) : fragment.blocks.map(blockToHtml).join(''), token),
       customMime: WORD_FRAGMENT_MIME,
       customPayload: payload,
       customFormats,

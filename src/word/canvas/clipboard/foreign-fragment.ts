@@ -1,14 +1,20 @@
 import {
+  type AdvancedObject,
   childrenOf,
   type ClipboardFragment,
+  type DrawingNode,
+  holdsOnlyObjects,
   type InlineNode,
   looksOfBlocks,
+  mapInlineNodes,
   parseClipboardFragment,
   type WordBlock,
   type WordDocument,
   type WordDrawingElement,
 } from '@/word/model'
+import { portableChartMarkup } from '@/graphics/charts'
 import type { WordRendering } from '@/word/render'
+import type { CopiedParts } from '../canvas-props'
 import { buildClipboardPayload, type ClipboardPayload, fragmentOrigin } from './clipboard-payload'
 
 /** A picture that only its own document can show: by a relationship of its package, or by registered media. */
@@ -56,6 +62,8 @@ let copied:
       readonly built: ClipboardPayload
       readonly fragment: ClipboardFragment
       readonly pictures: ReadonlyMap<string, Promise<Blob | undefined>>
+      /** The parts of charts, by the ids of their drawings. */
+      readonly charts: ReadonlyMap<string, string>
     }
   | undefined
 
@@ -67,12 +75,67 @@ const bytesOf = async (url: string): Promise<Blob | undefined> => {
   }
 }
 
+interface CopiedObject {
+  readonly kind: string
+  readonly partPath?: string
+  readonly markup?: string
+  readonly data?: { readonly nodes?: readonly { readonly pictureRelationshipId?: string }[] }
+}
+
+const changeDrawings = (
+  fragment: ClipboardFragment,
+  change: (drawing: DrawingNode) => DrawingNode,
+): ClipboardFragment => ({
+  ...fragment,
+  blocks: mapInlineNodes(fragment.blocks, (node) => (node.type === 'inlineDrawing' ? change(node) : node)),
+})
+
+/** The parts of the charts in a fragment. */
+function chartParts(fragment: ClipboardFragment, parts: CopiedParts | undefined): ReadonlyMap<string, string> {
+  const found = new Map<string, string>()
+  changeDrawings(fragment, (drawing) => {
+    const { kind, partPath, markup } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
+    const source = markup ?? (partPath === undefined ? undefined : parts?.text(partPath))
+    const portable = kind === 'chart' ? portableChartMarkup(source, undefined) : undefined
+    if (portable !== undefined) found.set(drawing.id, portable)
+    return drawing
+  })
+  return found
+}
+
+const withChartParts = (fragment: ClipboardFragment, charts: ReadonlyMap<string, string>): ClipboardFragment =>
+  charts.size === 0
+    ? fragment
+    : changeDrawings(fragment, (drawing) => {
+        const markup = charts.get(drawing.id)
+        return markup === undefined ? drawing : { ...drawing, advancedObject: { ...drawing.advancedObject!, markup } }
+      })
+
+/** A fragment of pictures and drawings as other editors need it, with the bytes of its pictures. */
+function withPictureData(fragment: ClipboardFragment, parts: CopiedParts): ClipboardFragment {
+  const blocks = mapPictures(fragment.blocks, (picture) => {
+    const src = picture.src || parts.picture(picture, picture.partPath)
+    return src ? { ...picture, src } : picture
+  })
+  return changeDrawings({ ...fragment, blocks }, (drawing) => {
+    const { kind, partPath, data } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
+    if (kind !== 'smartArt' || !data?.nodes?.some((node) => node.pictureRelationshipId)) return drawing
+    const nodes = data.nodes.map((node) => {
+      const { pictureRelationshipId: relationshipId } = node
+      const pictureSource = relationshipId && parts.picture({ relationshipId }, partPath)
+      return pictureSource ? { ...node, pictureSource } : node
+    })
+    return { ...drawing, advancedObject: { ...drawing.advancedObject!, data: { ...data, nodes } } }
+  })
+}
+
 /** Makes of a fragment what goes to the clipboard, and keeps it. `origin` names the document that it is copied from. */
 export function keepCopied(
   document: WordDocument,
   fragment: ClipboardFragment,
   origin: string,
   urlOf: WordRendering['pictureUrl'],
+  parts?: CopiedParts,
 ): ClipboardPayload {
   const whole = { ...fragment, ...looksOfBlocks(document, fragment.blocks) }
   const pictures = new Map<string, Promise<Blob | undefined>>()
@@ -81,8 +144,11 @@ export function keepCopied(
     if (url) pictures.set(picture.id, bytesOf(url))
     return picture
   })
-  const built = buildClipboardPayload(whole, origin)
-  copied = { built, fragment: whole, pictures }
+  const charts = chartParts(whole, parts)
+  const portable = withChartParts(whole, charts)
+  const holdsObjects = parts !== undefined && holdsOnlyObjects(whole)
+  const built = buildClipboardPayload(portable, origin, holdsObjects ? withPictureData(portable, parts) : portable)
+  copied = { built, fragment: whole, pictures, charts }
   return built
 }
 
@@ -123,7 +189,14 @@ export async function adoptFragment(
     used.add(asset)
     return { ...own, src: '', assetId: asset.id } as typeof picture
   })
-  return { fragment: { styles: [], ...fragment, blocks }, mediaAssets: [...used] }
+  const whole = withChartParts({ ...fragment, blocks }, copied?.charts ?? new Map())
+  // The record of a chart is read again, in the colours of its new document.
+  const adopted = changeDrawings(whole, (drawing) => {
+    const { kind, markup } = (drawing.advancedObject ?? {}) as Partial<CopiedObject>
+    const isWhole = kind === 'chart' && markup !== undefined
+    return isWhole ? { ...drawing, advancedObject: { kind, editable: true, markup } as AdvancedObject } : drawing
+  })
+  return { fragment: { styles: [], ...adopted }, mediaAssets: [...used] }
 }
 
 /** Between the margins of a letter. */

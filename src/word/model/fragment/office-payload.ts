@@ -1,5 +1,12 @@
+import { isChartMarkup, type NewChart, portableChartMarkup } from '@/graphics/charts'
 import { scaleWithText, selectionBounds } from '@/graphics/shapes'
-import { type DiagramConnection, type DiagramPoint, drawingmlDiagramSemanticTree } from '@/graphics/smartart'
+import {
+  type DiagramData,
+  type DrawingmlLayoutDefinition,
+  portableSmartArt,
+  type PortableSmartArt,
+  portableSmartArtLayout,
+} from '@/graphics/smartart'
 import type { CellBorder, TableBlock, TableCell } from '../records/block'
 import type { WordDrawingElement } from '../records/drawing'
 import type { TextFormat } from '../records/format'
@@ -58,22 +65,20 @@ export interface PortableImages extends PayloadOf<'office-images'> {
   readonly images: readonly (Pick<PictureNode, 'altText' | 'widthPx' | 'heightPx'> & { readonly src: string })[]
 }
 
-export interface PortableDiagram {
+interface Framed {
   readonly id: string
   readonly name?: string
   readonly x: number
   readonly y: number
   readonly width: number
   readonly height: number
-  readonly layout: string
-  readonly nodes: readonly {
-    readonly id: string
-    readonly text: string
-    readonly parentId?: string
-    readonly picture?: { readonly source?: string; readonly altText?: string }
-  }[]
-  readonly connections?: readonly { readonly sourceId: string; readonly targetId: string }[]
-  readonly appearance?: unknown
+}
+
+export interface PortableDiagram extends Framed, PortableSmartArt {}
+
+export interface PortableChart extends Framed {
+  readonly altText?: string
+  readonly markup: string
 }
 
 export interface PortableDrawing extends PayloadOf<'office-drawing'> {
@@ -81,6 +86,7 @@ export interface PortableDrawing extends PayloadOf<'office-drawing'> {
   readonly canvasHeightPx?: number
   readonly elements: readonly WordDrawingElement[]
   readonly diagrams?: readonly PortableDiagram[]
+  readonly charts?: readonly PortableChart[]
 }
 
 type Side = 'top' | 'right' | 'bottom' | 'left'
@@ -190,9 +196,12 @@ const withOutline = (element: WordDrawingElement): WordDrawingElement =>
 /** The drawings of a fragment that holds nothing else. */
 export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDrawing | undefined {
   const drawings = onlyObjects(fragment, (node) => (node.type === 'inlineDrawing' ? node : undefined))
-  const elements = drawings?.flatMap((drawing) => drawing.elements.map(withOutline)) ?? []
   const diagrams = drawings?.flatMap((drawing) => smartArtAsPortableDiagram(drawing) ?? []) ?? []
-  if (!drawings || elements.length + diagrams.length === 0) return undefined
+  const charts = drawings?.flatMap((drawing) => portableChart(drawing) ?? []) ?? []
+  // What a diagram looks like is made of its texts again.
+  const whole = new Set([...diagrams, ...charts].map(({ id }) => id))
+  const elements = drawings?.flatMap(({ id, elements: own }) => (whole.has(id) ? [] : own.map(withOutline))) ?? []
+  if (!drawings || elements.length + diagrams.length + charts.length === 0) return undefined
   return {
     kind: 'office-drawing',
     version: 1,
@@ -201,8 +210,15 @@ export function fragmentAsOfficeDrawing(fragment: ClipboardFragment): PortableDr
     canvasHeightPx: Math.max(...drawings.map(({ heightPx = 0 }) => heightPx)),
     elements,
     diagrams,
+    ...(charts.length > 0 && { charts }),
   }
 }
+
+/** Whether a fragment consists of pictures and drawings, as somebody copies them for another editor. */
+export const holdsOnlyObjects = (fragment: ClipboardFragment): boolean =>
+  onlyObjects(fragment, (node) =>
+    node.type === 'inlinePicture' || node.type === 'inlineDrawing' ? node : undefined,
+  ) !== undefined
 
 /** All objects of one kind; nothing when there is none or something else beside them. White space doesn't count. */
 function onlyObjects<Node>({ blocks }: ClipboardFragment, pick: (node: InlineNode) => Node | undefined) {
@@ -220,36 +236,39 @@ function onlyObjects<Node>({ blocks }: ClipboardFragment, pick: (node: InlineNod
 }
 
 interface SmartArtObject {
-  readonly data?: { readonly nodes?: readonly DiagramPoint[]; readonly connections?: readonly DiagramConnection[] }
-  readonly layout?: { readonly hint?: string }
+  readonly data?: DiagramData
+  readonly layout?: DrawingmlLayoutDefinition
   readonly appearance?: unknown
 }
+
+const frameOf = ({ id, name, widthPx: width = 0, heightPx: height = 0 }: DrawingNode): Framed => ({
+  id,
+  ...(name !== undefined && { name }),
+  x: 0,
+  y: 0,
+  width,
+  height,
+})
 
 /** Nothing for a drawing that is no SmartArt, or an empty one. */
 export function smartArtAsPortableDiagram(drawing: DrawingNode): PortableDiagram | undefined {
   if (drawing.advancedObject?.kind !== 'smartArt') return undefined
   const { data = {}, layout, appearance } = drawing.advancedObject as SmartArtObject
-  const { documentId, nodes, edges } = drawingmlDiagramSemanticTree(data)
-  if (!nodes.length) return undefined
-  const links = edges.filter(({ sourceId }) => sourceId !== documentId)
-  const parents = new Map(links.map(({ sourceId, targetId }) => [targetId, sourceId]))
-  return {
-    id: drawing.id,
-    name: drawing.name,
-    x: 0,
-    y: 0,
-    width: drawing.widthPx ?? 0,
-    height: drawing.heightPx ?? 0,
-    layout: !layout?.hint || layout.hint === 'unknown' ? 'list' : layout.hint,
-    nodes: nodes.map(({ id, text = '', pictureSource, presentationName }) => ({
-      id,
-      text,
-      parentId: parents.get(id),
-      ...(pictureSource && { picture: { source: pictureSource, altText: presentationName } }),
-    })),
-    connections: links.map(({ sourceId, targetId }) => ({ sourceId, targetId })),
-    appearance,
-  }
+  const content = portableSmartArt(data, layout, appearance)
+  return content && { ...frameOf(drawing), ...content }
+}
+
+interface ChartObject {
+  readonly markup?: string
+  readonly data?: { readonly drawing?: NewChart }
+}
+
+function portableChart(drawing: DrawingNode): PortableChart | undefined {
+  if (drawing.advancedObject?.kind !== 'chart') return undefined
+  const { markup: own, data } = drawing.advancedObject as ChartObject
+  const markup = portableChartMarkup(own, data?.drawing)
+  const { altText } = drawing
+  return markup === undefined ? undefined : { ...frameOf(drawing), ...(altText && { altText }), markup }
 }
 
 const farthest = (edges: readonly number[], least: number) => Math.max(least, ...edges)
@@ -287,7 +306,7 @@ function drawnPart({ source, elements, canvasWidthPx, canvasHeightPx }: Portable
 /** A paragraph that holds the drawings of a payload. The time makes its ids. */
 export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now()): ClipboardFragment {
   const stamp = `portable-${now.toString(36)}`
-  const { elements, diagrams = [] } = payload
+  const { elements, diagrams = [], charts = [] } = payload
   const drawn = drawnPart(payload)
   const drawing: DrawingNode = {
     id: `${stamp}-drawing`,
@@ -298,20 +317,31 @@ export function officeDrawingToFragment(payload: PortableDrawing, now = Date.now
     elements: drawn.elements.map(pastedElement),
   }
   const smartArt = diagrams.map((diagram, i): DrawingNode => ({
+    ...inText(diagram),
     id: `${stamp}-diagram-${i + 1}`,
-    type: 'inlineDrawing',
     name: diagram.name ?? 'Pasted SmartArt',
-    widthPx: diagram.width,
-    heightPx: diagram.height,
-    wrap: 'inline',
-    elements: [],
     advancedObject: smartArtFromDiagram(diagram),
   }))
-  const children = [...(elements.length ? [drawing] : []), ...smartArt]
+  const drawnCharts = charts.flatMap((chart, i): DrawingNode[] => {
+    const { name = 'Pasted chart', altText, markup } = chart
+    if (!isChartMarkup(markup)) return []
+    // Its record is read from the markup, in the colours of the document.
+    const advancedObject = { kind: 'chart' as const, editable: true, markup }
+    return [{ ...inText(chart), id: `${stamp}-chart-${i + 1}`, name, ...(altText && { altText }), advancedObject }]
+  })
+  const children = [...(elements.length ? [drawing] : []), ...smartArt, ...drawnCharts]
   return { version: 1, blocks: [{ id: `${stamp}-paragraph`, type: 'paragraph', format: {}, children }] }
 }
 
-function smartArtFromDiagram({ id, nodes, connections, layout, appearance }: PortableDiagram) {
+/** An object among the text, no wider than it. */
+function inText({ width, height }: Framed) {
+  const factor = Math.min(1, TEXT_WIDTH / (width || 1))
+  const size = { widthPx: width * factor, heightPx: height * factor }
+  return { type: 'inlineDrawing', ...size, wrap: 'inline', elements: [] } as const
+}
+
+function smartArtFromDiagram(diagram: PortableDiagram) {
+  const { id, nodes, connections, layout, layoutId, appearance } = diagram
   const links = connections?.length
     ? connections
     : nodes.flatMap((node) => (node.parentId ? [{ sourceId: node.parentId, targetId: node.id }] : []))
@@ -332,7 +362,7 @@ function smartArtFromDiagram({ id, nodes, connections, layout, appearance }: Por
       })),
       connections: links.map((link, i) => ({ ...link, id: `${id}-connection-${i + 1}` })),
     },
-    layout: { hint: layout, title: layout, category: layout },
+    layout: layoutId ? portableSmartArtLayout(diagram) : { hint: layout, title: layout, category: layout },
     appearance,
     editable: true,
     structureDirty: true,

@@ -1,5 +1,5 @@
 import { mayLoadPicture } from '@/core/host'
-import type { OpenXmlPackage } from '@/ooxml'
+import { type OpenXmlPackage, toDataUrl } from '@/ooxml'
 import type { WordMediaAsset } from './media-asset'
 
 /** What a picture says about where its bytes are: an inline picture, or the image in a drawing. */
@@ -64,6 +64,18 @@ export class PictureSources {
     const known = this.urls.get(part)
     if (known !== undefined) return known ?? undefined
     return this.show(part, new Uint8Array(entry.bytes()), pictureMimeType(file.contentType(part), part))
+  }
+
+  /** The bytes of a picture in an address, for documents that know neither this package nor the page. */
+  data(picture: PictureReference, partPath = MAIN_PART): string | undefined {
+    const { src, assetId } = picture
+    if (src?.startsWith('data:')) return src
+    const asset = assetId === undefined ? undefined : this.ports.asset(assetId)
+    const file = this.ports.package()
+    const part = asset || !file ? undefined : partPictureOf(file, picture, partPath)
+    const bytes = asset?.data ?? (part === undefined ? undefined : file!.get(part)?.bytes())
+    const type = asset?.mimeType ?? (part === undefined ? '' : pictureMimeType(file!.contentType(part), part))
+    return bytes && SHOWN.test(type) ? toDataUrl(new Uint8Array(bytes), type) : undefined
   }
 
   private show(key: string, data: Uint8Array<ArrayBuffer>, mimeType: string): string | undefined {

@@ -1,0 +1,52 @@
+import { escapeHtml, parseXmlElement } from '@/ooxml'
+import { readRenderChart } from '../model/read-render-chart'
+import type { RenderChart } from '../model/render-chart'
+import { type NewChart, newChartMarkup } from './new-chart'
+
+/** What belongs to the package: the workbook behind a chart, and what somebody drew over it. */
+const PARTS = /<((?:[\w.-]+:)?(?:externalData|userShapes))\b(?:[^>]*\/>|[\s\S]*?<\/\1>)/g
+const REFERENCE = /\sr:(?:id|embed|link|pict)\s*=/
+
+/**
+ * The part of a chart as other documents can take it over. One that refers to pictures of its package is written anew
+ * from its record. Nothing for the newer kinds, which have parts of another form.
+ */
+export function portableChartMarkup(source: string | undefined, chart: NewChart | undefined): string | undefined {
+  const markup = source?.replace(PARTS, '')
+  if (markup && isChartMarkup(markup) && !REFERENCE.test(markup)) return markup
+  try {
+    return chart && newChartMarkup(chart).replace(PARTS, '')
+  } catch {
+    return undefined // Charts of this kind can't be made.
+  }
+}
+
+/** Whether a text is a whole chart part that needs nothing beside it. */
+export const isChartMarkup = (text: string): boolean =>
+  /^\s*(?:<\?xml[^>]*>\s*)?<(?:\w+:)?chartSpace\b/.test(text) && /<(?:\w+:)?plotArea\b/.test(text)
+
+/** As a spreadsheet takes it: the title, a column for each series, a row for each category. */
+export function chartRows({ title = '', series }: RenderChart): readonly (readonly string[])[] {
+  const [first] = series
+  const categories = first?.xValues?.map(String) ?? first?.categories ?? first?.values.map((_, index) => `${index + 1}`)
+  return [
+    [title, ...series.map(({ name = '' }) => name)],
+    ...(categories ?? []).map((category, index) => [
+      category,
+      ...series.map(({ values }) => String(values[index] ?? '')),
+    ]),
+  ]
+}
+
+export const rowsOfChartMarkup = (markup: string) => chartRows(readRenderChart(parseXmlElement(markup)))
+
+/** The same for pages and letters. */
+export function chartRowsHtml(rows: readonly (readonly string[])[]): string {
+  const body = rows.map((cells, row) => {
+    const shown = cells.map((cell, column) =>
+      row && column ? `<td>${escapeHtml(cell)}</td>` : `<th>${escapeHtml(cell)}</th>`,
+    )
+    return `<tr>${shown.join('')}</tr>`
+  })
+  return `<table border="1" style="border-collapse:collapse"><tbody>${body.join('')}</tbody></table>`
+}
