@@ -123,6 +123,25 @@ test.each([1, 2, 3, 4])(
   },
 )
 
+test('while somebody writes, others answer comments on the same text and switch tracking on', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
+  const source = openDocument(body('One', 'Two')).save()
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const [first, second] = paragraphsOf(ann!.controller.getDocument()).map(({ id }) => id)
+  const range = { anchor: { blockId: first!, offset: 0 }, focus: { blockId: first!, offset: 3 } }
+  ann!.controller.execute({ type: 'comment.add', range, text: 'Why?' })
+  await service.settle(ann!)
+  expect(bob!.client.canEdit(first!)).toBe(false)
+  const [{ id: commentId }] = bob!.controller.getDocument().comments as [{ readonly id: string }]
+  bob!.controller.execute({ type: 'comment.reply', commentId, text: 'Because.' })
+  bob!.controller.execute({ type: 'tracking.set', enabled: true })
+  bob!.controller.execute({ type: 'text.insert', at: { blockId: second!, offset: 3 }, text: '!' })
+  await service.settle(bob!)
+  const { comments, revisions, trackChanges } = ann!.controller.getDocument()
+  expect([comments[0]!.replies?.length, revisions.length, trackChanges]).toEqual([1, 1, true])
+  expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(ann!.controller.getDocument()))
+})
+
 test('everything that connected applications can change is changed for everybody', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })
   const errors: unknown[] = []

@@ -139,9 +139,9 @@ test('changes are sent in order once they are leased, and taken back when refuse
   await gate.dispose()
 })
 
-test('who switches tracking on and types on gives the whole document back', async () => {
+test('who changes the margins and types on gives the whole document back', async () => {
   const { ann, gate, ready, released } = await openLeased(['One', 'Two'])
-  ann.execute({ type: 'tracking.set', enabled: true })
+  ann.execute({ type: 'section.format', sectionId: ann.getDocument().sections[0]!.id, format: { marginTop: 40 } })
   await settle()
   ann.execute(insert('p1', 0, 'a'))
   const [switched, typed] = ready.map(({ transaction }) => transaction.id)

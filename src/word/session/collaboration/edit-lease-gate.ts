@@ -231,13 +231,13 @@ export class EditLeaseGate {
     this.pending = this.pending.filter((one) => one !== accepted)
     if (this.isOver || !accepted) return
     this.editor.collaboration.confirmTransactions([{ ...stamps, transactionId }])
-    if (accepted.transaction.commands.every(({ type }) => type === 'tracking.set')) this.leaveWhole()
+    if (accepted.exclusive) this.leaveWhole()
     this.sweep(false)
     // Later ones may have waited for this one's lease.
     this.submit()
   }
 
-  /** A switch needs the whole document only for a moment. Whoever types on needs no more than their paragraphs. */
+  /** The whole document is needed only for a moment. Whoever types on needs no more than their paragraphs. */
   private leaveWhole(): void {
     if (!this.exclusiveLease || this.exclusiveSession || this.pending.some((one) => one.exclusive)) return
     this.exclusiveLease.isLeaving = true

@@ -16,7 +16,10 @@ import type { WordTransaction } from '../model'
 export interface TransactionImpact {
   /** It needs the whole document. */
   readonly exclusive: boolean
-  /** Blocks of the body, in order; `headerFooterZoneId` at the end stands for all headers and footers. */
+  /**
+   * Blocks of the body, in order; `headerFooterZoneId` at the end stands for all headers and footers. What changes no
+   * text has a name of its own here, so that it never waits for whoever writes.
+   */
   readonly blockIds: readonly string[]
   readonly createdBlockIds: readonly string[]
 }
@@ -37,7 +40,19 @@ export function touchesBlock(block: WordBlock, ids: ReadonlySet<string>): boolea
   return touches
 }
 
+const ANSWERS: ReadonlySet<string> = new Set(['comment.reply', 'comment.edit', 'comment.resolve'])
+
+/** Names what changes no text. Each letter tells by itself whether it is tracked, and answers stand beside one another. */
+function placeBesideText({ id, intents }: WordTransaction): string | undefined {
+  const types = intents.map(({ command }) => command.type).filter((type) => type !== 'selection.set')
+  if (types.length === 0) return undefined
+  if (types.every((type) => type === 'tracking.set')) return 'tracking'
+  return types.every((type) => ANSWERS.has(type)) ? `comments:${id}` : undefined
+}
+
 export function analyzeTransactionImpact(document: WordDocument, transaction: WordTransaction): TransactionImpact {
+  const beside = placeBesideText(transaction)
+  if (beside !== undefined) return { exclusive: false, blockIds: [beside], createdBlockIds: [] }
   const { intents, affectedNodeIds, replicatedIntents } = transaction
   const createdBlockIds = [...new Set(intents.flatMap((intent) => intent.createdBlockIds ?? []))]
   const created = new Set(createdBlockIds)
