@@ -75,6 +75,7 @@ export function hyphenatedLineEnds(
   box.lang = language
   box.style.font = `${pointsToPx(sizePt)}px ${expandFontFamilyStack(family)}`
   box.style.fontKerning = kerning
+  box.style.fontVariantLigatures = 'none'
   box.style.width = `${width}px`
   box.style.textIndent = `${width - firstWidth}px`
   box.textContent = text

@@ -50,6 +50,7 @@ export class FontWidths {
     span.style.cssText = 'all: initial; position: fixed; visibility: hidden; white-space: pre'
     span.style.font = this.font
     span.style.fontKerning = this.kerning
+    span.style.fontVariantLigatures = 'none'
     span.style.letterSpacing = `${this.spacing}px`
     span.textContent = text
     return probe(span, (element) => element.getBoundingClientRect().width)

@@ -9,7 +9,14 @@ import {
   type TextFormat,
   type WordStyle,
 } from '@/word/model'
-import { type Exclusion, isJustified, keepsWordsWhole, type LayoutPiece, resolveFontSlots } from '../../layout'
+import {
+  type Exclusion,
+  isJustified,
+  keepsWordsWhole,
+  kerningMode,
+  type LayoutPiece,
+  resolveFontSlots,
+} from '../../layout'
 import {
   automaticColorCss,
   colorCss,
@@ -70,6 +77,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     'font-style': box.italic ? 'italic' : undefined,
     'text-transform': box.allCaps ? 'uppercase' : undefined,
     'font-variant': box.smallCaps ? 'small-caps' : undefined,
+    'font-kerning': kerningMode({}, box) === 'normal' ? 'normal' : undefined,
     'letter-spacing': box.characterSpacingPt ? pt(box.characterSpacingPt) : undefined,
     color:
       colorCss(box.color) ??
