@@ -74,3 +74,4 @@ export {
 } from './frame'
 export { type PresetGeometry, presetGeometry } from './presets'
 export { EDGE_LIGHT } from './edge-light'
+export { presetOutline } from './preset-outline'

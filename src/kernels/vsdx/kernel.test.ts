@@ -9,6 +9,8 @@ import {
   type VsdxPage,
   type VsdxShape,
   type VsdxStencil,
+  transformPath,
+  vsdxLooksEqual,
   withListMembers,
 } from '@/diagram/model'
 import { assertOfficePackageIntegrity, createZipEntry, readZip, tag, writeZip } from '@/ooxml'
@@ -926,4 +928,43 @@ test('the lines of a bus that a member draws reach the shapes, and keep their fo
   expect(end(drawing)).toEqual([192, -125])
   expect(end(drawing.reopened())).toEqual([192, -125])
   expect(pageText(drawing)).toContain('F="Sheet.1!Controls.Row_1.Y"')
+})
+
+const OWN_BLOCK = 'TxtWidth=1.6 TxtHeight=0.5 TxtPinX=1 TxtPinY=0.2 TxtLocPinX=0.8 TxtLocPinY=0.25'
+const AWAY = 'PinX=1.4 PinY=0.7 Width=1 Height=0.5 LocPinX=0 LocPinY=0'
+const FREE_OUTLINE = outline('MoveTo X=0 Y=0', 'LineTo X=1 Y=0.1', 'LineTo X=0.5 Y=0.5', 'LineTo X=0 Y=0')
+const GROUP = shape({
+  id: 1,
+  attributes: { Type: 'Group' },
+  cells: BOX,
+  content: `${RECTANGLE}<Shapes>${shape({ id: 2, cells: `${AWAY} FillForegnd=#ffa500`, content: FREE_OUTLINE })}</Shapes>`,
+})
+const INSTANCE = '<Shape ID="7" Type="Group" Master="2"><Cell N="PinX" V="4"/><Cell N="PinY" V="5"/></Shape>'
+
+test.each<[string, Parameters<typeof drawingFile>[0]]>([
+  ['a mirrored shape with a fixed point of reference', { shapes: [box(1, 'LocPinX=0.5 FlipX=1')] }],
+  ['a mirrored text block', { shapes: [box(1, `FlipX=1 FlipY=1 ${OWN_BLOCK}`)] }],
+  ['a member away from the corner, with an outline of fixed size', { shapes: [GROUP] }],
+  ['members that only the master has', { shapes: [INSTANCE], master: GROUP }],
+])('%s comes back as it was resized', (_, file) => {
+  const drawing = new TestDrawing(drawingFile(file))
+  const [{ id: elementId, width, height }] = drawing.page.elements as [VsdxShape]
+  const changes = { width: width * 1.3, height: height * 1.2 }
+  drawing.apply({ type: 'element.update', pageId: 0, elementId, changes })
+  const places = (elements: readonly VsdxElement[] | undefined): unknown =>
+    elements?.map(({ x, y, width, height, ...rest }) => {
+      const { textMargins, geometry, children } = rest as VsdxShape
+      const outline = geometry?.paths.map(({ d }) =>
+        transformPath(parsePathData(d), [width / geometry.width, 0, 0, height / geometry.height, 0, 0]),
+      )
+      return { x, y, width, height, textMargins, outline, members: places(children) }
+    })
+  const [now, then] = [drawing, drawing.reopened()].map(({ page }) => places(page.elements))
+  expect(vsdxLooksEqual(now, then), `${JSON.stringify(now)}\n${JSON.stringify(then)}`).toBe(true)
+})
+
+test('members that only the master has are written when they are painted', () => {
+  const drawing = new TestDrawing(drawingFile({ shapes: [INSTANCE], master: GROUP.replace(RECTANGLE, '') }))
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'shape-7', changes: { fill: '#00ff00' } })
+  expect((drawing.reopened().page.elements[0] as VsdxShape).children).toMatchObject([{ fill: '#00ff00' }])
 })

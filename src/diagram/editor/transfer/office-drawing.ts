@@ -1,4 +1,4 @@
-import { canvasGeometryOf, type DrawingElement } from '@/graphics/shapes'
+import { canvasGeometryOf, type DrawingElement, presetOutline } from '@/graphics/shapes'
 import {
   OFFICE_DRAWING_VERSION,
   type OfficeChart,
@@ -142,13 +142,25 @@ export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): 
 async function diagramElements(diagram: OfficeDiagram): Promise<DrawingElement[]> {
   const { elementsOfPortableSmartArt } = await import('@/graphics/smartart')
   const { id, x, y, width, height } = diagram
-  return elementsOfPortableSmartArt(diagram, width, height).map(({ customGeometry, ...element }, index) => ({
-    ...element,
-    id: `${id}-${index + 1}`,
-    x: element.x + x,
-    y: element.y + y,
-    ...(customGeometry && { geometry: canvasGeometryOf(customGeometry) }),
-  }))
+  return elementsOfPortableSmartArt(diagram, width, height).map((element, index): DrawingElement => {
+    const { kind, src, altText, shapeType = 'rect', shapeAdjustments, customGeometry, bevel: _, ...look } = element
+    const box = { id: `${id}-${index + 1}`, x: element.x + x, y: element.y + y }
+    if (kind === 'image') {
+      return { ...box, kind, width: element.width, height: element.height, src: src ?? '', altText: altText ?? '' }
+    }
+    if (kind === 'connector') return { ...look, kind, ...box }
+    const isPlain = shapeType === 'rect' || shapeType === 'ellipse'
+    const outline =
+      customGeometry ??
+      (isPlain ? undefined : presetOutline(shapeType, element.width, element.height, shapeAdjustments))
+    return {
+      ...look,
+      kind,
+      ...box,
+      shapeType: isPlain ? shapeType : 'rect',
+      ...(outline && { geometry: canvasGeometryOf(outline) }),
+    }
+  })
 }
 
 /** Drawings have no charts of their own: one comes as a picture, as sharp as it is printed. */

@@ -165,7 +165,7 @@ export class DrawingFile {
     const entry = partPath && this.file.get(partPath)
     const contents = entry ? attempt(() => readContents(entry.bytes())) : undefined
     if (!contents) return []
-    const context = this.contextOf(page, partPath!)
+    const context = this.contextOf(page, partPath!, contents.shapes)
     // A master's first shape goes by the master's name.
     return contents.shapes.map((sheet, index) =>
       this.cellsOf(
@@ -178,8 +178,10 @@ export class DrawingFile {
     )
   }
 
-  contextOf(page: Sheet, partPath: string, isBackground = false): CellsContext {
-    return { styles: this.styles, page, partPath, isBackground, power: this.power, shapes: new Map() }
+  /** `sheets` are the shapes that it is for. */
+  contextOf(page: Sheet, partPath: string, sheets: readonly ShapeSheet[], isBackground = false): CellsContext {
+    const implied = { last: highestNumber(sheets) }
+    return { styles: this.styles, page, partPath, isBackground, power: this.power, shapes: new Map(), implied }
   }
 
   /** The shape's cells with what it inherits, and those of its members. */
@@ -187,9 +189,11 @@ export class DrawingFile {
     const { Master, MasterShape } = sheet.attributes
     const instance = Master === undefined ? undefined : this.masters.get(Number(Master))?.shapes[0]
     const member = MasterShape === undefined ? undefined : masterMember(parent, Number(MasterShape))
-    const cells = new ShapeCells(sheet, instance ?? member, parent, context)
+    const master = instance ?? member
+    const shapes = sheet.shapes.length ? sheet.shapes : impliedMembers(sheet, master, context)
+    const cells = new ShapeCells(shapes.length ? { ...sheet, shapes } : sheet, master, parent, context)
     context.shapes.set(sheet.id, cells)
-    for (const child of sheet.shapes) this.cellsOf(child, cells, context)
+    for (const child of shapes) this.cellsOf(child, cells, context)
     return cells
   }
 
@@ -220,6 +224,29 @@ export class DrawingFile {
     return entry ? yield* readContentsInSteps(entry.bytes()) : NO_CONTENTS
   }
 }
+
+const highestNumber = (sheets: readonly ShapeSheet[]): number =>
+  sheets.reduce((highest, { id, shapes }) => Math.max(highest, id, highestNumber(shapes)), 0)
+
+/** Some programs write an instance of a group without its members. */
+const impliedMembers = (
+  { withoutMembers }: ShapeSheet,
+  master: ShapeCells | undefined,
+  { implied }: CellsContext,
+): readonly ShapeSheet[] =>
+  (master?.sheet.shapes ?? [])
+    .filter(({ id }) => !withoutMembers?.has(id))
+    .map(({ id, attributes: { Type } }) => ({
+      id: ++implied.last,
+      attributes: { MasterShape: String(id), ...(Type && { Type }) },
+      cells: new Map(),
+      sections: new Map(),
+      shapes: [],
+      text: undefined,
+      foreign: undefined,
+      start: -1,
+      end: -1,
+    }))
 
 /** The shape of that number in the master that a group's members come from. */
 function masterMember(parent: ShapeCells | undefined, id: number): ShapeCells | undefined {

@@ -58,7 +58,7 @@ export function* readPageInSteps(
   const size = (name: string, otherwise: number) =>
     roundLength((numberOf(sheet.cells.get(name)?.value) ?? otherwise / scale) * scale * 96)
   const [width, height] = [size('PageWidth', 8.5), size('PageHeight', 11)]
-  const context = drawing.contextOf(sheet, partPath ?? '', isSet(attributes.Background))
+  const context = drawing.contextOf(sheet, partPath ?? '', sheets, isSet(attributes.Background))
   const shapes: ShapeCells[] = []
   for (const one of sheets) {
     shapes.push(drawing.cellsOf(one, undefined, context))
@@ -159,19 +159,6 @@ export function pageContext(
   }
   const byShape = new Map<number, Connect[]>()
   for (const connect of connects) byShape.set(connect.fromSheet, [...(byShape.get(connect.fromSheet) ?? []), connect])
-  let implied = Math.max(0, ...context.shapes.keys())
-  /** Some programs write an instance of a group without its members. */
-  const impliedSheet = (master: ShapeSheet): ShapeSheet => ({
-    id: ++implied,
-    attributes: { MasterShape: String(master.id), ...(master.attributes.Type && { Type: master.attributes.Type }) },
-    cells: new Map(),
-    sections: new Map(),
-    shapes: master.shapes.map(impliedSheet),
-    text: undefined,
-    foreign: undefined,
-    start: -1,
-    end: -1,
-  })
   return {
     paints: drawing.paints,
     layers,
@@ -180,14 +167,8 @@ export function pageContext(
     pageIdByName: (name) =>
       drawing.pages.find(({ attributes }) => attributes.Name === name || attributes.NameU === name)?.id,
     picture: (shape, placement) => drawing.pictures.read(shape, placement),
-    childrenOf(shape) {
-      const own = shape.sheet.shapes
-      const { withoutMembers } = shape.sheet
-      const implied = () =>
-        (shape.master?.sheet.shapes ?? []).filter(({ id }) => !withoutMembers?.has(id)).map(impliedSheet)
-      const sheets = own.length ? own : implied()
-      return sheets.map((child) => context.shapes.get(child.id) ?? drawing.cellsOf(child, shape, context))
-    },
+    childrenOf: (shape) =>
+      shape.sheet.shapes.map((child) => context.shapes.get(child.id) ?? drawing.cellsOf(child, shape, context)),
   }
 }
 

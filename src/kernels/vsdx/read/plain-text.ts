@@ -26,7 +26,7 @@ export function plainTextFormat(drawing: DrawingFile): VsdxTextFormat | undefine
     start: 0,
     end: 0,
   }
-  const context = drawing.contextOf(sheet, '')
+  const context = drawing.contextOf(sheet, '', [])
   const cells = drawing.cellsOf(shape, undefined, context)
   return readText(cells, pageContext(drawing, sheet, [], context).paints).textFormat
 }

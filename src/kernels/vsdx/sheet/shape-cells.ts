@@ -10,6 +10,8 @@ export interface CellsContext {
   readonly power: (base: number, exponent: number) => number
   /** By the shape's number. */
   readonly shapes: Map<number, ShapeCells>
+  /** The last number that was given to a member which the file leaves out. */
+  readonly implied: { last: number }
   /** Where the shapes are written. */
   readonly partPath: string
   /** Other pages lie on it. */

@@ -32,6 +32,8 @@ export function writeBox(
   frame: Frame,
   origin: Pick<Origin, 'cells' | 'frame' | 'keepsFormulas' | 'expected'> | undefined,
   follows?: Follows,
+  /** The file's cells as its formulas have them in the new size. */
+  resized?: ShapeCells,
 ): { readonly width: number; readonly height: number } {
   const scale = Math.abs(frame.scaleX)
   const cells = origin?.cells
@@ -44,8 +46,10 @@ export function writeBox(
   const side = (cell: string, value: number) => kept(cell, value) ?? value
   const [width, height] = [side('Width', element.width / scale), side('Height', element.height / scale)]
   const [oldWidth, oldHeight] = [cells?.number('Width') ?? width, cells?.number('Height') ?? height]
-  const locX = ((cells?.numberAt('', '', 'LocPinX') ?? oldWidth / 2) / (oldWidth || 1)) * (oldWidth ? width : 1)
-  const locY = ((cells?.numberAt('', '', 'LocPinY') ?? oldHeight / 2) / (oldHeight || 1)) * (oldHeight ? height : 1)
+  const reference = (cell: string, before: number, now: number) =>
+    resized?.numberAt('', '', cell) ??
+    ((cells?.numberAt('', '', cell) ?? before / 2) / (before || 1)) * (before ? now : 1)
+  const [locX, locY] = [reference('LocPinX', oldWidth, width), reference('LocPinY', oldHeight, height)]
   const [flipX, flipY] = [cells?.isOn('FlipX') ? -1 : 1, cells?.isOn('FlipY') ? -1 : 1]
   const turn = frame.scaleX > 0 === frame.scaleY < 0 ? -1 : 1
   const angle = ((element.rotation ?? 0) * Math.PI * turn) / 180

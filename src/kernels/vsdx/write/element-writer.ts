@@ -1,18 +1,21 @@
 import { type EditableElement, newEditableElement, officeNamespace, tag } from '@/ooxml'
 import {
+  formatPathData,
   isBareGroup,
   isRoundedRectangle,
   type Matrix,
   multiply,
+  parsePathData,
   parseSvgTransform,
   presetOutline,
   roundLength,
+  type ShapeGeometry,
   type ShapeGeometryPath,
+  transformPath,
   VSDX_TEXT_MARGINS,
   vsdxCornerRadius,
   vsdxDeepEqual,
   vsdxLooksEqual,
-  vsdxTextMarginsIn,
   type VsdxConnector,
   type VsdxElement,
   type VsdxImage,
@@ -20,11 +23,11 @@ import {
   type VsdxShape,
   shiftElement,
 } from '@/diagram/model'
-import { type Frame, placeShape } from '../read/frame'
+import { type Frame, type Placement, placeShape } from '../read/frame'
 import { layoutOf } from '../read/shape'
 import type { Origin } from './origin'
 
-import { formulaOf, type ShapeCells } from '../sheet/shape-cells'
+import type { ShapeCells } from '../sheet/shape-cells'
 import { type Follows, isSameScale, UNSEEN, writeBox, writeEnds } from './box-cells'
 import { type ConnectorGlue, writeConnectorLook, writeRoute, writeRouting } from './connector-cells'
 import { writeConnectionPoints, writeHyperlink, writeNotes, writeShapeData } from './notes'
@@ -261,8 +264,9 @@ function writeImage(
   const before = origin?.element as VsdxImage | undefined
   let size = { width: image.width / Math.abs(frame.scaleX), height: image.height / Math.abs(frame.scaleX) }
   if (!before || !isPlaced || differ(before, image, BOX)) {
-    size = writeBox(editor, image, frame, origin, follows)
-    if (origin) resizeCells(editor, origin.cells, origin.cells.resized(size.width, size.height), false)
+    const resized = origin?.cells.resized(size.width, size.height)
+    size = writeBox(editor, image, frame, origin, follows, resized)
+    if (resized) resizeCells(editor, origin!.cells, resized, false)
   }
   if (image.opacity !== before?.opacity) editor.set('Transparency', 1 - (image.opacity ?? 1))
   if (image.src === before?.src) return
@@ -305,17 +309,22 @@ function writeShape(
   const isResized =
     origin !== undefined &&
     (shape.width !== before!.width || shape.height !== before!.height || !isSameScale(origin.frame, frame))
-  const resized = origin?.expected ?? (isResized ? origin.cells.resized(...size) : undefined)
+  const isExpected = (['Width', 'Height'] as const).every(
+    (side, i) => Math.abs((origin?.expected?.number(side) ?? Infinity) - size[i]!) * scale < UNSEEN,
+  )
+  const resized = isExpected ? origin!.expected : isResized ? origin.cells.resized(...size) : undefined
   const controlled = before && context.controlsOf(shape)
   const known = controlled ?? resized
   const layout = known && layoutOf(known, frame)
   const isOutlineKnown = layout?.geometry !== undefined && vsdxLooksEqual(layout.geometry, shape.geometry)
+  // On the screen it may be stretched where the formulas would not.
+  const isStretched = resized !== undefined && shape.geometry && !isSameOutline(layout?.geometry, shape.geometry)
   const hasOutline =
     !before ||
-    (differ(before, shape, OUTLINE) && !isOutlineKnown) ||
+    ((isStretched || differ(before, shape, OUTLINE)) && !isOutlineKnown) ||
     (shape.shapeType !== before.shapeType && !shape.geometry)
   if (!before || !isPlaced || differ(before, shape, BOX)) {
-    writeBox(editor, shape, frame, origin, follows)
+    writeBox(editor, shape, frame, origin, follows, known)
     if (origin?.cells.numberAt('', '', 'BeginX') !== undefined) {
       writeEnds(editor, before!, shape, origin.cells, origin.frame, frame)
     }
@@ -331,21 +340,28 @@ function writeShape(
   }
   if (shape.shapeData !== before?.shapeData) writeShapeData(editor, shape, before)
   writeWords(editor, shape, before, origin?.cells)
-  const isBlockKnown =
-    followsByItself(before, shape, origin?.cells) ||
-    (layout !== undefined && vsdxLooksEqual(layout.textMargins, shape.textMargins))
-  if (differ(before, shape, BLOCK) && (shape.textMargins || before) && !isBlockKnown) {
+  const isBlockKnown = layout
+    ? vsdxLooksEqual(layout.textMargins, shape.textMargins) && before?.textRotation === shape.textRotation
+    : !differ(before, shape, BLOCK)
+  if ((shape.textMargins || differ(before, shape, BLOCK)) && !isBlockKnown) {
     const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
-    writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined)
+    const placement = origin && placeShape(origin.cells, origin.frame)
+    writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined, placement)
   }
   if (shape.children || before?.children) writeMembers(editor, shape, frame, number, context, origin, controlled)
 }
 
-/** The text's block moved only because the shape has another size, and the file's own formulas do the same. */
-const followsByItself = (before: VsdxShape | undefined, shape: VsdxShape, cells: ShapeCells | undefined): boolean =>
-  Boolean(before && formulaOf(cells?.localCell('TxtPinX'))) &&
-  before!.textRotation === shape.textRotation &&
-  vsdxDeepEqual(vsdxTextMarginsIn(before!, shape), shape.textMargins)
+/** Whether both give the same picture in one box. */
+function isSameOutline(one: ShapeGeometry | undefined, other: ShapeGeometry): boolean {
+  if (!one) return !other.paths.length
+  const shares = ({ paths, width, height, minX = 0, minY = 0 }: ShapeGeometry) => {
+    const [a, d] = [1000 / (width || 1), 1000 / (height || 1)]
+    return paths.map(({ d: path }) =>
+      formatPathData(transformPath(parsePathData(path), [a, 0, 0, d, -minX * a, -minY * d])),
+    )
+  }
+  return vsdxLooksEqual(shares(one), shares(other), 1)
+}
 
 /** Margins go into their cells while the text stands in the shape; else its block is placed. */
 function writeBlock(
@@ -353,6 +369,7 @@ function writeBlock(
   shape: VsdxShape,
   [width, height]: readonly [number, number],
   hasBlock: boolean,
+  { isMirroredX = false, isMirroredY = false }: Partial<Placement> = {},
 ): void {
   const { left, right, top, bottom } = { ...VSDX_TEXT_MARGINS, ...shape.textMargins }
   const angle = (-(shape.textRotation ?? 0) * Math.PI) / 180
@@ -371,8 +388,9 @@ function writeBlock(
   const isUpright = Math.round((shape.textRotation ?? 0) / 90) % 2 !== 0
   set('TxtWidth', blockWidth, !isUpright)
   set('TxtHeight', blockHeight, isUpright)
-  set('TxtPinX', inside.left * scale + blockWidth / 2, true)
-  set('TxtPinY', inside.bottom * scale + blockHeight / 2, false)
+  const [fromLeft, fromBottom] = [inside.left * scale + blockWidth / 2, inside.bottom * scale + blockHeight / 2]
+  set('TxtPinX', isMirroredX ? width - fromLeft : fromLeft, true)
+  set('TxtPinY', isMirroredY ? height - fromBottom : fromBottom, false)
   editor.set('TxtLocPinX', blockWidth / 2, { formula: 'TxtWidth*0.5' })
   editor.set('TxtLocPinY', blockHeight / 2, { formula: 'TxtHeight*0.5' })
   if (angle || editor.cell('TxtAngle')) editor.set('TxtAngle', angle)
@@ -540,15 +558,14 @@ function writeMembers(
     controlled ??
     origin?.expected ??
     (isResized ? origin?.cells.withMembersResized(follows.width, follows.height) : undefined)
-  const members = (shape.children ?? []).flatMap((member, index) => {
+  const members = (shape.children ?? []).map((member, index) => {
     const known = origin && context.originOf(member, index, origin)
     const own = known && resized ? { ...known, expected: resized.context.shapes.get(known.cells.id) } : known
-    // Members that the file doesn't write follow from the master.
-    if (origin && !own && member.sourceShapeId > 0 && !holder) return []
     const id = own ? own.cells.id : context.numberOfMember(member)
-    return [writeElement(member, inner, id, context, own, own ? undefined : follows)]
+    return writeElement(member, inner, id, context, own, own ? undefined : follows)
   })
-  if (!members.length && !holder) return
+  // What the file leaves out stays out as long as all of it follows from the master.
+  if (!holder && members.every(({ children }) => !children.length)) return
   piece.set('Type', 'Group')
   if (holder) holder.setChildren([...members, ...marks])
   else piece.insert(tag('Shapes', {}, members.join('')))

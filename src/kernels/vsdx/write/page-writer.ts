@@ -18,6 +18,7 @@ import {
 import { cellsWithControls } from '../read/control-glue'
 import { type Frame, pageFrame, placeShape } from '../read/frame'
 import type { ReadPage } from '../read/page'
+import type { ShapeSheet } from '../sheet/sheet'
 import type { ShapeCells } from '../sheet/shape-cells'
 import type { ConnectorGlue, GlueTarget } from './connector-cells'
 import { linkContainers } from './container-links'
@@ -342,6 +343,10 @@ export class PageWriter {
   }
 }
 
+/** A member that the file leaves out: it is as its master has it. */
+const impliedMember = ({ id, attributes: { MasterShape, Type } }: ShapeSheet): EditableElement | undefined =>
+  MasterShape === undefined ? undefined : newEditableElement('Shape', { ID: id, Type, MasterShape })
+
 function memberOrigin(member: VsdxElement, index: number, group: Origin): Origin | undefined {
   const { element, cells, piece } = group
   if (element.kind === 'image') return undefined
@@ -352,8 +357,8 @@ function memberOrigin(member: VsdxElement, index: number, group: Origin): Origin
   if (own?.kind !== member.kind) return undefined
   // Members that nobody sees are left out of lines.
   const sheet = cells.sheet.shapes.findIndex(({ id }) => id === own.sourceShapeId)
-  const text = shapesIn(piece.child('Shapes'))[sheet]
   const inner = cells.context.shapes.get(own.sourceShapeId)
+  const text = shapesIn(piece.child('Shapes'))[sheet] ?? (inner && impliedMember(inner.sheet))
   if (!text || !inner) return undefined
   return {
     element: sameEnds(own, member),
