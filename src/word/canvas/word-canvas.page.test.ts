@@ -280,6 +280,11 @@ test('one writes on behind a selected picture', async () => {
   await nextTick()
   await userEvent.keyboard('x{Enter}y')
   await expect.poll(texts).toEqual(['ab\ufffcx', 'ycd'])
+
+  controller.execute({ type: 'selection.set', selection })
+  await nextTick()
+  await userEvent.keyboard('{Control>}{End}{/Control}z')
+  await expect.poll(texts).toEqual(['ab\ufffcx', 'ycdz'])
 })
 
 test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {

@@ -3,6 +3,9 @@ import {
   type DocxCommand,
   findInlineNode,
   findParagraph,
+  findTable,
+  inlineLength,
+  paragraphsOf,
   paragraphText,
   type TextRange,
   type WordSelection,
@@ -11,7 +14,7 @@ import { wordAttributes as marks } from '@/word/render'
 import type { CanvasPorts, MathOperation } from '../canvas-props'
 import { elementOf } from '../mapping/inline-places'
 import { domPointToPosition } from '../mapping/dom-positions'
-import { type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
+import { caretAt, type DocumentRanges, isCollapsed, isTextSelection } from '../selection/document-ranges'
 import type { DomSelection } from '../selection/dom-selection'
 import type { KeyboardNavigation } from '../selection/keyboard-navigation'
 import { selectionDeleteCommands, toggledInlineFormat } from '../selection/selection-edits'
@@ -177,6 +180,31 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     return operation !== undefined
   }
 
+  /** Where a caret goes on before or behind the object or cells that are selected. */
+  function besideSelected({ kind, anchor, focus, objectIds }: WordSelection, isBefore: boolean) {
+    if (kind === 'object') return isBefore ? anchor : focus
+    const table = props.document && findTable(props.document, anchor.blockId)
+    if (!table) return undefined
+    const ids = new Set(objectIds)
+    const chosen = table.rows.flatMap((row) => row.cells.filter((cell) => ids.has(row.id) || ids.has(cell.id)))
+    const paragraphs = (chosen.length > 0 ? chosen : table.rows.flatMap(({ cells }) => cells)).flatMap((cell) =>
+      paragraphsOf(cell),
+    )
+    const paragraph = isBefore ? paragraphs[0] : paragraphs.at(-1)
+    return paragraph && { blockId: paragraph.id, offset: isBefore ? 0 : inlineLength(paragraph.children) }
+  }
+
+  /** Keys that move a caret leave an object or cells; those for lines, pages and the whole text lead on from there. */
+  function leaveSelected(event: KeyboardEvent, selection: WordSelection): boolean {
+    const isArrow = event.key.startsWith('Arrow')
+    if (!isArrow && !/^(?:Home|End|PageUp|PageDown)$/.test(event.key)) return false
+    const place = besideSelected(selection, /Left|Up|Home/.test(event.key))
+    if (!place) return false
+    if (!isArrow) return navigation.navigate(event, caretAt(place))
+    select({ kind: 'text', ...caretAt(place) })
+    return true
+  }
+
   function takesKey(event: KeyboardEvent, selection: WordSelection): boolean {
     if (props.equationCaret && !isReadonly()) return takesMathKey(props.equationCaret.mathId, event)
     const { key, shiftKey, altKey } = event
@@ -184,7 +212,7 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
     if (
       isTextSelection(selection)
         ? navigation.navigate(event, selection)
-        : navigation.extendTableSelection(event, selection)
+        : navigation.extendTableSelection(event, selection) || leaveSelected(event, selection)
     ) {
       return true
     }
@@ -207,11 +235,6 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       if (isCollapsed(selection)) return false
       const format = toggledInlineFormat(props.document, selection, key.toLowerCase() as 'b' | 'i' | 'u')
       write([{ type: 'text.format', range: { anchor: selection.anchor, focus: selection.focus }, format }])
-    } else if (selection.kind === 'object' && key.startsWith('Arrow')) {
-      // The caret goes to the object's side.
-      const isBack = key === 'ArrowLeft' || key === 'ArrowUp'
-      const side = isBack ? selection.anchor : selection.focus
-      select({ kind: 'text', anchor: side, focus: side })
     } else if (key === 'Escape' && !isTextSelection(selection)) {
       const { anchor } = selection
       if (selection.kind === 'object') select({ kind: 'text', anchor, focus: anchor })
