@@ -17,7 +17,7 @@ function stepped<Part extends object>(target: Part, opposite: Part, current: Par
 function tableAfterStep(target: Table, opposite: Table, current: Table): Table | undefined {
   const ids = idsOf(current)
   if (idsOf(target) !== ids || idsOf(opposite) !== ids) return undefined
-  const frame = ({ rows, ...own }: Table) => ({ own, rows: rows.map(({ cells: _, ...row }) => row) })
+  const frame = ({ rows, ...own }: Table) => ({ own, rows: rows.map((row) => ({ ...row, cells: [] })) })
   const outer = stepped(frame(target), frame(opposite), frame(current))
   if (!outer) return undefined
   const rows = current.rows.map((row, r) => {
