@@ -808,6 +808,29 @@ test.each([
   expect(customGeometry).toEqual({ width: 400, height: 200, commands, ...more })
 })
 
+test('a copied master has all layouts of the first, with their pictures', () => {
+  const made = deckWith({ type: 'addImage', slideId: '', src: PNG }).deck
+  const { id: layoutId, masterId } = made.model.layouts![0]!
+  const image = [...readZip(made.kernel.save()).keys()].find((name) => name.startsWith('ppt/media/'))
+  const links = layoutId.replace(/(?=[^/]*$)/, '_rels/') + '.rels'
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/image'
+  const picture =
+    '<p:pic><p:nvPicPr><p:cNvPr id="90" name="Logo"/><p:cNvPicPr/><p:nvPr userDrawn="1"/></p:nvPicPr>' +
+    '<p:blipFill><a:blip r:embed="rId2"/><a:stretch><a:fillRect/></a:stretch></p:blipFill>' +
+    '<p:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="9525" cy="9525"/></a:xfrm><a:prstGeom prst="rect"/></p:spPr></p:pic>'
+  const deck = made.rewritten({
+    [layoutId]: (layout) => layout.replace('</p:spTree>', `${picture}</p:spTree>`),
+    [links]: (list) =>
+      list.replace('</Relationships>', `<Relationship Id="rId2" Type="${type}" Target="/${image}"/></Relationships>`),
+  })
+  deck.run({ type: 'duplicateSlideMaster', masterId: masterId! })
+  const picturesOf = ({ model }: Deck) =>
+    model.layouts!.map(({ elements }) => elements.flatMap((one) => (one.type === 'image' ? [one.mediaPath] : [])))
+  const first = picturesOf(made).length
+  expect(picturesOf(deck.saved())).toEqual(picturesOf(deck))
+  expect(picturesOf(deck)[first]).toEqual([image])
+})
+
 test('new theme colours reach every master, by all their names, and what else masters have stays', () => {
   const made = Deck.create().saved()
   const { layouts, masters } = made.model

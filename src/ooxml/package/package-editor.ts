@@ -191,8 +191,11 @@ export class PackageEditor {
     })
   }
 
-  /** Ties a part to another, or to an outside address, and gives the relationship's id. `kind` is the type's last word. */
-  relate(source: string | null, kind: string, target: string, isExternal = false): string {
+  /**
+   * Ties a part to another, or to an outside address, and gives the relationship's id: the wanted one unless it is taken.
+   * `kind` is the type's last word.
+   */
+  relate(source: string | null, kind: string, target: string, isExternal = false, wanted?: string): string {
     const path = relationshipPartPathForSourcePart(source)
     const known = this.text(path) ?? ''
     // A damaged list may hold nothing that belongs into one.
@@ -202,14 +205,15 @@ export class PackageEditor {
     const taken = new Set(Array.from(text.matchAll(/\sId\s*=\s*["']([^"']*)["']/g), ([, id]) => id))
     let number = taken.size + 1
     while (taken.has(`rId${number}`)) number++
+    const id = wanted === undefined || taken.has(wanted) ? `rId${number}` : wanted
     const type = kind.includes(':') ? kind : `${this.relationshipBase}/${kind}`
     const written = isExternal ? target : relationshipTargetForPart(source, target)
     const relationship =
-      `<Relationship Id="rId${number}" Type="${type}" Target="${attributeText(written)}"` +
+      `<Relationship Id="${attributeText(id)}" Type="${type}" Target="${attributeText(written)}"` +
       `${isExternal ? ' TargetMode="External"' : ''}/>`
     this.ensureDefaultType('rels', 'application/vnd.openxmlformats-package.relationships+xml')
     this.write(path, insertBeforeEnd(text, relationship))
-    return `rId${number}`
+    return id
   }
 
   unrelate(source: string | null, id: string): void {

@@ -130,9 +130,10 @@ export function withEnds(
   ]
   const [flipH, flipV] = isUpright ? [end.y < start.y, end.x > start.x] : [end.x < start.x, end.y < start.y]
   const { rotation: _, flipH: __, flipV: ___, shapeAdjustments, ...rest } = connector
-  const { preset, adjustment } = bends
-    ? { preset: `${type === 'elbow' ? 'bent' : 'curved'}Connector${bends.length + 1}` }
-    : routeOf(type, start, end)
+  // Two bends are usual, and need no name.
+  const { preset, adjustment } = !bends
+    ? routeOf(type, start, end)
+    : { preset: bends.length === 2 ? undefined : `${type === 'elbow' ? 'bent' : 'curved'}Connector${bends.length + 1}` }
   const before = connector.connector
   const keepsBends = type === before?.type && !before.preset && !preset && start.side !== end.side
   /** Of the way from start to end, along the side that the line leaves by and across it. */

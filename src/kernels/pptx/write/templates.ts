@@ -167,11 +167,11 @@ function addMaster(save: SaveContext, reader: DeckReader, { id, copyOf, theme }:
   const text = new EditablePart(editor.text(source)!)
   text.root.remove('p:sldLayoutIdLst')
   editor.add({ path: id, contentType: `${TYPES}.slideMaster+xml`, content: text.write() })
-  const ids = new Map<string, string>()
+  // The markup names them by the same ids.
   for (const { id: old, type, kind, target, isExternal, partPath } of editor.relationships(source)) {
     if (kind === 'slideLayout') continue
     const linked = kind === 'theme' && partPath ? copyPart(editor, partPath) : (partPath ?? target)
-    ids.set(old, editor.relate(id, type, linked, isExternal))
+    editor.relate(id, type, linked, isExternal, old)
   }
   const own = editor.relatedPart(id, 'theme')
   if (theme && own) writeTheme(save, own, theme, undefined)
@@ -196,7 +196,7 @@ function addLayout(save: SaveContext, reader: DeckReader, { id, copyOf, masterId
   const content = source ? editor.text(source)! : fresh
   editor.add({ path: id, contentType: `${TYPES}.slideLayout+xml`, content })
   for (const one of source ? editor.relationships(source) : []) {
-    if (one.kind !== 'slideMaster') editor.relate(id, one.type, one.partPath ?? one.target, one.isExternal)
+    if (one.kind !== 'slideMaster') editor.relate(id, one.type, one.partPath ?? one.target, one.isExternal, one.id)
   }
   const master = masterId !== undefined && editor.has(masterId) ? masterId : reader.firstMaster!
   editor.relate(id, 'slideMaster', master)
