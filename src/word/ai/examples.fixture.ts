@@ -283,7 +283,7 @@ export async function examplesOf(
     { type: 'note.separator.set', kind: 'footnote', part: 'separator', content: { line: false } },
     { type: 'scan.applyReconstruction', clientKey: 'scan', draft: scannedPage },
     { type: 'document.title.set', title: 'Houses' },
-    { type: 'document.language.set', language: 'de-DE' },
+    { type: 'document.language.set', language: 'cy-GB' },
     { type: 'document.property.set', name: 'Client', value: 'Ann', category: 'custom', valueType: 'string' },
     { type: 'customXml.write', namespace: 'urn:a', localName: 'r', xml: '<r xmlns="urn:a"><b/></r>' },
     { type: 'contentControl.update', id: id['control']!, title: 'New' },
