@@ -21,8 +21,12 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.autoFitRows': ['Fit row heights', '自动调整行高'],
   'xlsx.grid.blank': ['empty', '空'],
   'xlsx.grid.cancelEntry': ['Cancel', '取消'],
+  'xlsx.grid.cellFiltered': ['filter is on', '筛选已启用'],
+  'xlsx.grid.cellFormula': ['formula', '公式'],
   'xlsx.grid.cellHasComments': ['has comments', '有批注'],
   'xlsx.grid.cellHasNote': ['has a note', '有备注'],
+  'xlsx.grid.cellLocked': ['locked', '已锁定'],
+  'xlsx.grid.cellMerged': ['merged to {address}', '合并至 {address}'],
   'xlsx.grid.cellLabel': ['{address}, {value}', '{address}，{value}'],
   'xlsx.grid.chartLabel': ['{type} chart: {title}', '图表：{title}'],
   'xlsx.grid.chartUnavailable': [
@@ -113,6 +117,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.newSheet': ['New sheet', '新建工作表'],
   'xlsx.grid.nextSheets': ['Later sheets', '后面的工作表'],
   'xlsx.grid.paste': ['Paste', '粘贴'],
+  'xlsx.grid.objectSelected': ['{object} selected', '已选中{object}'],
   'xlsx.grid.pictureLabel': ['Image: {name}', '图片：{name}'],
   'xlsx.grid.previousSheets': ['Earlier sheets', '前面的工作表'],
   'xlsx.grid.pivotCell': [

@@ -37,7 +37,10 @@ export function compileDateSection(section: NumberFormatSection, language: Langu
     MAX_DECIMALS,
   )
   const partOf = (token: NumberFormatToken): Part => {
-    if (token.kind === 'ampm') return halfOfDay(token.code)
+    if (token.kind === 'ampm') {
+      const isChinese = section.localeCode && names.tag.startsWith('zh') && /^am/i.test(token.code)
+      return halfOfDay(isChinese ? '上午/下午' : token.code)
+    }
     if (token.kind !== 'date') return fixedText(token)
     if (token.code.startsWith('[')) return elapsedPart(token.code[1]!, token.width ?? 1)
     if (token.code.startsWith('.'))

@@ -98,7 +98,7 @@ export function tokenizeNumberFormatSection(text: string): NumberFormatSection {
 
     const word = matchAt(WORD, text, at)
     if (word) {
-      if (word.length === 7) {
+      if (/^g/i.test(word)) {
         tokens.push({ kind: 'general' })
         section.isGeneral = true
       } else {
@@ -139,7 +139,7 @@ export function tokenizeNumberFormatSection(text: string): NumberFormatSection {
   return section.isDate ? { ...section, tokens: dateTokens(tokens) } : section
 }
 
-const WORD = /general|am\/pm|a\/p|上午\/下午/iy
+const WORD = /general|g\/通用格式|am\/pm|a\/p|上午\/下午/iy
 
 /**
  * The letters of dates, and which runs of them count. Those that are rare as codes and common in plain words count only

@@ -100,11 +100,13 @@ export function useEditorMenus(
       return open(sheetTabMenu(editor, sheetId, rename), { type: 'sheet', sheetId }, event)
     },
     openByKey() {
-      const box = view.boxOf({ start: selection.active.value, end: selection.active.value })
+      const object = editor.objects.clicked.value?.record.anchor
+      const cell = object ?? selection.active.value
+      const box = view.boxOf({ start: cell, end: cell })
       const area = view.scroller.value?.getBoundingClientRect()
       if (!box || !area) return
       const { rowHeaderWidth, columnHeaderHeight } = view.geometry.value
-      void openOnGrid('cell', {
+      void openOnGrid(object ? 'object' : 'cell', {
         clientX: area.left + (box.left + rowHeaderWidth - view.scroll.left + 8) * view.scale.value,
         clientY: area.top + (box.top + box.height + columnHeaderHeight - view.scroll.top) * view.scale.value,
       })

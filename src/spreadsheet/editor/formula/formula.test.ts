@@ -96,6 +96,7 @@ describe('typed text', () => {
     ["'007", { value: '007', quotePrefix: true }],
     ['=', { value: '=' }],
     ['=A1', { formula: '=A1' }],
+    ['=SUM（A1：B2，T[元（￥）]）&“是”&"（，）"', { formula: '=SUM(A1:B2,T[元（￥）])&"是"&"（，）"' }],
     ['  ', { value: '  ' }],
     ['', { value: null }],
     ['True', { value: true }],

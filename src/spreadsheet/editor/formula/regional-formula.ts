@@ -21,8 +21,18 @@ export function regionalFormula(formula: string, locale: Partial<LocaleSettings>
   })
 }
 
+const FULL_WIDTH: Readonly<Record<string, string>> = { '（': '(', '）': ')', '，': ',', '：': ':', '；': ';' }
+
+/** The signs of East Asian keyboards are those of formulas, but for those in quotes and in names of columns. */
+const withPlainSigns = (typed: string) =>
+  typed.replace(
+    /"[^"]*"|'[^']*'|\[(?:[^[\]]|\[[^\]]*\])*\]|“([^“”"]*)”|[（），：；]/g,
+    (part, quoted: string | undefined) => (quoted === undefined ? (FULL_WIDTH[part] ?? part) : `"${quoted}"`),
+  )
+
 /** A typed formula as the workbook reads it. */
-export function neutralFormula(typed: string, locale: Partial<LocaleSettings> = {}): string {
+export function neutralFormula(text: string, locale: Partial<LocaleSettings> = {}): string {
+  const typed = withPlainSigns(text)
   if (regionOf(locale.locale).decimalSeparator !== ',') return typed
   return rewrite(typed, ',', ({ kind, text }) => (kind === 'number' ? text.replace(',', '.') : text))
 }

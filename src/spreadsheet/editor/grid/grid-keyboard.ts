@@ -204,6 +204,21 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     return true
   }
 
+  /** Keys that a clicked chart, picture or shape takes for itself. */
+  function onObject({ key, shiftKey, altKey, isCommand }: Key): boolean {
+    const { value: clicked } = objects.clicked
+    if (!clicked || isCommand || altKey) return false
+    const step = arrowStep(key)
+    if (step) {
+      const pixels = shiftKey ? 10 : 1
+      objects.nudge(step[1] * pixels, step[0] * pixels)
+    } else if (key === 'Tab') objects.selectNext(shiftKey ? -1 : 1)
+    else if (key === 'Enter') panels.open(clicked.kind, { id: clicked.record.id })
+    // What one types isn't meant for the cell behind it.
+    else return key.length === 1
+    return true
+  }
+
   function act(key: Key): boolean {
     const { shiftKey, isCommand, altKey } = key
     if (key.key === 'Escape' && clipboard.source.value) {
@@ -244,6 +259,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       else editing.start()
       return true
     }
+    if (onObject(key)) return true
     if ((key.key === 'Tab' || key.key === 'Enter') && !isCommand && !altKey) {
       selection.advance(key.key, shiftKey)
       return true

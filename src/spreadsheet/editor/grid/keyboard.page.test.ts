@@ -133,6 +133,20 @@ test.each<[string, () => unknown, unknown]>([
   await expect.poll(() => page.getByRole('dialog').query(), { timeout: 5000 }).toBeNull()
 })
 
+test('who comes to a chart by Tab moves and deletes it, not the cells behind it', async () => {
+  await begin('B2')
+  const [id, anchor] = [sheet().id, { row: 6, column: 1, width: 200, height: 100 }]
+  session.apply({ actions: [{ type: 'chart.create', sheet: id, range: 'B2:D3', options: { type: 'column', anchor } }] })
+  await expect.poll(() => wrapper.find('.qrn-kit-xlsx-chart').exists()).toBe(true)
+  await userEvent.keyboard('{F5}{Tab}{Tab}{Tab}')
+  await expect.poll(focused).toContain('selected')
+  await userEvent.keyboard('7{Shift>}{ArrowRight}{/Shift}{ArrowDown}')
+  expect(sheet().charts[0]!.anchor).toMatchObject({ row: 6, column: 1, offsetX: 10, offsetY: 1 })
+  await userEvent.keyboard('{Delete}')
+  expect([sheet().charts, content('B2')]).toEqual([[], 1])
+  expect(focused()).toBe('B2, 1')
+})
+
 test('copied cells are marked until Escape, and pasted by Ctrl+V', async () => {
   await begin('B2')
   const field = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element

@@ -50,6 +50,9 @@ test.each<[string, [number, number, number] | undefined, number, string]>([
   ['12 am', undefined, 0, 'h:mm AM/PM'],
   ['14:30:15', undefined, 52215 / 86400, 'h:mm:ss'],
   ['7 am', undefined, 7 / 24, 'h:mm AM/PM'],
+  ['2026年12月24日', [2026, 12, 24], 0, 'yyyy"年"m"月"d"日"'],
+  ['12月24日', [2026, 12, 24], 0, 'm"月"d"日"'],
+  ['下午2:30', undefined, 14.5 / 24, '[$-804]AM/PMh:mm'],
 ])('"%s" is a date or time', (text, date, fraction, numberFormat) => {
   const value = (date ? serialFromDate(...date) : 0) + fraction
   expect(recognizeDateTimeInput(text, { today })).toEqual({ value, numberFormat })

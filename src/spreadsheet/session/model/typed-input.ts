@@ -126,6 +126,12 @@ export function parseDateInput(text: string, today: Date, region = regionOf()): 
     const [day, month] = isDayFirst ? [match[1]!, match[2]!] : [match[2]!, match[1]!]
     return checkedDate(thisYear, Number(month), day, 'd-mmm')
   }
+  match = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?$/.exec(text)
+  if (match && (match[1] || match[3])) {
+    const [, year, month, day] = match
+    const numberFormat = `${year ? 'yyyy"年"' : ''}m"月"${day ? 'd"日"' : ''}`
+    return checkedDate(year ?? thisYear, Number(month), day ?? 1, numberFormat)
+  }
   match = /^(\d{1,2})(?:\.\s*|[-\s]\s*)([\p{L}\p{M}]{3,12})\.?(?:[-\s,]+(\d{4}|\d{2}))?[-\s,]*$/iu.exec(text)
   if (match) {
     const month = monthNumber(match[2]!)
@@ -172,6 +178,11 @@ export interface TimeInput {
 }
 
 export function parseTimeInput(text: string): TimeInput | undefined {
+  const chinese = /^(上午|下午)\s*(\d{1,2}:\d{2}(?::\d{2})?)$/.exec(text)
+  if (chinese) {
+    const time = parseTimeInput(`${chinese[2]} ${chinese[1] === '上午' ? 'am' : 'pm'}`)
+    return time && { ...time, numberFormat: `[$-804]AM/PM${time.numberFormat.replace(' AM/PM', '')}` }
+  }
   const match = /^(\d{1,2})(?::(\d{2})(?::(\d{2}(?:\.\d*)?))?)?\s*([ap]m?)?$/i.exec(text)
   if (!match || !(match[2] || match[4])) return undefined
   const [, typedHour, minutes = '0', seconds, marker] = match

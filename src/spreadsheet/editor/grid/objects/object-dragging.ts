@@ -66,9 +66,8 @@ export function resizedBox(
   }
 }
 
-export function useObjectDragging(workbook: WorkbookBinding, view: GridView): ObjectDragging {
-  const current = shallowRef<Placement & { readonly id: string }>()
-
+/** Where objects are, and what moves them. */
+export function objectPlaces(workbook: WorkbookBinding, view: GridView) {
   const boxOf = ({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor): Box => ({
     left: startOf(view.geometry.value.columns, column) + offsetX,
     top: startOf(view.geometry.value.rows, row) + offsetY,
@@ -87,18 +86,6 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
       width: Math.round(width),
       height: Math.round(height),
     }
-  }
-
-  function placed(before: Placement, mode: DragMode, start: PointerEvent, event: PointerEvent, keepsRatio: boolean) {
-    const dx = (event.clientX - start.clientX) / view.scale.value
-    const dy = (event.clientY - start.clientY) / view.scale.value
-    const { box, rotation } = before
-    if (mode === 'move') return { ...before, box: { ...box, left: box.left + dx, top: box.top + dy } }
-    if (mode !== 'rotate') return { ...before, box: resizedBox(box, mode, dx, dy, rotation, keepsRatio) }
-    const handle = turned(0, -box.height / 2, rotation)
-    const angle = (Math.atan2(handle.x + dx, -(handle.y + dy)) * 180) / Math.PI
-    const step = event.shiftKey ? 15 : 1
-    return { ...before, rotation: (Math.round(angle / step) * step + 360) % 360 }
   }
 
   function actionsFor(kind: ObjectKind, object: DraggedObject, after: Placement): SpreadsheetAction[] {
@@ -124,6 +111,25 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
         return { type: 'drawing.update', sheet, drawing: other.id, patch: { anchor: moved } } as const
       }),
     ]
+  }
+
+  return { boxOf, actionsFor }
+}
+
+export function useObjectDragging(workbook: WorkbookBinding, view: GridView): ObjectDragging {
+  const current = shallowRef<Placement & { readonly id: string }>()
+  const { boxOf, actionsFor } = objectPlaces(workbook, view)
+
+  function placed(before: Placement, mode: DragMode, start: PointerEvent, event: PointerEvent, keepsRatio: boolean) {
+    const dx = (event.clientX - start.clientX) / view.scale.value
+    const dy = (event.clientY - start.clientY) / view.scale.value
+    const { box, rotation } = before
+    if (mode === 'move') return { ...before, box: { ...box, left: box.left + dx, top: box.top + dy } }
+    if (mode !== 'rotate') return { ...before, box: resizedBox(box, mode, dx, dy, rotation, keepsRatio) }
+    const handle = turned(0, -box.height / 2, rotation)
+    const angle = (Math.atan2(handle.x + dx, -(handle.y + dy)) * 180) / Math.PI
+    const step = event.shiftKey ? 15 : 1
+    return { ...before, rotation: (Math.round(angle / step) * step + 360) % 360 }
   }
 
   return {

@@ -13,6 +13,7 @@ import { cellAtPoint, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
+import { objectPlaces } from './object-dragging'
 
 export type ClickedObject =
   | { readonly kind: 'chart'; readonly record: ChartRecord }
@@ -37,6 +38,10 @@ export interface SelectedObjects {
   reveal(anchor: ObjectAnchor): void
   /** Deletes what was clicked; false when nothing was. */
   deleteClicked(): boolean
+  /** Moves what was clicked by some pixels. */
+  nudge(dx: number, dy: number): void
+  /** Goes on to the next object of the sheet, or the one before; from the last one back to the cells. */
+  selectNext(step: 1 | -1): void
 }
 
 export function useSelectedObjects(
@@ -102,6 +107,22 @@ export function useSelectedObjects(
   }
   const selectDrawing = ({ id, anchor }: DrawingRecord) => selectWith(id, formatCellAddress(anchor))
 
+  const places = objectPlaces(workbook, view)
+  function select(id: string) {
+    const { charts, drawings } = sheet.value
+    const chart = charts.find((one) => one.id === id)
+    const drawing = drawings.find((one) => one.id === id)
+    if (chart) selectChart(chart)
+    else if (drawing) selectDrawing(drawing)
+  }
+  function reveal({ row, column, offsetX = 0, offsetY = 0, width, height }: ObjectAnchor) {
+    const { rows, columns } = view.geometry.value
+    const right = startOf(columns, column) + offsetX + width
+    const bottom = startOf(rows, row) + offsetY + height
+    view.reveal(cellAtPoint(view.geometry.value, right, bottom))
+    view.reveal({ row, column })
+  }
+
   return {
     clickedId,
     clicked,
@@ -111,19 +132,28 @@ export function useSelectedObjects(
     pivotTable: computed(() => sheet.value.pivotTables.find(({ outputRange }) => holdsActive(outputRange))),
     selectChart,
     selectDrawing,
-    select(id) {
-      const { charts, drawings } = sheet.value
-      const chart = charts.find((one) => one.id === id)
-      const drawing = drawings.find((one) => one.id === id)
-      if (chart) selectChart(chart)
-      else if (drawing) selectDrawing(drawing)
+    select,
+    reveal,
+    nudge(dx, dy) {
+      const { value: target } = clicked
+      if (!target || !workbook.isEditable.value) return
+      const { kind, record } = target
+      const object = kind === 'chart' ? { id: record.id, anchor: record.anchor } : record
+      const box = places.boxOf(record.anchor)
+      const rotation = kind === 'chart' ? 0 : (record.style?.rotation ?? 0)
+      const moved = { ...box, left: Math.max(0, box.left + dx), top: Math.max(0, box.top + dy) }
+      workbook.apply(places.actionsFor(kind, object, { box: moved, rotation }))
     },
-    reveal({ row, column, offsetX = 0, offsetY = 0, width, height }) {
-      const { rows, columns } = view.geometry.value
-      const right = startOf(columns, column) + offsetX + width
-      const bottom = startOf(rows, row) + offsetY + height
-      view.reveal(cellAtPoint(view.geometry.value, right, bottom))
-      view.reveal({ row, column })
+    selectNext(step) {
+      const { charts, drawings } = sheet.value
+      const all = [...drawings.filter(({ hidden }) => !hidden), ...charts]
+      const next = all[all.findIndex(({ id }) => id === clickedId.value) + step]
+      if (!next) {
+        clickedId.value = ''
+        return
+      }
+      select(next.id)
+      reveal(next.anchor)
     },
     deleteClicked() {
       const { value: target } = clicked
