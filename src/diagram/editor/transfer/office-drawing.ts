@@ -102,12 +102,16 @@ function portable(element: VsdxElement, among: readonly VsdxElement[]): DrawingE
 /** Line ends that files give by number, as the shared drawing names them. */
 const ARROW_NAMES: Readonly<Record<string, string>> = { '0': 'none', '1': 'open', '4': 'triangle', '5': 'stealth' }
 
+/** Places for texts that were left empty would be invisible here. */
+const isSeen = ({ kind, text, fill, stroke, geometry, dataGraphic }: DrawingElement): boolean =>
+  kind !== 'shape' || Boolean(text || geometry || dataGraphic) || fill !== 'none' || stroke !== 'none'
+
 /** What another editor copied, as elements that can be added to a page. */
 export async function elementsFromOfficeDrawing(payload: OfficeDrawingPayload): Promise<VsdxElement[]> {
   const diagrams = payload.diagrams ?? []
   const drawn = await Promise.all(diagrams.map(diagramElements))
   const charts = await Promise.all((payload.charts ?? []).map(chartElement))
-  const all = [...payload.elements, ...drawn.flat(), ...charts.filter((chart) => chart !== undefined)]
+  const all = [...payload.elements, ...drawn.flat(), ...charts.filter((chart) => chart !== undefined)].filter(isSeen)
   const numbers = new Map(all.map(({ id }, index) => [id, -(index + 1)]))
   return all.map((element, index): VsdxElement => {
     const { id, kind, fromElementId, toElementId, zIndex = index, ...fields } = structuredClone(element)

@@ -1,6 +1,6 @@
 import { chartKind, describedKind, isChartMarkup, parseDrawingmlChart } from '@/graphics/charts'
 import type { OfficeChart, OfficeDrawingPayload } from '@/graphics/payloads'
-import { customGeometryOf, type DrawingElement, type DrawingmlCustomGeometry, presetGeometry } from '@/graphics/shapes'
+import { customGeometryOf, type DrawingElement, type DrawingmlCustomGeometry, presetOutline } from '@/graphics/shapes'
 import { elementsOfPortableSmartArt } from '@/graphics/smartart'
 import { parseXmlElement } from '@/ooxml'
 import {
@@ -67,25 +67,8 @@ function lineGeometry({ width, height, routePoints = [], x, y }: PastedElement):
 }
 
 /** Sheets know few shapes by name. */
-function presetOutline({ shapeType = 'rect', shapeAdjustments, width, height }: PastedElement) {
-  if (/^(?:rect|rectangle|textBox)$/.test(shapeType)) return undefined
-  const paths = presetGeometry(shapeType, width, height, shapeAdjustments)?.paths
-  if (!paths?.length) return undefined
-  const scaled = paths.map((path) => ({
-    ...path,
-    commands: path.commands.map(
-      (command) =>
-        Object.fromEntries(
-          Object.entries(command).map(([key, value]) => [
-            key,
-            typeof value === 'number' ? Math.round(value * 100) : value,
-          ]),
-        ) as unknown as typeof command,
-    ),
-  }))
-  const size = { width: Math.round(width * 100), height: Math.round(height * 100) }
-  return { ...size, commands: scaled[0]!.commands, paths: scaled }
-}
+const outlineOf = ({ shapeType = 'rect', shapeAdjustments, width, height }: PastedElement) =>
+  /^(?:rect|rectangle|textBox)$/.test(shapeType) ? undefined : presetOutline(shapeType, width, height, shapeAdjustments)
 
 function elementAction(
   element: PastedElement,
@@ -104,7 +87,7 @@ function elementAction(
   const outline =
     kind === 'connector'
       ? lineGeometry(element)
-      : (element.customGeometry ?? customGeometryOf(geometry) ?? presetOutline(element))
+      : (element.customGeometry ?? customGeometryOf(geometry) ?? outlineOf(element))
   const options = {
     ...common,
     shapeType: 'rectangle',
