@@ -197,11 +197,14 @@ function writeTableStyle(save: SaveContext, style: WordTableStyle): string {
 
 /** What paragraphs of a new document have unless a style says otherwise. The styles of tables win over that only. */
 export function writeDocumentDefaults(styles: readonly WordStyle[]): string {
-  const { paragraphFormat = {}, __docxTableDefaultKeys: keys = [] } = styles.find(({ id }) => id === 'Normal') ?? {}
+  const normal = styles.find(({ id }) => id === 'Normal')
+  const { paragraphFormat = {}, textFormat = {}, __docxTableDefaultKeys: keys = [] } = normal ?? {}
   const format = Object.fromEntries(Object.entries(paragraphFormat).filter(([key]) => keys.includes(key)))
   const properties = writeProperties(paragraphRules(new ListSheet([], [])), { format }, undefined)
   if (properties === '') return ''
-  return `<w:docDefaults><w:rPrDefault><w:rPr/></w:rPrDefault><w:pPrDefault><w:pPr>${properties}</w:pPr></w:pPrDefault></w:docDefaults>`
+  // Some programs write text in tables with the size that stands here, whatever the paragraph's style says.
+  const text = wrap('w:rPr', writeProperties(textRules, textFormat, undefined)) || '<w:rPr/>'
+  return `<w:docDefaults><w:rPrDefault>${text}</w:rPrDefault><w:pPrDefault><w:pPr>${properties}</w:pPr></w:pPrDefault></w:docDefaults>`
 }
 
 /** The language of text that names none stands in the document's defaults. */

@@ -38,6 +38,15 @@ export const authorityCategoryText = (category: number, tr: Translate): string =
 const EMPTY = /^no (table of contents|table of figures|index) entries found\.?$/i
 const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim()
 
+const lineOf = (document: WordDocument, id: string | undefined) => {
+  const paragraph = id === undefined ? undefined : findParagraph(document, id)
+  return paragraph ? collapsed(paragraphText(paragraph)) : ''
+}
+
+/** Whether there was nothing to list when it was made. */
+export const isEmptyList = ({ blockIds }: GeneratedList, document: WordDocument): boolean =>
+  blockIds.length === 1 && EMPTY.test(lineOf(document, blockIds[0]))
+
 function summary({ kind, instruction }: GeneratedList, tr: Translate): string {
   if (kind === 'bibliography') return ''
   if (kind === 'tableOfAuthorities') {
@@ -63,17 +72,12 @@ export function describeLists(
   document: WordDocument,
   tr: Translate,
 ): ListDescription[] {
-  const textOf = (id: string | undefined) => {
-    const paragraph = id === undefined ? undefined : findParagraph(document, id)
-    return paragraph ? collapsed(paragraphText(paragraph)) : ''
-  }
-  const labels = lists.map(({ kind, titleBlockId }) => textOf(titleBlockId) || listKindText(kind, tr))
+  const labels = lists.map(({ kind, titleBlockId }) => lineOf(document, titleBlockId) || listKindText(kind, tr))
   return lists.map((list, index) => {
     const label = labels[index]!
     const same = labels.flatMap((one, at) => (one.toLowerCase() === label.toLowerCase() ? [at] : []))
     const { length: count } = list.blockIds
-    const isEmpty = count === 1 && EMPTY.test(textOf(list.blockIds[0]))
-    const entries = isEmpty
+    const entries = isEmptyList(list, document)
       ? tr('docx.toc.noEntries')
       : tr(count === 1 ? 'docx.toc.entry' : 'docx.toc.entries', { count })
     return {

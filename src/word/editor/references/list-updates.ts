@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import type { DocxEditorController } from '../editor-context'
-import { describeLists, type ListDescription } from './list-descriptions'
+import { describeLists, isEmptyList, type ListDescription } from './list-descriptions'
 
 export interface ListUpdateDraft {
   readonly listIds: readonly string[]
@@ -30,7 +30,10 @@ export function useDocxListUpdates(editor: DocxEditorController): DocxListUpdate
       const { value: lists } = editor.generatedLists
       if (lists.length === 0 || editor.readonlySurface.value) return
       const { value: active } = editor.activeGeneratedList
-      listUpdateDraft.value = { listIds: (active ? [active] : lists).map(({ id }) => id), mode: 'pageNumbers' }
+      const chosen = active ? [active] : lists
+      // One that was put in before the chapters has no pages to update.
+      const isNew = chosen.some((list) => isEmptyList(list, editor.analyzedDocument.value))
+      listUpdateDraft.value = { listIds: chosen.map(({ id }) => id), mode: isNew ? 'entire' : 'pageNumbers' }
       listUpdateOpen.value = true
     },
     applyListUpdate() {
