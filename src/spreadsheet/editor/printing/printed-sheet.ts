@@ -35,8 +35,7 @@ export function preparePrintedSheet(
   const read = session.value!.view
   const sizes = viewSizes.value.get(sheet.id)
   const columns = layoutColumns(sheet, sizes)
-  const isFiltered = Object.keys(sheet.autoFilter?.columns ?? {}).length > 0
-  const filteredOut = isFiltered ? read.getFilteredOutRows(sheet.id) : []
+  const filteredOut = read.getFilteredOutRows(sheet.id)
   const rows = layoutRows(sheet, filteredOut, createAutomaticHeights()(sheet, columns, workbook.theme), sizes)
   const layout = layOutPages(sheet, rows, columns)
 

@@ -112,10 +112,11 @@ export function useWorkbookPrinting(
       if (job.value || !workbook.session.value) throw new Error(describe('nothingToPrint', 0))
       const made = prepare('sheet')
       if (typeof made === 'string') throw new Error(made)
-      const pages = await new Promise<PageSource>((resolve) => {
-        job.value = { ...made, isCaptured: true, finish: async (drawn) => resolve(drawn) }
-      })
       try {
+        const pages = await new Promise<PageSource>((resolve, fail) => {
+          job.value = { ...made, isCaptured: true, finish: async (drawn) => resolve(drawn) }
+          options.signal?.addEventListener('abort', () => fail(options.signal!.reason))
+        })
         return await writeFile(pages, options)
       } finally {
         job.value = undefined

@@ -173,7 +173,10 @@ export function useDocxPrinting(
           assertCurrent()
           resolve(result)
         }
-        pageJob.value = { document, isForPaper: false, comments: shownComments(document), use, fail }
+        const job: PageJob = { document, isForPaper: false, comments: shownComments(document), use, fail }
+        pageJob.value = job
+        // The pages go, and tell so, also while they are still laid out.
+        options.signal?.addEventListener('abort', () => pageJob.value === job && (pageJob.value = undefined))
       })
     },
   }
