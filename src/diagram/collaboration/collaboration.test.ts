@@ -224,6 +224,18 @@ test('new things are called the same everywhere, and what refers to them follows
   expect(new Set(one!.flatMap(({ comments = [] }) => comments.map(({ id }) => id))).size).toBe(2)
 })
 
+test('pages that two people add at once both get in, under names of their own', async () => {
+  const service = new TestService({ format: 'vsdx' })
+  const people = ['ann', 'bob'].map((name) => join(service, name))
+  const page = { id: 9, name: 'Page 3', width: 100, height: 100, elements: [] }
+  const added = await Promise.all(people.map(({ client }) => client.edit([{ type: 'page.add', page }]).done))
+  expect(added.map(({ status }) => status)).toEqual(['acknowledged', 'acknowledged'])
+  await service.settle(...people)
+  for (const { session } of people) {
+    expect(session.peekPages().map(({ name }) => name)).toEqual(['One', 'Two', 'Page 3', 'Page 4'])
+  }
+})
+
 test('pictures travel by the asset channel', async () => {
   const service = new TestService({ format: 'vsdx', capabilities: ['vsdx-replay:2'] })
   const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]

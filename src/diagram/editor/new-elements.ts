@@ -1,6 +1,14 @@
+import type { VsdxShape } from '../model'
+import { vsdxTextBounds } from '../render'
 import type { DrawingBinding } from './drawing-binding'
 import type { DrawingSelection } from './drawing-selection'
 import type { DiagramEditor, NewElementKind, TextBoxOptions } from './editor-context'
+
+/** As high as the shape is, or higher where its text needs that. */
+export function heightForText(shape: VsdxShape): number {
+  const overflow = shape.textDirection === 'vertical' ? 0 : (vsdxTextBounds(shape)?.overflowY ?? 0)
+  return shape.height + Math.ceil(overflow)
+}
 
 /** Ids for new elements, and the box for text. */
 export function useNewElements(
@@ -30,28 +38,25 @@ export function useNewElements(
       const width = Math.max(48, place.width ?? 220)
       const height = Math.max(28, place.height ?? 56)
       const { x = Math.max(20, (page.width - width) / 2), y = Math.max(20, (page.height - height) / 2) } = place
+      const textBox: VsdxShape = {
+        ...nextIdentity('text-box'),
+        kind: 'shape',
+        shapeType: 'rect',
+        name: 'Text Box',
+        x,
+        y,
+        width,
+        height,
+        text,
+        fill: 'transparent',
+        stroke: 'transparent',
+        strokeWidth: 1,
+        textAlignment: 'left',
+        verticalAlignment: 'middle',
+        zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
+      }
       const done = drawing.run([
-        {
-          type: 'text-box.insert',
-          pageId: page.id,
-          textBox: {
-            ...nextIdentity('text-box'),
-            kind: 'shape',
-            shapeType: 'rect',
-            name: 'Text Box',
-            x,
-            y,
-            width,
-            height,
-            text,
-            fill: 'transparent',
-            stroke: 'transparent',
-            strokeWidth: 1,
-            textAlignment: 'left',
-            verticalAlignment: 'middle',
-            zIndex: page.elements.reduce((highest, { zIndex }) => Math.max(highest, zIndex + 1), 0),
-          },
-        },
+        { type: 'text-box.insert', pageId: page.id, textBox: { ...textBox, height: heightForText(textBox) } },
       ])
       if (!done || done.noop) return undefined
       selection.select(done.createdIds)

@@ -54,6 +54,10 @@ function holdersIn(elements: readonly VsdxElement[]): Holders {
   return holders
 }
 
+/** What an element of a page stands on. */
+export const containerOf = (elements: readonly VsdxElement[], element: VsdxElement): VsdxElement | undefined =>
+  holdersIn(elements).get(element)
+
 /** Those of a page's elements that stand on one of the containers, or on another one that does. */
 export function standingOn(elements: readonly VsdxElement[], containers: readonly VsdxElement[]): VsdxElement[] {
   const holders = holdersIn(elements)

@@ -21,7 +21,16 @@ export { VSDX_ALIGNMENTS, VSDX_LOOKS } from './action-fields'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
 export { connectorBends, connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
-export { boxOf, isContainer, isInside, isList, membersOfList, standingOn, withListMembers } from './containers'
+export {
+  boxOf,
+  containerOf,
+  isContainer,
+  isInside,
+  isList,
+  membersOfList,
+  standingOn,
+  withListMembers,
+} from './containers'
 export type * from './drawing-file'
 export { gluedShape, movingElements, referencedVsdxAssets, vsdxAssetOf, withMembers } from './element-sets'
 export { isBareGroup, isRoundedRectangle, presetOutline, vsdxCornerRadius } from './preset-outline'

@@ -1,5 +1,6 @@
 import type { Point, VsdxElement, VsdxPage } from '../model'
-import { layeredPlaces, type Lead } from './layered-places'
+import { laidOutInLanes } from './lane-layout'
+import { layeredPlaces, type Lead, type Way } from './layered-places'
 import type { VsdxLayoutKind, VsdxLayoutProposal } from './layout'
 
 /** Which of the elements a connector leads to which. */
@@ -50,7 +51,9 @@ export function inFlowOrder(page: VsdxPage, { kind, elements }: VsdxLayoutPropos
     moved.map(({ id }) => byId.get(id)!),
   )
   const leads = isGrid ? leadsOf(page, order) : []
-  if (leads.length > 0) return layered(elements, moved, order, leads)
+  const inLanes = isGrid ? laidOutInLanes(page, order, leads) : undefined
+  if (inLanes) return [...inLanes, ...elements.filter((element) => element.kind === 'connector')]
+  if (leads.length > 0) return layered(elements, moved, order, leads, kind === 'hierarchy')
   const middles = inPlaces(moved, order, isGrid)
   return elements.map((element) => {
     const middle = middles.get(element.id)
@@ -58,11 +61,15 @@ export function inFlowOrder(page: VsdxPage, { kind, elements }: VsdxLayoutPropos
   })
 }
 
+const DOWNWARDS: Way = { fromConnectionSite: 2, toConnectionSite: 0 }
+
 function layered(
   elements: readonly VsdxElement[],
   moved: readonly VsdxElement[],
   order: readonly VsdxElement[],
   leads: readonly Lead[],
+  /** All lines leave below and arrive above. */
+  isUpright: boolean,
 ): readonly VsdxElement[] {
   const [left, top] = [Math.min(...moved.map(({ x }) => x)), Math.min(...moved.map(({ y }) => y))]
   const inPage = ({ x, y }: Point): Point => ({ x: left + x, y: top + y })
@@ -70,7 +77,8 @@ function layered(
   const placeOf = new Map([...places].map(([{ id }, place]) => [id, inPage(place)]))
   return elements.map((element): VsdxElement => {
     if (element.kind !== 'connector') return { ...element, ...placeOf.get(element.id) }
-    const { points, ...sites } = ways.get(element.id) ?? {}
+    const isLead = isUpright && leads.some(({ id }) => id === element.id)
+    const { points, ...sites } = ways.get(element.id) ?? (isLead ? DOWNWARDS : {})
     if (!points || element.connectorType !== 'elbow') return { ...element, ...sites }
     const line = points.map(inPage)
     const [start, end] = [line[0]!, line.at(-1)!]

@@ -124,7 +124,7 @@ export function layeredPlaces(elements: readonly VsdxElement[], leads: readonly 
 }
 
 /** Each element behind those that lead to it. Circles begin with the first of theirs that is given. */
-function inTopologicalOrder(elements: readonly VsdxElement[], leads: readonly Lead[]): readonly VsdxElement[] {
+export function inTopologicalOrder(elements: readonly VsdxElement[], leads: readonly Lead[]): readonly VsdxElement[] {
   const done = new Set<VsdxElement>()
   const open = new Set<VsdxElement>()
   const behind: VsdxElement[] = []

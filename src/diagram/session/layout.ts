@@ -1,4 +1,4 @@
-import type { VsdxConnector, VsdxElement, VsdxPage } from '../model'
+import { isContainer, isList, type VsdxConnector, type VsdxElement, type VsdxPage } from '../model'
 
 export type VsdxLayoutKind = 'flowchart' | 'hierarchy' | 'radial' | 'ring'
 
@@ -19,11 +19,17 @@ interface Box {
   readonly height: number
 }
 
+/** Lanes and what parts them are there for the others. */
+const isFrame = (element: VsdxElement): boolean =>
+  (isContainer(element) && !isList(element)) ||
+  (element.kind === 'shape' && element.shapeType.startsWith('crossFunctionalSeparator'))
+
 /** Arranges shapes and pictures that aren't locked, or those of them that are named. */
 export function proposeVsdxLayout(page: VsdxPage, kind: string, elementIds?: readonly string[]): VsdxLayoutProposal {
   const named = new Set(elementIds)
   const chosen = page.elements
-    .filter((element) => element.kind !== 'connector' && !element.locked && (!named.size || named.has(element.id)))
+    .filter((element) => element.kind !== 'connector' && !element.locked)
+    .filter((element) => (named.size ? named.has(element.id) : !isFrame(element)))
     .sort((a, b) => a.id.localeCompare(b.id))
   if (!chosen.length) return { kind, pageId: page.id, elementIds: [], elements: [] }
   const places = kind === 'flowchart' || kind === 'hierarchy' ? grid(chosen, kind) : ring(chosen, kind === 'radial')

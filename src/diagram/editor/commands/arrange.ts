@@ -1,4 +1,5 @@
 import {
+  containerOf,
   type Point,
   type VsdxAction,
   type VsdxAlignment,
@@ -79,9 +80,14 @@ function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly str
   return connected.length > 1 ? connected.map(({ id }) => id) : undefined
 }
 
-/** Moved as far as needed to lie on the page. What is too large for it begins at the edge. */
-function onPage({ width, height }: VsdxPage, elements: readonly VsdxElement[]): readonly VsdxElement[] {
+/** Moved as far as needed to lie on the page. What is too large for it begins at the edge; lanes keep their steps. */
+function onPage(
+  { width, height, elements: before }: VsdxPage,
+  elements: readonly VsdxElement[],
+): readonly VsdxElement[] {
   const moved = elements.filter(({ kind }) => kind !== 'connector')
+  const ids = new Set(moved.map(({ id }) => id))
+  if (before.some((one) => ids.has(one.id) && containerOf(before, one))) return elements
   const shift = (low: number, high: number, most: number) => Math.max(EDGE - low, Math.min(0, most - EDGE - high))
   const left = Math.min(...moved.map(({ x }) => x))
   const top = Math.min(...moved.map(({ y }) => y))
@@ -102,14 +108,14 @@ export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void
   if (!page || !session) return
   const proposal = proposeVsdxLayout(page, kind, laidOutIds(editor, page))
   if (!proposal.elements.length) return
-  const update: VsdxAction = {
+  const update = {
     type: 'elements.update',
     pageId: page.id,
     elements: onPage(page, inFlowOrder(page, proposal)),
-  }
+  } as const
   // As it will be, with connectors on their new ways.
   const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)
-  const ids = new Set(proposal.elementIds)
+  const ids = new Set([...proposal.elementIds, ...update.elements.map(({ id }) => id)])
   const elements = laidOut?.elements.filter(({ id }) => ids.has(id)) ?? []
   editor.layoutPreview.value = { ...proposal, elements }
 }

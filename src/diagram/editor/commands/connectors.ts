@@ -2,6 +2,7 @@ import type { Point, VsdxArrow, VsdxConnector, VsdxElement, VsdxPage } from '../
 import type { DiagramEditor } from '../editor-context'
 import { nearestSide } from './glue'
 import type { ElementIdentity } from './shapes'
+import { dressed } from './themes'
 
 const LINE = { stroke: '#4472C4', strokeWidth: 1.5 } as const
 
@@ -36,7 +37,8 @@ export function connectorBetween(
   }
 }
 
-function add(editor: DiagramEditor, page: VsdxPage, element: VsdxConnector) {
+function add(editor: DiagramEditor, page: VsdxPage, plain: VsdxConnector) {
+  const element = dressed(editor, plain)
   const result = editor.run([{ type: 'element.add', pageId: page.id, element }])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }

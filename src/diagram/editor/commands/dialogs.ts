@@ -5,7 +5,8 @@ import { perEditor } from './per-editor'
 import { pageName, renamePage } from './pages'
 import { drawingText } from './texts'
 
-export type DiagramDialog = 'page-order' | 'page-description' | 'link'
+/** "page-link" asks for a link with a page chosen already. */
+export type DiagramDialog = 'page-order' | 'page-description' | 'link' | 'page-link'
 
 /** The dialog that is open. */
 export const openDialog: (editor: DiagramEditor) => Ref<DiagramDialog | undefined> = perEditor(() =>

@@ -90,9 +90,11 @@ export function dataColor(value: ShapeDataValue): string {
 
 const refreshes = perEditor(() => createEditorTaskScope())
 
-/** Writes the table's rows into the shapes that its first column names. */
+/** Writes the table's rows into the shapes that its first column names, or that have what it says as their text. */
 export function applyExternalData(editor: DiagramEditor, table: DataTable): void {
-  const actions = createVsdxDataBindingActions(editor.pages.value, table)
+  const { value: pages } = editor.pages
+  const byName = createVsdxDataBindingActions(pages, table)
+  const actions = byName.length ? byName : createVsdxDataBindingActions(pages, table, { match: 'text' })
   const say = (key: string, values?: Readonly<Record<string, unknown>>) =>
     editor.notify(drawingText(editor, `data.${key}`, values))
   if (!actions.length) say('noneMatched', { column: table.columns[0] ?? '' })

@@ -1,5 +1,6 @@
 import { type Point, shapeFromPreset, type ShapePreset } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { dressed } from './themes'
 
 export interface ElementIdentity {
   readonly id: string
@@ -10,7 +11,7 @@ export interface ElementIdentity {
 export function insertShapePreset(editor: DiagramEditor, preset: ShapePreset, at?: Partial<Point>): void {
   const { value: page } = editor.page
   if (!page || editor.isReadOnly.value) return
-  const element = shapeFromPreset(preset, page, editor.nextIdentity('shape'), at)
+  const element = dressed(editor, shapeFromPreset(preset, page, editor.nextIdentity('shape'), at))
   const result = editor.run([{ type: 'element.add', pageId: page.id, element }])
   if (result && !result.noop) editor.selection.select(result.createdIds)
 }

@@ -1,5 +1,6 @@
 import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { openDialog } from './dialogs'
 import { freeName, nextPageId } from './pages'
 import { drawingText } from './texts'
 
@@ -100,8 +101,12 @@ export function linkToPage(editor: DiagramEditor, target: VsdxPage | undefined):
   editor.run([{ type: 'hyperlink.set', pageId, elementId, hyperlink: linkTo(editor, target) }])
 }
 
-/** The first other page. */
-export const linkToExistingSubprocess = (editor: DiagramEditor): void => linkToPage(editor, linkablePages(editor)[0])
+/** The other page; where there are several, people are asked. */
+export function linkToExistingSubprocess(editor: DiagramEditor): void {
+  const [only, another] = linkablePages(editor)
+  if (another) openDialog(editor).value = 'page-link'
+  else linkToPage(editor, only)
+}
 
 export const linkedPageId = ({ selection }: DiagramEditor): number | undefined =>
   selection.elements.value[0]?.hyperlink?.targetPageId

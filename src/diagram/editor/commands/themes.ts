@@ -110,6 +110,8 @@ export interface ThemeControls {
   readonly activeThemeVariantId: ComputedRef<string>
   /** The colours that the current page offers, six digits by slot. */
   readonly colors: ComputedRef<ReadonlyMap<string, string>>
+  /** From plain colours to those that new things take on the current page. */
+  readonly newColors: ComputedRef<ReadonlyMap<string, string>>
   /** The page in that variant. */
   readonly tried: ComputedRef<VsdxPage | undefined>
   selectThemeGalleryItem(item: Pick<RibbonGalleryItem, 'id'>): void
@@ -177,6 +179,7 @@ export const themeControls = perEditor((editor): ThemeControls => {
       return editor.session.value?.probe(actions).pages.find(({ id }) => id === page.id)
     }),
     colors: computed(() => colorsOf(look.value)),
+    newColors: computed(() => (record.value.themeIndex ? variantColors({ variant: 0 }, look.value) : new Map())),
     availableThemes: available,
     activeTheme: active,
     themeGalleryItems: computed(() => [
@@ -237,6 +240,10 @@ export const themeControls = perEditor((editor): ThemeControls => {
     },
   }
 })
+
+/** A new element in the colours of the page that it is for. */
+export const dressed = <T extends VsdxElement>(editor: DiagramEditor, element: T): T =>
+  recolour(element, themeControls(editor).newColors.value)
 
 /** The page as it is shown: in the variant that is tried out, else as it is. */
 export function recoloured(editor: DiagramEditor, page: VsdxPage): VsdxPage {

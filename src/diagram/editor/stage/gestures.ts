@@ -28,6 +28,7 @@ import {
 import { vsdxElementAt } from '../../render'
 import { addConnectorFromGesture, connectorFromGesture, type DrawnConnector } from '../commands/connectors'
 import { applyFormatPainter, carriedFormat } from '../commands/formats'
+import { dressed } from '../commands/themes'
 import type { DiagramEditor } from '../editor-context'
 import { type ConnectorEnd, endNear, glueChanges } from './connector-ends'
 import { withLaneContents } from './lanes'
@@ -392,7 +393,7 @@ export function useStageGestures(
         const end = findEnd(start, point, now)
         const box = { x: start.x, y: start.y, width: end.x - start.x, height: end.y - start.y }
         drawn = { ...box, ...glue('from', start), ...glue('to', end), isLine }
-        const element = connectorFromGesture(drawnPage, drawn, identity)
+        const element = dressed(editor, connectorFromGesture(drawnPage, drawn, identity))
         changes.value = planWith(end.element)([{ type: 'element.add', pageId: drawnPage.id, element }])
       },
       end() {

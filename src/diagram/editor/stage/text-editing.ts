@@ -5,6 +5,7 @@ import type { Matrix, VsdxElement, VsdxPage, VsdxTextFormat } from '../../model'
 import { selectedLetters } from '../commands/letters'
 import type { DiagramEditor } from '../editor-context'
 import { changesWithin, letterFormat, memberOf, textOf, withLetterFormat } from '../element-text'
+import { heightForText } from '../new-elements'
 import type { TypingPlace } from '../typed-texts'
 import { type FieldRange, selectedRange, selectRange } from './field-range'
 
@@ -158,6 +159,11 @@ export function useTextEditing(editor: DiagramEditor, focusStage: () => void): T
       const isInvisible = left?.kind === 'shape' && left.fill === 'transparent' && left.stroke === 'transparent'
       if (memberId === undefined && isInvisible && isEmpty && !textOf(left) && !left.geometry) {
         editor.run([{ type: 'elements.delete', pageId, elementIds: [left.id] }])
+      } else if (memberId === undefined && isInvisible && !left.rotation && !editor.isReadOnly.value) {
+        // A box that nobody sees grows with its text.
+        const height = heightForText(left)
+        const changes = { height }
+        if (height > left.height) editor.run([{ type: 'element.update', pageId, elementId: left.id, changes }])
       }
     },
   }

@@ -21,8 +21,15 @@ import {
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
-import { selectionBounds } from '@/graphics/shapes'
-import { type Point, type VsdxAction, type VsdxElement, type VsdxImage, withListMembers } from '../../model'
+import { type DrawingElement, scaleWithText, selectionBounds } from '@/graphics/shapes'
+import {
+  type Point,
+  type VsdxAction,
+  type VsdxElement,
+  type VsdxImage,
+  type VsdxPage,
+  withListMembers,
+} from '../../model'
 import { prepareVsdxCopiedElements, withPortablePictures } from '../../session'
 import type { DiagramEditor } from '../editor-context'
 import { elementsFromOfficeDrawing, officeDrawingOf } from './office-drawing'
@@ -106,6 +113,28 @@ function textOfHtml(html: string): string {
 }
 
 const STEP = 16
+const EDGE = 20
+
+type PageSize = Pick<VsdxPage, 'width' | 'height'>
+
+/** Slides are wider than most pages: what comes from them is made as small as the page asks, with its letters. */
+function fittedOn({ width, height }: PageSize, elements: readonly VsdxElement[]): readonly VsdxElement[] {
+  const bounds = selectionBounds(elements)
+  if (!bounds) return elements
+  const factor = Math.min(1, (width - 2 * EDGE) / bounds.width, (height - 2 * EDGE) / bounds.height)
+  return factor < 1
+    ? elements.map((element) => scaleWithText(element as DrawingElement, factor) as VsdxElement)
+    : elements
+}
+
+/** The place with which all of them lie on the page. */
+function keptOn(page: PageSize, elements: readonly VsdxElement[], at: PastePlace): PastePlace {
+  const { width = 0, height = 0 } = selectionBounds(elements) ?? {}
+  const share = at.isCorner ? 0 : 0.5
+  const kept = (place: number, size: number, side: number) =>
+    Math.max(EDGE + size * share, Math.min(side - EDGE - size * (1 - share), place))
+  return { ...at, x: kept(at.x, width, page.width), y: kept(at.y, height, page.height) }
+}
 
 type Ports = Pick<
   DiagramEditor,
@@ -210,8 +239,8 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
     }
     const drawing = parseOfficeDrawingPayload(found.custom[OFFICE_DRAWING_MIME_TYPE] ?? '')
     if (drawing) {
-      const converted = await elementsFromOfficeDrawing(drawing)
-      return isCurrent() ? place(converted, at ?? editor.stage.visibleMiddle(), 0) : []
+      const converted = fittedOn(page, await elementsFromOfficeDrawing(drawing))
+      return isCurrent() ? place(converted, keptOn(page, converted, at ?? editor.stage.visibleMiddle()), 0) : []
     }
     const linked = parseOfficeImagesPayload(found.custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
     const files = linked ? await collectOfficeImages(linked) : await convertMetafileImages(found.images)

@@ -13,8 +13,12 @@ const ROOM = { width: 320, height: 240 }
 export type PictureProblem = 'invalidSvg' | 'empty' | 'tooLarge' | 'tooManyPixels' | 'unsupported' | 'damaged'
 
 export class PictureError extends Error {
-  constructor(readonly problem: PictureProblem) {
+  /** Of the text that says it in the reader's language. */
+  readonly key: string
+
+  constructor(problem: PictureProblem) {
     super(`The picture can't be used: ${problem}`)
+    this.key = `vsdx.picture.${problem}`
     this.name = 'PictureError'
   }
 }

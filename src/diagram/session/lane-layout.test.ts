@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { VsdxElement, VsdxPage } from '../model'
+import { inFlowOrder } from './flow-layout'
+import { proposeVsdxLayout } from './layout'
+
+const box = (number: number, shapeType: string, x: number, y: number, width: number, height: number) =>
+  ({ id: `${number}`, sourceShapeId: number, kind: 'shape', shapeType, x, y, width, height, zIndex: number }) as const
+const line = (number: number, fromShapeId: number, toShapeId: number) =>
+  ({
+    ...box(number, '', 0, 0, 9, 0),
+    kind: 'connector',
+    path: '',
+    connectorType: 'elbow',
+    fromShapeId,
+    toShapeId,
+  }) as const
+const layOut = (kind: string, elements: readonly VsdxElement[]) => {
+  const page = { id: 0, name: '', width: 800, height: 600, elements } as VsdxPage
+  return new Map(inFlowOrder(page, proposeVsdxLayout(page, kind)).map((element) => [element.id, element]))
+}
+
+test('steps stay on their lanes, which become as long as they have to', () => {
+  const lanes = [0, 1].map((place) => box(place + 1, 'crossFunctionalSwimlane', 20, 20 + 100 * place, 300, 100))
+  const steps = [box(3, 'rect', 200, 30, 100, 40), box(4, 'rect', 90, 130, 100, 40), box(5, 'rect', 80, 30, 100, 40)]
+  const places = layOut('flowchart', [...lanes, ...steps, line(6, 3, 4), line(7, 4, 5)])
+  expect(['3', '4', '5'].map((id) => [places.get(id)!.x, places.get(id)!.y])).toEqual([
+    [84, 50],
+    [84, 150],
+    [232, 50],
+  ])
+  expect(['1', '2'].map((id) => places.get(id)!.width)).toEqual([336, 336])
+})
+
+test('in a hierarchy all lines leave below and arrive above', () => {
+  const people = [1, 2, 3, 4].map((number) => box(number, 'rect', 100 * number, 0, 80, 40))
+  const places = layOut('hierarchy', [...people, line(5, 1, 2), line(6, 1, 3), line(7, 1, 4)])
+  for (const id of ['5', '6', '7']) {
+    expect(places.get(id)).toMatchObject({ fromConnectionSite: 2, toConnectionSite: 0 })
+  }
+})
