@@ -93,6 +93,22 @@ const withPictureSizes = (session: VsdxKernelEditorSession, intents: readonly Vs
     return { ...action, changes: { ...(width !== undefined && { width, height }), ...action.changes } }
   })
 
+/** Two people may have added pages of one name at the same moment: the later one gets the next that is free. */
+function withFreePageNames(intents: readonly VsdxAction[], pages: readonly VsdxPage[]): readonly VsdxAction[] {
+  if (!intents.some(({ type }) => type === 'page.add')) return intents
+  const taken = new Set(pages.map(({ name }) => name))
+  return intents.map((action) => {
+    if (action.type !== 'page.add') return action
+    let { name } = action.page
+    while (taken.has(name)) {
+      const [, begin, number] = /^(.*?)(\d{1,9})?$/s.exec(name)!
+      name = number === undefined ? `${begin} 2` : `${begin}${Number(number) + 1}`
+    }
+    taken.add(name)
+    return name === action.page.name ? action : { ...action, page: { ...action.page, name } }
+  })
+}
+
 /** Edits in `settled` name everything as it shall be called. */
 function sharedDrawing(
   session: VsdxKernelEditorSession,
@@ -122,8 +138,8 @@ function sharedDrawing(
     },
     plan(transaction) {
       const { actorId, source } = transaction
-      const intents = expandAssetReferences(transaction.intents)
       const before = session.peekPages()
+      const intents = withFreePageNames(expandAssetReferences(transaction.intents), before)
       const probe = session.probe(intents, carried)
       const after = pagesAfter(session, probe)
       return {
