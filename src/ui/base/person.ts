@@ -1,10 +1,29 @@
 const COLORS = ['#2a62c4', '#c2410c', '#7346b5', '#0f7d5c', '#b3266b', '#8f5a00', '#0b7285']
 
 /** The colour of a person in shared documents: always the same one for the same id. Meant for light pages. */
-export function personColor(id: string): string {
+export const personColor = (id: string): string => COLORS[slotOf(id)]!
+
+function slotOf(id: string): number {
   let hash = 0x811c9dc5
   for (let i = 0; i < id.length; i++) hash = Math.imul(hash ^ id.charCodeAt(i), 0x01000193)
-  return COLORS[(hash >>> 8) % COLORS.length]!
+  return (hash >>> 8) % COLORS.length
+}
+
+/**
+ * Colours for people who are seen together: no two the same, as long as there are enough. Each has their usual one where
+ * it is free, or that of the number given for them.
+ */
+export function personColors(people: readonly { readonly id: string; readonly slot?: number | undefined }[]) {
+  const colors = new Map<string, string>()
+  const taken = new Set<string>()
+  for (const { id, slot } of people.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
+    const first = Number.isSafeInteger(slot) ? Math.abs(slot!) : slotOf(id)
+    const order = COLORS.map((_, index) => COLORS[(first + index) % COLORS.length]!)
+    const color = order.find((one) => !taken.has(one)) ?? order[0]!
+    colors.set(id, color)
+    taken.add(color)
+  }
+  return colors
 }
 
 /** One Han or Kana character, or the first letters of the first and the last word; an empty text for no name. */

@@ -2,7 +2,7 @@ import { computed, type ComputedRef, onBeforeUnmount, onMounted, type ShallowRef
 import type { CoauthoringRefusedError, EndReason, ParticipantPresence } from '@/core/collaboration'
 import { failureText, until, useEditorI18n } from '@/ui/base'
 import { provideCommentDrafts } from '@/ui/canvas'
-import type { PresenceParticipant } from '@/ui/tools'
+import { type PresenceParticipant, withDistinctColors } from '@/ui/tools'
 import type { DocumentFrameState } from './document-frame'
 import { asError } from './open-document'
 import { documentTexts } from './texts'
@@ -86,7 +86,7 @@ export function useSharedDocument<
         options.onRefused?.(error)
       },
       onParticipants(list) {
-        participants.value = list as readonly Participant[]
+        participants.value = withDistinctColors(list) as readonly Participant[]
         options.onParticipants?.(list)
       },
       onStored() {

@@ -33,7 +33,7 @@ export { default as UiImageFormatSection } from './pictures/UiImageFormatSection
 export { default as UiImageOptimizeDialog } from './pictures/UiImageOptimizeDialog.vue'
 export type { NamedPicture, OptimizedPicture } from './pictures/UiImageOptimizeDialog.vue'
 export { default as UiImageTransformDialog } from './pictures/UiImageTransformDialog.vue'
-export { presenceColor, presenceInitials } from './presence'
+export { presenceColor, presenceInitials, withDistinctColors } from './presence'
 export type { PresenceFace, PresenceParticipant } from './presence'
 export { default as UiPresenceAvatars } from './UiPresenceAvatars.vue'
 export { default as UiPresenceFaces } from './UiPresenceFaces.vue'

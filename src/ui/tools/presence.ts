@@ -1,4 +1,4 @@
-import { personColor, personInitials } from '@/ui/base'
+import { personColor, personColors, personInitials } from '@/ui/base'
 
 /** Who takes part in a shared document. */
 export interface PresenceParticipant {
@@ -31,6 +31,15 @@ export interface PresenceFace {
 /** The participant's own colour, else always the same one for the same id. */
 export const presenceColor = ({ participantId, color }: Pick<PresenceParticipant, 'participantId' | 'color'>): string =>
   color || personColor(participantId)
+
+/** Gives those a colour who have none, so that they can be told from one another. */
+export function withDistinctColors<
+  Participant extends { readonly participantId: string; readonly color?: string; readonly slot?: number },
+>(participants: readonly Participant[]): readonly Participant[] {
+  const open = participants.filter(({ color }) => !color)
+  const colors = personColors(open.map(({ participantId: id, slot }) => ({ id, slot })))
+  return participants.map((one) => (one.color ? one : { ...one, color: colors.get(one.participantId)! }))
+}
 
 export const presenceInitials = personInitials
 

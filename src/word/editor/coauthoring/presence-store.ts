@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type Ref, shallowRef, type ShallowRef } from 'vue'
 import type { Holder, ParticipantPresence } from '@/core/collaboration'
+import { withDistinctColors } from '@/ui/tools'
 import type { TextRange } from '@/word/model'
 
 /** Somebody else, as the editor shows them. */
@@ -76,7 +77,7 @@ export function createDocxPresenceStore(selfId: () => string | undefined): DocxP
     ),
     active: computed(() => peers.value.length > 0 || denialHolds.value.size > 0),
     setParticipants(next) {
-      participants.value = [...next]
+      participants.value = withDistinctColors(next)
       denialHolds.value = new Map()
     },
     deny(reason, blockIds, holder) {
