@@ -12,6 +12,7 @@ import {
   countCells,
   createDefaultWorkbookState,
   type DataValidation,
+  isFiltered,
   type DrawingRecord,
   type PivotTableRecord,
   plainCellValue,
@@ -288,9 +289,8 @@ export class WorkbookModel {
   }
 
   getFilteredOutRows(sheet: SheetReference): readonly number[] {
-    const { id, autoFilter } = this.sheet(sheet)
-    if (!autoFilter || !Object.keys(autoFilter.columns).length) return []
-    return this.query({ type: 'sheet.filteredRows', sheet: id })
+    const state = this.sheet(sheet)
+    return isFiltered(state) ? this.query({ type: 'sheet.filteredRows', sheet: state.id }) : []
   }
 
   /** The part of a chart as it would be saved now. */

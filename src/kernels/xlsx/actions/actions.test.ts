@@ -1,7 +1,8 @@
 import type { CellValue, ChartData, SpreadsheetAction } from '@/spreadsheet/session/model'
 import { describe, expect, test } from 'vitest'
 import { query } from '../query'
-import { type Cells, cellsOf, change, valuesOf, workbookOf } from '../workbook.fixture'
+import { OpenWorkbook } from '../open-workbook'
+import { type Cells, cellsOf, change, CLOCK, valuesOf, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 
@@ -373,6 +374,42 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.tables).toMatchObject([{ range }])
   expect(cellsOf(workbook)).toMatchObject({ A3: 'b', C5: 'far' })
   expect(cellsOf(workbook).A4).toBe(A4)
+})
+
+test('tables beside each other keep their own filters, also in the file', () => {
+  const columns = {
+    A1: 'Name',
+    A2: 'a',
+    A3: 'b',
+    A4: 'c',
+    D1: 'Kind',
+    D2: 'x',
+    D3: 'y',
+    D4: 'x',
+    F1: 'Own',
+    F2: 1,
+    F4: 2,
+  }
+  const workbook = workbookOf(columns)
+  change(
+    workbook,
+    { type: 'table.create', sheet, range: 'A1:A4' },
+    { type: 'table.create', sheet, range: 'D1:D4' },
+    { type: 'filter.apply', sheet, range: 'A1:A4', column: 0, criteria: { values: ['a', 'b'] } },
+    { type: 'filter.apply', sheet, range: 'D1:D4', column: 0, criteria: { values: ['x'] } },
+  )
+  const hidden = (of: typeof workbook) => query(of, { type: 'sheet.filteredRows', sheet })
+  expect(hidden(workbook)).toEqual([2, 3])
+  const again = OpenWorkbook.open(workbook.save(), CLOCK)
+  expect(hidden(again)).toEqual([2, 3])
+  change(again, { type: 'column.insert', sheet, index: 0, count: 1 })
+  change(again, { type: 'filter.apply', sheet, range: 'G1:G4', column: 0, criteria: { values: [1] } })
+  change(again, { type: 'filter.clear', sheet, range: 'E1:E4' })
+  expect(hidden(again)).toEqual([2, 3])
+  change(again, { type: 'filter.remove', sheet, range: 'G1:G4' })
+  expect(hidden(again)).toEqual([3])
+  change(again, { type: 'filter.clear', sheet })
+  expect(hidden(again)).toEqual([])
 })
 
 describe('sheets', () => {

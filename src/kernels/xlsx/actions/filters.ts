@@ -1,6 +1,13 @@
-import type { AutoFilter, CellValue, FilterCondition, FilterCriteria } from '@/spreadsheet/session/model'
+import {
+  type AutoFilter,
+  type CellValue,
+  type FilterCondition,
+  type FilterCriteria,
+  filtersOf,
+} from '@/spreadsheet/session/model'
 import type { Steps } from '@/kernels/frame'
 import { areaName, parseArea } from '../package/references'
+import { filteredArea } from '../package/sheet-filters'
 import { cellColors } from '../query/column-contents'
 import {
   type Area,
@@ -25,33 +32,54 @@ export const filterHandlers: ActionHandlers = {
     const width = area.right - area.left + 1
     if (column >= width) throw new Error(`The range has ${width} columns; ${column} is none of them`)
     const name = areaName(area)
-    const isSame = sheet.settings.autoFilter?.range === name
-    const columns = { ...(isSame ? sheet.settings.autoFilter?.columns : {}) }
+    const known = filtersOf(sheet.settings)
+    const columns = { ...known.find((filter) => filter.range === name)?.columns }
     if (Object.keys(criteria).length) columns[column] = criteria
     else delete columns[column]
-    yield* applyAnew(context, sheet, { range: name, columns, ...(hasHeader ? {} : { hasHeader }) })
+    const isOfTable = (filtered: string) => sheet.tables.some((table) => areaName(filteredArea(table)) === filtered)
+    // Each table has a filter of its own, and all other cells have one.
+    const others = known.filter(
+      (filter) =>
+        filter.range !== name && (isOfTable(filter.range) ? Object.keys(filter.columns).length > 0 : isOfTable(name)),
+    )
+    const next = yield* lookedAtAnew(context, sheet, { range: name, columns, ...(hasHeader ? {} : { hasHeader }) })
+    setFilters(context, sheet, [next, ...others])
     return yield* filterRows(context, sheet)
   },
 
-  *'filter.clear'({ sheet: reference, column }, context) {
+  *'filter.clear'({ sheet: reference, column, range }, context) {
     const sheet = context.edit(reference)
-    const filter = sheet.settings.autoFilter
-    if (!filter) return 0
-    const columns = column === undefined ? {} : { ...filter.columns }
-    if (column !== undefined) delete columns[column]
+    const known = filtersOf(sheet.settings)
+    if (!known.length) return 0
     yield* context.calculateInSteps()
-    yield* applyAnew(context, sheet, { ...filter, columns })
+    const next: AutoFilter[] = []
+    for (const [index, filter] of known.entries()) {
+      const isMeant = range ? filter.range === areaName(areaOf(range)) : column === undefined || index === 0
+      const columns = column === undefined ? {} : { ...filter.columns }
+      if (column !== undefined) delete columns[column]
+      next.push(isMeant ? yield* lookedAtAnew(context, sheet, { ...filter, columns }) : filter)
+    }
+    setFilters(context, sheet, next)
     yield* filterRows(context, sheet)
     return 1
   },
 
-  *'filter.remove'({ sheet: reference }, context) {
+  *'filter.remove'({ sheet: reference, range }, context) {
     const sheet = context.edit(reference)
-    if (!sheet.settings.autoFilter) return 0
-    context.set(sheet, { autoFilter: undefined })
+    const known = filtersOf(sheet.settings)
+    const left = range ? known.filter((filter) => filter.range !== areaName(areaOf(range))) : []
+    if (left.length === known.length) return 0
+    setFilters(context, sheet, left)
     yield* filterRows(context, sheet)
     return 1
   },
+}
+
+/** The first is the one that the sheet tells of. */
+export function setFilters(context: ActionContext, sheet: Sheet, [autoFilter, ...others]: readonly AutoFilter[]): void {
+  const otherFilters = others.length ? others : undefined
+  if (!otherFilters && !sheet.settings.otherFilters) context.set(sheet, { autoFilter })
+  else context.set(sheet, { autoFilter, otherFilters })
 }
 
 /** The cells below the header, as far as the sheet is used. */
@@ -61,8 +89,8 @@ function bodyOf({ range, hasHeader }: AutoFilter, { cells }: Sheet): Area | unde
   return area && { ...area, top: area.top + (hasHeader === false ? 0 : 1), bottom: Math.min(area.bottom, last) }
 }
 
-/** Gives the sheet a filter whose criteria from files look at the cells as they are now. */
-function* applyAnew(context: ActionContext, sheet: Sheet, filter: AutoFilter): Steps<void> {
+/** A filter whose criteria from files look at the cells as they are now. */
+function* lookedAtAnew(context: ActionContext, sheet: Sheet, filter: AutoFilter): Steps<AutoFilter> {
   const columns = { ...filter.columns }
   const body = bodyOf(filter, sheet)
   for (const [offset, { foreign }] of Object.entries(columns)) {
@@ -71,19 +99,20 @@ function* applyAnew(context: ActionContext, sheet: Sheet, filter: AutoFilter): S
     const area = { ...body, left: column, right: column }
     columns[offset] = { foreign: yield* applyFileCriterion(context, sheet, area, foreign) }
   }
-  context.set(sheet, { autoFilter: { ...filter, columns } })
+  return { ...filter, columns }
 }
 
 const ROWS_AT_ONCE = 65_536
 
-/** Hides the rows that the sheet's filter doesn't let through, and shows those that it hid before. */
+/** Hides the rows that the sheet's filters don't let through, and shows those that it hid before. */
 export function* filterRows(context: ActionContext, { key }: Sheet): Steps<number> {
   const sheet = context.workbook.edit(key)
-  const filter = sheet.settings.autoFilter
-  const body = filter && bodyOf(filter, sheet)
+  const filters = filtersOf(sheet.settings)
   const last = sheet.cells.blocks.length * PAGE_ROWS - 1
   const hidden = new Uint8Array(last + 1)
-  if (body && filter) {
+  for (const filter of filters) {
+    const body = bodyOf(filter, sheet)
+    if (!body) continue
     for (const [offset, criteria] of Object.entries(filter.columns)) {
       const column = body.left + Number(offset)
       const accepts = rowTest(context, sheet, { ...body, left: column, right: column }, criteria)
@@ -114,7 +143,8 @@ export function* filterRows(context: ActionContext, { key }: Sheet): Steps<numbe
     end = row
   }
   // Subtotals leave out rows that a filter hides.
-  if (count) dirty.addArea(key, parseArea(filter?.range ?? '') ?? { ...WHOLE_SHEET, top: first, bottom: end })
+  const only = filters.length === 1 ? parseArea(filters[0]!.range) : undefined
+  if (count) dirty.addArea(key, only ?? { ...WHOLE_SHEET, top: first, bottom: end })
   return Math.max(count, 1)
 }
 

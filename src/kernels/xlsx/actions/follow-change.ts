@@ -1,4 +1,10 @@
-import type { AutoFilter, ConditionalFormat, FilterCriteria, PivotTableRecord } from '@/spreadsheet/session/model'
+import {
+  type AutoFilter,
+  type ConditionalFormat,
+  type FilterCriteria,
+  filtersOf,
+  type PivotTableRecord,
+} from '@/spreadsheet/session/model'
 import { movedDataTable } from '../analysis/data-tables'
 import type { AdjustedFormula, CellPlace, FormulaEngine, ReferenceChange } from '../calculation'
 import type { Steps } from '@/kernels/frame'
@@ -254,6 +260,7 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     const filter = followFilter(settings.autoFilter, change, key)
     if (filter !== settings.autoFilter) next.autoFilter = filter
   }
+  update('otherFilters', settings.otherFilters, (filter) => followFilter(filter, change, key))
   update('charts', settings.charts, (chart) =>
     same(chart, {
       ...(chart.sourceRange ? { sourceRange: source(chart.sourceRange) } : {}),
@@ -315,9 +322,12 @@ function* followSettings(context: ActionContext, key: number, change: ReferenceC
     if (tables.some((table, index) => table !== sheet.tables[index])) workbook.edit(key).tables = tables
   }
   // Criteria that went with their column hide nothing any more, and shifted cells stand in other rows.
-  const filtered = Object.keys(settings.autoFilter?.columns ?? {}).length
-  const left = Object.keys((next.autoFilter as AutoFilter | undefined)?.columns ?? {}).length
-  if ('autoFilter' in next && filtered && (left < filtered || !isWholeAxis(change))) yield* filterRows(context, sheet)
+  const criteria = (filters: readonly AutoFilter[]) =>
+    filters.reduce((sum, { columns }) => sum + Object.keys(columns).length, 0)
+  const filtered = criteria(filtersOf(settings))
+  const left = criteria(filtersOf({ ...settings, ...next }))
+  const isOther = 'autoFilter' in next || 'otherFilters' in next
+  if (isOther && filtered && (left < filtered || !isWholeAxis(change))) yield* filterRows(context, sheet)
 
   // Whoever moves cells takes their merges along.
   if (change.type === 'move') return

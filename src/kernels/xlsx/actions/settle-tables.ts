@@ -1,8 +1,11 @@
 import type { Steps } from '@/kernels/frame'
+import { type AutoFilter, filtersOf } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../package/references'
-import { type Area, displayText, intersection, type Sheet, type SheetTable, type WorkbookContent } from '../store'
+import { filteredArea } from '../package/sheet-filters'
+import { displayText, intersection, type Sheet, type SheetTable, type WorkbookContent } from '../store'
 import { writeValue } from './cell-input'
 import type { ActionContext } from './context'
+import { setFilters } from './filters'
 import { followChange } from './follow-change'
 
 /**
@@ -18,7 +21,7 @@ export function* settleTables(context: ActionContext, before: WorkbookContent): 
       const known = old?.tables.find(({ id }) => id === table.id)
       yield* settleHeadings(context, key, table, known && old && strangeHeadings(old, known))
     }
-    settleFilter(context, context.workbook.sheet(key)!, old)
+    settleFilters(context, context.workbook.sheet(key)!, old)
   }
 }
 
@@ -75,25 +78,37 @@ function* settleHeadings(
   sheet.tables = sheet.tables.map((one) => (one.id === table.id ? { ...one, columns: next } : one))
 }
 
-const filteredArea = ({ area, totalsRows }: SheetTable): Area => ({ ...area, bottom: area.bottom - totalsRows })
-
 /** A filter that lies over a table is the table's own. */
-function settleFilter(context: ActionContext, sheet: Sheet, old: Sheet | undefined): void {
-  const { autoFilter: filter } = sheet.settings
-  const area = filter && parseArea(filter.range)
-  if (!area) return
-  const owner = old?.tables.find((table) => areaName(filteredArea(table)) === old.settings.autoFilter?.range)
+function settleFilters(context: ActionContext, sheet: Sheet, old: Sheet | undefined): void {
+  const known = filtersOf(sheet.settings)
+  const before = old ? filtersOf(old.settings) : []
+  const settled = known.map((filter, index) => settledFilter(filter, sheet, old, before[index]))
+  const next = settled.filter(({ range }, index) => settled.findIndex((one) => one.range === range) === index)
+  if (next.length < known.length || next.some((filter, index) => filter !== known[index])) {
+    setFilters(context, sheet, next)
+  }
+}
+
+function settledFilter(
+  filter: AutoFilter,
+  sheet: Sheet,
+  old: Sheet | undefined,
+  before: AutoFilter | undefined,
+): AutoFilter {
+  const area = parseArea(filter.range)
+  if (!area) return filter
+  const owner = old?.tables.find((table) => areaName(filteredArea(table)) === before?.range)
   const table =
     sheet.tables.find((one) => one.id === owner?.id && intersection(one.area, area)) ??
     sheet.tables.find((one) => intersection(one.area, area))
-  if (!table?.headerRows) return
+  if (!table?.headerRows) return filter
   const range = areaName(filteredArea(table))
-  if (range === filter.range) return
+  if (range === filter.range) return filter
   const columns = Object.fromEntries(
     Object.entries(filter.columns).flatMap(([offset, criteria]) => {
       const place = Number(offset) + area.left - table.area.left
       return place >= 0 && place < table.columns.length ? [[place, criteria]] : []
     }),
   )
-  context.set(sheet, { autoFilter: { ...filter, range, columns } })
+  return { ...filter, range, columns }
 }

@@ -1,6 +1,7 @@
 import {
   type CellStyle,
   cellsIn,
+  isFiltered,
   type NamedCellStyle,
   type WorkbookState,
   type WorksheetState,
@@ -189,7 +190,7 @@ function adoptSheet(context: ActionContext, sheet: Sheet, state: WorksheetState)
       style: state.rowStyles?.[row] && style(state.rowStyles[row]),
     }))
   }
-  if (Object.keys(state.autoFilter?.columns ?? {}).length) finish(filterRows(context, sheet))
+  if (isFiltered(state)) finish(filterRows(context, sheet))
   const columns = indicesOf(
     state.columnWidths,
     state.columnOutlineLevels,

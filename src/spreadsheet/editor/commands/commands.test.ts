@@ -108,6 +108,9 @@ test('the data around a cell ends at empty rows and columns', () => {
   expect(formatRangeAddress(region)).toBe('B2:C6')
   expect(looksLikeHeader(sheet, region)).toBe(true)
   expect(looksLikeHeader(sheet, parseRangeAddress('B3:B5'))).toBe(false)
+  const { worksheets } = sessionOf({ A1: 'Town', A2: 'Oslo', A3: 'Rome', A4: 'Oslo', B1: 'x' }).getSnapshot().workbook
+  const isHeader = (range: string) => looksLikeHeader(worksheets[0]!, parseRangeAddress(range))
+  expect([isHeader('A1:A4'), isHeader('A2:A4')]).toEqual([true, false])
 })
 
 test.each([

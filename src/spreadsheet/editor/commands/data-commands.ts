@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { isDateFormat, serialFromDate } from '@/text/numbers'
 import {
+  filtersOf,
   type CellPosition,
   type CellRange,
   cellAt,
@@ -43,8 +44,10 @@ const isFilled = (sheet: WorksheetState, row: number, column: number) => {
 export function findDataRegion(sheet: WorksheetState, range: CellRange): CellRange {
   const { start: cell } = range
   if (formatRangeAddress(range).includes(':')) return range
-  const filter = sheet.autoFilter && parseRangeAddress(sheet.autoFilter.range)
-  if (filter && isInRange(filter, cell)) return filter
+  const filter = filtersOf(sheet)
+    .map((one) => parseRangeAddress(one.range))
+    .find((area) => isInRange(area, cell))
+  if (filter) return filter
   let [top, left, bottom, right] = [cell.row, cell.column, cell.row, cell.column]
   const last = lastUsedCell(sheet)
   const hasRow = (row: number) => {
@@ -98,9 +101,9 @@ export function findList(sheet: WorksheetState, selected: CellRange): DataList {
     return { range, hasHeader: table.headerRow && rows.from === first.row }
   }
   const region = withoutTitle(sheet, findDataRegion(sheet, { start: cell, end: cell }))
-  const isFiltered = sheet.autoFilter?.range === formatRangeAddress(region)
+  const filter = filtersOf(sheet).find(({ range }) => range === formatRangeAddress(region))
   if (!isChosen) {
-    const hasHeader = isFiltered ? sheet.autoFilter?.hasHeader !== false : looksLikeHeader(sheet, region)
+    const hasHeader = filter ? filter.hasHeader !== false : looksLikeHeader(sheet, region)
     return { range: region, hasHeader }
   }
   // Somebody chose the rows.
@@ -111,14 +114,22 @@ export function findList(sheet: WorksheetState, selected: CellRange): DataList {
   return { range, hasHeader: looksLikeHeader(sheet, range) }
 }
 
+const isOver = (filter: FilterArea, table: { readonly range: string }) =>
+  rangesIntersect(parseRangeAddress(filter.range), parseRangeAddress(table.range))
+
+/** The filter that a sheet has beside those of its tables. */
+const ownFilter = (sheet: WorksheetState) =>
+  filtersOf(sheet).find((filter) => !sheet.tables.some((table) => isOver(filter, table)))
+
 /** Ranges whose headings have buttons: the sheet's filtered one, and its tables. */
-export function filterAreas({ autoFilter, tables }: WorksheetState): readonly FilterArea[] {
-  const ofTables = tables.flatMap(({ range, headerRow, totalsRow, hidesFilter }) => {
+export function filterAreas(sheet: WorksheetState): readonly FilterArea[] {
+  const filters = filtersOf(sheet)
+  const ofTables = sheet.tables.flatMap(({ range, headerRow, totalsRow, hidesFilter }) => {
     const { start, end } = parseRangeAddress(range)
     const area = formatRangeAddress({ start, end: { ...end, row: end.row - (totalsRow ? 1 : 0) } })
-    return headerRow && !hidesFilter && area !== autoFilter?.range ? [{ range: area }] : []
+    return headerRow && !hidesFilter && filters.every((filter) => filter.range !== area) ? [{ range: area }] : []
   })
-  return [...(autoFilter && autoFilter.hasHeader !== false ? [autoFilter] : []), ...ofTables]
+  return [...filters.filter(({ hasHeader }) => hasHeader !== false), ...ofTables]
 }
 
 /** A merged title right above a list isn't part of it. */
@@ -131,8 +142,32 @@ function withoutTitle(sheet: WorksheetState, { start, end }: CellRange): CellRan
   return { start: { ...start, row }, end }
 }
 
-/** Whether the first row names the columns: texts over something that isn't all text. */
-export function looksLikeHeader(sheet: WorksheetState, { start, end }: CellRange): boolean {
+const ROWS_COMPARED = 500
+
+/** Whether the first texts stand alone in their columns, over others that come again, as the towns of a list do. */
+function isOverRepeated(sheet: WorksheetState, { start, end }: CellRange): boolean {
+  const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
+  const repeats = columns.map((column) => repeatsBelow(sheet, column, start.row, end.row))
+  return repeats.includes(true) && !repeats.includes(undefined)
+}
+
+/** Whether texts come again below the first one of a column; nothing when that one does so itself. */
+function repeatsBelow(sheet: WorksheetState, column: number, first: number, last: number): boolean | undefined {
+  const head = plainCellValue(cellAt(sheet.cells, first, column))
+  const seen = new Set<unknown>()
+  let comesAgain = false
+  for (let row = first + 1; row <= Math.min(last, first + ROWS_COMPARED); row++) {
+    const value = plainCellValue(cellAt(sheet.cells, row, column))
+    if (value === head) return undefined
+    comesAgain ||= !!value && seen.has(value)
+    seen.add(value)
+  }
+  return comesAgain
+}
+
+/** Whether the first row names the columns: texts over something that isn't all text, or over texts that come again. */
+export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolean {
+  const { start, end } = range
   if (end.row === start.row) return false
   let differs = false
   for (let column = start.column; column <= end.column; column++) {
@@ -142,7 +177,7 @@ export function looksLikeHeader(sheet: WorksheetState, { start, end }: CellRange
     differs ||= typeof plainCellValue(below) !== 'string'
     differs ||= cellAt(sheet.cells, start.row, column)?.style !== below?.style
   }
-  return differs
+  return differs || isOverRepeated(sheet, range)
 }
 
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {
@@ -260,27 +295,26 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
         },
       ])
     },
-    hasFilter: computed(() => {
-      const { autoFilter } = sheet.value
-      return (
-        autoFilter !== undefined ||
-        filterAreas(sheet.value).some(({ range }) => isInRange(parseRangeAddress(range), selection.active.value))
-      )
-    }),
+    hasFilter: computed(
+      () =>
+        ownFilter(sheet.value) !== undefined ||
+        filterAreas(sheet.value).some(({ range }) => isInRange(parseRangeAddress(range), selection.active.value)),
+    ),
     toggleFilter() {
-      const { id, autoFilter, tables } = sheet.value
+      const { id, tables } = sheet.value
+      const remove = (filter: FilterArea | undefined) =>
+        filter ? [{ type: 'filter.remove', sheet: id, range: filter.range } as const] : []
       const table = tables.find(({ range }) => isInRange(parseRangeAddress(range), selection.active.value))
-      const isOwn =
-        !autoFilter || (table && rangesIntersect(parseRangeAddress(autoFilter.range), parseRangeAddress(table.range)))
-      if (table?.headerRow && isOwn) {
+      if (table?.headerRow) {
         void workbook.run([
-          ...(autoFilter ? [{ type: 'filter.remove', sheet: id } as const] : []),
+          ...remove(filtersOf(sheet.value).find((filter) => isOver(filter, table))),
           { type: 'table.update', table: table.id, patch: { filterButtons: table.hidesFilter === true } },
         ])
         return
       }
-      if (autoFilter) {
-        void workbook.run([{ type: 'filter.remove', sheet: id }])
+      const own = ownFilter(sheet.value)
+      if (own) {
+        void workbook.run(remove(own))
         return
       }
       const range = formatRangeAddress(findDataRegion(sheet.value, selection.range.value))

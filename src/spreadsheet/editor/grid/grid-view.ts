@@ -93,9 +93,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
   const columnSheet = sheetBy('id', 'columnCount', 'columnWidths', 'defaultColumnWidth', 'hiddenColumns')
   const columnLayout = computed(() => layoutColumns(columnSheet.value, sizes.value))
   const filteredOutRows = computed<readonly number[]>((before) => {
-    const { autoFilter, id } = sheet.value
-    const isFiltered = autoFilter && Object.keys(autoFilter.columns).length > 0
-    const rowsNow = isFiltered ? (session.value?.view.getFilteredOutRows(id) ?? []) : []
+    const rowsNow = session.value?.view.getFilteredOutRows(sheet.value.id) ?? []
     return before && isSameList(before, rowsNow) ? before : rowsNow
   })
   const needed = computed<ReadonlyMap<number, number>>((before) => {

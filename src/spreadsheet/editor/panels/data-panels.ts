@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch, type ComputedRef, type Ref, type ShallowRef } from 'vue'
-import { parseRangeAddress } from '../../session'
+import { filtersOf, parseRangeAddress } from '../../session'
 import { filterAreas } from '../commands/data-commands'
 import type { GridSelection } from '../grid/grid-selection'
 import type { WorkbookBinding } from '../workbook-binding'
@@ -85,7 +85,7 @@ export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, s
   const filterPopover = shallowRef<FilterPopover>()
   // What a panel shows belongs to its sheet.
   watch(
-    () => [sheet.value.id, sheet.value.autoFilter?.range],
+    () => [sheet.value.id, ...filtersOf(sheet.value).map(({ range }) => range)].join(' '),
     () => {
       filterPopover.value = undefined
       if (dataPanel.value === 'filter') dataPanel.value = undefined
@@ -110,7 +110,11 @@ export function useDataPanels({ session, sheet, isEditable }: WorkbookBinding, s
       const { column, row } = selection.range.value.start
       const isFiltered = filterAreas(sheet.value).some((area) => {
         const { start, end } = parseRangeAddress(area.range)
-        return column >= start.column && column <= end.column && (area === sheet.value.autoFilter || row === start.row)
+        return (
+          column >= start.column &&
+          column <= end.column &&
+          (filtersOf(sheet.value).some((filter) => filter === area) || row === start.row)
+        )
       })
       if (!isFiltered || !isEditable.value) return false
       dataPanel.value = 'filter'

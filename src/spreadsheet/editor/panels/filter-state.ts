@@ -2,6 +2,8 @@ import { computed, reactive, ref, shallowRef, watch, type ComputedRef, type Ref,
 import { yieldToPage } from '@/core/artifacts'
 import { formatCellValue } from '@/text/numbers'
 import {
+  filtersOf,
+  isFiltered,
   cellAt,
   type FilterCondition,
   type FilterCriteria,
@@ -90,10 +92,9 @@ export function useFilterState(
   const locale = computed(() => snapshot.value.workbook.locale)
   const dateSystem = computed(() => locale.value?.dateSystem ?? 1900)
   const filter = computed(() => area() ?? sheet.value.autoFilter)
-  const criteria = computed(() => {
-    const { autoFilter } = sheet.value
-    return autoFilter && autoFilter.range === filter.value?.range ? autoFilter.columns[column()] : undefined
-  })
+  const criteria = computed(
+    () => filtersOf(sheet.value).find(({ range }) => range === filter.value?.range)?.columns[column()],
+  )
   /** The column's cells below the header. */
   const data = computed(() => {
     if (!filter.value) return undefined
@@ -235,7 +236,8 @@ export function useFilterState(
   const act = async (action: Parameters<WorkbookBinding['run']>[0][number]) =>
     (await workbook.run([action])) !== undefined
   const clear = async () =>
-    criteria.value === undefined || act({ type: 'filter.clear', sheet: sheet.value.id, column: column() })
+    criteria.value === undefined ||
+    act({ type: 'filter.clear', sheet: sheet.value.id, column: column(), range: filter.value!.range })
 
   return {
     title: computed(() => {
@@ -282,11 +284,14 @@ export function useFilterState(
       const wanted = chosenCriteria()
       if (!wanted) return clear()
       const { range, hasHeader = true } = filter.value!
-      const { id, autoFilter } = sheet.value
-      const endsOther = autoFilter && autoFilter.range !== range && Object.keys(autoFilter.columns).length > 0
+      const { id } = sheet.value
+      const count = filtersOf(sheet.value).filter(
+        (one) => one.range !== range && isFiltered({ autoFilter: one }),
+      ).length
       const action = { type: 'filter.apply', sheet: id, range, column: column(), criteria: wanted, hasHeader } as const
       if (!(await act(action))) return false
-      if (endsOther) workbook.message.value = workbook.describe(new Error('Another list is no longer filtered'))
+      const isLess = filtersOf(sheet.value).length - 1 < count
+      if (isLess) workbook.message.value = workbook.describe(new Error('Another list is no longer filtered'))
       return true
     },
     clear,

@@ -217,7 +217,10 @@ export interface WorksheetState {
   readonly showGridLines: boolean
   readonly showRowColHeaders?: boolean
   readonly visibility: 'visible' | 'hidden' | 'veryHidden'
+  /** The filter that was set last. */
   readonly autoFilter?: AutoFilter
+  /** Filters that hold beside it: each table may have one, and the sheet one more. */
+  readonly otherFilters?: readonly AutoFilter[]
   readonly tables: readonly TableRecord[]
   readonly dataValidations: readonly DataValidation[]
   readonly conditionalFormatting: readonly ConditionalFormat[]
@@ -339,6 +342,15 @@ export function cellStyleAt(
   return rowStyles?.[row] ?? columnStyles?.[column] ?? cellStyles.find(({ builtinId }) => builtinId === 0)?.style
 }
 
+type Filters = Pick<WorksheetState, 'autoFilter' | 'otherFilters'>
+
+/** All filters of a sheet, the one set last first. */
+export const filtersOf = ({ autoFilter, otherFilters = [] }: Filters): readonly AutoFilter[] =>
+  autoFilter ? [autoFilter, ...otherFilters] : otherFilters
+
+export const isFiltered = (sheet: Filters): boolean =>
+  filtersOf(sheet).some(({ columns }) => Object.keys(columns).length > 0)
+
 /** An empty sheet; object lists that are given are copied. */
 export function createWorksheetState(name = 'Sheet1', overrides: Partial<WorksheetState> = {}): WorksheetState {
   const copy = <T>(list: readonly T[] = []): readonly T[] => structuredClone(list)
@@ -358,6 +370,7 @@ export function createWorksheetState(name = 'Sheet1', overrides: Partial<Workshe
     showGridLines: overrides.showGridLines ?? true,
     visibility: overrides.visibility ?? 'visible',
     ...(overrides.autoFilter ? { autoFilter: structuredClone(overrides.autoFilter) } : {}),
+    ...(overrides.otherFilters ? { otherFilters: structuredClone(overrides.otherFilters) } : {}),
     tables: copy(overrides.tables),
     dataValidations: copy(overrides.dataValidations),
     conditionalFormatting: copy(overrides.conditionalFormatting),

@@ -78,10 +78,12 @@ function markFilteredRows(workbook: Workbook, sheet: Sheet, area: Area): number[
   const last = Math.min(area.bottom, sheet.cells.blocks.length * PAGE_ROWS - 1)
   for (let row = area.top + 1; row <= last; row++) {
     const format = rowFormats.get(sheet.cells.rowFormat(row))
+    // The filter of a table beside this one may hide it too.
+    if (!format.hidden && !format.filtered) continue
+    rows.push(row)
     if (!format.hidden) continue
     const { hidden: _, ...rest } = format
     sheet.cells.setRowFormat(row, rowFormats.add({ ...rest, filtered: true }))
-    rows.push(row)
   }
   return rows
 }

@@ -171,11 +171,17 @@ export function* readWorkbookInSteps(
       ...readPrintNames(names, key),
       visibility: visibilityOf(root, name),
     }
-    const filter = reading.filter ?? filters.find(({ columns }) => columns.size > 0)
-    if (filter) {
-      const autoFilter = adoptFilter(workbook, sheet, filter)
+    const active = filters.filter(({ columns }) => columns.size > 0)
+    const [autoFilter, ...otherFilters] = [...(reading.filter ? [reading.filter] : []), ...active].map((filter) =>
+      adoptFilter(workbook, sheet, filter),
+    )
+    if (autoFilter) {
       const hasHeader = own.filtersWithoutHeader?.includes(key) ? { hasHeader: false } : {}
-      sheet.settings = { ...sheet.settings, autoFilter: { ...autoFilter, ...hasHeader } }
+      sheet.settings = {
+        ...sheet.settings,
+        autoFilter: { ...autoFilter, ...hasHeader },
+        ...(otherFilters.length ? { otherFilters } : {}),
+      }
     }
     const { text: outer, prefix, hyperlinks } = reading
     sources.set(key, { path: sheetPath, text: outer, prefix, sheet, hyperlinks })

@@ -3,7 +3,9 @@ import type { NameRecord, Sheet, WorkbookContent } from '../../store'
 import { isBuiltInName } from '../read/defined-names'
 import { OWN_EXTENSION, OWN_NAMESPACE, type OwnSettings } from '../own-settings'
 import { passwordHashAttributes } from '../password-hash'
+import { filtersOf } from '@/spreadsheet/session/model'
 import { areaName, parseArea } from '../references'
+import { ownFilter } from '../sheet-filters'
 import { sourceElement } from './source-element'
 import type { FileSheet } from '../read/workbook-reader'
 import { childOf, childrenOf, parseXmlTree } from '../xml-tree'
@@ -172,7 +174,7 @@ const PRINT_SETTINGS = ['printArea', 'printTitleRows', 'printTitleColumns', 'aut
 function hasChangedPrintNames(before: WorkbookContent, content: WorkbookContent): boolean {
   return content.sheets.some((sheet) => {
     const old = before.sheets.find(({ key }) => key === sheet.key)
-    if (sheet.settings.autoFilter?.range !== old?.settings.autoFilter?.range) return true
+    if (ownFilter(sheet)?.range !== (old && ownFilter(old)?.range)) return true
     return PRINT_SETTINGS.some((name) => name !== 'autoFilter' && sheet.settings[name] !== old?.settings[name])
   })
 }
@@ -182,14 +184,15 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
   const names: NameRecord[] = content.names.filter(
     ({ name }) => !/^_xlnm\.(Print_Area|Print_Titles|_FilterDatabase)$/.test(name),
   )
-  for (const { key, name, settings } of content.sheets) {
+  for (const one of content.sheets) {
+    const { key, name, settings } = one
     const sheet = `'${name.replaceAll("'", "''")}'!`
     const absolute = (text: string) =>
       text.replace(
         /\$?([A-Za-z]+)?\$?(\d+)?/g,
         (_, column, row) => (column ? `$${column}` : '') + (row ? `$${row}` : ''),
       )
-    const { printArea, printTitleRows, printTitleColumns, autoFilter } = settings
+    const { printArea, printTitleRows, printTitleColumns } = settings
     if (printArea?.length) {
       names.push({
         name: '_xlnm.Print_Area',
@@ -205,13 +208,8 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
         source: titles.map((title) => sheet + absolute(title!)).join(','),
       })
     }
-    const area = autoFilter && parseArea(autoFilter.range)
-    const isOfTable =
-      autoFilter &&
-      content.sheets.some(
-        (one) => one.key === key && one.tables.some((table) => areaName(table.area) === autoFilter.range),
-      )
-    if (area && !isOfTable) {
+    const area = parseArea(ownFilter(one)?.range ?? '')
+    if (area) {
       names.push({ name: '_xlnm._FilterDatabase', sheet: key, source: sheet + absolute(areaName(area)), hidden: true })
     }
   }
@@ -226,7 +224,9 @@ function writeNames(content: WorkbookContent, positions: ReadonlyMap<number | st
 /** What the format has no place for. */
 function ownSettings({ ownLocale, solverModels, sheets }: WorkbookContent): OwnSettings {
   const { dateSystem: _, ...locale } = ownLocale
-  const headless = sheets.filter(({ settings }) => settings.autoFilter?.hasHeader === false).map(({ key }) => key)
+  const headless = sheets
+    .filter(({ settings }) => filtersOf(settings).some(({ hasHeader }) => hasHeader === false))
+    .map(({ key }) => key)
   return {
     ...(Object.keys(locale).length ? { locale } : {}),
     ...(solverModels?.length ? { solverModels } : {}),

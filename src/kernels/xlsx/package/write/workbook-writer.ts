@@ -1,5 +1,5 @@
 import { type DeflatedPiece, PackageEditor, writeCoreProperties } from '@/ooxml'
-import type { CellStyle } from '@/spreadsheet/session/model'
+import type { AutoFilter, CellStyle } from '@/spreadsheet/session/model'
 import type { CellPlace, FormulaEngine } from '../../calculation'
 import {
   hasSameFormulaCells,
@@ -23,7 +23,7 @@ import { writeComments } from './comments-writer'
 import { sideText } from '../damaged-part'
 import { FileIndices } from '../bytes/file-indices'
 import { writeFilterColumns } from './filter-writer'
-import { areaName } from '../references'
+import { filterOfTable, ownFilter } from '../sheet-filters'
 import { writeConditionalFormats, writeDataValidations, writeExtensionRules } from './rule-writer'
 import { SharedTextsWriter } from './shared-texts'
 import { SheetDataWriter } from './sheet-data-writer'
@@ -196,17 +196,12 @@ export class WorkbookWriter {
     put('dataValidations', writeDataValidations(context))
     put('extLst', writeExtensionRules(context))
 
-    const { autoFilter } = sheet.settings
-    const isFilterChanged = autoFilter !== before.settings.autoFilter
-    const filterColumns =
-      autoFilter && isFilterChanged ? writeFilterColumns(workbook, sheet, autoFilter, tag, patchIndex) : ''
-    const ownerOf = (range: string | undefined, tables: Sheet['tables']) =>
-      tables.find(({ area, totalsRows }) => areaName({ ...area, bottom: area.bottom - totalsRows }) === range)
-    const owner = ownerOf(autoFilter?.range, sheet.tables)
-    const oldOwner = ownerOf(before.settings.autoFilter?.range, before.tables)
+    const columnsOf = (filter: AutoFilter | undefined) =>
+      filter ? writeFilterColumns(workbook, sheet, filter, tag, patchIndex) : ''
     const tableFilter = (table: SheetTable) => {
-      if (!isFilterChanged) return undefined
-      return table === owner ? filterColumns : table.id === oldOwner?.id ? '' : undefined
+      const filter = filterOfTable(sheet, table)
+      const old = before.tables.find(({ id }) => id === table.id)
+      return filter === (old && filterOfTable(before, old)) ? undefined : columnsOf(filter)
     }
     const tables = writeTables(
       editor,
@@ -219,9 +214,9 @@ export class WorkbookWriter {
       tag,
     )
     put('tableParts', tables)
-    if (isFilterChanged && !(oldOwner && !autoFilter)) {
-      const isOwn = autoFilter && !owner
-      put('autoFilter', isOwn ? `<${tag}autoFilter ref="${autoFilter.range}">${filterColumns}</${tag}autoFilter>` : '')
+    const filter = ownFilter(sheet)
+    if (filter !== ownFilter(before)) {
+      put('autoFilter', filter ? `<${tag}autoFilter ref="${filter.range}">${columnsOf(filter)}</${tag}autoFilter>` : '')
     }
     const drawing = writeDrawing(editor, path, sheet, before, {
       geometry: new SheetGeometry(sheet, workbook.rowFormats),

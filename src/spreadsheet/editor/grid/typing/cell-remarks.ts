@@ -1,4 +1,11 @@
-import { type CellPosition, cellAt, formatCellAddress, parseRangeAddress, type WorksheetState } from '../../../session'
+import {
+  type CellPosition,
+  cellAt,
+  filtersOf,
+  formatCellAddress,
+  parseRangeAddress,
+  type WorksheetState,
+} from '../../../session'
 import { isInRange } from '../grid-selection'
 
 type Remark = readonly [text: string, values?: Record<string, string>]
@@ -8,15 +15,18 @@ export function cellRemarks(sheet: WorksheetState, position: CellPosition): read
   const cell = cellAt(sheet.cells, position.row, position.column)
   const address = formatCellAddress(position)
   const merge = sheet.merges.find((range) => isInRange(parseRangeAddress(range), position))
-  const { autoFilter, protection } = sheet
-  const filtered = autoFilter && parseRangeAddress(autoFilter.range).start
+  const { protection } = sheet
+  const isFilteredHere = filtersOf(sheet).some(({ range, columns }) => {
+    const { start } = parseRangeAddress(range)
+    return start.row === position.row && columns[position.column - start.column] !== undefined
+  })
   const remarks: readonly (Remark | false | undefined)[] = [
     cell?.formula !== undefined && ['cellFormula'],
     sheet.threadedComments.some((comment) => comment.address === address) && ['cellHasComments'],
     cell?.note !== undefined && ['cellHasNote'],
     merge !== undefined && ['cellMerged', { address: merge.split(':')[1]! }],
     protection?.enabled && cell?.style?.protection?.locked !== false && ['cellLocked'],
-    filtered?.row === position.row && autoFilter?.columns[position.column - filtered.column] && ['cellFiltered'],
+    isFilteredHere && ['cellFiltered'],
   ]
   return remarks.filter((remark) => remark !== false && remark !== undefined)
 }

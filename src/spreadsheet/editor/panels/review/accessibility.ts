@@ -1,4 +1,4 @@
-import { formatCellAddress, parseRangeAddress, rangesIntersect, type WorkbookState } from '../../../session'
+import { filtersOf, formatCellAddress, parseRangeAddress, rangesIntersect, type WorkbookState } from '../../../session'
 
 export type AccessibilityIssueKind = 'pictureText' | 'chartTitle' | 'mergedCells' | 'tableHeader' | 'sheetName'
 
@@ -28,8 +28,7 @@ export function findAccessibilityIssues({ worksheets }: Pick<WorkbookState, 'wor
         range,
         ...(object ? { id: object.id, name: object.name } : {}),
       })
-      const filtered = sheet.autoFilter ? [sheet.autoFilter] : []
-      const data = [...sheet.tables, ...filtered].map(({ range }) => parseRangeAddress(range))
+      const data = [...sheet.tables, ...filtersOf(sheet)].map(({ range }) => parseRangeAddress(range))
       return [
         ...(worksheets.length > 1 && /^(?:sheet|工作表)\s*\d+$/i.test(sheet.name) ? [issue('sheetName', 'A1')] : []),
         ...sheet.drawings

@@ -10,6 +10,8 @@ const tableName = text('Name of the table.', { minLength: 1 })
 const headerRow = flag('Whether the table has a header row.')
 const totalsRow = flag('Whether the table has a totals row.')
 
+const filteredRange = text('Range of one of several filters.')
+
 export const filterActions = [
   define(
     'filter.apply',
@@ -28,9 +30,15 @@ export const filterActions = [
     'Clear filter',
     'Show all rows of a column’s filter, or of all columns.',
     { sheet },
-    { column },
+    { column, range: filteredRange },
   ),
-  define('filter.remove', 'Remove filter', 'Remove the sheet’s filter and show all rows.', { sheet }),
+  define(
+    'filter.remove',
+    'Remove filter',
+    'Remove the sheet’s filters, or one of them, and show its rows.',
+    { sheet },
+    { range: filteredRange },
+  ),
 ] as const
 
 export const tableActions = [
