@@ -232,8 +232,9 @@ export function useDocxDrawings(
         id: '',
         kind: 'shape',
         shapeType: isTextBox ? 'rectangle' : shapeType,
-        x: 1,
-        y: 1,
+        // It fills its drawing: other programs lose the text of a shape that has room around it.
+        x: 0,
+        y: 0,
         width: isTextBox ? 200 : 140,
         height: isTextBox ? 72 : 80,
         fill: isTextBox ? '#FFFFFF' : FILL,
@@ -246,7 +247,7 @@ export function useDocxDrawings(
         ...(isTextBox && { textFit: 'resize' }),
       }
       const name = tr(`docx.drawing.shape.${shapeType}`)
-      const size = { widthPx: element.width + 2, heightPx: element.height + 2 }
+      const size = { widthPx: element.width, heightPx: element.height }
       const node = insert({ name, ...size, wrap: 'inline', elements: [element] })
       if (isTextBox && node?.type === 'inlineDrawing') {
         editedShape.value = { nodeId: node.id, elementId: node.elements[0]!.id, text: '' }
