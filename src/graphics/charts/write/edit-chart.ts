@@ -443,6 +443,9 @@ export class ChartEdit {
     if (!target) {
       target = fragment(plotMarkup(kind, { series: [] })).remove('c:axId')
       for (const id of ids) target.insert(newElement('c:axId', { val: id }))
+      // Numbers that stood at the series go on standing there.
+      const labels = plot.child('c:dLbls')
+      if (labels) target.put(labels.copy())
       const last = this.plotArea.children.findLastIndex(({ name }) => name.endsWith('Chart'))
       this.plotArea.setChildren(this.plotArea.children.toSpliced(last + 1, 0, target))
     }

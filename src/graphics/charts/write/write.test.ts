@@ -92,6 +92,15 @@ test('a chart of another kind keeps what that kind has too', () => {
   expect(read(edit.markup).axes?.value).toMatchObject({ title: 'Tins', position: 'b' })
 })
 
+test('a series that becomes a line keeps the numbers beside it', () => {
+  const edit = new ChartEdit(made('column'))
+  edit.format({ dataLabels: { showValue: true }, dataLabelPosition: 'outEnd' })
+  edit.formatSeries({ seriesIndex: 0, chartType: 'lineChart' })
+  const line = /<c:lineChart>.*<\/c:lineChart>/s.exec(edit.markup)![0]
+  expect(line).toContain('<c:showVal val="1"/>')
+  expect(line).not.toContain('outEnd')
+})
+
 const order = (markup: string, parent: string) =>
   childrenOf(findIn(parseXmlElement(markup), parent)).map((child) => localName(child))
 const change = (markup: string, patch: DrawingmlChartPatch) =>

@@ -9,6 +9,8 @@ export type SmartArtElement = Omit<DrawingElement, 'id' | 'zIndex'> & {
   /** An outline of its own, in whole numbers. */
   readonly polygon?: SmartArtPolygon
   readonly shapeAdjustments?: DrawingmlSmartArtSceneShape['adjustments']
+  /** The point that presents it, by which the shapes of stored drawings are named. */
+  readonly diagramShapeId?: string
   /** Where documents have the picture of a node. */
   readonly assetId?: string
   readonly relationshipId?: string
@@ -76,7 +78,14 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape): Element {
     shade,
     shadow,
   } = shape
-  const box = { x: round(x), y: round(y), width: round(width), height: round(height) }
+  const { presentationId } = shape
+  const box = {
+    x: round(x),
+    y: round(y),
+    width: round(width),
+    height: round(height),
+    ...(presentationId !== undefined && { diagramShapeId: presentationId }),
+  }
   if (preset === 'line') {
     return {
       kind: 'connector',

@@ -1,4 +1,4 @@
-import { DRAWINGML_SMARTART_CATALOG, type SmartArtLayoutCatalog } from '../catalog/layout-catalog'
+import { DRAWINGML_SMARTART_CATALOG, type SmartArtLayoutCatalog, smartArtLayoutEntry } from '../catalog/layout-catalog'
 import { createDrawingmlSmartArt } from '../edit/create'
 import { drawingmlDiagramEditability } from '../edit/editability'
 import type { DrawingmlSmartArt } from '../edit/smart-art'
@@ -18,8 +18,9 @@ export interface Specimen {
 
 const samples = new Map<string, DrawingmlSmartArt>()
 
-/** A diagram of the layout with texts of its own. */
-export function sampleOf(layout: string): DrawingmlSmartArt {
+/** A diagram of the layout with texts of its own. Layouts that only their documents know are shown as the usual one. */
+export function sampleOf(id: string): DrawingmlSmartArt {
+  const layout = smartArtLayoutEntry(id) ? id : 'default'
   const known = samples.get(layout) ?? createDrawingmlSmartArt(`sample-${layout}`, { layout })
   samples.set(layout, known)
   return known

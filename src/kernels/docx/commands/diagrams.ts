@@ -13,7 +13,7 @@ import type { DocumentEdit } from '../edit/document-edit'
 import { findNode, replaceNode } from '../edit/inline-nodes'
 import { type DiagramObject, diagramOf, themeOptions } from '../smart-art/diagram'
 import { diagramElements } from '../smart-art/diagram-elements'
-import { withNewTexts } from '../smart-art/stored-drawing'
+import { withNewTexts, withOldLooks } from '../smart-art/stored-drawing'
 import type { CommandFamily } from './family'
 
 const MOST_ITEMS = 64
@@ -56,6 +56,16 @@ export function newDiagram(edit: DocumentEdit, node: DrawingNode, request: Smart
   return drawn(edit, node, { kind: 'smartArt', editable, ...smartArt })
 }
 
+/** These leave the looks of a diagram alone. */
+const ARRANGING: ReadonlySet<string> = new Set<SmartArtOperation['type']>([
+  'node.update',
+  'node.add',
+  'node.delete',
+  'node.move',
+  'node.promote',
+  'node.demote',
+])
+
 /** Changes a diagram. The format has no marks for that, so it is never tracked. */
 function change(edit: DocumentEdit, drawingId: string, ...operations: readonly SmartArtOperation[]): void {
   edit.isTracked = false
@@ -76,7 +86,11 @@ function change(edit: DocumentEdit, drawingId: string, ...operations: readonly S
   const isOnlyText = operations.every(({ type }) => type === 'node.update')
   const elements = isOnlyText ? withNewTexts(found.node.elements, diagram.data, next.data) : undefined
   const node = elements ? { ...found.node, elements, advancedObject: next } : drawn(edit, found.node, next)
-  replaceNode(edit, found, [node])
+  const isArranged = !elements && operations.every(({ type }) => ARRANGING.has(type))
+  const shown = isArranged
+    ? withOldLooks(node.elements, found.node.elements, drawn(edit, found.node, diagram).elements)
+    : node.elements
+  replaceNode(edit, found, [{ ...node, elements: shown }])
 }
 
 type NodeCommand = Extract<DocxCommand, { readonly type: `drawing.smartArt.node.${string}` }>

@@ -33,6 +33,45 @@ export function withNewTexts(
   return changed
 }
 
+const LOOK = [
+  ...(['fill', 'fillGradient', 'fillOpacity', 'stroke', 'strokeWidth', 'strokeDash'] as const),
+  ...(['shadow', 'glow', 'bevel', 'opacity'] as const),
+] satisfies readonly (keyof WordDrawingElement)[]
+const paintOf = (element: WordDrawingElement): Partial<WordDrawingElement> =>
+  Object.fromEntries(LOOK.flatMap((name) => (element[name] === undefined ? [] : [[name, element[name]]])))
+
+/**
+ * Shapes that were laid out anew, in the colours and letters that they had before. New ones look like those that would have
+ * been drawn as they are: `drawn` is the diagram before the change, laid out as well.
+ */
+export function withOldLooks(
+  elements: readonly WordDrawingElement[],
+  before: readonly WordDrawingElement[],
+  drawn: readonly WordDrawingElement[],
+): WordDrawingElement[] {
+  const known = new Map(before.toReversed().map((element) => [element.diagramShapeId, element]))
+  const keyOf = (element: WordDrawingElement) => JSON.stringify([element.kind, Boolean(element.text), paintOf(element)])
+  const alike = new Map(
+    drawn.toReversed().flatMap((element) => {
+      const old = known.get(element.diagramShapeId)
+      return element.diagramShapeId && old ? [[keyOf(element), old] as const] : []
+    }),
+  )
+  return elements.map((element) => {
+    const old = (element.diagramShapeId && known.get(element.diagramShapeId)) || alike.get(keyOf(element))
+    if (!old || element.kind === 'image') return element
+    const bare = Object.fromEntries(
+      Object.entries(element).filter(([name]) => !LOOK.some((one) => one === name)),
+    ) as unknown as WordDrawingElement
+    const { fontSizePt: _, ...letters } = old.textFormat ?? {}
+    return {
+      ...bare,
+      ...paintOf(old),
+      ...(element.textFormat && { textFormat: { ...element.textFormat, ...letters } }),
+    }
+  })
+}
+
 const lookOf = ({ widthPx, heightPx, elements }: DrawingNode) => [
   widthPx,
   heightPx,

@@ -150,7 +150,8 @@ export const objectActions: ActionTable = {
       const kept = operation.type === 'node.update' ? withNewTexts(shapes, art.data, data) : undefined
       const redraw = () => {
         const drawn = draw(next, scopeOfDeck(edit.deck))
-        return structureChanged && layout === art.layout ? withOldLooks(drawn, shapes) : drawn
+        if (!structureChanged || layout !== art.layout) return drawn
+        return withOldLooks(drawn, shapes, draw(element, scopeOfDeck(edit.deck)))
       }
       edit.updateElement(slideId, element, { ...next, diagramDrawingElements: kept ?? redraw() })
     } catch (cause) {

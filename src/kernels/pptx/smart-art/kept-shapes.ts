@@ -125,12 +125,26 @@ export function withWrittenTexts(shapes: readonly PptxElement[], texts: readonly
   )
 }
 
-/** Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. */
-export function withOldLooks(shapes: readonly PptxElement[], before: readonly PptxElement[]): PptxElement[] {
+/**
+ * Shapes that were laid out anew, in the colours and letters that they had before, with the links of their texts. New ones
+ * look like those that would have been drawn as they are: `drawn` is the diagram before the change, laid out as well.
+ */
+export function withOldLooks(
+  shapes: readonly PptxElement[],
+  before: readonly PptxElement[],
+  drawn: readonly PptxElement[],
+): PptxElement[] {
   const known = new Map(before.toReversed().map((shape) => [shape.diagramShapeId, shape]))
+  const lookOf = (shape: PptxElement) => JSON.stringify([shape.type, only(shape, LOOK)])
+  const alike = new Map(
+    drawn.toReversed().flatMap((shape) => {
+      const old = known.get(shape.diagramShapeId)
+      return shape.diagramShapeId && old ? [[lookOf(shape), old] as const] : []
+    }),
+  )
   const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
   return shapes.map((shape) => {
-    const old = shape.diagramShapeId === undefined ? undefined : known.get(shape.diagramShapeId)
+    const old = (shape.diagramShapeId && known.get(shape.diagramShapeId)) || alike.get(lookOf(shape))
     if (!old) return shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK) } : shape

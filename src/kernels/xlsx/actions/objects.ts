@@ -6,7 +6,7 @@ import type {
   ObjectAnchor,
   SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
-import { lookOfNewChart } from '../objects/chart-reader'
+import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
 import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceText } from '../objects/chart-series'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
@@ -57,8 +57,7 @@ export const objectHandlers: ActionHandlers = {
     const next = { ...chart, ...patch, id: chart.id, anchor: { ...chart.anchor, ...patch.anchor } }
     const changed = { ...next, series: seriesOf(context, sheet, chart, next, patch) }
     checkSeriesCount(chartKind(next.type), changed.series.length)
-    // Another kind has other looks.
-    const look = next.type === chart.type ? next.look : lookOfNewChart(changed, context.looks.originalTheme)
+    const look = lookAfterChange(chart, changed, context.looks.originalTheme)
     context.set(sheet, {
       charts: sheet.settings.charts.map((one) => (one === chart ? { ...changed, ...(look && { look }) } : one)),
     })

@@ -90,6 +90,15 @@ export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartR
   return readChart(newChartMarkup(sheetChart(chart, undefined)), chart, theme).look
 }
 
+/** The look of a chart after a change: another kind has other looks, and series that came look as new ones do. */
+export function lookAfterChange(before: ChartRecord, chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
+  const { look } = before
+  if (look && chart.type === before.type && look.series.length === chart.series.length) return look
+  const fresh = lookOfNewChart(chart, theme)
+  if (!look || !fresh || chart.type !== before.type) return fresh
+  return { ...look, series: fresh.series.map((series, index) => look.series[index] ?? series) }
+}
+
 /** Newer kinds stand in a part of another shape. */
 function extendedKind(root: XmlNode): string {
   const series = [...descendantsOf(root, 'cx:series')][0]

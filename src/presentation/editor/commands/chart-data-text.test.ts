@@ -9,6 +9,16 @@ const words = {
 
 test.each([
   ['cells of a spreadsheet', '\tQ1\tQ2\r\nA, B\t1,234\t\r\n\r\n', ['Q1', 'Q2'], [['A, B', 1234, null]], 0],
+  [
+    'a usual table',
+    'Month\tCost\tSales\t\nJan\t1\t2\t\nFeb\t3\t4\t\nMar\t5\t6\t\n\t\t\t',
+    ['Jan', 'Feb', 'Mar'],
+    [
+      ['Cost', 1, 3, 5],
+      ['Sales', 2, 4, 6],
+    ],
+    0,
+  ],
   ['commas with quotes', ', "x, y", z\n"say ""a""", "1,5", 2', ['x, y', 'z'], [['say "a"', 15, 2]], 0],
   ['missing names', ',,\n, 1, 2', ['C1', 'C2'], [['S1', 1, 2]], 0],
   ['words among numbers', ', a\nS, many', ['a'], [['S', null]], 1],

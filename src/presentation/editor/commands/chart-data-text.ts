@@ -42,16 +42,40 @@ function fieldsOf(line: string, delimiter: string): string[] {
   return fields.map((field) => field.trim())
 }
 
-/** A tab in the first line means that tabs separate. */
-export function parseChartDataText(text: string, words: Words): ChartDataText {
+const turned = (rows: readonly (readonly string[])[]): string[][] =>
+  Array.from({ length: Math.max(0, ...rows.map(({ length }) => length)) }, (_, column) =>
+    rows.map((row) => row[column] ?? ''),
+  )
+
+/** The text with its series as categories. */
+export const turnedChartDataText = (text: string): string =>
+  turned(rowsOf(text).rows)
+    .map((row) => row.map(written).join(', '))
+    .join('\n')
+
+/** Without what is empty at the right and below. A tab in the first line means that tabs separate. */
+function rowsOf(text: string): { readonly rows: readonly (readonly string[])[]; readonly areCells: boolean } {
   const lines = text.split(/\r?\n/).filter(Boolean)
-  const delimiter = lines[0]?.includes('\t') ? '\t' : ','
-  const [header = [], ...rows] = lines.map((line) => fieldsOf(line, delimiter))
-  const others = rows.filter((fields) => fields.some(Boolean))
-  const width = Math.max(header.length, ...others.map((row) => row.length)) - 1
+  const areCells = lines[0]?.includes('\t') === true
+  const rows = lines
+    .map((line) => fieldsOf(line, areCells ? '\t' : ','))
+    .filter((row, index) => index === 0 || row.some(Boolean))
+  const width = Math.max(0, ...rows.map((row) => row.findLastIndex(Boolean) + 1))
+  return { rows: rows.map((row) => row.slice(0, width)), areCells }
+}
+
+/**
+ * Cells of a sheet mostly have their categories below each other: of those that were pasted, the longer side is taken for
+ * them. The text of a chart itself has a line for each series.
+ */
+export function parseChartDataText(text: string, words: Words): ChartDataText {
+  const { rows: given, areCells } = rowsOf(text)
+  const isUpright = areCells && given[0]![0] !== words.heading && given.length > given[0]!.length
+  const [header = [], ...rows] = isUpright ? turned(given) : given
+  const width = Math.max(header.length, ...rows.map((row) => row.length)) - 1
   const categories = Array.from({ length: Math.max(1, width) }, (_, at) => header[at + 1] || words.category(at + 1))
   let invalid = 0
-  const series = others.map(([name, ...cells], index) => ({
+  const series = rows.map(([name, ...cells], index) => ({
     name: name || words.series(index + 1),
     values: categories.map((_, at) => {
       // "1,234" is one number, whoever wrote it.

@@ -40,6 +40,19 @@ const ALIGNMENTS: Readonly<Record<string, AlignMode>> = {
 const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
+/** Into the only selected element, or its selected cell. False: it has no text. */
+export function beginTyping({ selection, text }: PresentationEditor, caret: 'all' | 'end'): boolean {
+  const [element, another] = selection.elements.value
+  const slideId = selection.slide.value?.id
+  if (!element || another || slideId === undefined) return false
+  if (element.type === 'table') {
+    const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
+    const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)
+    return text.begin({ slideId, elementId: element.id, cell: { row, column } }, caret)
+  }
+  return text.begin({ slideId, elementId: element.id }, caret)
+}
+
 /** What keys do, wherever in the editor they are pressed. */
 export function createEditorKeys({ editor, save, print, openFind, openMenu, isInRail }: KeyPorts) {
   const { deck, selection, text, formats, slides, arrange, gestures } = editor
@@ -189,18 +202,6 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
     return { row, column }
   }
 
-  function beginTyping(caret: 'all' | 'end'): boolean {
-    const [element, another] = selection.elements.value
-    const slideId = selection.slide.value?.id
-    if (!element || another || slideId === undefined) return false
-    if (element.type === 'table') {
-      const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
-      const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)
-      return text.begin({ slideId, elementId: element.id, cell: { row, column } }, caret)
-    }
-    return text.begin({ slideId, elementId: element.id }, caret)
-  }
-
   function moveCells(event: KeyboardEvent): boolean {
     const { tableCellSelection: cells } = selection.record.value
     const [across, down] = ARROWS[event.key] ?? []
@@ -279,7 +280,7 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
           editor.cropping.value = undefined
           return true
         }
-        return hasElements && beginTyping('all')
+        return hasElements && beginTyping(editor, 'all')
       case 'Tab': {
         const { tableCellSelection: cells } = selection.record.value
         const step = event.shiftKey ? -1 : 1
@@ -301,7 +302,7 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
         return (selection.stepSlide(Infinity), true)
       default:
         // The letter itself is typed into the text, which has the caret by then.
-        if (isLetter(event) && hasElements) beginTyping('all')
+        if (isLetter(event) && hasElements) beginTyping(editor, 'all')
         return false
     }
   }

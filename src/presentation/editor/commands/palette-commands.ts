@@ -28,6 +28,11 @@ export function usePaletteCommands({
   const isLoaded = () => deck.document.value !== undefined || t('palette.loading')
   const isWritable = () =>
     deck.isEditable.value ? true : deck.session.value ? t('palette.readonly') : t('palette.loading')
+  /** Possible when the presentation can be changed and the test holds; else the text says why not. */
+  const when = (test: () => boolean, reason: string) => () => {
+    const writable = isWritable()
+    return writable === true ? test() || t(`palette.${reason}`) : writable
+  }
   const hasElements = () => (arrange.isPossible.value ? true : t('palette.selectFirst'))
   const rows: readonly LabelledRow[] = [
     ['file.save', 'palette.save', 'save', () => frame.deliver('save'), isLoaded, 'Ctrl+S'],
@@ -40,14 +45,14 @@ export function usePaletteCommands({
       () => (regions.dock.value = 'versions'),
       () => editor.versions.value !== undefined,
     ],
-    ['edit.undo', 'palette.undo', 'undo', undo, isWritable, 'Ctrl+Z'],
-    ['edit.redo', 'palette.redo', 'redo', redo, isWritable, 'Ctrl+Y'],
+    ['edit.undo', 'palette.undo', 'undo', undo, when(() => frame.history.canUndo(), 'noUndo'), 'Ctrl+Z'],
+    ['edit.redo', 'palette.redo', 'redo', redo, when(() => frame.history.canRedo(), 'noRedo'), 'Ctrl+Y'],
     ['edit.find', 'find.label', 'search', find, isLoaded, 'Ctrl+F'],
     ['edit.duplicate', 'command.duplicate', 'duplicate', arrange.duplicate, hasElements, 'Ctrl+D'],
     ['edit.link', 'link.title', 'link-action', () => (panels.open.value = 'link'), hasElements, 'Ctrl+K'],
     ['slides.new', 'slide.new', 'new-slide', () => slides.add(), isWritable, 'Ctrl+M'],
     ['slides.duplicate', 'slide.duplicate', 'duplicate', slides.duplicate, isWritable],
-    ['slides.delete', 'slide.delete', 'trash', slides.remove, isWritable],
+    ['slides.delete', 'slide.delete', 'trash', slides.remove, when(() => slides.canRemove.value, 'lastSlide')],
     ['slides.reset', 'slide.reset', 'reset-slide', slides.reset, isWritable],
     ['show.start', 'show.start', 'slide-first', () => editor.present({ fromStart: true }), isLoaded, 'F5'],
     ['show.current', 'show.current', 'slide', () => editor.present(), isLoaded, 'Shift+F5'],

@@ -14,6 +14,7 @@ export const chartTexts = /* @__PURE__ */ defineTexts({
   'pptx.chartFormat.invalid': ['{count} cells aren’t numbers', '{count} 个单元格不是数字'],
   'pptx.chartFormat.applyData': ['Apply Data', '应用数据'],
   'pptx.chartFormat.editData': ['As a table…', '以表格编辑…'],
+  'pptx.chartFormat.turnData': ['Swap rows and columns', '交换行和列'],
   'pptx.chartFormat.values': ['Value axis', '数值轴'],
   'pptx.chartFormat.categories': ['Category axis', '类别轴'],
   'pptx.chartFormat.axisTitle': ['Axis title', '坐标轴标题'],

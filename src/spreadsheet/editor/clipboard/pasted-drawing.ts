@@ -98,6 +98,13 @@ function elementAction(
   return { type: 'drawing.shape.add', sheet, options }
 }
 
+/** Dates along an axis are numbers with a format. */
+function categoryCell(category: string | number, numberFormat = 'General'): CellInput {
+  const number = typeof category === 'string' && category.trim() ? Number(category) : NaN
+  if (Number.isNaN(number)) return { value: category }
+  return { value: number, ...(numberFormat !== 'General' && { style: { numberFormat } }) }
+}
+
 /** The numbers of a chart in cells, and the chart that draws them. */
 function chartActions(
   { markup, name, width, height }: OfficeChart,
@@ -117,7 +124,7 @@ function chartActions(
   const cells: CellInput[][] = [
     [{}, ...series.flatMap(({ name: text = '' }) => [{ value: text }, ...(sizes ? [{}] : [])])],
     ...Array.from({ length }, (_, row) => [
-      { value: across?.[row] ?? row + 1 },
+      categoryCell(across?.[row] ?? row + 1, (drawing?.axes?.category ?? drawing?.axes?.date)?.numberFormat),
       ...series.flatMap(({ values, bubbleSizes }) => [
         { value: values[row] ?? null },
         ...(sizes ? [{ value: bubbleSizes?.[row] ?? 1 }] : []),

@@ -1,3 +1,4 @@
+import { chartKind } from '@/graphics/charts'
 import { isEqual } from '@/schema'
 import {
   cellAt,
@@ -161,11 +162,31 @@ export function updateChartActions(
   return Object.keys(patch).length ? [{ type: 'chart.update', sheet, chart: chart.id, patch }] : []
 }
 
+/** Whether points of a kind have places on an axis instead of names. */
+export const standsByValue = (kind: string | undefined): boolean =>
+  kind !== undefined && chartKind(kind)?.axes === 'values'
+
 /** Cells at the start of a long column that say what is in it. */
 const MOST_LOOKED_AT = 100
 
-/** Texts over or beside numbers are taken for names. Empty cells say nothing. */
-export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, { start, end }: CellRange) {
+/** Where the filled cells of a range begin: a whole sheet may be selected. */
+function filledStart({ cells }: Pick<WorksheetState, 'cells'>, { start, end }: CellRange) {
+  const isFilled = (row: number, column: number) => (plainCellValue(cellAt(cells, row, column)) ?? '') !== ''
+  const [rows, columns] = (['row', 'column'] as const).map((axis) =>
+    Array.from({ length: Math.min(end[axis] - start[axis] + 1, MOST_LOOKED_AT) }, (_, index) => start[axis] + index),
+  ) as [number[], number[]]
+  const row = rows.find((one) => columns.some((column) => isFilled(one, column))) ?? start.row
+  const column = columns.find((one) => rows.some((other) => isFilled(other, one))) ?? start.column
+  return { row, column }
+}
+
+/**
+ * Texts over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
+ * in the first column.
+ */
+export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, range: CellRange, kind?: string) {
+  const { end } = range
+  const start = filledStart(sheet, range)
   const isNamed = (axis: 'row' | 'column') => {
     const first = Math.min(start[axis] + 1, end[axis])
     const count = Math.min(end[axis] - first + 1, MOST_LOOKED_AT)
@@ -177,6 +198,6 @@ export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, { start,
   }
   return {
     firstRowAsHeaders: end.row > start.row && isNamed('column'),
-    firstColumnAsCategories: end.column > start.column && isNamed('row'),
+    firstColumnAsCategories: end.column > start.column && (standsByValue(kind) || isNamed('row')),
   }
 }

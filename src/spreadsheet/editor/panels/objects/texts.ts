@@ -24,6 +24,7 @@ export const objectPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.chart.errors.standardDeviation': ['Standard deviations', '标准偏差'],
   'xlsx.chart.errors.standardError': ['Standard error', '标准误差'],
   'xlsx.chart.firstColumn': ['The first column names the categories', '首列为分类'],
+  'xlsx.chart.firstColumnPlaces': ['The first column holds the x values', '首列为 X 值'],
   'xlsx.chart.firstRow': ['The first row names the series', '首行为系列名称'],
   'xlsx.chart.height': ['Height', '高度'],
   'xlsx.chart.insert': ['Insert chart', '插入图表'],
