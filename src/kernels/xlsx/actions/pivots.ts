@@ -10,6 +10,7 @@ import type {
   SlicerRecord,
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
+import { lookAfterChange } from '../objects/chart-reader'
 import { deriveSeries, sourceText } from '../objects/chart-series'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
@@ -560,7 +561,12 @@ function followCharts(context: ActionContext, table: PivotTableRecord): void {
     if (!settings.charts.some((chart) => chart.pivotTable === table.id)) continue
     const source = chartSource(context, table)
     if (!source) continue
-    const charts = settings.charts.map((chart) => (chart.pivotTable === table.id ? { ...chart, ...source } : chart))
+    const charts = settings.charts.map((chart) => {
+      if (chart.pivotTable !== table.id) return chart
+      const next = { ...chart, ...source }
+      const look = lookAfterChange(chart, next, context.looks.originalTheme)
+      return { ...next, ...(look && { look }) }
+    })
     context.set(context.edit(`sheet-${key}`), { charts })
   }
 }
