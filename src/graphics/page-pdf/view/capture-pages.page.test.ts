@@ -179,6 +179,18 @@ it('draws the lines and the large signs of formulas', async () => {
   expect(texts[3]!.grown!.height).toBeGreaterThan(10)
 })
 
+it('draws the bar between the halves of a large fraction, whatever settings its letters have', async () => {
+  const items = await itemsOf(
+    '<div style="font-size:48px;font-kerning:none;font-feature-settings:\'liga\' 0"><math display="block"><mfrac><mi>a</mi><mn>2</mn></mfrac></math></div>',
+  )
+  const bars = items.flatMap((item) => (item.kind === 'rectangle' ? [item.top] : []))
+  const [above, below] = items.flatMap((item) => (item.kind === 'text' ? [item.baseline] : []))
+  expect(bars).toHaveLength(1)
+  expect(bars[0]).toBeGreaterThan(above!)
+  // The digit is some 23 points high.
+  expect(bars[0]).toBeLessThan(below! - 20)
+})
+
 it.each([
   [
     'arrowheads',

@@ -30,9 +30,10 @@ export function fractionLines(page: HTMLElement): ReadonlyMap<Element, number> {
   bench.style.cssText = 'position:fixed;left:-100000px;top:0;visibility:hidden'
   const pairs: [original: Element, copy: Element, mark: Element][] = []
   for (const formula of formulas) {
-    const { font, display } = getComputedStyle(formula)
+    // The shorthand `font` is empty as soon as the text has settings, such as kerning, that it can't say.
+    const { fontFamily, fontSize, fontStyle, fontWeight, lineHeight, display } = getComputedStyle(formula)
     const copy = formula.cloneNode(true) as MathMLElement
-    Object.assign(copy.style, { font, display })
+    Object.assign(copy.style, { fontFamily, fontSize, fontStyle, fontWeight, lineHeight, display })
     const originals = formula.querySelectorAll('mfrac')
     for (const [index, fraction] of [...copy.querySelectorAll('mfrac')].entries()) {
       const row = document.createElementNS(fraction.namespaceURI, 'mrow')
