@@ -75,6 +75,7 @@ export function useCanvasRendering(
     const { cellPaint, contentControlSource: source = 'current' } = props
     return cellPaint && ((request) => cellPaint({ ...request, source }))
   })
+  follow('showsControlFrames', () => props.showContentControlAppearance !== false && !exporting)
   follow('selectedContentControlId', () => props.selectedContentControlId ?? undefined)
   follow('activeGeneratedListId', () => props.activeGeneratedListId ?? undefined)
   follow('cropPictureId', () => props.cropPictureId ?? undefined)

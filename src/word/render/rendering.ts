@@ -54,6 +54,8 @@ export interface WordRendering {
   /** Objects inside a selected stretch of text. */
   rangeSelectedObjectIds: ReadonlySet<string>
   tableSelection: TableSelection | undefined
+  /** Controls have their frames while nobody works in them, too. */
+  showsControlFrames: boolean
   selectedContentControlId: string | undefined
   activeGeneratedListId: string | undefined
   cropPictureId: string | undefined
@@ -90,6 +92,7 @@ export function createWordRendering(document: RenderedDocument, options: Partial
     selectedObjectIds: NONE,
     rangeSelectedObjectIds: NONE,
     tableSelection: undefined,
+    showsControlFrames: false,
     selectedContentControlId: undefined,
     activeGeneratedListId: undefined,
     cropPictureId: undefined,

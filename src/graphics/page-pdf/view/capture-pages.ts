@@ -16,7 +16,7 @@ import { isDrawn, shapeItem, svgMatrix } from './svg'
 import { captureMarkers } from './svg-markers'
 import { captureShapeAsPicture, captureSvgImage, isPaintedAsPicture } from './svg-pictures'
 import { captureText, captureTextAbove, captureTextBehind, createMeter, forgetFonts, type TurnedText } from './text'
-import { captureTextLines } from './text-lines'
+import { captureSpaceLines, captureTextLines } from './text-lines'
 import { turnedAbout, turnedBack, uprightBox } from './upright'
 
 /** An element that is left out, because only its height on the page and its text differ from those of an earlier one. */
@@ -370,6 +370,11 @@ class PageCapture {
     }
     if (element instanceof MathMLElement) {
       this.#add(captureFormulaPart(element, facts, rect, this.space, this.#fractionLines), rect, facts, 2)
+    }
+    if (style.display === 'inline-block' && !element.firstChild) {
+      const lines = captureSpaceLines(rect, facts, this.space)
+      const foot = { left: rect.left, right: rect.right, top: rect.top - rect.width, bottom: rect.bottom + rect.width }
+      if (lines.length > 0) this.#add(lines, foot, facts, 2)
     }
     const behind = textBehind && element.getAttribute(textBehind)
     if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts, 2)

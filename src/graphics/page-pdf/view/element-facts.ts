@@ -73,7 +73,7 @@ export function factsOf(
   if (element instanceof SVGElement && element.ownerSVGElement) return partOfDrawing(element, style, opacity, around)
   const change = changeOf(style)
   const { zoom, turn } = change ? splitChange(wholeChange(around).multiply(change)) : around
-  const { position, display, zIndex, overflowX } = style
+  const { position, display, zIndex, overflowX, overflowY } = style
   const isPositioned = position !== 'static'
   const isContext =
     change !== undefined ||
@@ -88,7 +88,9 @@ export function factsOf(
   const layer: Layer = isLayer ? [...around.context, [Number(zIndex) || 0, order]] : around.layer
   const clips = overflowX !== 'visible' && display !== 'inline'
   const hidden = insetClip(rect, style, zoom)
-  const edge = clips ? rect : hidden
+  // Some cut off at their sides only.
+  const sides = { left: rect.left, right: rect.right, top: -Infinity, bottom: Infinity }
+  const edge = clips ? (overflowY === 'visible' ? sides : rect) : hidden
   const clip = edge ? intersection(edge, around.clip) : around.clip
   const lines = style.textDecorationLine
   // Lines are drawn through everything in a line, but not into a box of its own.

@@ -44,7 +44,19 @@ function clearOfLetters(node: Text, line: DOMRect, thickness: number): Stretch[]
 }
 
 /** Lines under and through a text as the page draws them, one for each line that it stands on. */
-export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpace): PageItem[] {
+export const captureTextLines = (node: Text, facts: ElementFacts, space: PageSpace): PageItem[] =>
+  captureLines(node, [...rangeOf(node).getClientRects()], facts, space)
+
+/** The same in a box that holds nothing but room, such as a tab. */
+export const captureSpaceLines = (box: DOMRect, facts: ElementFacts, space: PageSpace): PageItem[] =>
+  captureLines(undefined, [box], facts, space)
+
+function captureLines(
+  node: Text | undefined,
+  boxes: readonly DOMRect[],
+  facts: ElementFacts,
+  space: PageSpace,
+): PageItem[] {
   const { style, opacity, turn, zoom, underlinedBy, struckBy } = facts
   if (turn || !(underlinedBy || struckBy) || style.writingMode.startsWith('vertical')) return []
   const face = faceOf(style, false)
@@ -56,16 +68,19 @@ export function captureTextLines(node: Text, facts: ElementFacts, space: PageSpa
     [struckBy, -0.28],
   ] as const
   const skips = style.textDecorationSkipInk !== 'none' && style.direction === 'ltr'
-  return [...rangeOf(node).getClientRects()].flatMap((rect) =>
+  // A box of its own may be lower than letters are.
+  const footOf = ({ top, height }: DOMRect) =>
+    top + (node ? height * face.ascent : height / 2 + face.belowMiddle * zoom)
+  return boxes.flatMap((rect) =>
     places.flatMap(([drawnBy, offset]) => {
       if (!drawnBy || rect.width <= 0) return []
       // Browsers draw whole pixels.
       const usual = Math.max(1, Math.floor(face.size / 10))
       const pixels = (parseFloat(drawnBy.textDecorationThickness) || usual) * zoom
       const thickness = pixels * scale
-      const middle = space.y(rect.top + rect.height * face.ascent) + size * offset
+      const middle = space.y(footOf(rect)) + size * offset
       const color = readColor(drawnBy.textDecorationColor) ?? { hex: face.color, alpha: face.alpha }
-      const stretches = skips && offset > 0 ? clearOfLetters(node, rect, pixels) : [rect]
+      const stretches = node && skips && offset > 0 ? clearOfLetters(node, rect, pixels) : [rect]
       return stretches.flatMap(({ left, width }) => {
         const line = { x: space.x(left), top: middle - thickness / 2, width: width * scale, height: thickness }
         return lineItems(drawnBy.textDecorationStyle, line, color.hex, opacity * color.alpha, zoom * scale)

@@ -30,6 +30,7 @@ export interface Face {
   readonly isKerned: boolean
   /** The part of the line's height that lies above the baseline. */
   readonly ascent: number
+  readonly belowMiddle: number
   readonly hyphenWidth: number
   readonly outline?: NonNullable<TextItem['outline']>
 }
@@ -104,6 +105,8 @@ export function createMeter({
 
 interface FontMetrics {
   readonly ascent: number
+  /** How far below the middle of its line the page sets the foot of letters. Pixels. */
+  readonly belowMiddle: number
   readonly hyphenWidth: number
 }
 const metrics = new Map<string, FontMetrics>()
@@ -122,6 +125,7 @@ function metricsOf(font: string): FontMetrics {
     const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = context.measureText('x')
     found = {
       ascent: ascent + descent > 0 ? ascent / (ascent + descent) : 0.8,
+      belowMiddle: (ascent - descent) / 2,
       hyphenWidth: context.measureText('-').width,
     }
     metrics.set(font, found)
@@ -415,7 +419,8 @@ export function captureTextBehind(element: Element, text: string, facts: Element
       kind: 'text',
       text,
       x: space.x(left + start),
-      baseline: space.y(top + height * face.ascent),
+      // The box may be lower than its letters.
+      baseline: space.y(top + height / 2 + face.belowMiddle * facts.zoom),
       width: Math.max(0, width - start) * scale,
       fontFamily: face.family,
       cssFontFamily: face.families,

@@ -207,6 +207,9 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   ])
 }
 
+/** Marks that stand in the place of deleted text. */
+const DELETION_SIGNS: Readonly<Record<string, string>> = { caret: '^', pound: '#' }
+
 function drawRevision(node: RevisionNode, offset: number, context: InlineContext): VNode | VNode[] | undefined {
   const { rendering } = context
   const kind = revisionKind(node)
@@ -224,7 +227,8 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
   }
   const nodes = previous && node.previousChildren?.length ? node.previousChildren : node.children
   const isDeleted = node.changeType === 'delete'
-  const children = drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
+  const sign = isDeleted && mark ? DELETION_SIGNS[mark] : undefined
+  const children = sign ? [] : drawInlines(nodes, offset, isDeleted ? { ...context, length: 0 } : context)
   if (!isMarkedView(rendering.revisionsView)) return children
   const props = {
     key: node.id,
@@ -232,6 +236,7 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     [marks.revisionId]: node.revisionId,
     [marks.revisionMark]: mark ?? undefined,
     'data-revision-kind': kind,
+    'data-revision-sign': sign,
     style: mark && color ? cssText(revisionMarkStyle(mark, color)) : undefined,
   }
   return h('span', props, children)
@@ -241,7 +246,7 @@ const firstTextFormat = (nodes: readonly InlineNode[]): TextFormat =>
   nodes.find((node): node is TextNode => node.type === 'text')?.format ?? {}
 
 function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNode | VNode[] {
-  const { contentControls, selectedContentControlId } = context.rendering
+  const { contentControls, selectedContentControlId, showsControlFrames } = context.rendering
   const control = node.contentControlId
     ? contentControls.find(({ id }) => id === node.contentControlId)
     : contentControls.find(({ inlineNodeId }) => inlineNodeId === node.id)
@@ -265,9 +270,10 @@ function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNo
   if (!control) return children
   const isLocked = control.lock === 'contentLocked' || control.lock === 'sdtContentLocked'
   const isSelected = control.id === selectedContentControlId ? ' is-selected' : ''
+  const isFramed = showsControlFrames ? ' is-framed' : ''
   const props = {
     key: node.id,
-    class: `${INLINE} ${INLINE}--content-control${isSelected}`,
+    class: `${INLINE} ${INLINE}--content-control${isSelected}${isFramed}`,
     [marks.contentControlId]: control.id,
     [marks.contentControlLock]: isLocked ? control.lock : undefined,
     title: control.title,
@@ -278,10 +284,13 @@ function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNo
 }
 
 /** As whoever shows the document wants it. */
-function ownFrame(id: string, { contentControlPresentation: provider, exporting }: InlineContext['rendering']) {
+function ownFrame(
+  id: string,
+  { contentControlPresentation: provider, showsControlFrames, exporting }: InlineContext['rendering'],
+) {
   const presentation = provider?.presentation(id)
   if (!provider || !presentation) return {}
-  const style = cssText(contentControlFrameStyle(presentation, provider.state(id), true, exporting))
+  const style = cssText(contentControlFrameStyle(presentation, provider.state(id), showsControlFrames, exporting))
   return { 'data-cc-custom': 'true', style }
 }
 
