@@ -13,6 +13,7 @@ import {
   type WorkbookTheme,
   type WorksheetState,
 } from '../../../session'
+import { lastUsedCell } from '../../grid/grid-selection'
 import { readRange } from '../data/data-range'
 
 const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, accent6 } }: WorkbookTheme) => [
@@ -178,6 +179,16 @@ function filledStart({ cells }: Pick<WorksheetState, 'cells'>, { start, end }: C
   const row = rows.find((one) => columns.some((column) => isFilled(one, column))) ?? start.row
   const column = columns.find((one) => rows.some((other) => isFilled(other, one))) ?? start.column
   return { row, column }
+}
+
+/** What of a range holds something: whoever selects all cells means the filled ones. */
+export function filledRange(sheet: WorksheetState, range: CellRange): CellRange {
+  const last = lastUsedCell(sheet)
+  const { start, end } = range
+  if (end.row <= last.row && end.column <= last.column) return range
+  if (start.row > last.row || start.column > last.column) return range
+  const filled = { start, end: { row: Math.min(end.row, last.row), column: Math.min(end.column, last.column) } }
+  return { ...filled, start: filledStart(sheet, filled) }
 }
 
 /**
