@@ -35,8 +35,10 @@ export function insertContent(
   const joinsFirst = joins(first)
   const joinsLast = joins(last) && blocks.length > 1
   if (joinsFirst) {
-    const head = edit.paragraph(target.id)
-    if (wasEmpty) adoptProperties(edit, head, first)
+    if (wasEmpty) {
+      adoptProperties(edit, edit.paragraph(target.id), first)
+      if (!edit.isTracked) adoptEnd(edit, edit.paragraph(target.id), first)
+    }
     append(edit, target.id, first.children)
   }
   const between = blocks.slice(joinsFirst ? 1 : 0, joinsLast ? -1 : undefined)
@@ -96,6 +98,17 @@ function insideList(edit: DocumentEdit, target: ParagraphBlock, blocks: readonly
   const before = edit.blocks.at((edit.blocks.positionOf(target.id) ?? 0) - 1)
   const isInside = before?.type === 'paragraph' && before.generatedList?.id === generatedList.id
   return isInside ? blocks.map((block) => (block.type === 'paragraph' ? { ...block, generatedList } : block)) : blocks
+}
+
+/** The end of a paragraph that came whole is as it was there. */
+function adoptEnd(edit: DocumentEdit, target: ParagraphBlock, from: ParagraphBlock): void {
+  const { __paragraphMarkFormat: _, ...rest } = target
+  const { __paragraphMarkFormat, markRevision } = from
+  edit.replace({
+    ...rest,
+    ...(__paragraphMarkFormat && { __paragraphMarkFormat }),
+    ...(markRevision && { markRevision }),
+  })
 }
 
 function append(edit: DocumentEdit, blockId: string, nodes: readonly InlineNode[]): void {

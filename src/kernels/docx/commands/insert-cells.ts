@@ -8,29 +8,11 @@ import {
   type WordPosition,
 } from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
-import { coversColumn, coversRow, type CellPlace, TableDraft } from '../edit/table-draft'
+import { coversColumn, coversRow, type CellPlace, TableDraft, twipsOf } from '../edit/table-draft'
 import { textWidthAt } from '../edit/text-width'
 import { insertContent } from './insert-blocks'
 import { tableCommands } from './tables'
 import { deleteRange } from './delete-range'
-
-/** The innermost table round a block, with the cell that holds it. */
-function tableAround(edit: DocumentEdit, blockId: string): TableBlock | undefined {
-  const cell = edit.cellOf(blockId)
-  const position = edit.blocks.positionOf(blockId)
-  if (!cell || position === undefined) return undefined
-  const search = (block: WordBlock): TableBlock | undefined => {
-    if (block.type !== 'table') return undefined
-    const cells = block.rows.flatMap((row) => row.cells)
-    if (cells.some(({ id }) => id === cell.id)) return block
-    for (const inner of cells.flatMap(({ blocks }) => blocks)) {
-      const found = search(inner)
-      if (found) return found
-    }
-    return undefined
-  }
-  return search(edit.blocks.at(position)!)
-}
 
 /** Where rows or columns can stand without parting cells that are merged. */
 function edgeBefore(
@@ -68,8 +50,9 @@ function insertLines(
     for (const place of places) if (place.column >= at) place.column += lines.columnCount
     widths.splice(at, 0, ...lines.widths)
     places.push(...lines.places.map((place) => ({ ...place, column: place.column + at })))
-    // A table that became narrower when they were cut is as wide again, but no wider than the text.
-    draft.stretch(Math.min(total + added, Math.max(total, width)))
+    // A table that became narrower when they were cut is as wide again. Others get no wider than the text, or the table
+    // that they come from.
+    draft.stretch(Math.min(total + added, Math.max(total, width, twipsOf(piece.width) ?? 0)))
   }
   edit.replace(draft.toTable())
   return true
@@ -136,7 +119,7 @@ export function insertCells(
 ): boolean {
   const piece = blocks.find((block) => block.type === 'table')
   if (piece && part === 'rows' && at.offset === 0 && appendRows(edit, at.blockId, piece)) return true
-  const table = tableAround(edit, at.blockId)
+  const { table, cell: here } = edit.cellAround(at.blockId) ?? {}
   if (!piece || !table) return false
   edit.checkBlocks([table.id])
   const [only, ...more] = piece.rows.flatMap(({ cells }) => cells)
@@ -144,7 +127,7 @@ export function insertCells(
     insertContent(edit, at, only.blocks, isWhole)
     return true
   }
-  const cell = new TableDraft(table, 0).placeOf(edit.cellOf(at.blockId)!.id)!
+  const cell = new TableDraft(table, 0).placeOf(here!.id)!
   if (part === 'cells') return fillCells(edit, table.id, cell, piece, isWhole)
   const isPlaced = insertLines(edit, table, cell, rowsFor(edit, table, piece), part)
   const inside = isPlaced && paragraphsOf({ blocks: [piece] })[0]

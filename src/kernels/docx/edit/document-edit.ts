@@ -600,11 +600,11 @@ export class DocumentEdit {
     const position = this.blocks.positionOf(id)
     if (position === undefined) throw new KernelFailure('NotFound', `Block ${id} not found.`)
     const top = this.blocks.at(position)!
-    return top.id === id ? this.blocks.blocks : cellInside(top as TableBlock, id)!.blocks
+    return top.id === id ? this.blocks.blocks : cellInside(top as TableBlock, id)!.cell.blocks
   }
 
-  /** The cell that holds a block. */
-  cellOf(id: string): TableCell | undefined {
+  /** The innermost cell that holds a block, with its table. */
+  cellAround(id: string): CellAround | undefined {
     const position = this.blocks.positionOf(id)
     const top = position === undefined ? undefined : this.blocks.at(position)
     return top?.type === 'table' ? cellInside(top, id) : undefined
@@ -1020,10 +1020,15 @@ function withoutListEnd(paragraph: ParagraphBlock): ParagraphBlock {
   return rest
 }
 
-function cellInside(table: TableBlock, id: string): TableCell | undefined {
+interface CellAround {
+  readonly table: TableBlock
+  readonly cell: TableCell
+}
+
+function cellInside(table: TableBlock, id: string): CellAround | undefined {
   for (const row of table.rows) {
     for (const cell of row.cells) {
-      if (cell.blocks.some((block) => block.id === id)) return cell
+      if (cell.blocks.some((block) => block.id === id)) return { table, cell }
       for (const inner of cell.blocks) {
         const found = inner.type === 'table' ? cellInside(inner, id) : undefined
         if (found) return found

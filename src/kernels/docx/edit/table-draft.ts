@@ -49,6 +49,8 @@ export class TableDraft {
   readonly widths: Twips[]
   readonly rows: RowDraft[]
   places: CellPlace[]
+  /** What the grid gave each cell at first, by their ids. */
+  private readonly given: ReadonlyMap<string, Twips>
 
   constructor(
     private readonly table: TableBlock,
@@ -79,6 +81,7 @@ export class TableDraft {
       column: columnStart,
       columns: columnEnd - columnStart + 1,
     }))
+    this.given = new Map(this.places.map((place) => [place.cell.id, this.widthOf(place)]))
   }
 
   get columnCount(): number {
@@ -217,8 +220,8 @@ export class TableDraft {
   private toCell(place: CellPlace): TableCell {
     const { cell, rows, columns } = place
     const width = this.widthOf(place)
-    // Shares of the table and widths that a file leaves out stay as they are.
-    const known = twipsOf(cell.width)
+    // Shares of the table and widths that a file leaves out stay as they are, and others as long as the grid does.
+    const known = this.given.get(cell.id) === width ? undefined : twipsOf(cell.width)
     const isSame =
       (cell.rowSpan ?? 1) === rows && (cell.columnSpan ?? 1) === columns && (known === undefined || known === width)
     if (isSame) return cell

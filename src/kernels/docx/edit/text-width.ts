@@ -1,4 +1,4 @@
-import type { WordSection } from '@/word/model'
+import type { TableBlock, TableCell, WordSection } from '@/word/model'
 import type { DocumentEdit } from './document-edit'
 import { twipsOf } from './table-draft'
 
@@ -12,6 +12,12 @@ export function sectionAt(edit: DocumentEdit, blockId: string | undefined): Word
   return sections[Math.min(index, sections.length - 1)]
 }
 
+/** Between a cell's edge and its text. */
+function marginOf({ cellPaddingPt: padding }: TableBlock, { style }: TableCell, side: 'left' | 'right'): number {
+  const own = twipsOf(style?.[`padding-${side}`])
+  return own ?? ((typeof padding === 'number' ? padding : padding?.[side]) ?? 5.4) * 20
+}
+
 const LETTER = { width: 816, left: 96, right: 96 }
 
 /**
@@ -20,10 +26,10 @@ const LETTER = { width: 816, left: 96, right: 96 }
  */
 export function textWidthAt(edit: DocumentEdit, blockId: string | undefined, columnCount?: number): number {
   if (blockId !== undefined && !edit.blocks.isTopLevel(blockId)) {
-    const cell = edit.cellOf(blockId)
+    const { table, cell } = edit.cellAround(blockId) ?? {}
     const width = twipsOf(cell?.width)
-    // The usual space at both sides of a cell's text.
-    if (width !== undefined) return Math.max(240, width - 216)
+    if (table && cell && width !== undefined)
+      return Math.max(240, width - marginOf(table, cell, 'left') - marginOf(table, cell, 'right'))
   }
   const section = sectionAt(edit, blockId)
   const width = section?.pageSize?.width ?? LETTER.width
