@@ -132,7 +132,7 @@ test('while somebody writes, others answer comments on the same text and switch 
   ann!.controller.execute({ type: 'comment.add', range, text: 'Why?' })
   await service.settle(ann!)
   expect(bob!.client.canEdit(first!)).toBe(false)
-  const [{ id: commentId }] = bob!.controller.getDocument().comments as [{ readonly id: string }]
+  const { id: commentId } = bob!.controller.getDocument().comments[0]!
   bob!.controller.execute({ type: 'comment.reply', commentId, text: 'Because.' })
   bob!.controller.execute({ type: 'tracking.set', enabled: true })
   bob!.controller.execute({ type: 'text.insert', at: { blockId: second!, offset: 3 }, text: '!' })

@@ -81,6 +81,8 @@ export interface DocxEditorCore {
   readonly editorFileName: ComputedRef<string>
   /** Nothing can be changed. */
   readonly readonlySurface: ComputedRef<boolean>
+  /** Text and looks can't be changed, though comments may be. */
+  readonly isTextProtected: ComputedRef<boolean>
   /** Counts canvases: each document gets a fresh one, unless the view is kept. */
   readonly canvasDocumentKey: Readonly<Ref<number>>
   readonly statusItems: ComputedRef<readonly StatusBarItem[]>

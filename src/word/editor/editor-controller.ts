@@ -118,6 +118,10 @@ export function createDocxEditorController(
   const readonlySurface = computed(
     () => props.readonly === true || snapshot.value.mode === 'readonly' || documentOpening.isClosed.value,
   )
+  const isTextProtected = computed(() => {
+    const { enforcement, mode } = snapshot.value.document.documentProtection ?? {}
+    return readonlySurface.value || (enforcement === true && (mode === 'comments' || mode === 'readOnly'))
+  })
   const reportError = (error: Error) => emit('error', error)
   const say = (message: string, tone: 'success' | 'warning' = 'success') => frame.tell(message, tone)
 
@@ -285,6 +289,7 @@ export function createDocxEditorController(
     editorRoot,
     editorFileName,
     readonlySurface,
+    isTextProtected,
     pageStatus,
     caretCalls,
     historyTarget,

@@ -57,6 +57,15 @@ test('tracked changes say their text and where they stand', () => {
   ])
 })
 
+test('what a picture shows is set apart from the text beside it', () => {
+  const picture = { id: 'picture', type: 'inlinePicture', assetId: 'a', altText: 'A harbour' } as unknown as InlineNode
+  const children = [change('i', 'insert', picture, text('General')), change('j', 'insert', picture)]
+  expect([...describeRevisions(documentOf({ ...paragraph, children }), (key) => key).values()]).toEqual([
+    'A harbour | General',
+    'A harbour',
+  ])
+})
+
 test('changes outside of the text stand where they are read: headers first, notes at their mark, rows at their text', () => {
   const marked = (id: string) => ({ text: id, revision: { id, type: 'insert' as const } })
   const table: WordBlock = {

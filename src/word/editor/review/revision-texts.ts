@@ -23,6 +23,12 @@ const LONGEST = 300
 /** Between the texts of cells and paragraphs. */
 const SEPARATOR = ' | '
 
+/** Around what an object says, until the whole text is known. */
+const OBJECT = '\uFFFC'
+
+const withObjectsApart = (text: string) =>
+  text.replace(/^\uFFFC+|\uFFFC+$/gu, '').replace(/[\s|]*\uFFFC[\s|\uFFFC]*/gu, SEPARATOR)
+
 /** What each tracked change did, by its id: the inserted or deleted text, or how formats changed. */
 export function describeRevisions(document: WordDocument, translate: Translate): ReadonlyMap<string, string> {
   const texts = new Map<string, string>()
@@ -42,7 +48,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       .map((node) => {
         if (node.type === 'text') return resolveSymbolCharacter(node, node.format, node.text)?.text ?? node.text
         if (node.type === 'math') return node.textFallback
-        if (node.type === 'inlinePicture') return node.altText ?? ''
+        if (node.type === 'inlinePicture') return node.altText ? `${OBJECT}${node.altText}${OBJECT}` : ''
         if (node.type === 'footnoteReference') return notes.get(node.footnoteId) ?? ''
         if (node.type === 'endnoteReference') return notes.get(node.endnoteId) ?? ''
         const children = childrenOf(node)
@@ -124,7 +130,7 @@ export function describeRevisions(document: WordDocument, translate: Translate):
       }
     }
   }
-  return texts
+  return new Map([...texts].map(([id, text]) => [id, withObjectsApart(text)]))
 }
 
 /** What became of paragraph ends and of pages, which have no text of their own. */

@@ -36,6 +36,19 @@ export function useDocxStatusItems(
     }
   }
 
+  /** What the document's protection leaves open. */
+  const allowedMode = () => {
+    const { enforcement, mode } = editor.snapshot.value.document.documentProtection ?? {}
+    if (enforcement !== true) return 'editing'
+    return mode === 'comments'
+      ? 'commentsOnly'
+      : mode === 'forms'
+        ? 'formsOnly'
+        : mode === 'readOnly'
+          ? mode
+          : 'editing'
+  }
+
   return computed(() => {
     const { current, total } = editor.pageStatus.value
     const { words, characters, blocks } = editor.statistics.value
@@ -47,7 +60,7 @@ export function useDocxStatusItems(
       counted('blocks', blocks),
       { id: 'language', label: languageName() },
     ]
-    const mode = editor.comparedOriginal.value ? 'comparing' : editor.readonlySurface.value ? 'readOnly' : 'editing'
+    const mode = editor.comparedOriginal.value ? 'comparing' : editor.readonlySurface.value ? 'readOnly' : allowedMode()
     items.unshift({ id: 'mode', label: tr(`docx.status.${mode}`) })
     if (!editor.readonlySurface.value) {
       if (editor.trackingEnabled.value)

@@ -181,6 +181,8 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.revisions.reject': ['Reject the change', '拒绝修订'],
   'docx.find.label': ['Find in the document', '在文档中查找'],
   'docx.status.editing': ['Editing', '编辑'],
+  'docx.status.commentsOnly': ['Comments only', '仅可批注'],
+  'docx.status.formsOnly': ['Forms only', '仅可填写窗体'],
   'docx.status.comparing': ['Comparing', '比较中'],
   'docx.status.block': ['{count} paragraph', '{count} 段'],
   'docx.status.blocks': ['{count} paragraphs', '{count} 段'],
