@@ -32,6 +32,17 @@ test('typing makes one step until it pauses, goes elsewhere or the document is s
   expect(textsOf(editor)).toEqual(['abc!', 'de'])
 })
 
+test('setting what is set already is no step', async () => {
+  const editor = await openTexts(['One'])
+  const centre = () => editor.execute({ type: 'paragraph.format', blockIds: ['p1'], format: { alignment: 'center' } })
+  centre()
+  const { revision } = editor.getDocument()
+  centre()
+  expect(editor.getDocument().revision).toBe(revision)
+  editor.undo()
+  expect(editor.getSnapshot().history.canUndo).toBe(false)
+})
+
 test('a document is as unsaved as it differs from its file', async () => {
   const editor = await openTexts(['One'])
   const isDirty = () => editor.getSnapshot().dirty

@@ -22,6 +22,8 @@ export interface HeaderFooterEntry {
   readonly includePageNumber?: boolean
 }
 
+const NUMBER_ALONE = /^\s*\{\{PAGE\}\}\s*$/
+
 export function listHeadersAndFooters(document: WordDocument): HeaderFooterEntry[] {
   return document.sections.flatMap((section, sectionIndex) =>
     PARTS.flatMap((part) => {
@@ -30,7 +32,9 @@ export function listHeadersAndFooters(document: WordDocument): HeaderFooterEntry
       return variantsOf(record).flatMap((variant): HeaderFooterEntry[] => {
         const resolved = resolveHeaderFooterVariant(document.sections, sectionIndex, part, variant)
         const numbersPages = part === 'footer' && showsPageNumber(record, resolved.content)
-        const text = resolved.text ?? ''
+        // A footer with nothing but the page number says so by its note.
+        const isNumberAlone = numbersPages && NUMBER_ALONE.test(resolved.text ?? '')
+        const text = isNumberAlone ? '' : (resolved.text ?? '')
         if (!text.trim() && !resolved.content?.length && !numbersPages) return []
         const linkedToPrevious = resolved.linkedToPrevious || section[part] === undefined
         const entry = { sectionId: section.id, sectionIndex, part, variant, linkedToPrevious, text }

@@ -66,6 +66,8 @@ function tableMargins(
   if (alignment === 'center') return { 'margin-left': px(room / 2) }
   if (alignment === 'right') return { 'margin-left': px(room) }
   const indent = cssLengthPx(start) - shift
+  // Tables whose columns run from the right begin there.
+  if (table.style?.direction === 'rtl') return { 'margin-left': px(room - indent) }
   return { 'margin-inline-start': indent ? px(indent) : undefined }
 }
 

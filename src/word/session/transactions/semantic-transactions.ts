@@ -2,6 +2,7 @@ import { isEqual } from '@/schema'
 import {
   commentLifecycle,
   type DocxCommand,
+  findBlock,
   rebaseReviewRanges,
   type SelectionSnapshot,
   selectionSnapshot,
@@ -134,7 +135,8 @@ export class SemanticTransactions {
       state.sequence = Math.max(sequence, kernel.sequence)
       const id = options.id ?? `word-transaction-${nextIdToken(state)}`
       const isRestore = ran.every(({ command }) => command.type === 'document.restore')
-      const isOther = document !== before && (isRestore || affectedNodeIds.length > 0 || !isSame(before, document))
+      const hasOther = () => affectedNodeIds.some((one) => isOtherBlock(before, document, one))
+      const isOther = document !== before && (isRestore || hasOther() || !isSame(before, document))
       const hasChanged = this.remote !== undefined || isRecorded || isOther
       const commands = ran.map((intent) => intent.command)
       const lifecycle = commentLifecycle(before, document, commands, { transactionId: id })
@@ -297,6 +299,12 @@ const isSamePlace = (a: WordSelection | null, b: WordSelection | null) =>
   a === b || (a !== null && b !== null && isSamePosition(a.anchor, b.anchor) && isSamePosition(a.focus, b.focus))
 
 const VOLATILE: ReadonlySet<string> = new Set(['revision', 'authorIdentities'])
+
+/** Whether a named block says something else now. What isn't a block may have changed in the file alone. */
+function isOtherBlock(before: WordDocument, after: WordDocument, id: string): boolean {
+  const block = findBlock(after, id)
+  return !block || !isEqual(findBlock(before, id), block)
+}
 
 /** Whether two documents say the same, whatever their revisions. */
 function isSame(before: WordDocument, after: WordDocument): boolean {
