@@ -60,15 +60,15 @@ export function withOldLooks(
   return elements.map((element) => {
     const old = (element.diagramShapeId && known.get(element.diagramShapeId)) || alike.get(keyOf(element))
     if (!old || element.kind === 'image') return element
+    const { fontSizePt: _, ...letters } = old.textFormat ?? {}
+    const textFormat = element.textFormat && { textFormat: { ...element.textFormat, ...letters } }
+    // A text that lies on its shape has no look of its own.
+    const isPainted = element.fillGradient || [element.fill, element.stroke].some((paint) => paint && paint !== 'none')
+    if (!isPainted) return { ...element, ...textFormat }
     const bare = Object.fromEntries(
       Object.entries(element).filter(([name]) => !LOOK.some((one) => one === name)),
     ) as unknown as WordDrawingElement
-    const { fontSizePt: _, ...letters } = old.textFormat ?? {}
-    return {
-      ...bare,
-      ...paintOf(old),
-      ...(element.textFormat && { textFormat: { ...element.textFormat, ...letters } }),
-    }
+    return { ...bare, ...paintOf(old), ...textFormat }
   })
 }
 
