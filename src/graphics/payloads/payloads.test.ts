@@ -19,6 +19,8 @@ test.each([
   ['a shape', { elements: [shape], source: 'vsdx' }, true],
   ['unknown fields', { elements: [{ ...shape, geometry: { paths: [] } }] }, true],
   ['a diagram alone', { elements: [], diagrams: [diagram] }, true],
+  ['a chart alone', { elements: [], charts: [{ id: 'c', ...box, markup: '<c:chartSpace/>' }] }, true],
+  ['another part for a chart', { elements: [], charts: [{ id: 'c', ...box, markup: '<w:document/>' }] }, false],
   ['nothing', { elements: [], diagrams: [] }, false],
   ['no list of elements', { diagrams: [diagram] }, false],
   ['a version as text', { version: '1', elements: [shape] }, false],

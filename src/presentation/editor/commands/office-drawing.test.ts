@@ -101,3 +101,30 @@ test('gradients go with their shapes and come back', () => {
     { fillGradient: { type: 'linear', angle: 90, stops } },
   ])
 })
+
+test('diagrams and charts go to other editors as what they are, also those that were read from a file', () => {
+  const deck = Deck.create()
+  const items = [
+    { id: 'a', text: 'Anna' },
+    { id: 'b', text: 'Ben', parentId: 'a' },
+  ]
+  deck.run(
+    { type: 'addSmartArt', slideId, layout: 'hierarchy2', items, ...box },
+    { type: 'addChart', slideId, title: 'Sales', categories: ['Q1'], series: [{ name: 'North', values: [3] }], ...box },
+  )
+  const read = deck.saved()
+  const [diagram, chart] = read.model.slides[1]!.elements.slice(-2)
+  const copied = officeDrawingOf([diagram!, chart!], size)!
+  expect(copied.elements).toEqual([])
+  expect(copied.diagrams).toMatchObject([{ layout: 'hierarchy', layoutId: 'hierarchy2', nodes: [{}, {}] }])
+  expect(copied.diagrams![0]!.nodes.map(({ text }) => text)).toEqual(['Anna', 'Ben'])
+
+  const other = Deck.create()
+  other.run(...pastedDrawing({ ...copied, source: 'docx' }, slideId, size))
+  const [pastedChart, pastedDiagram] = other.saved().model.slides[1]!.elements.slice(-2)
+  expect(pastedChart).toMatchObject({
+    type: 'chart',
+    chart: { title: 'Sales', series: [{ name: 'North', values: [3] }] },
+  })
+  expect(officeDrawingOf([pastedDiagram!], size)!.diagrams).toMatchObject([{ layoutId: 'hierarchy2', nodes: [{}, {}] }])
+})

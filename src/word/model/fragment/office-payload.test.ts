@@ -161,6 +161,41 @@ describe('drawings', () => {
   })
 })
 
+describe('charts and diagrams of documents', () => {
+  const copyOf = (advancedObject: object) =>
+    fragmentAsOfficeDrawing({
+      version: 1,
+      blocks: [
+        {
+          id: 'p',
+          type: 'paragraph',
+          format: {},
+          children: [
+            {
+              id: 'd',
+              type: 'inlineDrawing',
+              elements: [{ id: 'e', kind: 'shape', x: 0, y: 0, width: 9, height: 9 }],
+              advancedObject,
+            } as DrawingNode,
+          ],
+        },
+      ],
+    })!
+
+  it('go to other editors once, without what they look like here', () => {
+    const data = { nodes: [{ id: 'a', text: 'A' }], connections: [] }
+    const diagram = copyOf({ kind: 'smartArt', data, layout: { uniqueId: 'urn:x/layout/cycle2', hint: 'cycle' } })
+    expect([diagram.elements, diagram.diagrams]).toMatchObject([[], [{ layoutId: 'cycle2', nodes: [{ text: 'A' }] }]])
+
+    const drawing = { type: 'barChart', series: [{ name: 'North', values: [3], categories: ['Q1'] }] }
+    const chart = copyOf({ kind: 'chart', data: { drawing } })
+    expect([chart.elements, chart.charts]).toMatchObject([[], [{ markup: expect.stringContaining('North') }]])
+    expect(officeDrawingToFragment(chart).blocks[0]).toMatchObject({
+      children: [{ type: 'inlineDrawing', advancedObject: { kind: 'chart', markup: chart.charts![0]!.markup } }],
+    })
+  })
+})
+
 describe('fragments from outside', () => {
   const { root: ast } = parseMathLinear({ text: 'x' })
   const equation = { id: 'm', type: 'math', ast, mathMl: '<script/>', textFallback: 'no' }
