@@ -15,6 +15,7 @@ export { fontLineHeightRatios } from './line-heights'
 export {
   expandFontFamilyStack,
   helpingFamilies,
+  learnFontKinds,
   officeFontCustomProperties,
   quotedFamily,
   resolveRunFontsByScript,

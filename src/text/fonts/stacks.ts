@@ -74,8 +74,20 @@ export function splitFamilyList(families: string): string[] {
   return items.map((item) => unquoted(item.trim())).filter((name) => name !== '')
 }
 
+const toldKinds = new Map<string, FontKind>()
+const MOST_TOLD = 4096
+
+/** Takes in what a document tells of its fonts. The catalog knows its own families better. */
+export function learnFontKinds(kinds: Readonly<Record<string, FontKind>> = {}): void {
+  for (const [family, kind] of Object.entries(kinds)) {
+    setBoundedCacheEntry(toldKinds, normalizeFontFamilyKey(family), kind, MOST_TOLD)
+  }
+  fontStackCache.clear()
+}
+
 function kindOf(names: readonly string[]): FontKind {
-  const kind = names[0] && findFontCatalogRow(names[0])?.kind
+  const row = names[0] ? findFontCatalogRow(names[0]) : undefined
+  const kind = row ? row.kind : toldKinds.get(normalizeFontFamilyKey(names[0] ?? ''))
   if (kind) return kind
   return names.includes('monospace') ? 'mono' : names.includes('serif') ? 'serif' : 'sans'
 }

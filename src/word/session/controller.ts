@@ -1,4 +1,5 @@
 import { inspectOfficePackageMacros, type OfficeMacroInspection, OpenXmlPackage } from '@/ooxml'
+import { learnFontKinds } from '@/text/fonts'
 import {
   type AccessibilityIssue,
   assertSemanticWriteIntent,
@@ -233,6 +234,7 @@ export class WordEditorController {
       throw new WordEditorError('Aborted', 'DOCX loading was aborted.')
     }
     state.kernel?.close()
+    learnFontKinds(loaded.document.__fontKinds)
     this.pictures.clear()
     this.media.clear()
     this.source = loaded.bytes

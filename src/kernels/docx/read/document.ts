@@ -26,6 +26,7 @@ import { SectionReader, type SectionSource } from './section'
 import { readProtection, readSettings } from './settings'
 import { readCitationLibrary, SOURCES_NAMESPACES } from './sources'
 import { readStyles } from './styles'
+import { readFontKinds } from './fonts'
 import { readTheme, themeRecord } from './theme'
 
 export interface OpenOptions {
@@ -101,6 +102,7 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
   const createdAt = timeOf(properties.values.CreateTime)
   const zones = zonesOf(marked)
   yield
+  const fontKinds = context.readOptional('Fonts', () => readFontKinds(file))
   const document: WordDocument = {
     id: 'word-document',
     type: 'document',
@@ -120,6 +122,7 @@ export function* readDocumentInSteps(file: OpenXmlPackage, options: OpenOptions 
     endnotes: endnotes.notes,
     settings: readSettings(settings, { footnotes: footnotes.separators, endnotes: endnotes.separators }),
     ...themeRecord(theme),
+    ...(fontKinds && { __fontKinds: fontKinds }),
     documentProperties: { ...properties.values, ...customParts },
     documentPropertyMetadata: {
       ...properties.metadata,

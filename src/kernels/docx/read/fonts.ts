@@ -1,4 +1,5 @@
 import type { OpenXmlPackage } from '@/ooxml'
+import type { WordDocument } from '@/word/model'
 import type { EmbeddedFontRecord } from '@/word/session/model'
 import { childrenNamed, parseElement, valueOf } from '../xml/element'
 
@@ -8,6 +9,23 @@ const FACES = {
   'w:embedItalic': 'italic',
   'w:embedBoldItalic': 'boldItalic',
 } as const
+
+const KINDS: Readonly<Record<string, 'serif' | 'sans' | 'mono'>> = { roman: 'serif', swiss: 'sans', modern: 'mono' }
+
+/** What the document tells of the looks of its fonts, for those that nobody has. */
+export function readFontKinds(file: OpenXmlPackage): WordDocument['__fontKinds'] {
+  const path = file.relatedPart(file.mainPart ?? null, 'fontTable')
+  const source = path && file.load(path)
+  if (!source) return undefined
+  const found = childrenNamed(parseElement(source), 'w:font').flatMap((font) => {
+    const kind = KINDS[valueOf(font, 'w:family') ?? '']
+    const name = font.attributes['w:name']
+    // Fixed letters are those of typewriters; East Asian ones are called "modern" for other reasons.
+    const isSure = kind !== 'mono' || valueOf(font, 'w:pitch') === 'fixed'
+    return name && kind && isSure ? [[name, kind] as const] : []
+  })
+  return found.length > 0 ? Object.fromEntries(found) : undefined
+}
 
 /** The fonts that the document brings along. */
 export function readEmbeddedFonts(file: OpenXmlPackage): EmbeddedFontRecord[] {

@@ -117,6 +117,8 @@ export interface WordDocument {
   /** Slots such as "accent1" to colours. */
   readonly themeColors?: Readonly<Record<string, string>>
   readonly themeFonts?: { readonly major?: string; readonly minor?: string; readonly [key: string]: unknown }
+  /** Families to their kind, as the file tells it. */
+  readonly __fontKinds?: Readonly<Record<string, 'serif' | 'sans' | 'mono'>>
   readonly documentProperties?: Readonly<Record<string, unknown>>
   readonly documentPropertyMetadata?: Readonly<Record<string, DocumentPropertyMetadata>>
   readonly documentProtection?: DocumentProtection
