@@ -159,6 +159,7 @@ export class CellPresentation {
       'id',
       'merges',
       'tables',
+      'pivotTables',
       'conditionalFormatting',
       'ignoredNumberAsText',
       'rowStyles',

@@ -147,7 +147,7 @@ function present(cells: Cells, settings: Partial<WorksheetState> = {}, others?: 
   const [sheet] = workbook.worksheets as [WorksheetState]
   const columns = layoutColumns(sheet)
   const rows = layoutRows(sheet, [], createAutomaticHeights()(sheet, columns, workbook.theme))
-  const presentation = new CellPresentation({
+  const frame = {
     workbook,
     sheet,
     rows,
@@ -155,9 +155,10 @@ function present(cells: Cells, settings: Partial<WorksheetState> = {}, others?: 
     visibleColumns: [0, 1, 2, 3, 4],
     showFormulas: false,
     sparklines: sparklinesOf(workbook, sheet),
-    conditionalVisual: (address) => session.view.getConditionalCellVisual(sheet.id, address),
-  })
-  return { session, sheet, rows, columns, presentation, row: (index: number) => presentation.row(index, sheet) }
+    conditionalVisual: (address: string) => session.view.getConditionalCellVisual(sheet.id, address),
+  }
+  const presentation = new CellPresentation(frame)
+  return { session, frame, sheet, rows, columns, presentation, row: (index: number) => presentation.row(index, sheet) }
 }
 
 test('cells show their formatted texts; empty ones are not drawn', () => {
@@ -181,6 +182,16 @@ test('an edit makes only the views of its row and the next anew', () => {
   const [sheet] = session.getSnapshot().workbook.worksheets
   const after = [0, 1, 2].map((index) => presentation.row(index, sheet!))
   expect([after[0] === before[0], after[2] === before[2]]).toEqual([false, true])
+})
+
+test('the total of a pivot table is drawn where it stands after a refresh', () => {
+  const { session, frame, presentation } = present({ A1: 'Who', B1: 'Hours', A2: 'Ann', B2: 1, A3: 'Bob', B3: 2 })
+  const [id, range] = ['sheet-1', 'A1:B3']
+  const options = { rowFields: ['Who'], valueFields: ['Hours'] }
+  const place = { sourceSheet: id, sourceRange: range, destinationSheet: id, destinationAddress: 'D1' }
+  session.apply({ actions: [{ type: 'pivot.create', ...place, options }] })
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  expect(presentation.accepts({ ...frame, sheet: sheet! })).toBe(false)
 })
 
 test('a text runs on over hidden columns, unless they hold something', () => {
