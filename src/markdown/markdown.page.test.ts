@@ -51,10 +51,17 @@ async function open(source: string, context: Partial<EditorBindingContext> = {},
     find: <E extends Element>(query: string) => (wrapper.element as Element).querySelector<E>(query)!,
   }
 }
+/** Letters that are typed in a row stay one step, however busy the machine is. */
+function typeWithoutPauses() {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  cleanups.push(() => vi.useRealTimers())
+}
+
 const preview = '.qrn-kit-ui-markdown-preview__page'
 
 test('what is typed stands in the file, the preview and the outline', async () => {
   const { wrapper, editor, content, find, press } = await open('# One\r\n\r\ntext\r\n')
+  typeWithoutPauses()
   await userEvent.click(find('.cm-content'))
   await userEvent.keyboard('{Control>}{End}{/Control}## Two')
   expect(editor.getState()).toMatchObject({ dirty: true, readonly: false })
@@ -190,6 +197,7 @@ test('a button beside selected rows and columns of the page deletes them', async
 
 test('page and source share one history, in which letters typed in a row are one step', async () => {
   const { content, press } = await open('one', {}, { viewMode: 'word' })
+  typeWithoutPauses()
   await userEvent.click(page.getByText('one'))
   await userEvent.keyboard('{End} two{Enter}three')
   const typed = 'one two\n\nthree'
