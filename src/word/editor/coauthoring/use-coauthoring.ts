@@ -42,7 +42,10 @@ export const useDocxPresence = () => inject(key, undefined)
 
 /** To be called by the editor's root component: the shared session ends before the document is closed. */
 export function useDocxCoauthoring(
-  editor: Pick<DocxEditorController, 'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut'>,
+  editor: Pick<
+    DocxEditorController,
+    'controller' | 'snapshot' | 'frame' | 'tr' | 'props' | 'isTypingKeptOut' | 'endWaiting'
+  >,
 ): DocxCoauthoring {
   const { controller, snapshot, tr } = editor
   const { session, share, takeBackComment } = useSharedDocument<Sharing>({ frame: () => editor.frame })
@@ -116,7 +119,13 @@ export function useDocxCoauthoring(
       client = new Client(controller, adapter, {
         ...(resourceMemoryBudgetBytes !== undefined && { resourceMemoryBudgetBytes }),
         ...heard,
-        leases: withRollbacks(options.leases),
+        leases: {
+          ...withRollbacks(options.leases),
+          onChange() {
+            options.leases?.onChange?.()
+            if (client?.pendingBlockIds.length === 0) editor.endWaiting()
+          },
+        },
         onTypingKeptOut(stretches) {
           typed.keep(stretches)
           options.onTypingKeptOut?.(stretches)

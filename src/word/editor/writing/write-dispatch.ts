@@ -23,6 +23,8 @@ export interface WordWritePort {
 export interface WriteDispatch {
   /** Why the last write was refused; nothing after the next one that went through. */
   readonly writeRefusalStatus: Readonly<ShallowRef<StatusBarItem | undefined>>
+  /** Nothing waits for others any more. */
+  endWaiting(): void
   /** Says that an edit met locked contents, which are named. */
   tellLocked(name: string): void
   /** Names the person who edits, unless the write has another source than a person. */
@@ -140,6 +142,9 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
 
   return {
     writeRefusalStatus,
+    endWaiting() {
+      if (writeRefusalStatus.value?.id === EXPLAINED.leasePending!.id) writeRefusalStatus.value = undefined
+    },
     tellLocked: (name) => warn('locked-content', 'docx.status.lockedContent', { name }),
     withReviewActor,
     applyChange: (command, options) =>
