@@ -1,4 +1,4 @@
-import { EditablePart } from '@/ooxml'
+import { type EditableElement, EditablePart } from '@/ooxml'
 import type { CommentReply, WordComment } from '@/word/model'
 import { openPart } from '../read/context'
 import { descendants } from '../xml/element'
@@ -44,16 +44,18 @@ export function writeComments(
   const before = new Map<string, CommentReply>(
     original.flatMap((thread) => [thread, ...(thread.replies ?? [])].map((one) => [one.id, one])),
   )
-  const kept = new Set(messages.map(({ record }) => save.comments.of(record.id)))
+  const kept = new Set<EditableElement>()
   /** The last paragraph of each comment, by which the other parts name it. */
   const paragraphs = new Map<string, string>()
   for (const { record } of messages) {
     const number = save.comments.of(record.id)
-    const element = elements.get(number)
+    const element = elements.get(number) ?? elements.get(/^word-comment-(.*)$/.exec(record.id)?.[1])
+    if (element) kept.add(element)
     const old = before.get(record.id)
     const last = element && descendants(element, 'w:p').at(-1)?.attributes['w14:paraId']
     if (element && last !== undefined && old && isSameMessage(old, record)) {
       paragraphs.set(record.id, last)
+      if (element.attributes['w:id'] !== number) element.set('w:id', number)
       continue
     }
     const body = bodyOf(record)
@@ -70,7 +72,7 @@ export function writeComments(
     if (element) root.replace(element, xml)
     else root.insert(xml)
   }
-  for (const [number, element] of elements) if (number !== undefined && !kept.has(number)) root.drop(element)
+  for (const [number, element] of elements) if (number !== undefined && !kept.has(element)) root.drop(element)
   const written = edited.write().replace(/<(?:[\w.-]+:)?comments\b[^>]*>/, (root) => withPrefixes(root, isStrict))
   if (known) editor.write(path, written)
   else if (comments.length > 0) {

@@ -61,7 +61,7 @@ export interface SaveContext {
   readonly paragraphIds: ParagraphIds
   readonly footnotes: NoteNumbers
   readonly endnotes: NoteNumbers
-  readonly comments: Numbers
+  readonly comments: NoteNumbers
   durableId(comment: CommentReply): string
   readonly threads: ReadonlyMap<string, WordComment>
   readonly controls: ReadonlyMap<string, ContentControl>

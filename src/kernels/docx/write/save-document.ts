@@ -28,7 +28,7 @@ import { writeComments } from './comments'
 import { renumberedNotes, risingNumbers, writeNotes } from './notes'
 import { writeNumbering } from './numbering'
 import { paragraphRules } from './paragraph-format'
-import { Numbers, PartWriter, type SaveContext } from './part-writer'
+import { type NoteNumbers, Numbers, PartWriter, type SaveContext } from './part-writer'
 import { writePeople } from './people'
 import { type LastChange, writeDocumentProperties } from './properties'
 import { writeSettings } from './settings'
@@ -105,7 +105,9 @@ export class DocumentSaver {
       const [now, before] = [notesOf(document), notesOf(original)]
       if (now.notes.some(save.isDirtyNote) || !saysTheSame(now, before)) writeNotes(save, mainPath, kind, now, before)
     }
-    if (document.comments !== original.comments) writeComments(save, mainPath, document.comments, original.comments)
+    if (document.comments !== original.comments || hasNewNotes(document, original)) {
+      writeComments(save, mainPath, document.comments, original.comments)
+    }
     if (document.comments !== original.comments || document.revisions !== original.revisions) {
       writePeople(save, mainPath, document)
     }
@@ -132,7 +134,7 @@ export class DocumentSaver {
     writeDocumentProperties(save, document, original, latest)
     writeBoundValues(save, document, original)
     if (document.citationLibrary !== original.citationLibrary) writeCitationLibrary(save, document.citationLibrary)
-    this.writeOwnFacts(document, editor)
+    this.writeOwnFacts(document, save)
     dropChunks(editor, mainPath, document, original)
     dropSignatures(editor)
     editor.removeUnused(lostLinks)
@@ -141,7 +143,7 @@ export class DocumentSaver {
     report?.('compress', 0, size, 'bytes')
     const bytes = editor.finish() as Uint8Array<ArrayBuffer>
     report?.('compress', size, size, 'bytes')
-    auditReview(bytes, document, (id) => this.comments.of(id))
+    auditReview(bytes, document, (id) => save.comments.of(id))
     return bytes
   }
 
@@ -167,8 +169,8 @@ export class DocumentSaver {
   }
 
   /** What the format has no place for. An item of before goes when there is nothing left to hold. */
-  private writeOwnFacts(document: WordDocument, editor: PackageEditor): void {
-    const facts = collectFacts(document, (id) => this.comments.of(id))
+  private writeOwnFacts(document: WordDocument, { editor, comments }: SaveContext): void {
+    const facts = collectFacts(document, (id) => comments.of(id))
     const known = factsPart(this.file)
     const mainPath = this.file.mainPart!
     if (known && facts) editor.write(known.path, writeFacts(facts))
@@ -196,14 +198,30 @@ export class DocumentSaver {
     }
   }
 
+  /**
+   * Comments of the opened file get numbers above those of the notes when there are new ones, as LibreOffice needs it. The
+   * others keep theirs.
+   */
+  private commentNumbers(document: WordDocument): NoteNumbers {
+    if (!hasNewNotes(document, this.read.document)) return this.comments
+    return {
+      of: (id) => {
+        const number = this.comments.of(id)
+        return Number(number) < BELOW_COMMENTS ? this.comments.of(`above notes: ${id}`) : number
+      },
+    }
+  }
+
   /** How the messages of all threads are named in the package. */
-  commentIdentities({ comments }: WordDocument): SavedCommentIdentity[] {
+  commentIdentities(document: WordDocument): SavedCommentIdentity[] {
+    const { comments } = document
+    const numbers = this.commentNumbers(document)
     const identity = (record: CommentReply, threadId: string): SavedCommentIdentity => ({
       commentId: record.id,
       threadId,
       reply: record.id !== threadId,
       ...(record.externalId !== undefined && { externalId: record.externalId }),
-      wordId: this.comments.of(record.id),
+      wordId: numbers.of(record.id),
       durableId: this.durableId(record),
     })
     return comments.flatMap((thread) => [thread, ...(thread.replies ?? [])].map((one) => identity(one, thread.id)))
@@ -241,6 +259,8 @@ export class DocumentSaver {
     if (renumbered.size > 0) {
       for (const { id, noteId } of noteMarks(document.blocks)) if (renumbered.has(noteId)) dirty.add(id)
     }
+    const comments = this.commentNumbers(document)
+    for (const { id } of document.comments) if (comments.of(id) !== this.comments.of(id)) dirty.add(id)
     const isStrict = body.part.source.slice(0, 4096).includes('purl.oclc.org/ooxml/wordprocessingml')
     const identities = document.authorIdentities
     const controls = withTypedFacts(document, original)
@@ -256,7 +276,7 @@ export class DocumentSaver {
       paragraphIds,
       footnotes,
       endnotes,
-      comments: this.comments,
+      comments,
       durableId: (comment) => this.durableId(comment),
       threads: new Map(document.comments.map((one: WordComment) => [one.id, one])),
       controls: new Map(controls.map((one) => [one.id, one])),
@@ -395,6 +415,14 @@ function isDirty(block: WordBlock, dirty: ReadonlySet<string>): boolean {
   return block.rows.some(
     (row) => dirty.has(row.id) || row.cells.some((cell) => cell.blocks.some((inner) => isDirty(inner, dirty))),
   )
+}
+
+function hasNewNotes(document: WordDocument, original: WordDocument): boolean {
+  return (['footnotes', 'endnotes'] as const).some((kind) => {
+    if (document[kind] === original[kind]) return false
+    const known = new Set(original[kind].map(({ id }) => id))
+    return document[kind].some(({ id }) => !known.has(id))
+  })
 }
 
 /** Blocks, rows and nodes whose markup names a control that has changed, and comments with other replies. */

@@ -279,6 +279,29 @@ test('notes stand in the order of their marks, by which some programs find them'
   expect(kernel.document.footnotes.map(({ text }) => text)).toEqual(['new', 'of 0', 'of 2', 'of 1'])
 })
 
+test('comments of a file get numbers above those of new notes, which some programs need', () => {
+  const range = '<w:commentRangeStart w:id="0"/><w:r><w:t>One</w:t></w:r><w:commentRangeEnd w:id="0"/>'
+  const text = `<w:comments xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:comment w:id="0" w:author="Ann">${body('Why?')}</w:comment></w:comments>`
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml'
+  const kernel = openDocument({
+    body: `<w:p>${range}<w:r><w:commentReference w:id="0"/></w:r></w:p>${body('Two')}`,
+    parts: [{ path: 'word/comments.xml', kind: 'comments', type, text }],
+  })
+  const numbers = () => {
+    const file = new OpenXmlPackage(kernel.save())
+    const marks = /<w:comment(?:RangeStart|RangeEnd|Reference)? w:id="(\d+)"/g
+    const parts = ['word/document.xml', 'word/comments.xml'].map((path) => file.load(path)!)
+    return parts.flatMap((part) => Array.from(part.matchAll(marks), ([, number]) => Number(number)))
+  }
+  run(kernel, { type: 'footnote.add', at: at(kernel, 1, 1), text: 'Note' })
+  expect(new Set(numbers()).size).toBe(1)
+  expect(numbers()).toHaveLength(4)
+  expect(numbers()[0]).toBeGreaterThan(1)
+  kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
+  run(kernel, { type: 'text.insert', at: at(kernel, 1, 3), text: '!' })
+  expect(numbers()).toEqual([0, 0, 0, 0])
+})
+
 test('reviewers leave the file with the last comment or change that names them', () => {
   const first = openDocument(body('One two'))
   const byAnn = { actor: 'Ann', date: '2026-01-02T03:04:05.000Z' }
