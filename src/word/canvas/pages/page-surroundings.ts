@@ -23,6 +23,8 @@ export interface PageSurroundings {
   readonly zoom: number
   /** The width of the sheet that takes the place of pages in the web view. Pixels. */
   readonly flowWidth: number
+  /** Of the balloons beside printed pages; 0 without any. Pixels of the page. */
+  readonly balloonWidth: number
   readonly showsHeaders: boolean
   readonly showsFooters: boolean
   readonly pageCount: number
