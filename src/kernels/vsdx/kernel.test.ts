@@ -383,6 +383,24 @@ test('links follow a renamed page, replies keep their comment, and pictures go w
   expect(pictures()).toEqual([])
 })
 
+test('another program’s file leaves with the object that showed it', () => {
+  const content = '<ForeignData ForeignType="Object"><Rel r:id="rId9"/></ForeignData>'
+  const links =
+    '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId9" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/oleObject" Target="../embeddings/salaries.bin"/></Relationships>'
+  const added = { 'visio/pages/_rels/page1.xml.rels': links, 'visio/embeddings/salaries.bin': 'Ann 98000' }
+  const drawing = new TestDrawing(
+    writeZip([
+      ...readZip(drawingFile({ shapes: [shape({ id: 1, cells: BOX, content }), TWO_BOXES[1]!] })).values(),
+      ...Object.entries(added).map(([path, text]) => createZipEntry(path, new TextEncoder().encode(text))),
+    ]),
+  )
+  const isThere = () => readZip(drawing.kernel.save()).has('visio/embeddings/salaries.bin')
+  drawing.apply({ type: 'elements.move', pageId: 0, elementIds: ['shape-2'], dx: 96, dy: 0 })
+  expect(isThere()).toBe(true)
+  drawing.apply({ type: 'elements.delete', pageId: 0, elementIds: ['shape-1'] })
+  expect(isThere()).toBe(false)
+})
+
 test('a part that stands unnamed in the package doesn’t hinder saving', () => {
   const entries = [...readZip(drawingFile({ shapes: TWO_BOXES })).values()]
   const stray = createZipEntry('docProps/custom.xml', new TextEncoder().encode('<Properties/>'))

@@ -12,7 +12,7 @@ import { MediaWriter, type PictureBytes } from './media-writer'
 import { PageEntryWriter } from './page-list-writer'
 import { type CopySource, PageWriter } from './page-writer'
 import { requestRecalculation } from './recalculation'
-import { dropUnusedRelations, forgetDeleted, removeUnusedPictures } from './leftovers'
+import { forgetDeleted } from './leftovers'
 import { SheetEditor, shapesIn } from './sheet-editor'
 
 export type { PictureBytes }
@@ -79,7 +79,6 @@ export class DrawingWriter {
     const part = new EditablePart(text)
     const { root } = part
     const media = new MediaWriter(editor, (src) => this.drawing.pictures.partOf(src), pictures)
-    const unused = new Set<string>()
     const renamed = this.renamed(pages)
     const pieces = root.all('Page')
     const entries = new Map(this.drawing.pages.map((entry, index) => [entry.id, pieces[index]!]))
@@ -104,25 +103,21 @@ export class DrawingWriter {
       const scale = source ? scaleOf(source.entry.sheet) : 1
       entry.write(page, read?.page, scale)
       const hasShapes = !read || isLinked || page.elements !== read.page.elements || page.height !== read.page.height
-      if (hasShapes) {
-        yield* this.writeShapes(editor, media, pages, page, read, partPath, entry, scale)
-        for (const target of dropUnusedRelations(editor, partPath)) unused.add(target)
-      }
+      if (hasShapes) yield* this.writeShapes(editor, media, pages, page, read, partPath, entry, scale)
       written.push(entry.piece)
     }
     for (const { page, entry } of this.read) {
       if (pages.some(({ id }) => id === page.id)) continue
       if (!entry.partPath) continue
       const relation = file.loadRelationships(list).find((one) => one.partPath === entry.partPath)
-      for (const [, target] of editor.relationshipsOf(entry.partPath, 'image')) unused.add(target)
       editor.remove(entry.partPath)
       if (relation) editor.unrelate(list, relation.id)
     }
-    removeUnusedPictures(editor, unused)
     root.setChildren(written)
     if (root.isTouched) editor.write(list, part.write())
     this.forgetPages(editor, pages)
     forgetDeleted(editor, this.drawing.mainPart, this.read, pages)
+    editor.removeUnused()
   }
 
   private *writeShapes(

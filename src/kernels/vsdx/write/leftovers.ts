@@ -3,27 +3,6 @@ import type { PackageEditor } from '@/ooxml'
 import type { ReadPage } from '../read/page'
 import type { ShapeSheet } from '../sheet/sheet'
 
-/** Pictures that a page's shapes no longer show lose their relationship; gives their parts. */
-export function dropUnusedRelations(editor: PackageEditor, pagePart: string): string[] {
-  const text = editor.text(pagePart) ?? ''
-  const unused = editor
-    .relationshipsOf(pagePart, 'image')
-    .filter(([id]) => !text.includes(`"${id}"`) && !text.includes(`'${id}'`))
-  for (const [id] of unused) editor.unrelate(pagePart, id)
-  return unused.map(([, target]) => target)
-}
-
-/** Takes pictures away that no part names any more. */
-export function removeUnusedPictures(editor: PackageEditor, candidates: ReadonlySet<string>): void {
-  if (!candidates.size) return
-  const relationships = editor.paths(/\.rels$/i).map((path) => editor.text(path) ?? '')
-  for (const path of candidates) {
-    const name = path.slice(path.lastIndexOf('/') + 1)
-    const isUsed = relationships.some((text) => text.includes(`${name}"`) || text.includes(`${name}'`))
-    if (!isUsed && editor.has(path)) editor.remove(path)
-  }
-}
-
 /** Findings of checks and rows of data that belong to deleted pages and shapes go with them. */
 export function forgetDeleted(
   editor: PackageEditor,
