@@ -1,7 +1,7 @@
 import type { ComputedRef } from 'vue'
 import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
-import { group, ungroup } from './commands/arrange'
+import { canUngroup, group, ungroup } from './commands/arrange'
 import { addPage } from './commands/pages'
 import type { DiagramEditor } from './editor-context'
 
@@ -15,19 +15,26 @@ export function usePaletteCommands(
   const t = (key: string) => i18n.value.t(`vsdx.palette.${key}`)
   const isLoaded = () => editor.session.value !== undefined || t('loading')
   const isWritable = () => (editor.isReadOnly.value ? (editor.session.value ? t('readonly') : t('loading')) : true)
-  const hasElements = () => {
+  /** Possible when the drawing can be changed and the test holds; else the text says why not. */
+  const when = (test: () => boolean, reason: string) => () => {
     const writable = isWritable()
-    return writable === true ? selection.elementIds.value.length > 0 || t('selectFirst') : writable
+    return writable === true ? test() || t(reason) : writable
   }
   const rows: readonly CommandRow[] = [
     ['file.save', 'save', () => frame.deliver('save'), isLoaded, 'Ctrl+S'],
     ['file.print', 'print', () => editor.print(), isLoaded, 'Ctrl+P'],
-    ['edit.undo', 'undo', editor.undo, isWritable, 'Ctrl+Z'],
-    ['edit.redo', 'redo', editor.redo, isWritable, 'Ctrl+Y'],
+    ['edit.undo', 'undo', editor.undo, when(() => frame.history.canUndo(), 'noUndo'), 'Ctrl+Z'],
+    ['edit.redo', 'redo', editor.redo, when(() => frame.history.canRedo(), 'noRedo'), 'Ctrl+Y'],
     ['edit.find', 'search', find, isLoaded, 'Ctrl+F'],
     ['edit.selectAll', 'pane-selection', selection.selectAll, isLoaded, 'Ctrl+A'],
-    ['arrange.group', 'group', () => group(editor), hasElements, 'Ctrl+G'],
-    ['arrange.ungroup', 'ungroup', () => ungroup(editor), hasElements, 'Ctrl+Shift+G'],
+    [
+      'arrange.group',
+      'group',
+      () => group(editor),
+      when(() => selection.elementIds.value.length > 1, 'selectTwo'),
+      'Ctrl+G',
+    ],
+    ['arrange.ungroup', 'ungroup', () => ungroup(editor), when(() => canUngroup(editor), 'noGroup'), 'Ctrl+Shift+G'],
     ['insert.page', 'plus', () => addPage(editor), isWritable],
     ['insert.connector', 'connector-elbow', () => (editor.tool.value = 'connector'), isWritable, 'Ctrl+3'],
     ['insert.text', 'text-box', () => (editor.tool.value = 'text'), isWritable, 'Ctrl+2'],
