@@ -20,6 +20,7 @@ import { pairSpacingSuppression } from '../rules/spacing'
 import { layoutSettings } from '../settings'
 import { isRowSeen, resolveTableBorders } from './borders'
 import { horizontalMargins, verticalMargins } from './cell-margins'
+import { blockContentBounds } from './content-bounds'
 import { resolveTableGeometry, type TableGeometry } from './geometry'
 import { sum } from './fit-widths'
 
@@ -148,7 +149,16 @@ function rowHeight(
   const start = Math.max(border, least)
   if (row.cells.length === 0) return Math.max(start, verticalMargins(undefined, table) + 12)
   const single = row.cells.filter((cell) => (cell.rowSpan ?? 1) === 1)
-  return Math.max(start, ...single.map((cell) => cellHeight(cell, table, geometry, context) + border))
+  const heightOfCell = (cell: TableCell) =>
+    own === 0 && isVertical(cell) ? turnedHeight(cell, table, context) : cellHeight(cell, table, geometry, context)
+  return Math.max(start, ...single.map((cell) => heightOfCell(cell) + border))
+}
+
+/** Rows without a height of their own hold the longest word of turned text. */
+function turnedHeight(cell: TableCell, table: TableBlock, { styles, view }: FlowContext): number {
+  const margins = Math.max(verticalMargins(cell, table), horizontalMargins(cell, table))
+  const words = cell.blocks.map((block) => blockContentBounds(block, styles, { revisions: view }).min)
+  return margins + Math.ceil(Math.max(12, ...words)) + 2
 }
 
 /** How far down objects reach that text flows around: a cell holds them whole. */

@@ -257,6 +257,8 @@ function drawGroup(node: GroupNode, offset: number, context: InlineContext): VNo
     const [letters] = fontRuns(guide.text, format, context.textFormat)
     const height = context.lines.guideHeightPx?.(format, guide.fontSizePt)
     const style = cssText({
+      // The guide stands above the letters, which may be larger than those of the paragraph.
+      ...(format.fontSizePt && { 'font-size': pt(format.fontSizePt), 'line-height': '0' }),
       '--qrn-kit-docx-guide-height': height === undefined ? undefined : px(height),
       '--qrn-kit-docx-guide-size': pt(guide.fontSizePt),
       '--qrn-kit-docx-guide-font': letters && expandFontFamilyStack(letters.family, letters.script),
