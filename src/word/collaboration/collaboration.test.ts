@@ -5,7 +5,7 @@ import { anyCommand, random, start } from '../../kernels/docx/random-command.fix
 import { withAi } from '../ai/ai.fixture'
 import { openTexts } from '../session/session.fixture'
 import { examplesOf, TEXTS } from '../ai/examples.fixture'
-import { paragraphsOf, paragraphText, type WordDocument, WordEditorError } from '@/word/model'
+import { type ParagraphBlock, paragraphsOf, paragraphText, type WordDocument, WordEditorError } from '@/word/model'
 import { createWordEditorController, type WordEditorController } from '@/word/session'
 import { DocxCollaboration, type DocxCollaborationOptions } from './index'
 
@@ -122,6 +122,30 @@ test.each([1, 2, 3, 4])(
     expect(service.revision).toBeLessThan(40)
   },
 )
+
+test('tracked typing that went together can be undone', async () => {
+  const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'], random: () => 0 })
+  const source = openDocument(body('One')).save()
+  const [ann, bob] = await Promise.all(['ann', 'bob'].map((name) => join(service, source, name)))
+  const { controller } = ann!
+  controller.execute({ type: 'tracking.set', enabled: true })
+  const [{ id: blockId }] = paragraphsOf(controller.getDocument()) as [ParagraphBlock]
+  const times = [0, 100, 200, 5000, 5100].map((time) => Date.UTC(2026, 0, 1) + time)
+  const at = (offset: number) => ({ blockId, offset })
+  controller.execute({ type: 'text.insert', at: at(3), text: 'a' }, { timestamp: times[0]! })
+  controller.execute({ type: 'text.insert', at: at(4), text: 'b' }, { timestamp: times[1]! })
+  controller.execute({ type: 'text.insert', at: at(0), text: 'c' }, { timestamp: times[2]! })
+  controller.execute({ type: 'paragraph.split', at: at(6) }, { timestamp: times[3]! })
+  const last = paragraphsOf(controller.getDocument()).at(-1)!.id
+  controller.execute({ type: 'text.insert', at: { blockId: last, offset: 0 }, text: 'd' }, { timestamp: times[4]! })
+  await service.settle(ann!)
+  for (let steps = 0; steps < 3; steps++) {
+    attempt(controller, () => controller.undo())
+    await service.settle(ann!)
+  }
+  expect(paragraphsOf(controller.getDocument()).map(paragraphText)).toEqual(['Oneab'])
+  expect(contentOf(bob!.controller.getDocument())).toEqual(contentOf(controller.getDocument()))
+})
 
 test('while somebody writes, others answer comments on the same text and switch tracking on', async () => {
   const service = new TestService({ format: 'docx', capabilities: ['docx-replay:8'] })

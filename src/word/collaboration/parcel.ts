@@ -36,6 +36,25 @@ function hasLikeStamps(a: RemoteTransaction, b: RemoteTransaction): boolean {
   )
 }
 
+const insertOf = ({ transaction: { intents } }: Change) => {
+  const [command, ...others] = intents.map((intent) => intent.command).filter(({ type }) => type !== 'selection.set')
+  return command?.type === 'text.insert' && others.length === 0 ? command : undefined
+}
+
+/**
+ * Whether a change leaves the same marks together with the one before it as alone. Each tracked change bears the time of
+ * its transaction: only letters at the end of one that is there already make no new one.
+ */
+function keepsMarks(before: Change, next: Change): boolean {
+  if (!next.transaction.intents.some(({ tracked }) => tracked)) return true
+  const [last, letter] = [insertOf(before), insertOf(next)]
+  return (
+    last !== undefined &&
+    letter?.at.blockId === last.at.blockId &&
+    letter.at.offset === last.at.offset + last.text.length
+  )
+}
+
 /** The first of these changes, with the typing that follows on it. */
 export function parcelOf([first, ...others]: readonly Change[]): Parcel {
   const changes = [first!]
@@ -47,6 +66,7 @@ export function parcelOf([first, ...others]: readonly Change[]): Parcel {
         !next.parcel &&
         changes.length < MOST_CHANGES &&
         isTyping(next) &&
+        keepsMarks(changes.at(-1)!, next) &&
         changes.some(({ details }) => scopesOverlap(details, next.details)) &&
         hasLikeStamps(first!.transaction, next.transaction)
       if (!follows) break
