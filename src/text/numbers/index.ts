@@ -3,6 +3,7 @@ export { fillDigitPlaceholders } from './digits'
 export { type CellValue, formatCellValue, type FormattedValue, formatSpreadsheetValue } from './format'
 export { formatGeneralNumber } from './general'
 export {
+  currencyOf,
   type DateSystem,
   DEFAULT_LOCALE_SETTINGS,
   type LocaleSettings,

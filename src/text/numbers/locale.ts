@@ -22,11 +22,25 @@ export const DEFAULT_LOCALE_SETTINGS: LocaleSettings = Object.freeze({
   formulaArgumentSeparator: ',',
 })
 
+const EURO = 'AT BE CY DE EE ES FI FR GR HR IE IT LT LU LV MT NL PT SI SK'
+const OTHERS =
+  'AU:AUD BR:BRL CA:CAD CH:CHF CN:CNY CZ:CZK DK:DKK GB:GBP HU:HUF IN:INR JP:JPY KR:KRW LI:CHF MX:MXN NO:NOK NZ:NZD ' +
+  'PL:PLN RU:RUB SE:SEK TR:TRY'
+const CURRENCIES = new Map([
+  ...EURO.split(' ').map((region) => [region, 'EUR'] as const),
+  ...OTHERS.split(' ').map((entry) => entry.split(':') as [string, string]),
+])
+
+/** ISO code of the money of a language tag's region. */
+export const currencyOf = (locale: string): string =>
+  CURRENCIES.get(new Intl.Locale(locale).maximize().region ?? '') ?? DEFAULT_LOCALE_SETTINGS.currency
+
 /** What a workbook whose people write as those of a region do must say of itself; nothing for the American one. */
 export function regionalSettings(locale = DEFAULT_LOCALE_SETTINGS.locale): Partial<LocaleSettings> {
   if (locale === DEFAULT_LOCALE_SETTINGS.locale) return {}
   // Where a comma parts decimals, it can't part arguments.
-  return { locale, formulaArgumentSeparator: regionOf(locale).decimalSeparator === ',' ? ';' : ',' }
+  const currency = currencyOf(locale)
+  return { locale, currency, formulaArgumentSeparator: regionOf(locale).decimalSeparator === ',' ? ';' : ',' }
 }
 
 /** Completes a partial record; throws a RangeError that names the locale, currency or time zone it refuses. */

@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
+import { currencyOf } from '@/text/numbers'
 import {
   cellAt,
   type CellFont,
@@ -87,13 +88,23 @@ export function accountingCode(sign: string, decimals = 2): string {
   return `_(${start}${number}_);_(${start}\\(${number}\\);_(${start}"-"${'?'.repeat(decimals)}_);_(@_)`
 }
 
+/** The sign of a region's money, and whether it stands behind the number. */
+export function moneyOf(locale: string): { readonly sign: string; readonly isBehind: boolean; readonly gap: string } {
+  const options = { style: 'currency', currency: currencyOf(locale), currencyDisplay: 'narrowSymbol' } as const
+  const parts = new Intl.NumberFormat(locale, options).formatToParts(1)
+  const at = parts.findIndex(({ type }) => type === 'currency')
+  const gap = parts.some(({ type, value }) => type === 'literal' && !value.trim()) ? ' ' : ''
+  return { sign: parts[at]!.value, isBehind: parts.findIndex(({ type }) => type === 'integer') < at, gap }
+}
+
+/** The codes of the usual formats in a region. */
 export function numberPresetCode(preset: NumberPreset, locale: string): string {
   const isChinese = locale.startsWith('zh')
-  const sign = isChinese ? '¥' : '$'
+  const { sign, isBehind, gap } = moneyOf(locale)
   return {
     general: 'General',
     number: '0.00',
-    currency: `"${sign}"#,##0.00`,
+    currency: isBehind ? `#,##0.00"${gap}${sign}"` : `"${sign}${gap}"#,##0.00`,
     accounting: accountingCode(sign),
     shortDate: 'm/d/yyyy',
     longDate: isChinese ? 'yyyy"年"m"月"d"日"' : '[$-F800]dddd, mmmm dd, yyyy',
