@@ -100,6 +100,20 @@ function randomActions(session: VsdxKernelEditorSession, roll: (below: number) =
   return [choices[roll(choices.length)]!]
 }
 
+test.each([['no list'], [[null]], [[{ type: 'element.add' }]]])(
+  'a change that can’t be read, %j, is left out, and all goes on',
+  async (intents) => {
+    const service = new TestService({ format: 'vsdx' })
+    const [ann, bob] = [join(service, 'ann'), join(service, 'bob')]
+    const transaction = { id: 'damaged', intents, baseRevision: 0 }
+    const submission = { transaction, transactionId: 'damaged', scopes: [], blockIds: [], exclusive: false }
+    await service.join('eve', { baseRevision: 0 }).submit({ ...submission, baseRevision: 0 } as never)
+    await ann.client.edit([{ type: 'page.update', pageId: 0, changes: { name: 'after it' } }]).done
+    await expect.poll(() => contentOf(bob.session)).toEqual(contentOf(ann.session))
+    expect(contentOf(bob.session)[0]!.name).toBe('after it')
+  },
+)
+
 test.each([1, 2, 3, 4, 5, 6])('three people end with the same drawing (%i)', async (seed) => {
   const roll = dice(seed)
   const service = new TestService({ format: 'vsdx', random: () => roll(2 ** 30) / 2 ** 30 })

@@ -90,6 +90,21 @@ test('edits made at the same moment are joined, unless they set the same', async
   expect(contentOf(ann.session.peekDocument())).toEqual(contentOf(bob.session.peekDocument()))
 })
 
+test.each([['no list'], [[null]], [[{ type: 'addTextBox' }]]])(
+  'a change that can’t be read, %j, is left out, and all goes on',
+  async (intents) => {
+    const service = new TestService({ format: 'pptx' })
+    const source = bytes()
+    const [ann, bob] = [join(service, source, 'ann'), join(service, source, 'bob')]
+    const transaction = { id: 'damaged', intents, baseRevision: 0 }
+    const submission = { transaction, transactionId: 'damaged', scopes: [], blockIds: [], exclusive: false }
+    await service.join('eve', { baseRevision: 0 }).submit({ ...submission, baseRevision: 0 } as never)
+    await ann.run(textBox('after it')).done
+    await expect.poll(() => contentOf(bob.session.peekDocument())).toEqual(contentOf(ann.session.peekDocument()))
+    expect(JSON.stringify(contentOf(bob.session.peekDocument()))).toContain('after it')
+  },
+)
+
 test('edits of a shared deck go through co-authoring until it ends', async () => {
   const service = new TestService({ format: 'pptx' })
   const source = bytes()
