@@ -20,6 +20,12 @@ export interface SaveOptions extends ExportOptions {
   readonly deliver?: (file: Blob) => unknown
 }
 
+/** What a session that saves by itself is asked for. */
+export interface SessionSaveOptions extends SaveOptions {
+  /** Refuses an unsound package, as it is before the host seals it. */
+  readonly check?: (file: Blob) => Promise<void>
+}
+
 /** The open content: its session, and the name of the state that it is in. Equal names mean equal content. */
 export interface DocumentState {
   readonly session: object
@@ -30,7 +36,7 @@ export interface DocumentState {
 export interface SavingSession {
   isDirty(): boolean
   /** As `DocumentFiles.saveFile`. */
-  save(options: SaveOptions): Promise<Blob>
+  save(options: SessionSaveOptions): Promise<Blob>
 }
 
 export interface DocumentFilesPorts<Format extends string, Options extends ExportOptions> {
@@ -109,14 +115,13 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   /** Changes made meanwhile keep the document unsaved. */
   async function saveBy(take: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
     finishTyping(false)
-    const deliver = async (file: Blob) => {
-      await checkSavedPackage(file, `${baseName()}.${endingOf(file, nativeFormat)}`, ports.openedFile())
-      return take?.(file)
-    }
-    if (session) return session.save({ deliver, ...(signal && { signal }) })
+    const check = (file: Blob) =>
+      checkSavedPackage(file, `${baseName()}.${endingOf(file, nativeFormat)}`, ports.openedFile())
+    if (session) return session.save({ check, ...(take && { deliver: take }), ...(signal && { signal }) })
     const before = state()
     const file = await exportFile(nativeFormat, (signal ? { signal } : {}) as Options)
-    const isKept = (await deliver(file)) !== false
+    await check(file)
+    const isKept = (await take?.(file)) !== false
     throwIfEditorTaskAborted(signal)
     if (isKept && before && before.session === state()?.session) {
       saved.value = before

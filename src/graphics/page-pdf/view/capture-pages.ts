@@ -524,7 +524,7 @@ function seenOf(bounds: Edges, seen: Edges | undefined): Edges {
 
 async function inOrder(placed: readonly Placed[]): Promise<readonly PageItem[]> {
   const sorted = placed.toSorted((a, b) => compareLayers(a.layer, b.layer) || a.phase - b.phase)
-  return (await Promise.all(sorted.map(({ items }) => items))).flat()
+  return (await Promise.all(sorted.map(async ({ items }) => items))).flat()
 }
 
 /** Where a picture lies in its box, as "object-fit" says. */

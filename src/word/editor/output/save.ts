@@ -1,6 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { officeMacroEnabledExtensionForMimeType } from '@/ooxml'
-import { type DocumentFiles, type SaveOptions, useDocumentFiles } from '@/ui/document'
+import { type DocumentFiles, type SessionSaveOptions, useDocumentFiles } from '@/ui/document'
 import type { WordEditorController } from '@/word/session'
 import type { DocxEditorEmit } from '../editor-props'
 import { asError } from '../writing/write-dispatch'
@@ -49,12 +49,13 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
     if (!(await ports.confirm(action))) throw new DOMException('The issues of the document come first.', 'AbortError')
   }
 
-  async function save({ signal, deliver }: SaveOptions = {}): Promise<Blob> {
+  async function save({ signal, check, deliver }: SessionSaveOptions = {}): Promise<Blob> {
     throwIfEditorTaskAborted(signal)
     emit('saving')
     try {
       const file = await controller.save({
         ...(signal && { signal }),
+        ...(check && { check }),
         deliver: async (blob) => {
           if ((await deliver?.(blob)) === false) throw new UnconfirmedDelivery(blob)
         },

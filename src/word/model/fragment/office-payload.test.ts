@@ -2,7 +2,7 @@ import { describe, expect, it, test } from 'vitest'
 import { parseMathLinear } from '@/text/equations'
 import type { TableBlock, WordBlock } from '../records/block'
 import { createBlankDocument } from '../looks/default-styles'
-import type { InlineNode } from '../records/inline'
+import type { DrawingNode, InlineNode } from '../records/inline'
 import { createParagraph } from '../text/text'
 import { captureClipboardFragment, type ClipboardFragment } from './fragment'
 import {

@@ -26,6 +26,8 @@ export interface OutputOptions extends ProcessingOptions {
 }
 
 export interface SaveOptions extends OutputOptions {
+  /** Refuses an unsound package by throwing. It sees the package before the host seals it. */
+  readonly check?: (file: Blob) => Promise<void>
   /** Takes the file away. The document counts as saved only when this succeeds. */
   readonly deliver?: (file: Blob, commentIdentities: readonly SavedCommentIdentity[]) => unknown
 }
@@ -43,6 +45,9 @@ const TEXT_TYPES = { html: 'text/html;charset=utf-8', text: 'text/plain;charset=
 
 /** So long the page may stand still. */
 const SLICE_MS = 8
+
+const packageOf = ({ bytes }: SaveReceipt): Blob =>
+  new Blob([bytes], { type: officePackageBytesMimeType(bytes, DOCX_MIME_TYPE) })
 
 /** Turns the document into files. */
 export class WordOutput {
@@ -66,9 +71,11 @@ export class WordOutput {
     const previous = this.queue
     const saved = (async () => {
       await previous
-      const { signal, deliver, onProgress } = options
+      const { signal, check, deliver, onProgress } = options
       throwIfAborted(signal, operation)
-      const file = await this.seal(receipt, signal)
+      const plain = packageOf(receipt)
+      await check?.(plain)
+      const file = await this.seal(plain, signal)
       onProgress?.({ percent: 100 })
       throwIfAborted(signal, operation)
       await deliver?.(file, receipt.commentIdentities)
@@ -97,7 +104,7 @@ export class WordOutput {
     const operation = 'DOCX export'
     const preparation = this.prepare(options, operation)
     if (preparation) await preparation
-    const file = await this.seal(this.write('export', options), options.signal)
+    const file = await this.seal(packageOf(this.write('export', options)), options.signal)
     throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
     return file
@@ -144,9 +151,8 @@ export class WordOutput {
     return session.withProcessing(operation, options, () => session.saveWithReceipt())
   }
 
-  private async seal({ bytes }: SaveReceipt, signal: AbortSignal | undefined): Promise<Blob> {
+  private async seal(blob: Blob, signal: AbortSignal | undefined): Promise<Blob> {
     const { packageSecurity, documentId } = this.ports
-    const blob = new Blob([bytes], { type: officePackageBytesMimeType(bytes, DOCX_MIME_TYPE) })
     if (!packageSecurity) return blob
     const sealed = await packageSecurity.seal({
       format: 'docx',
