@@ -18,6 +18,7 @@ import {
   hasPasteableContent,
   readDataTransfer,
   readSystemClipboard,
+  withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
@@ -257,7 +258,7 @@ export function useDrawingClipboard(editor: Ports, notify: (notice: ClipboardNot
       const taken = content()
       return taken !== undefined && writeClipboardContentToTransfer(data, taken)
     },
-    pasteFrom: (data) => paste(readDataTransfer(data, PASTED_FORMATS)),
+    pasteFrom: async (data) => paste(await withLostFormats(readDataTransfer(data, PASTED_FORMATS), PASTED_FORMATS)),
     async run(command, at) {
       if (command === 'paste') {
         const found = await readSystemClipboard(PASTED_FORMATS)

@@ -19,6 +19,7 @@ import {
   convertMetafileImages,
   createClipboardRegistry,
   hasPasteableContent,
+  offerChartPicture,
   offerToSystem,
   readDataTransfer,
   readSystemClipboard,
@@ -542,7 +543,10 @@ export function useDeckClipboard(
     copyTo(data, subject) {
       const taken = content(subject)
       if (!taken || !writeClipboardContentToTransfer(data, taken)) return false
-      if (subject === 'elements') void addPicture(taken)
+      if (subject === 'elements') {
+        void addPicture(taken)
+        void offerChartPicture(taken)
+      }
       return true
     },
     async pasteFrom(data) {

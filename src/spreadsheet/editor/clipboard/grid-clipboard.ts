@@ -13,6 +13,7 @@ import {
   serializeOfficeTablePayload,
   parseTabSeparatedText,
   tabSeparatedField,
+  wrapClipboardHtmlWithToken,
 } from '@/graphics/payloads'
 import { toDataUrl } from '@/ooxml'
 import {
@@ -23,6 +24,8 @@ import {
   convertMetafileImages,
   createClipboardRegistry,
   hasPasteableContent,
+  offerChartPicture,
+  withLostFormats,
   writeClipboardContentToTransfer,
   writeSystemClipboard,
 } from '@/ui/canvas'
@@ -232,7 +235,9 @@ export function useGridClipboard(
     const drawing = clicked.kind === 'chart' ? portableChart(clicked.record) : undefined
     if (!drawing) return { ...cells, customFormats: [own, ...(cells.customFormats ?? [])] }
     const chart = { mime: OFFICE_DRAWING_MIME_TYPE, payload: serializeOfficeDrawingPayload(drawing) }
-    return { plainText: cells.plainText, ...(cells.html && { html: cells.html }), customFormats: [own, chart] }
+    // By the token the page knows its own copy again, where the system keeps only its texts and its picture.
+    const html = wrapClipboardHtmlWithToken(cells.html ?? '', crypto.randomUUID())
+    return { plainText: cells.plainText, html, customFormats: [own, chart] }
   }
 
   function pasteObject(object: CopiedObject): boolean {
@@ -274,7 +279,7 @@ export function useGridClipboard(
     const object = objectContent()
     if (object) {
       operation++
-      writeClipboardContentToTransfer(event.clipboardData, object)
+      if (writeClipboardContentToTransfer(event.clipboardData, object)) void offerChartPicture(object)
       if (isCut) objects?.deleteClicked()
       return
     }
@@ -559,7 +564,10 @@ export function useGridClipboard(
       event.preventDefault()
       if (!workbook.isEditable.value) return
       operation++
-      const read = registry.readDataTransfer(event.clipboardData, formats)
+      const given = registry.readDataTransfer(event.clipboardData, formats)
+      // A chart that came with its picture has left its other forms on the page.
+      const isPicture = given.images.length > 0 && Object.keys(given.custom).length === 0
+      const read = isPicture ? await withLostFormats(given, formats) : given
       if (onlyValues && !objects?.clicked.value) {
         await pasteValues(read, 'values')
         return

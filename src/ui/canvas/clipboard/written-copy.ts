@@ -19,6 +19,8 @@ interface Message {
   readonly formats?: readonly CustomFormat[]
 }
 
+export const isLastCopy = (content: ClipboardContent): boolean => written === content
+
 export function rememberCopy(content: ClipboardContent): void {
   written = content
   if (answering || typeof document === 'undefined') return

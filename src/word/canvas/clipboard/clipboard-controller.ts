@@ -14,6 +14,8 @@ import {
   collectOfficeImages,
   createClipboardRegistry,
   dataTransferImages,
+  offerChartPicture,
+  withLostFormats,
   writeClipboardContentToTransfer,
 } from '@/ui/canvas'
 import {
@@ -115,7 +117,9 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
     const built = keepCopied(document, fragment, origin, ports.pictureUrl, props.copiedParts)
     event.preventDefault()
     const content = registry().copy(contextOf(operation, fragment), built.formats)
-    return writeClipboardContentToTransfer(event.clipboardData, content) ? fragment : undefined
+    if (!writeClipboardContentToTransfer(event.clipboardData, content)) return undefined
+    void offerChartPicture(content)
+    return fragment
   }
 
   const removal = (range: TextRange): DocxCommand[] => (isCollapsed(range) ? [] : [{ type: 'text.delete', range }])
@@ -195,21 +199,20 @@ export function createClipboardController(ports: ClipboardControllerPorts): Clip
       const { document, selection } = props
       if (isReadonly() || !data || !document || !selection) return
       const adapters = registry()
-      const given = adapters.readDataTransfer(data, [
-        WORD_FRAGMENT_MIME,
-        OFFICE_TABLE_MIME_TYPE,
-        OFFICE_IMAGES_MIME_TYPE,
-        OFFICE_DRAWING_MIME_TYPE,
-      ])
+      const formats = [WORD_FRAGMENT_MIME, OFFICE_TABLE_MIME_TYPE, OFFICE_IMAGES_MIME_TYPE, OFFICE_DRAWING_MIME_TYPE]
+      const read = adapters.readDataTransfer(data, formats)
+      // An event's data is gone after the first wait.
+      const files = dataTransferImages(data)
+      const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
+      // A chart that came with its picture has left its other forms on the page.
+      const isPicture = files.length > 0 && Object.keys(read.custom).length === 0
+      const given = isPicture ? await withLostFormats(read, formats) : read
       // Texts copied from PDF files have characters that no document can hold.
       const content = {
         ...given,
         html: withoutForbiddenCharacters(given.html),
         plainText: withoutForbiddenCharacters(given.plainText),
       }
-      // An event's data is gone after the first wait.
-      const files = dataTransferImages(data)
-      const isMatching = data.getData(MATCHING_PASTE_MIME) !== ''
       const { custom, plainText } = content
       const table = parseOfficeTablePayload(custom[OFFICE_TABLE_MIME_TYPE] ?? '')
       const images = parseOfficeImagesPayload(custom[OFFICE_IMAGES_MIME_TYPE] ?? '')
