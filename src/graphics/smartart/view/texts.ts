@@ -4,8 +4,8 @@ const NUMBERS = [1, 2, 3, 4, 5, 6]
 /** Such as "accent3_2": the second way of using the third accent. */
 const accents = Object.fromEntries(
   NUMBERS.flatMap((n): [string, [string, string]][] => [
-    [`smartArt.ribbon.color.accent${n}_1`, [`Colored outline, accent ${n}`, `彩色轮廓 - 着色 ${n}`]],
-    [`smartArt.ribbon.color.accent${n}_2`, [`Colored fill, accent ${n}`, `彩色填充 - 着色 ${n}`]],
+    [`smartArt.ribbon.color.accent${n}_1`, [`Coloured outline, accent ${n}`, `彩色轮廓 - 着色 ${n}`]],
+    [`smartArt.ribbon.color.accent${n}_2`, [`Coloured fill, accent ${n}`, `彩色填充 - 着色 ${n}`]],
     [`smartArt.ribbon.color.accent${n}_3`, [`Gradient range, accent ${n}`, `渐变范围 - 着色 ${n}`]],
     [`smartArt.ribbon.color.accent${n}_4`, [`Gradient loop, accent ${n}`, `渐变循环 - 着色 ${n}`]],
     [`smartArt.ribbon.color.accent${n}_5`, [`Transparent range, accent ${n}`, `透明渐变范围 - 着色 ${n}`]],
@@ -14,7 +14,7 @@ const accents = Object.fromEntries(
 const ranges = Object.fromEntries(
   [2, 3, 4, 5].map((n): [string, [string, string]] => [
     `smartArt.ribbon.color.colorful${n}`,
-    [`Colorful range, accents ${n} to ${n + 1}`, `彩色范围 - 着色 ${n} 至 ${n + 1}`],
+    [`Colourful range, accents ${n} to ${n + 1}`, `彩色范围 - 着色 ${n} 至 ${n + 1}`],
   ]),
 )
 
