@@ -284,7 +284,13 @@ export function useDocxDrawings(
     },
     changeSelectedSmartArt(...operations) {
       const id = selectedDrawing.value?.id
-      if (id !== undefined) run(operations.flatMap((operation) => smartArtCommand(id, operation) ?? []))
+      if (id === undefined) return
+      const nodesNow = () => drawings.selectedSmartArt.value?.data.nodes ?? []
+      const known = new Set(nodesNow().map((node) => node.id))
+      run(operations.flatMap((operation) => smartArtCommand(id, operation) ?? []))
+      // A new shape is the one that people go on with.
+      const added = nodesNow().find((node) => node.id !== undefined && !known.has(node.id))
+      if (added?.id && operations.some(({ type }) => type === 'node.add')) drawings.chooseSmartArtNode(added.id)
     },
     convertSelectedSmartArt(target) {
       const node = selectedDrawing.value
