@@ -5,11 +5,11 @@ import { openDocument } from '@/kernels/docx/document.fixture'
 import DocxEditor from './DocxEditor.vue'
 
 /** An editor with a document of these paragraphs, ready to be typed in, until the test is over. */
-export async function openEditor(body: string) {
+export async function openEditor(content: Parameters<typeof openDocument>[0]) {
   await page.viewport(1900, 900)
   const host = document.body.appendChild(document.createElement('div'))
   host.style.height = '860px'
-  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(body).save() } })
+  const editor = mount(DocxEditor, { attachTo: host, props: { source: openDocument(content).save() } })
   onTestFinished(() => {
     editor.unmount()
     host.remove()

@@ -1,3 +1,5 @@
+import { noteReferencesOf } from '@/word/layout'
+import { inlineOffsetOf, type ParagraphBlock } from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
 
 type Kind = 'word' | 'space' | 'punctuation'
@@ -25,6 +27,14 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
     end = next
   }
   return { start, end }
+}
+
+/** A pressed word without the marks of notes: the browser takes their numbers for its letters. */
+export function withoutNotes(paragraph: ParagraphBlock, start: number, end: number): readonly [number, number] {
+  const notes = noteReferencesOf(paragraph).map(({ id }) => inlineOffsetOf(paragraph.children, id))
+  while (end - start > 1 && notes.includes(end - 1)) end--
+  while (end - start > 1 && notes.includes(start)) start++
+  return [start, end]
 }
 
 /** Where a jump by words goes: to the beginning of the word before. */

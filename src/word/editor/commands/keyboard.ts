@@ -41,7 +41,7 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
       return
     }
     const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey
-    if (isLetter && isInPages && !isOff && editor.canTypeIntoShape.value) {
+    if (isLetter && isInPages && !isOff && !editor.textRegion.value && editor.canTypeIntoShape.value) {
       editor.editShapeText()
       holdKey(event)
       return

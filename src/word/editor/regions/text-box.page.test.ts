@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { DrawingNode, ParagraphBlock } from '@/word/model'
+import { type DrawingNode, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
 const box =
@@ -52,4 +52,33 @@ test('links are made, and taken away again, in the text box that is typed in', a
   await page.elementLocator(document.activeElement!).getByText('Inside').click({ button: 'right', force: true })
   await page.getByRole('menuitem', { name: 'Remove the link' }).click()
   await expect.poll(kinds).toEqual(['text'])
+})
+
+test('letters go into the note that is pressed after a text box, and a pressed word keeps its note when it is replaced', async () => {
+  const text = `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:footnote w:id="2"><w:p><w:r><w:t>Said</w:t></w:r></w:p></w:footnote></w:footnotes>`
+  const type = 'application/vnd.openxmlformats-officedocument.wordprocessingml.footnotes+xml'
+  const marked = '<w:p><w:r><w:t>Some words</w:t></w:r><w:r><w:footnoteReference w:id="2"/></w:r></w:p>'
+  const parts = [{ path: 'word/footnotes.xml', kind: 'footnotes', type, text }]
+  const editor = await openEditor({ body: marked + box, parts })
+  const texts = () => {
+    const [line, drawing] = editor.getDocument().blocks as ParagraphBlock[]
+    const inBox = (drawing!.children.at(-1) as DrawingNode).elements[0]!.text
+    return [paragraphText(line!), editor.getDocument().footnotes[0]?.text.trim(), inBox]
+  }
+  const [before] = texts()
+  await page.getByText('Inside').first().click({ force: true })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Inside')
+  await page
+    .getByText('Said')
+    .first()
+    .click({ force: true, position: { x: 1, y: 6 } })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Said')
+  await userEvent.keyboard('Ann ')
+  await expect.poll(texts).toEqual([before, 'Ann Said', 'Inside'])
+  await page
+    .getByText('Some words')
+    .first()
+    .dblClick({ force: true, position: { x: 50, y: 6 } })
+  await userEvent.keyboard('letters')
+  await expect.poll(texts).toEqual([before!.replace('words', 'letters'), 'Ann Said', 'Inside'])
 })
