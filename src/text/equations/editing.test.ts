@@ -34,6 +34,9 @@ function type(keys: string): MathEdit {
 test.each([
   ['a fraction, and what follows it', 'x=a+2b/c→+1', 'x=a+{2b}/c+1'],
   ['a fraction of what is in brackets', '1-(a+b)/c', '1-{(a+b)}/c'],
+  ['a bracket behind the script that stands in it', 's/(n_1)+2', 's/{(n_{1})+2}'],
+  ['a fraction of brackets with a script inside', '1-((n_1)+2)/c', '1-{((n_{1})+2)}/c'],
+  ['a bracket that closes nothing where it stands', 'x_1)', 'x_{1)}'],
   ['nothing of a sign without an operand', '/x', 'x'],
   ['a power', 'x^2→+y', 'x^{2}+y'],
   ['a fraction of a power', 'x^2→/y', '{x^{2}}/y'],

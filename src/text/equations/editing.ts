@@ -1,7 +1,6 @@
 import { normalizeMathAst } from './formula'
 import { parseMathLinear } from './linear-parser'
 import {
-  createMathId,
   createMathNode,
   createMathPlaceholder,
   type MathAst,
@@ -119,9 +118,33 @@ function put(root: MathAst, { slot, at }: MathCaret, inserted: readonly MathNode
 /** The end of the equation. */
 export const lastMathCaret = (root: MathAst): MathCaret => ({ slot: [], at: countUnits(root.children) })
 
+/** The signs of a slot, one for each unit. A structure is one that nobody types. */
+const signsOf = (nodes: readonly MathNode[]): readonly string[] =>
+  nodes.flatMap((node) => (node.kind === 'run' ? [...textOf(node)] : ['\uFFFC']))
+
+/** The last bracket that is still open, or -1. */
+function openBracket(signs: readonly string[]): number {
+  let closed = 0
+  return signs.findLastIndex((sign) => {
+    if (/[)\]]/.test(sign)) closed += 1
+    return /[([]/.test(sign) && closed-- === 0
+  })
+}
+
+/** A closing bracket goes to the one that it closes: behind the script or fraction, when that one stands before it. */
+function closingCaret(root: MathAst, caret: MathCaret): MathCaret {
+  let place = caret
+  while (openBracket(signsOf(splitContent(mathSlotContent(root, place), place.at)[0])) < 0) {
+    const next = moveMathCaret(root, place, 1)
+    if (next.slot.length >= place.slot.length) return caret
+    place = next
+  }
+  return place
+}
+
 export function insertMathText(root: MathAst, caret: MathCaret, text: string): MathEdit {
-  const { slot, at } = caret
-  const content = mathSlotContent(root, caret)
+  const { slot, at } = /^[)\]]/.test(text) ? closingCaret(root, caret) : caret
+  const content = mathSlotContent(root, { slot })
   let units = 0
   for (const [index, node] of content.entries()) {
     const length = unitsOf(node)
@@ -137,7 +160,7 @@ export function insertMathText(root: MathAst, caret: MathCaret, text: string): M
     }
     units += length
   }
-  return put(root, caret, [createMathNode('run', [], { text })])
+  return put(root, { slot, at }, [createMathNode('run', [], { text })])
 }
 
 function endOf(root: MathAst, slot: readonly number[]): MathCaret {
@@ -241,22 +264,35 @@ const OPERATORS = {
 export type MathOperatorKey = keyof typeof OPERATORS
 export const isMathOperatorKey = (text: string): text is MathOperatorKey => Object.hasOwn(OPERATORS, text)
 
-/** What an operator takes of the text before it: the last number or name, or what stands in brackets. */
-const OPERAND = /(?:[([][^()[\]]*[)\]]|[\p{L}\p{M}\p{N}.,!'′∞]+)$/u
+/** Where the operand of an operator begins: a structure, or the last number or name with what stands in brackets. */
+function operandStart(nodes: readonly MathNode[]): number {
+  const signs = signsOf(nodes)
+  let start = signs.length
+  if (nodes.length && nodes.at(-1)!.kind !== 'run') return start - 1
+  while (start > 0) {
+    const sign = signs[start - 1]!
+    const next = /[)\]]/.test(sign)
+      ? openBracket(signs.slice(0, start - 1))
+      : /[\p{L}\p{M}\p{N}.,!'′∞]/u.test(sign)
+        ? start - 1
+        : -1
+    if (next < 0) break
+    start = next
+  }
+  return start
+}
 
 /** Makes a fraction or a script of the operand before the caret, which may be a structure. */
 export function applyMathOperatorKey(root: MathAst, caret: MathCaret, key: MathOperatorKey): MathEdit {
   const [kind, first, second] = OPERATORS[key]
-  const [before] = splitContent(mathSlotContent(root, caret), caret.at)
-  const last = before.at(-1)
-  const text = last?.kind === 'run' ? OPERAND.exec(textOf(last))?.[0] : undefined
-  if (!last || (last.kind === 'run' && !text)) return { root, caret }
-  const operand = text ? { ...last, id: createMathId('run'), text } : last
-  const length = unitsOf(operand)
-  const node = createMathNode(kind, [slotNode(first, [operand]), slotNode(second)])
   const { slot, at } = caret
-  const edit = put(root, { slot, at: at - length }, [node], length)
-  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, at - length), 1], at: 0 } }
+  const [before] = splitContent(mathSlotContent(root, caret), at)
+  const start = operandStart(before)
+  if (start === at) return { root, caret }
+  const [, operand] = splitContent(before, start)
+  const node = createMathNode(kind, [slotNode(first, operand), slotNode(second)])
+  const edit = put(root, { slot, at: start }, [node], at - start)
+  return { root: edit.root, caret: { slot: [...slot, indexAt(edit.root, slot, start), 1], at: 0 } }
 }
 
 /** The child that begins at a unit. */
