@@ -231,6 +231,22 @@ test('connectors follow their shapes, and stay when these go', () => {
   expect(lineOf(drawing.page)).not.toHaveProperty('fromShapeId')
 })
 
+test('connectors reach the outline of a slanted shape, whose text breaks in the file as on the screen', () => {
+  const drawing = connected()
+  const connectionPoints = [
+    { x: 0.5, y: 0 },
+    { x: 0.1, y: 0.5 },
+  ]
+  const data = { id: 'data', sourceShapeId: -4, kind: 'shape', shapeType: 'flowChartInputOutput', text: 'Address' }
+  const element = { ...data, x: 576, y: 400, width: 100, height: 60, zIndex: 10, connectionPoints }
+  drawing.apply({ type: 'element.add', pageId: 0, element })
+  drawing.apply({ type: 'element.update', pageId: 0, elementId: 'link', changes: { toShapeId: -4 } })
+  const { x, y, width, height } = lineOf(drawing.page)
+  expect([x + width, y + height]).toEqual([586, 430])
+  const saved = drawing.reopened().page.elements.find((one) => one.kind === 'shape' && one.text === 'Address')
+  expect(saved).toHaveProperty('textMargins', { left: 10, right: 10, top: 7, bottom: 7 })
+})
+
 test('copies keep their connections among themselves', () => {
   const drawing = connected()
   const { createdIds } = drawing.apply({

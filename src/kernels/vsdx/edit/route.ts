@@ -84,7 +84,25 @@ function facingSide(shape: VsdxElement, towards: Point): Point {
   const middle = middleOf(shape)
   const [dx, dy] = [towards.x - middle.x, towards.y - middle.y]
   const isBeside = Math.abs(dx) * Math.abs(shape.height || 1) >= Math.abs(dy) * Math.abs(shape.width || 1)
-  return isBeside ? SIDES[dx < 0 ? 3 : 1]! : SIDES[dy < 0 ? 0 : 2]!
+  return outlineAt(shape, isBeside ? SIDES[dx < 0 ? 3 : 1]! : SIDES[dy < 0 ? 0 : 2]!)
+}
+
+/** Slanted and round shapes lie inside their box: their connection point in the middle of the side is on the outline. */
+function outlineAt(shape: VsdxElement, side: Point): Point {
+  const points = (shape.kind === 'shape' && shape.connectionPoints) || []
+  const isAhead = ({ x, y }: Point) =>
+    side.y === 0.5
+      ? Math.abs(y - 0.5) < 0.001 && (x - 0.5) * (side.x - 0.5) > 0
+      : Math.abs(x - 0.5) < 0.001 && (y - 0.5) * (side.y - 0.5) > 0
+  const reach = ({ x, y }: Point) => Math.abs(x - 0.5) + Math.abs(y - 0.5)
+  return (
+    points
+      .filter(isAhead)
+      .reduce<Point | undefined>(
+        (outer, point) => (outer && reach(outer) >= reach(point) ? outer : point),
+        undefined,
+      ) ?? side
+  )
 }
 
 /**

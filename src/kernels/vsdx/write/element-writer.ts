@@ -342,8 +342,9 @@ function writeShape(
   writeWords(editor, shape, before, origin?.cells)
   const isBlockKnown = layout
     ? vsdxLooksEqual(layout.textMargins, shape.textMargins) && before?.textRotation === shape.textRotation
-    : !differ(before, shape, BLOCK)
-  if ((shape.textMargins || differ(before, shape, BLOCK)) && !isBlockKnown) {
+    : before && !differ(before, shape, BLOCK)
+  // The file's styles have other margins than the screen gives to new shapes, so that words would break elsewhere.
+  if ((!before || shape.textMargins || differ(before, shape, BLOCK)) && !isBlockKnown) {
     const inherited = origin?.cells ?? inheritedLook(shape, context.masterOf)
     const placement = origin && placeShape(origin.cells, origin.frame)
     writeBlock(editor, shape, size, inherited?.localCell('TxtWidth') !== undefined, placement)
