@@ -192,8 +192,12 @@ export class DocumentSaver {
 
   /** Gives comments the names in the package that they had when they were last saved. */
   setCommentIdentities(identities: readonly SavedCommentIdentity[]): void {
+    const messages = this.read.document.comments.flatMap((thread) => [thread, ...(thread.replies ?? [])])
+    const inFile = new Map(messages.map(({ id, sourceId }) => [id, sourceId]))
     for (const { commentId, wordId, durableId } of identities) {
-      if (wordId !== undefined) this.comments.set(commentId, wordId)
+      // Markup that is copied from the opened file names comments by the numbers that they have there.
+      const number = inFile.get(commentId) ?? wordId
+      if (number !== undefined) this.comments.set(commentId, number)
       if (durableId !== undefined) this.durableIds.set(commentId, durableId)
     }
   }

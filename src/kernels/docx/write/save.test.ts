@@ -296,6 +296,8 @@ test('comments of a file get numbers above those of new notes, which some progra
   run(kernel, { type: 'footnote.add', at: at(kernel, 1, 1), text: 'Note' })
   expect(new Set(numbers()).size).toBe(1)
   expect(numbers()).toHaveLength(4)
+  // The session tells what it has saved, and saves again.
+  kernel.operations.setSavedCommentIdentities!({ identities: kernel.commentIdentities })
   expect(numbers()[0]).toBeGreaterThan(1)
   kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
   run(kernel, { type: 'text.insert', at: at(kernel, 1, 3), text: '!' })
