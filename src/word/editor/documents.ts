@@ -10,6 +10,7 @@ import {
   type ParagraphBlock,
   paragraphsOf,
   paragraphText,
+  promptAt,
   resolveWriteCapabilities,
   type TableBlock,
   tracksChanges,
@@ -176,7 +177,10 @@ const isRefusal = (error: unknown) =>
 /** A letter in a paragraph of an open document. */
 function typeInto(controller: WordEditorController, typing: Typing, blockId: string, offset: number, letter: string) {
   const at = { blockId, offset }
-  controller.execute({ type: 'selection.set', selection: { kind: 'text', anchor: at, focus: at } })
+  const selection = { kind: 'text', anchor: at, focus: at } as const
+  controller.execute({ type: 'selection.set', selection })
+  // The question of a control gives way to the first letter.
+  if (promptAt(controller.getDocument(), selection)) return false
   try {
     typing.replaceSelection(letter, true)
     return true
