@@ -85,6 +85,8 @@ test('a drawing is arranged, typed in, undone, saved and opened again', async ({
   await page.keyboard.up('Alt')
 
   await page.mouse.dblclick(...place(160, 230))
+  await page.keyboard.type('Tk')
+  await page.keyboard.press('Control+a')
   await page.keyboard.type('Take the order')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Delete')

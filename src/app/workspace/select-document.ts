@@ -1,4 +1,4 @@
-const typed = 'input, textarea, select, [contenteditable="true"]'
+const typed = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
 
 /** "Select all" in a document that is only shown takes its text, and nothing of the program around it. */
 export function selectDocument(event: KeyboardEvent): void {
