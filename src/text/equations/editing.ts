@@ -1,12 +1,6 @@
 import { normalizeMathAst } from './formula'
 import { parseMathLinear } from './linear-parser'
-import {
-  createMathNode,
-  createMathPlaceholder,
-  type MathAst,
-  type MathNode,
-  type MathNodeKind,
-} from './math-ast'
+import { createMathNode, createMathPlaceholder, type MathAst, type MathNode, type MathNodeKind } from './math-ast'
 
 /**
  * A place between the signs of an equation. What a slot holds is counted in units: each character of a run is one, and so is
