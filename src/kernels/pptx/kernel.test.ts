@@ -634,6 +634,47 @@ test('an item on another level looks like the others there, and comes back as it
   expect(lineOf()).toEqual(before)
 })
 
+test('an item on another level gets the mark of that level in the layout, and keeps one that was set on it', () => {
+  const dash = (markup: string) => markup.replace(/(<a:lvl2pPr .*?<a:buChar char=")•/, '$1–')
+  const slideId = '256'
+  const made = Deck.create().saved()
+  const layout = made.model.layouts!.find(({ type }) => type === 'obj')!.id
+  made.run({ type: 'applySlideLayout', slideId, layout })
+  made.run({ type: 'rewriteSlideText', slideId, elementId: made.element('text').id, text: 'One\nTwo' })
+  const deck = made.rewritten({ 'ppt/slideMasters/slideMaster1.xml': dash })
+  const style = { type: 'updateParagraphStyle', slideId, elementIds: [deck.element('text').id] } as const
+  deck.run({ ...style, ranges: [{ paragraphIndex: 0 }], autoNumber: 'arabicPeriod' }, { ...style, level: 1 })
+  const marks = ({ paragraphs }: ReturnType<typeof deck.element<'text'>>) =>
+    paragraphs.map(({ autoNumber, bulletChar }) => autoNumber ?? bulletChar)
+  expect(marks(deck.element('text'))).toEqual(['arabicPeriod', '–'])
+  deck.run({ ...style, level: 0 })
+  expect(marks(deck.saved().element('text'))).toEqual(['arabicPeriod', '•'])
+})
+
+test('changes of charts and diagrams are in every save after the theme changed, not only in the first', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  made.run({ ...chart, slideId }, { type: 'addSmartArt', slideId, layout: 'default', width: 640, height: 400 })
+  const deck = made.saved()
+  const diagram = deck.element('diagram', 1)
+  const nodeId = diagram.diagram!.nodes!.find(({ text }) => text !== undefined)!.id!
+  const series = [{ name: 'N', values: [7] }]
+  deck.run(
+    { type: 'restyleDeck', theme: { colors: { accent1: '405060' } } },
+    { type: 'replaceChartData', slideId, elementId: deck.element('chart', 1).id, categories: ['p'], series },
+    {
+      type: 'updateSmartArt',
+      slideId,
+      elementId: diagram.id,
+      operation: { type: 'node.update', nodeId, text: 'Quay' },
+    },
+  )
+  for (const opened of [deck.saved(), deck.saved()]) {
+    expect(opened.element('chart', 1).chart?.series).toMatchObject(series)
+    expect(opened.element('diagram', 1).diagram!.nodes).toContainEqual(expect.objectContaining({ text: 'Quay' }))
+  }
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -81,6 +81,12 @@ export class PackageEditor {
     return text
   }
 
+  /** Something that is another one after each change of the part, without unpacking it. */
+  contentMark(path: string): unknown {
+    const name = this.nameOf(path)
+    return name === undefined ? undefined : (this.texts.get(name) ?? this.entries.get(name))
+  }
+
   /** Replaces a part that exists. */
   write(path: string, content: Uint8Array | string | readonly DeflatedPiece[]): void {
     const name = this.nameOf(path) ?? path

@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import { KernelFailure } from '@/kernels/frame'
 import {
   type EditorActions,
@@ -144,6 +145,25 @@ function relevelled(
     runs: paragraph.runs.map(restyled),
     ...(paragraph.endRunStyle && { endRunStyle: restyled(paragraph.endRunStyle) }),
   }
+}
+
+const MARK_LOOKS = ['bulletSize', 'bulletColor', 'bulletFontFamily'] as const
+const SPACES = ['spaceBefore', 'spaceAfter', 'lineSpacing'] as const
+
+/** The marks and spaces that a paragraph inherits are those of its level; others were set on it and stay. */
+function remarked(
+  paragraph: PptxParagraph,
+  old: Partial<PptxParagraphStyle> = {},
+  next: Partial<PptxParagraphStyle> = {},
+  deck: PptxDocument,
+): PptxParagraph {
+  const marks = [...BULLET_FIELDS, ...MARK_LOOKS]
+  const isSame = (name: keyof PptxParagraphStyle) => isEqual(paragraph[name], old[name])
+  const names = [...(marks.every(isSame) ? marks : []), ...SPACES.filter(isSame)].filter(
+    (name) => !isEqual(old[name], next[name]),
+  )
+  const fields = names.map((name) => [name, next.themeRefs?.[name] ?? next[name] ?? null])
+  return withFields(paragraph, Object.fromEntries(fields), deck.theme)
 }
 
 const LEVEL_FIELDS = ['marginLeft', 'indent'] as const
@@ -361,7 +381,8 @@ export const textActions: ActionTable = {
         }
         if (!element.placeholder) return next
         const [old, now] = [paragraph, next].map(({ level }) => inheritedRun(edit.deck, action.slideId, element, level))
-        return relevelled(next, old, now, edit.deck)
+        const marked = remarked(next, inherited(paragraph.level ?? 0), inherited(next.level ?? 0), edit.deck)
+        return relevelled(marked, old, now, edit.deck)
       })
     })
   },

@@ -128,16 +128,22 @@ function writeSlides(
     const before = hasTemplates && known.path !== undefined ? stateOf(editor, path) : undefined
     writeSlide(save, reader, { slide: known, path, layoutPath: layoutOf(known), kept })
     const hasOthers = !isEqual(old?.notes, slide.notes) || !isEqual(old?.comments, slide.comments)
-    if (before !== undefined && !hasOthers && stateOf(editor, path) === before) settled.set(slide, templates)
+    const isUnchanged = before && stateOf(editor, path).every((one, index) => one === before[index])
+    if (isUnchanged && !hasOthers) settled.set(slide, templates)
     if (!isEqual(old?.notes, slide.notes)) writeNotes(save, reader, slide, path)
     if (!isEqual(old?.comments, slide.comments)) writeComments(save, slide, path, deck)
   }
   return saved
 }
 
-/** A part's own markup and what it leads to. */
-const stateOf = (editor: PackageEditor, path: string): string =>
-  `${editor.text(path)}${JSON.stringify(editor.relationships(path))}`
+/** A slide's own markup and what it leads to, with its diagrams, charts and their numbers as they stand now. */
+function stateOf(editor: PackageEditor, path: string): readonly unknown[] {
+  const related = editor.relationshipsOf(path).map(([, part]) => part)
+  const charts = ['chart', 'chartEx'].flatMap((kind) => editor.relationshipsOf(path, kind))
+  const inCharts = charts.flatMap(([, chart]) => editor.relationshipsOf(chart).map(([, part]) => part))
+  const links = JSON.stringify(editor.relationships(path))
+  return [editor.text(path), links, ...[...related, ...inCharts].map((part) => editor.contentMark(part))]
+}
 
 function withoutPath(slide: PptxSlide): PptxSlide {
   const { path: _, ...rest } = slide
