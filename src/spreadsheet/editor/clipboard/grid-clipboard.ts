@@ -366,6 +366,53 @@ export function useGridClipboard(
     return { target: { start, end: isOne ? last : end }, isOne }
   }
 
+  /**
+   * The stretches of rows that so many copied ones go to in a filtered list, since what is hidden stays as it is. Nothing
+   * where the rows stand together.
+   */
+  function shownStretches(count: number): readonly (readonly [first: number, last: number])[] | undefined {
+    const { start, end } = selection.range.value
+    const hidden = new Set(session.value!.view.getFilteredOutRows(sheet.value.id))
+    if (hidden.size === 0) return undefined
+    const stretches: [number, number][] = []
+    // One row fills all that are selected.
+    const isOver = (row: number, taken: number) => (count === 1 ? row > end.row : taken === count)
+    for (let { row } = start, taken = 0; !isOver(row, taken); row++) {
+      if (hidden.has(row)) continue
+      taken++
+      const last = stretches.at(-1)
+      if (last?.[1] === row - 1) last[1] = row
+      else stretches.push([row, row])
+    }
+    return stretches.length > 1 ? stretches : undefined
+  }
+
+  /** Writes cells into a filtered list. */
+  async function pasteBetweenHidden(
+    cells: readonly (readonly CellInput[])[],
+    stretches: readonly (readonly [first: number, last: number])[],
+    from: CellPosition,
+    translateFormulas: boolean,
+  ): Promise<boolean> {
+    const { target } = targetOf(cells.length, widthOf(cells))
+    let taken = 0
+    const actions = stretches.map(([first, last]): SpreadsheetAction => {
+      const source = cells.length === 1 ? 0 : taken
+      taken += last - first + 1
+      const range = { start: { ...target.start, row: first }, end: { ...target.end, row: last } }
+      return {
+        type: 'range.setCells',
+        sheet: sheet.value.id,
+        range: formatRangeAddress(range),
+        cells: cells.length === 1 ? cells : cells.slice(source, taken),
+        options: { sourceStart: formatCellAddress({ ...from, row: from.row + source }), translateFormulas },
+      }
+    })
+    if (!(await applyKeepingSource(actions))) return false
+    selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
+    return true
+  }
+
   /** Writes cells at the selection. */
   async function pasteCells(
     matrix: readonly (readonly CellInput[])[],
@@ -375,6 +422,8 @@ export function useGridClipboard(
   ): Promise<boolean> {
     const width = widthOf(matrix)
     const cells = matrix.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? {}))
+    const stretches = shownStretches(cells.length)
+    if (stretches) return pasteBetweenHidden(cells, stretches, from, translateFormulas)
     const { target, isOne } = targetOf(cells.length, width)
     const { start } = target
     const sheetId = sheet.value.id
@@ -408,7 +457,10 @@ export function useGridClipboard(
       return true
     }
     const copied = freshSource()
-    if (isStored(payload) && copied?.sheetId === sheetId && !copied.isCut) return copyRange(sheetId, copied.range, {})
+    const isTogether = !cells || !shownStretches(cells.length)
+    if (isTogether && isStored(payload) && copied?.sheetId === sheetId && !copied.isCut) {
+      return copyRange(sheetId, copied.range, {})
+    }
     if (cells)
       return pasteCells(cells as readonly (readonly CellInput[])[], merges, parseRangeAddress(range).start, true)
     // Too many cells to travel: they are copied inside the workbook, while they are still the same.

@@ -163,6 +163,26 @@ test('copied cells are marked until Escape, and pasted by Ctrl+V', async () => {
   await expect.poll(() => wrapper.find('.qrn-kit-xlsx-clipboard-outline').exists()).toBe(false)
 })
 
+test('cells pasted into a filtered list leave its hidden rows alone', async () => {
+  await begin('C3:C5')
+  const filter = { type: 'filter.apply', sheet: sheet().id, range: 'B2:D5', column: 2 } as const
+  session.apply({ actions: [{ ...filter, criteria: { values: [6, 12] } }] })
+  const field = wrapper.find('.qrn-kit-xlsx-cell-editor textarea').element
+  const clipboardData = new DataTransfer()
+  const paste = () =>
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
+  field.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, clipboardData }))
+  wrapper.vm.focusRange('B3')
+  paste()
+  await expect.poll(() => ['B3', 'B4', 'B5'].map(content)).toEqual([5, null, 11])
+  // One value fills what is selected and shown.
+  clipboardData.clearData()
+  clipboardData.setData('text/plain', '7')
+  wrapper.vm.focusRange('C3:C5')
+  paste()
+  await expect.poll(() => ['C3', 'C4', 'C5'].map(content)).toEqual([7, 8, 7])
+})
+
 test('text that is being written has the menu of the browser', async () => {
   await begin('B2')
   await userEvent.keyboard('12')
