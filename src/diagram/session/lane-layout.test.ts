@@ -31,6 +31,20 @@ test('steps stay on their lanes, which become as long as they have to', () => {
   expect(['1', '2'].map((id) => places.get(id)!.width)).toEqual([336, 336])
 })
 
+test('steps stand behind the name of a lane, whose band grows with it', () => {
+  const paths = [{ d: 'M 0 0 H 100 V 100 H 0 Z' }, { d: 'M 8 0 V 100' }]
+  const lane = { ...box(1, 'crossFunctionalSwimlane', 0, 0, 1000, 100), geometry: { width: 100, height: 100, paths } }
+  const steps = Array.from({ length: 8 }, (_, i) => box(i + 2, 'rect', 20 + 110 * i, 30, 100, 40))
+  const places = layOut('flowchart', [lane, ...steps])
+  const [{ width }, first, last] = ['1', '2', '9'].map((id) => places.get(id)!) as [
+    VsdxElement,
+    VsdxElement,
+    VsdxElement,
+  ]
+  expect(first.x).toBeCloseTo(width * 0.08 + 24)
+  expect(last.x + 100 + 24).toBeCloseTo(width)
+})
+
 test('in a hierarchy all lines leave below and arrive above', () => {
   const people = [1, 2, 3, 4].map((number) => box(number, 'rect', 100 * number, 0, 80, 40))
   const places = layOut('hierarchy', [...people, line(5, 1, 2), line(6, 1, 3), line(7, 1, 4)])

@@ -1,4 +1,4 @@
-import { containerOf, isContainer, isList, type VsdxElement, type VsdxPage } from '../model'
+import { containerOf, isContainer, isList, parsePathData, type VsdxElement, type VsdxPage } from '../model'
 import { inTopologicalOrder, type Lead } from './layered-places'
 
 /** Steps that stand on lanes are laid out along them: each stays on its own. */
@@ -19,6 +19,19 @@ const EDGE = 24
 
 const isLane = (element: VsdxElement): boolean => isContainer(element) && !isList(element)
 
+/** How much of a lane lies before the line that divides its name from the steps: it stretches with the lane. */
+function bandShare(lane: VsdxElement, along: Axis['along']): number {
+  if (lane.kind !== 'shape' || !lane.geometry) return 0
+  const { width, height, minX = 0, minY = 0, paths } = lane.geometry
+  const [from, size, odd] = along === 'x' ? [minX, width, 0] : [minY, height, 1]
+  const places = paths.flatMap(({ d }) =>
+    parsePathData(d).flatMap(({ points }) =>
+      points.filter((_, i) => i % 2 === odd).map((place) => (place - from) / size),
+    ),
+  )
+  return Math.max(0, ...places.filter((place) => place < 0.25))
+}
+
 /** The lane of each element; nothing unless all of them stand on one. */
 function lanesOf(page: VsdxPage, elements: readonly VsdxElement[]): ReadonlyMap<VsdxElement, VsdxElement> | undefined {
   const lanes = new Map<VsdxElement, VsdxElement>()
@@ -27,6 +40,21 @@ function lanesOf(page: VsdxPage, elements: readonly VsdxElement[]): ReadonlyMap<
     if (lane && isLane(lane)) lanes.set(element, lane)
   }
   return lanes.size === elements.length && lanes.size > 0 ? lanes : undefined
+}
+
+/** Each step behind those that lead to it, and otherwise as they come. */
+function inReadingOrder(steps: readonly VsdxElement[], leads: readonly Lead[]): readonly VsdxElement[] {
+  const rank = new Map(inTopologicalOrder(steps, leads).map((step, index) => [step, index]))
+  const forward = leads.filter(({ from, to }) => rank.get(from)! < rank.get(to)!)
+  const waiting = new Set(steps)
+  const order: VsdxElement[] = []
+  while (waiting.size) {
+    const led = new Set(forward.flatMap(({ from, to }) => (waiting.has(from) ? [to] : [])))
+    const next = Array.from(waiting).find((step) => !led.has(step))!
+    waiting.delete(next)
+    order.push(next)
+  }
+  return order
 }
 
 /**
@@ -44,7 +72,7 @@ export function laidOutInLanes(
   const { along, across, length, depth } = used[0]!.width >= used[0]!.height ? ACROSS_PAGE : DOWN_PAGE
 
   // A step stands behind those that lead to it, or beside one of another lane.
-  const order = inTopologicalOrder(steps, leads)
+  const order = inReadingOrder(steps, leads)
   const places = new Map<VsdxElement, number>()
   const taken = new Map(used.map((lane) => [lane, new Set<number>()]))
   for (const step of order) {
@@ -59,9 +87,12 @@ export function laidOutInLanes(
     places.set(step, place)
   }
 
-  const start = Math.max(...used.map((lane) => lane[along])) + BAND
   const sizes: number[] = []
   for (const [step, place] of places) sizes[place] = Math.max(sizes[place] ?? 0, step[length])
+  const room = sizes.reduce((sum, size) => sum + size + GAP, EDGE + EDGE - GAP)
+  const share = Math.max(...used.map((lane) => bandShare(lane, along)))
+  const band = share * Math.max(...used.map((lane) => lane[length]), room / (1 - share)) + EDGE
+  const start = Math.max(...used.map((lane) => lane[along])) + Math.max(BAND, band)
   const offsets = sizes.map((_, place) => sizes.slice(0, place).reduce((sum, size) => sum + size + GAP, start))
   const moved = steps.map((step): VsdxElement => {
     const [place, lane] = [places.get(step)!, lanes.get(step)!]
