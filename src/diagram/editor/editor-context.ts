@@ -98,8 +98,8 @@ export interface DiagramEditor {
   readonly files: EditorFiles
   /** Opens the text of an element for typing. */
   editText(elementId: string): void
-  /** A short note over the stage. */
-  notify(text: string): void
+  /** A short note over the stage; a warning unless told otherwise. */
+  notify(text: string, tone?: 'success'): void
   /** Tells the person and the host of a failure. */
   fail(error: unknown): void
   /** Who writes comments. */

@@ -95,12 +95,11 @@ export function applyExternalData(editor: DiagramEditor, table: DataTable): void
   const { value: pages } = editor.pages
   const byName = createVsdxDataBindingActions(pages, table)
   const actions = byName.length ? byName : createVsdxDataBindingActions(pages, table, { match: 'text' })
-  const say = (key: string, values?: Readonly<Record<string, unknown>>) =>
-    editor.notify(drawingText(editor, `data.${key}`, values))
-  if (!actions.length) say('noneMatched', { column: table.columns[0] ?? '' })
-  else if (editor.run(actions)) {
-    const shapes = new Set(actions.map((action) => ('elementId' in action ? action.elementId : ''))).size
-    say('updated', { count: shapes })
+  if (!actions.length) {
+    editor.notify(drawingText(editor, 'data.noneMatched', { column: table.columns[0] ?? '' }))
+  } else if (editor.run(actions)) {
+    const count = new Set(actions.map((action) => ('elementId' in action ? action.elementId : ''))).size
+    editor.notify(drawingText(editor, 'data.updated', { count }), 'success')
   }
   editor.dock.right.value = 'shape-data'
 }
