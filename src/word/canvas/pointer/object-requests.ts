@@ -1,13 +1,17 @@
+import { nextTick } from 'vue'
 import {
   captureClipboardFragment,
   type DocxCommand,
   findInlineNode,
+  findParagraph,
   type InlineNode,
   inlineOffsetOf,
+  mapInlineNodes,
   type ObjectPlacement,
   type ObjectPosition,
   positionAfterDeletion,
   takeOutCommands,
+  tracksChanges,
   type WordDocument,
   type WordPosition,
 } from '@/word/model'
@@ -40,9 +44,16 @@ function formatCommand(
   return []
 }
 
-/** An object among the letters goes to another place in the text. */
-function moveInText(document: WordDocument, node: InlineNode, blockId: string, at: WordPosition): DocxCommand[] {
-  if (node.type === 'inlineDrawing') return [{ type: 'drawing.move', drawingId: node.id, at }]
+/** An object goes to another place in the text, and may get another one on the page. */
+function moveInText(
+  document: WordDocument,
+  node: InlineNode,
+  blockId: string,
+  at: WordPosition,
+  placement?: ObjectPlacement,
+): DocxCommand[] {
+  if (node.type === 'inlineDrawing')
+    return [...(placement ? formatCommand(node, placement) : []), { type: 'drawing.move', drawingId: node.id, at }]
   if (node.type === 'math') return [{ type: 'math.move', mathId: node.id, at }]
   const paragraph = findInlineNode(document, node.id)!.paragraph
   const offset = inlineOffsetOf(paragraph.children, node.id) ?? 0
@@ -50,9 +61,11 @@ function moveInText(document: WordDocument, node: InlineNode, blockId: string, a
   const target = positionAfterDeletion(document, range, at)
   const fragment = captureClipboardFragment(document, range)
   if (!target || !fragment) return []
+  const placed = (one: InlineNode): InlineNode => (one.id === node.id ? ({ ...one, ...placement } as InlineNode) : one)
+  const blocks = placement ? mapInlineNodes(fragment.blocks, placed) : fragment.blocks
   return [
     ...takeOutCommands(document, fragment, [{ type: 'text.delete', range }]),
-    { type: 'fragment.insert', at: target, fragment },
+    { type: 'fragment.insert', at: target, fragment: { ...fragment, blocks } },
   ]
 }
 
@@ -88,10 +101,50 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       DOMRect,
     ]
     const scale = sheet.width / page.offsetWidth || 1
-    return formatCommand(node, {
+    const placement = {
       horizontalPosition: movedPosition(node.horizontalPosition, deltaX, 'page', (box.left - sheet.left) / scale),
       verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
+    }
+    const holder = box.top < text.top ? holderAbove(page, paragraph, box.top) : undefined
+    if (!holder) return formatCommand(node, placement)
+    const { verticalPosition: vertical } = placement
+    if (vertical.relativeTo === 'paragraph') vertical.offsetPx = (box.top - holder.getBoundingClientRect().top) / scale
+    const at = { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
+    const moved = moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement)
+    return moved.length > 0 ? moved : formatCommand(node, placement)
+  }
+
+  /** Text flows only around objects of its own paragraph and of those above: one that was dragged up gets a new one. */
+  function holderAbove(page: Element, paragraph: Element, top: number): Element | undefined {
+    const document = props.document!
+    // Moving it in the text would leave a deleted one behind.
+    if (tracksChanges(document)) return undefined
+    const own = paragraph.getBoundingClientRect()
+    const ids = new Set(
+      document.blocks.flatMap((block) => (block.type === 'paragraph' && !block.generatedList ? block.id : [])),
+    )
+    if (!ids.has(paragraph.getAttribute(marks.blockId)!)) return undefined
+    const above = [...page.querySelectorAll(`[${marks.blockId}]`)].filter((one) => {
+      const id = one.getAttribute(marks.blockId)!
+      const { left, right, top: start } = one.getBoundingClientRect()
+      const isBegin = host()?.querySelector(`[${marks.blockId}="${CSS.escape(id)}"]`) === one
+      return ids.has(id) && isBegin && left < own.right && right > own.left && start < own.top
     })
+    return above.findLast((one) => one.getBoundingClientRect().top <= top) ?? above[0]
+  }
+
+  /** An object that was put into another paragraph, where it may have got another name, stays selected. */
+  async function selectMoved({ type }: InlineNode, { blockId }: WordPosition): Promise<void> {
+    await nextTick()
+    const children = (props.document && findParagraph(props.document, blockId)?.children) ?? []
+    const object = children.find((one) => one.type === type)
+    if (!object) return
+    const offset = inlineOffsetOf(children, object.id) ?? 0
+    const [anchor, focus] = [offset, offset + 1].map((place) => ({ blockId, offset: place })) as [
+      WordPosition,
+      WordPosition,
+    ]
+    write([{ type: 'selection.set', selection: { kind: 'object', anchor, focus, objectIds: [object.id] } }])
   }
 
   return {
@@ -125,6 +178,9 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
         if (at) commands = moveInText(props.document, node, paragraph.id, at)
       } else commands = moveOnPage(node as InlineNode & ObjectPlacement, request)
       if (commands.length > 0) write(commands)
+      const last = commands.at(-1)
+      if ((request.wrap ?? 'inline') !== 'inline' && last && 'at' in last)
+        void selectMoved(node, last.at as WordPosition)
     },
     'word-alt-chunk-convert'({ blockId }) {
       if (!isReadonly()) write([{ type: 'altChunk.convert', blockId }])

@@ -81,7 +81,7 @@ export function floatExclusion(
   }
   return {
     side: isLeft ? 'left' : 'right',
-    top: 0,
+    top: Math.max(0, top - turned - (distance.top ?? 0)),
     bottom,
     width: isLeft
       ? start + widthPx + reach.right + (distance.right ?? 0)

@@ -107,8 +107,10 @@ export function objectPlacement(node: PlacedObject, width: number, height: numbe
   const hasMoreAfter = start - column.indentPx <= after - column.endIndentPx
   const isLeft = node.wrapText === 'right' || (node.wrapText !== 'left' && hasMoreAfter)
   const reach = outlineReach(node)
+  const free = Math.max(0, below - top - turnedReach(node).y)
   return {
     float: isLeft ? 'left' : 'right',
+    'shape-outside': free > 0 ? `inset(${px(free)} 0 0 0)` : undefined,
     'margin-top': px(below),
     'margin-bottom': px(bottom + turnedReach(node).y),
     'margin-left': px(isLeft ? start - column.indentPx : left + reach.left),
