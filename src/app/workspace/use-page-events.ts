@@ -128,6 +128,8 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent, chooseFiles: ()
   if (key !== 'o' && key !== 's') return
   // Also without a document: nobody wants the page itself to be saved.
   event.preventDefault()
-  if (key === 'o') chooseFiles()
-  else void saveActiveDocument(workspace)
+  if (key === 'o') return chooseFiles()
+  const exposed: { getLoadError?(): unknown; ready?(): unknown } = activeTab(workspace)?.editor?.exposed ?? {}
+  // A file that couldn't be opened says so already.
+  if (!exposed.getLoadError?.() || exposed.ready?.() !== false) void saveActiveDocument(workspace)
 }

@@ -280,7 +280,10 @@ export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState 
     },
     ...useApplicationReads(props),
     requestNew: () => void (ports.requestNew ? ports.requestNew() : emit('newFile', ports.nameless)),
-    deliver: (intent, wanted = format) => files.deliverFromUi(wanted as never, intent),
+    async deliver(intent, wanted = format) {
+      // A file that couldn't be opened says so already.
+      if (document.isOpen()) await files.deliverFromUi(wanted as never, intent)
+    },
     hostSlots: useSlots(),
     exposed,
     publish(members) {
