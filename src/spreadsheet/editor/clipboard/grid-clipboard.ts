@@ -315,7 +315,9 @@ export function useGridClipboard(
   /** Moves the rows that a filter shows; the others stay, so that what refers to the cells can't follow. */
   async function moveShown({ sheetId, range }: ClipboardSource): Promise<boolean> {
     const [from, target] = [parseRangeAddress(range), selection.range.value]
-    const isCovered = sheetId === sheet.value.id && rangesIntersect(from, { ...target, end: endOf(target.start, from) })
+    const end = endOf(target.start, from)
+    const row = Math.max(end.row, shownStretches(end.row - target.start.row + 1)?.at(-1)![1] ?? 0)
+    const isCovered = sheetId === sheet.value.id && rangesIntersect(from, { ...target, end: { ...end, row } })
     if (isCovered) {
       notify('clipboardFiltered')
       return true
@@ -337,7 +339,8 @@ export function useGridClipboard(
     source.value = undefined
     const { start: first, end } = parseRangeAddress(cut.range)
     const hidden = session.value!.view.getFilteredOutRows(cut.sheetId)
-    if (hidden.some((row) => row >= first.row && row <= end.row)) return moveShown(cut)
+    const isFiltered = hidden.some((row) => row >= first.row && row <= end.row)
+    if (isFiltered || shownStretches(end.row - first.row + 1)) return moveShown(cut)
     const { start } = selection.range.value
     const isMoved = await workbook.run([
       {
@@ -478,6 +481,29 @@ export function useGridClipboard(
       from.end.column - from.start.column + 1,
     ]
     const { target, isOne } = options.transpose ? targetOf(width, height) : targetOf(height, width)
+    const stretches = shownStretches(options.transpose ? width : height)
+    if (stretches) {
+      const actions = stretches.map(([first, last], index): SpreadsheetAction => {
+        const taken = stretches.slice(0, index).reduce((sum, [start, end]) => sum + end - start + 1, 0)
+        return {
+          type: 'range.copy',
+          sourceSheet,
+          sourceRange: formatRangeAddress(partOf(from, new Set(hidden), taken, last - first + 1, options.transpose)),
+          targetSheet: sheet.value.id,
+          targetRange: formatRangeAddress({
+            start: { ...target.start, row: first },
+            end: { ...target.end, row: last },
+          }),
+          onlyShown: true,
+          ...options,
+        }
+      })
+      // Downwards the last rows go first, so that none is written over before it was copied.
+      if (target.start.row > from.start.row) actions.reverse()
+      if (!(await applyKeepingSource(actions))) return false
+      selectBlock(target.start, { start: target.start, end: { ...target.end, row: stretches.at(-1)![1] } })
+      return true
+    }
     const done = await applyKeepingSource([
       {
         type: 'range.copy',
@@ -678,6 +704,28 @@ export function useGridClipboard(
       return copied !== undefined && (await copyRange(copied.sheetId, copied.range, options))
     },
   }
+}
+
+/** So many of a range's shown rows, or of its columns when these become rows; one alone serves for all. */
+function partOf(
+  { start, end }: CellRange,
+  hidden: ReadonlySet<number>,
+  taken: number,
+  count: number,
+  byColumns = false,
+): CellRange {
+  if (byColumns) {
+    if (start.column === end.column) return { start, end }
+    return {
+      start: { ...start, column: start.column + taken },
+      end: { ...end, column: start.column + taken + count - 1 },
+    }
+  }
+  const rows = Array.from({ length: end.row - start.row + 1 }, (_, index) => start.row + index).filter(
+    (row) => !hidden.has(row),
+  )
+  if (rows.length <= 1) return { start, end }
+  return { start: { ...start, row: rows[taken]! }, end: { ...end, row: rows[taken + count - 1]! } }
 }
 
 const widthOf = (matrix: readonly (readonly unknown[])[]) =>

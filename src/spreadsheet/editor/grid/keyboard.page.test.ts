@@ -181,6 +181,30 @@ test('cells pasted into a filtered list leave its hidden rows alone', async () =
   wrapper.vm.focusRange('C3:C5')
   paste()
   await expect.poll(() => ['C3', 'C4', 'C5'].map(content)).toEqual([7, 8, 7])
+  // Cells that are moved, and values alone, go the same way.
+  session.apply({
+    actions: ['H8', 'H9'].map((cell, index) => ({
+      type: 'range.setCells',
+      sheet: sheet().id,
+      range: cell,
+      cells: [[{ value: 20 + index }]],
+    })),
+  })
+  const send = (type: string) =>
+    field.dispatchEvent(new ClipboardEvent(type, { bubbles: true, cancelable: true, clipboardData }))
+  wrapper.vm.focusRange('H8:H9')
+  send('copy')
+  wrapper.vm.focusRange('D3')
+  await userEvent.keyboard('{Control>}{Alt>}v{/Alt}{/Control}')
+  await page.getByRole('radio', { name: 'Values', exact: true }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => ['D3', 'D4', 'D5'].map(content)).toEqual([20, 9, 21])
+  await vi.waitFor(focusCells)
+  wrapper.vm.focusRange('H8:H9')
+  send('cut')
+  wrapper.vm.focusRange('B3')
+  send('paste')
+  await expect.poll(() => ['B3', 'B4', 'B5', 'H8', 'H9'].map(content)).toEqual([20, null, 21, null, null])
 })
 
 test('text that is being written has the menu of the browser', async () => {
