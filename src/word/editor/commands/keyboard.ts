@@ -57,7 +57,8 @@ export function createDocxKeyboard(editor: DocxEditorController, ports: Keyboard
     } else if (isCommand && letter === 's') {
       take()
       // The reading view only keeps people from typing.
-      if (!event.repeat && (!isOff || (editor.readingMode.value && !props.readonly)) && !editor.loading.value)
+      const canSave = !isOff || (editor.readingMode.value && !props.readonly)
+      if (!event.repeat && canSave && !editor.loading.value && editor.frame.document.isOpen())
         void editor.files.deliverFromUi('docx', event.shiftKey ? 'save-as' : 'save')
     } else if (isCommand && letter === 'p' && !event.shiftKey) {
       // The browser would print the whole application.
