@@ -44,3 +44,32 @@ export function diagramLineAt(
   const own = diagramLines(diagram, drawn).filter((one) => one.shape === shape)
   return own.find((one) => one.line === line) ?? own[0]
 }
+
+/**
+ * The word of a node that is drawn under the pointer, as places in the node's text. Absent beside its letters. Lines
+ * are drawn without the spaces at which they break, and with bullets: so only the letters before it count.
+ */
+export function diagramWordAt(
+  { node: { text = '' }, line }: DiagramLine,
+  { clientX: x, clientY: y }: { readonly clientX: number; readonly clientY: number },
+): readonly [number, number] | undefined {
+  const lettersOf = (part: string) => part.replaceAll(/\s/g, '')
+  const isUnder = ({ left, right, top, bottom }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
+  const range = document.createRange()
+  const texts = document.createTreeWalker(line ?? document.createElement('p'), NodeFilter.SHOW_TEXT)
+  let before = ''
+  for (let piece = texts.nextNode() as Text | null; piece; piece = texts.nextNode() as Text | null) {
+    for (let at = 0; at < piece.length; at++) {
+      range.setStart(piece, at)
+      range.setEnd(piece, at + 1)
+      if (!Array.from(range.getClientRects()).some(isUnder)) continue
+      const bullet = lettersOf(line!.textContent).length - lettersOf(text).length
+      const count = lettersOf(before + piece.data.slice(0, at)).length - Math.max(0, bullet)
+      const words = Array.from(new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text))
+      const word = words.find(({ index, segment }) => lettersOf(text.slice(0, index + segment.length)).length > count)
+      return word && [word.index, word.index + word.segment.length]
+    }
+    before += piece.data
+  }
+  return undefined
+}
