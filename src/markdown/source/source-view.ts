@@ -24,6 +24,7 @@ import {
   placeholder,
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
+import { unspacedWordKeys } from '@/text/scripts/view'
 import { lineBreakOf, smallestChange, type LineBreak, type MarkdownSelection, type SourceRange } from '../model'
 import { LineEnds } from './line-ends'
 
@@ -228,6 +229,7 @@ export class SourceView {
     return keymap.of([
       ...(language === 'markdown' ? commands : []),
       { key: 'Tab', run: indentLines, shift: outdentLines },
+      ...unspacedWordKeys,
       ...defaultKeymap,
     ])
   }

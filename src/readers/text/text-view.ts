@@ -22,6 +22,7 @@ import {
   rectangularSelection,
   getDialog,
 } from '@codemirror/view'
+import { unspacedWordKeys } from '@/text/scripts/view'
 import { foldByIndent } from './fold-by-indent'
 import { createHighlightField } from './highlight-field'
 import type { TextBuffer } from './text-buffer'
@@ -205,6 +206,7 @@ export class TextView {
       indentWithTab,
       ...searchKeymap,
       ...foldKeymap,
+      ...unspacedWordKeys,
       ...defaultKeymap,
     ])
   }

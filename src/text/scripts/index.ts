@@ -9,3 +9,4 @@ export {
   isEastAsianScript,
   type ScriptTag,
 } from './script'
+export { unspacedWordAt } from './words'

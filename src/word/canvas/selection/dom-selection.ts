@@ -46,8 +46,10 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
 
   function selected(native: Selection): TextRange | undefined {
     const pages = host()
-    const anchor = pages && domPointToPosition(pages, native.anchorNode, native.anchorOffset)
     const focus = pages && domPointToPosition(pages, native.focusNode, native.focusOffset)
+    // Some browsers let a drag from a blank part of the page begin at no place of the text.
+    const pressed = isDragging && isTextSelection(props.selection) ? props.selection.anchor : undefined
+    const anchor = (pages && domPointToPosition(pages, native.anchorNode, native.anchorOffset)) ?? pressed
     return anchor && focus ? { anchor, focus } : undefined
   }
   const isModels = (range: TextRange | undefined) =>

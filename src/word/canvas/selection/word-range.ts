@@ -1,3 +1,4 @@
+import { unspacedWordAt } from '@/text/scripts'
 import { noteReferencesOf } from '@/word/layout'
 import { inlineOffsetOf, type ParagraphBlock } from '@/word/model'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from '../mapping/character-boundaries'
@@ -26,7 +27,9 @@ export function wordRangeAt(text: string, offset: number): { readonly start: num
     if (kindOf(text.slice(end, next)) !== kind) break
     end = next
   }
-  return { start, end }
+  if (kind !== 'word') return { start, end }
+  const word = unspacedWordAt(text.slice(start, end), from - start)
+  return { start: start + word.start, end: start + word.end }
 }
 
 /** A pressed word without the marks of notes: the browser takes their numbers for its letters. */

@@ -1,0 +1,1 @@
+export { unspacedWordKeys } from './word-keys'

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { nextWordBoundary, previousWordBoundary, wordRangeAt } from './word-range'
+
+test.each([
+  ['The quay was busy', 9, 4, 13],
+  ['我们今天下午在会议室讨论', 6, 4, 7],
+  ['预算2027年，共3项', 6, 2, 7],
+])('jumps by words in "%s"', (text, from, back, forth) => {
+  expect([previousWordBoundary(text, from), nextWordBoundary(text, from)]).toEqual([back, forth])
+})
+
+test('a word of a Chinese sentence is chosen, not the sentence', () => {
+  expect(wordRangeAt('今天下午在会议室讨论', 9)).toEqual({ start: 8, end: 10 })
+})
