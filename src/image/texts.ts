@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const imageTexts = /* @__PURE__ */ defineTexts({
   'imageEditor.home': ['Home', '开始'],
@@ -148,3 +148,7 @@ export const imageTexts = /* @__PURE__ */ defineTexts({
   ],
   'imageEditor.failure.exportFailed': ['The picture could not be exported.', '图片导出失败。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof imageTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.appLabel': ['Markdown', 'Markdown'],
@@ -78,3 +78,7 @@ export const markdownTexts = /* @__PURE__ */ defineTexts({
   'markdown.saved': ['All changes saved', '所有更改已保存'],
   'markdown.view': ['View', '视图'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof markdownTexts> {}
+}

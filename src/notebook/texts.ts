@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const notebookTexts = /* @__PURE__ */ defineTexts({
   'notes.canvas': ['Page to write on', '书写页面'],
@@ -219,3 +219,7 @@ export const notebookTexts = /* @__PURE__ */ defineTexts({
     'Xournal 无法保存图片、点阵纸、书签、区域或隐藏图层。请保存为笔记本以保留这些内容。',
   ],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof notebookTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.clipboard.denied': [
@@ -137,3 +137,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'vsdx.view.gallery': ['Gallery', '库'],
   'vsdx.view.normal': ['Page', '页面'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof editorTexts> {}
+}

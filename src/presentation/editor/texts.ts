@@ -1,7 +1,6 @@
-import { defineTexts } from '@/ui/base'
-import type { AnimationPreset } from '../model'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
-export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${AnimationPreset}`>({
+export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.altText.edit': ['Alternative text…', '替代文字…'],
   'pptx.altText.title': ['Alternative text', '替代文字'],
   'pptx.animation.afterEffect': ['After previous', '上一动画之后'],
@@ -488,3 +487,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts<`pptx.animation.${Animati
   'pptx.zoom.label': ['Zoom', '缩放'],
   'pptx.zoom.out': ['Zoom out', '缩小'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof editorTexts> {}
+}

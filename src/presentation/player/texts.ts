@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const playerTexts = /* @__PURE__ */ defineTexts({
   'presentation.slideShow': ['Slide show', '幻灯片放映'],
@@ -27,3 +27,7 @@ export const playerTexts = /* @__PURE__ */ defineTexts({
   'presentation.moveAudience': ['Show the slides on the next screen', '在下一个屏幕上放映'],
   'presentation.openAudience': ['Open it again', '重新打开'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof playerTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** The reader's texts: Chinese first, then English. */
 const texts = {
@@ -115,3 +115,7 @@ export const epubFailures = /* @__PURE__ */ defineTexts({
   'epub.failure.InvalidPackage': ['There are no readable chapters in the file.', '文件中没有可以阅读的章节。'],
   'epub.failure.LimitExceeded': ['The book is too large.', '这本书太大。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof epubFailures> {}
+}

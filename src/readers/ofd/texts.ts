@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const ofdTexts = /* @__PURE__ */ defineTexts({
   'ofd.appLabel': ['OFD', 'OFD'],
@@ -65,3 +65,7 @@ export const ofdTexts = /* @__PURE__ */ defineTexts({
   ],
   'ofd.failure.UnsupportedLink': ['Links of this kind can’t be opened.', '无法打开此类链接。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof ofdTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts, type EditorI18n } from '@/ui/base'
+import { defineTexts, type EditorI18n, type TextsOf } from '@/ui/base'
 
 export const textEditorTexts = /* @__PURE__ */ defineTexts({
   'text.copyOriginal': [
@@ -94,4 +94,8 @@ const phrasePrefix = 'text.phrase.'
 export function codeEditorPhrases(i18n: EditorI18n): Readonly<Record<string, string>> {
   const keys = Object.keys(textEditorTexts['en-US']!).filter((key) => key.startsWith(phrasePrefix))
   return Object.fromEntries(keys.map((key) => [key.slice(phrasePrefix.length), i18n.t(key)]))
+}
+
+declare global {
+  interface PageTexts extends TextsOf<typeof textEditorTexts> {}
 }

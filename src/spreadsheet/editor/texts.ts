@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the grid, the formula bar and the sheet tabs. */
 export const gridTexts = /* @__PURE__ */ defineTexts({
@@ -183,3 +183,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.work.stop': ['Stop', '停止'],
   'xlsx.work.title': ['Changing many cells…', '正在更改大量单元格…'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof gridTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const canvasTexts = /* @__PURE__ */ defineTexts({
   'comments.accept': ['Apply', '应用'],
@@ -48,3 +48,7 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'selection.direction.sw': ['the lower left', '左下角'],
   'selection.direction.w': ['the left', '左侧'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof canvasTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const documentTexts = /* @__PURE__ */ defineTexts({
   'document.ai.complete': ['AI has read the document', 'AI 已读取文档'],
@@ -40,3 +40,7 @@ export const documentTexts = /* @__PURE__ */ defineTexts({
   ],
   'document.versions': ['Version history', '版本历史'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof documentTexts> {}
+}

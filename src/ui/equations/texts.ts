@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const equationFormTexts = /* @__PURE__ */ defineTexts({
   'equation.confirmOverwrite': ['Replace the equation', '替换公式'],
@@ -33,3 +33,7 @@ export const equationFormTexts = /* @__PURE__ */ defineTexts({
   'equation.syntax': ['How it is typed', '输入语法'],
   'equation.text': ['Equation', '公式文本'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof equationFormTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'colorPicker.more': ['More colours…', '更多颜色…'],
@@ -77,3 +77,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'textAlignment.alignTop': ['Align top', '顶端对齐'],
   'textAlignment.group': ['Text alignment', '文字对齐'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof ribbonTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const shellTexts = /* @__PURE__ */ defineTexts({
   'history.quickAccess': ['Undo and redo', '撤销和重做'],
@@ -29,3 +29,7 @@ export const shellTexts = /* @__PURE__ */ defineTexts({
   'versionInfo.appIcon': ['About {app}', '关于{app}'],
   'versionInfo.title': ['Version', '版本信息'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof shellTexts> {}
+}

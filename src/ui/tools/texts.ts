@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const toolTexts = /* @__PURE__ */ defineTexts({
   'borders.all': ['All Borders', '所有框线'],
@@ -149,3 +149,7 @@ export const toolTexts = /* @__PURE__ */ defineTexts({
   'ui.presence.someone': ['Somebody', '某人'],
   'ui.presence.you': ['You', '您'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof toolTexts> {}
+}

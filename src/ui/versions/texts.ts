@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const versionTexts = /* @__PURE__ */ defineTexts({
   'common.close': ['Close', '关闭'],
@@ -78,3 +78,7 @@ export const versionTexts = /* @__PURE__ */ defineTexts({
   'versions.title': ['Version history', '版本历史'],
   'versions.unknownAuthor': ['unknown', '未知'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof versionTexts> {}
+}

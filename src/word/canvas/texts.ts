@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.document': ['Document text', '文档正文'],
@@ -20,3 +20,7 @@ export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.ruler.left': ['Left indent', '左缩进'],
   'docx.ruler.right': ['Right indent', '右缩进'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof canvasTexts> {}
+}

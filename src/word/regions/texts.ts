@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const regionTexts = /* @__PURE__ */ defineTexts({
   'docx.textBox.edit': ['Text of the shape', '形状文字'],
@@ -71,3 +71,7 @@ export const regionTexts = /* @__PURE__ */ defineTexts({
   'docx.notes.edit.endnote': ['Edit endnote', '编辑尾注'],
   'docx.headerFooter.failed': ['That wasn’t possible here.', '此处无法执行该操作。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof regionTexts> {}
+}

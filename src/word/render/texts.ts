@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const renderTexts = /* @__PURE__ */ defineTexts({
   'docx.inline.contentControl': ['Content control', '内容控件'],
@@ -28,3 +28,7 @@ export const renderTexts = /* @__PURE__ */ defineTexts({
   'docx.table.resizeRow': ['Height of row {number}', '第 {number} 行的行高'],
   'docx.table.resizeColumn': ['Width of column {number}', '第 {number} 列的列宽'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof renderTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts, type EditorI18nHolder, useEditorI18n } from '@/ui/base'
+import { defineTexts, type EditorI18nHolder, useEditorI18n, type TextsOf } from '@/ui/base'
 
 export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.align.bottom': ['Align bottom', '底端对齐'],
@@ -383,4 +383,8 @@ export function useDrawingTexts(): {
 } {
   const i18n = useEditorI18n(drawingTexts)
   return { i18n, t: (key, values) => drawingText({ i18n }, key, values) }
+}
+
+declare global {
+  interface PageTexts extends TextsOf<typeof drawingTexts> {}
 }

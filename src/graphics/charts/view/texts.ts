@@ -1,7 +1,6 @@
-import { defineTexts } from '@/ui/base'
-import type { ChartKindName } from '../kinds'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
-export const chartTexts = /* @__PURE__ */ defineTexts<`chart.kind.${ChartKindName}`>({
+export const chartTexts = /* @__PURE__ */ defineTexts({
   'chart.kind.column': ['Columns', '柱形图'],
   'chart.kind.bar': ['Bars', '条形图'],
   'chart.kind.line': ['Lines', '折线图'],
@@ -39,3 +38,7 @@ export const chartTexts = /* @__PURE__ */ defineTexts<`chart.kind.${ChartKindNam
   'chart.data.addCategory': ['Add category', '添加类别'],
   'chart.data.removeCategory': ['Remove category', '删除类别'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof chartTexts> {}
+}

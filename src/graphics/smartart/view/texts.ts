@@ -1,6 +1,8 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
-const NUMBERS = [1, 2, 3, 4, 5, 6]
+const NUMBERS = [1, 2, 3, 4, 5, 6] as const
+type Accent = `smartArt.ribbon.color.accent${(typeof NUMBERS)[number]}_${1 | 2 | 3 | 4 | 5}`
+type Range = `smartArt.ribbon.color.colorful${2 | 3 | 4 | 5}`
 /** Such as "accent3_2": the second way of using the third accent. */
 const accents = Object.fromEntries(
   NUMBERS.flatMap((n): [string, [string, string]][] => [
@@ -10,13 +12,13 @@ const accents = Object.fromEntries(
     [`smartArt.ribbon.color.accent${n}_4`, [`Gradient loop, accent ${n}`, `渐变循环 - 着色 ${n}`]],
     [`smartArt.ribbon.color.accent${n}_5`, [`Transparent range, accent ${n}`, `透明渐变范围 - 着色 ${n}`]],
   ]),
-)
+) as Record<Accent, [string, string]>
 const ranges = Object.fromEntries(
   [2, 3, 4, 5].map((n): [string, [string, string]] => [
     `smartArt.ribbon.color.colorful${n}`,
     [`Colourful range, accents ${n} to ${n + 1}`, `彩色范围 - 着色 ${n} 至 ${n + 1}`],
   ]),
-)
+) as Record<Range, [string, string]>
 
 export const smartArtTexts = /* @__PURE__ */ defineTexts({
   ...accents,
@@ -145,3 +147,7 @@ export const smartArtTexts = /* @__PURE__ */ defineTexts({
   'smartArt.textColor': ['Text', '文字'],
   'smartArt.connectionColor': ['Lines', '线条'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof smartArtTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const checkTexts = /* @__PURE__ */ defineTexts({
   'pptx.check.accessibility': ['Accessibility', '辅助功能'],
@@ -65,3 +65,7 @@ export const checkTexts = /* @__PURE__ */ defineTexts({
   'pptx.check.views': ['Checks of the presentation', '演示文稿检查'],
   'pptx.check.warning': ['Warning', '警告'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof checkTexts> {}
+}

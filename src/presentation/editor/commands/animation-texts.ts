@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const animationTexts = /* @__PURE__ */ defineTexts({
   'pptx.animations.add': ['Add Animation', '添加动画'],
@@ -23,3 +23,7 @@ export const animationTexts = /* @__PURE__ */ defineTexts({
   'pptx.animations.playback': ['Playback', '播放'],
   'pptx.animations.other': ['Other effect', '其他效果'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof animationTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const chartTexts = /* @__PURE__ */ defineTexts({
   'pptx.chartFormat.title': ['Title', '标题'],
@@ -26,3 +26,7 @@ export const chartTexts = /* @__PURE__ */ defineTexts({
   'pptx.chartFormat.gridlines': ['Gridlines', '网格线'],
   'pptx.chartFormat.minorGridlines': ['Finer gridlines', '次要网格线'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof chartTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const inspectorTexts = /* @__PURE__ */ defineTexts({
   'pptx.format.section.selection': ['Selection', '所选内容'],
@@ -174,3 +174,7 @@ export const inspectorTexts = /* @__PURE__ */ defineTexts({
   'pptx.format.lock.hint': ['Checked things can’t be done with the selection.', '选中的操作对所选内容不可用。'],
   'pptx.format.lock.clear': ['Clear locks', '清除锁定'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof inspectorTexts> {}
+}

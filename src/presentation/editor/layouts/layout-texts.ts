@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.layouts.theme': ['Theme', '主题'],
@@ -67,3 +67,7 @@ export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.layouts.kind.dt': ['Date', '日期'],
   'pptx.layouts.kind.sldNum': ['Slide number', '幻灯片编号'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof layoutTexts> {}
+}

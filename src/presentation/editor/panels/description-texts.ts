@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const descriptionTexts = /* @__PURE__ */ defineTexts({
   'pptx.describe.title': ['Title', '标题'],
@@ -40,3 +40,7 @@ export const descriptionTexts = /* @__PURE__ */ defineTexts({
   'pptx.properties.company': ['Company', '公司'],
   'pptx.properties.manager': ['Manager', '经理'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof descriptionTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const showTexts = /* @__PURE__ */ defineTexts({
   'pptx.setup.title': ['Set up slide show', '设置幻灯片放映'],
@@ -27,3 +27,7 @@ export const showTexts = /* @__PURE__ */ defineTexts({
   'pptx.setup.take': ['Take out', '移除'],
   'pptx.setup.apply': ['Apply', '应用'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof showTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.place.label': ['Layout', '布局'],
@@ -74,3 +74,7 @@ export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.repeat.indefinite': ['Until the slide ends', '直到幻灯片结束'],
   'pptx.repeat.reverse': ['Auto-reverse', '自动反向'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof layoutTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const shapeTexts = /* @__PURE__ */ defineTexts({
   'pptx.shapes.lines': ['Lines', '线条'],
@@ -15,3 +15,7 @@ export const shapeTexts = /* @__PURE__ */ defineTexts({
   'pptx.warp.path': ['Follow path', '跟随路径'],
   'pptx.warp.bend': ['Warp', '弯曲'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof shapeTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Of what stands around the slide. */
 export const stageTexts = /* @__PURE__ */ defineTexts({
@@ -43,3 +43,7 @@ export const stageTexts = /* @__PURE__ */ defineTexts({
   ],
   'pptx.table.selectRow': ['Select row {row}; drag to select multiple rows', '选择第 {row} 行；拖动可选择多行'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof stageTexts> {}
+}

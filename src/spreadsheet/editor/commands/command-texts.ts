@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.commands.accessibility': ['Check accessibility', '检查辅助功能'],
@@ -24,3 +24,7 @@ export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.commands.undo': ['Undo', '撤销'],
   'xlsx.commands.versionHistory': ['Version history', '版本历史'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof commandTexts> {}
+}

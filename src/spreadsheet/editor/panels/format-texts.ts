@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the dialog that formats cells. */
 export const formatTexts = /* @__PURE__ */ defineTexts({
@@ -122,3 +122,7 @@ export const formatTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.vertical.justify': ['Justify', '两端对齐'],
   'xlsx.ui.vertical.top': ['Top', '靠上'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof formatTexts> {}
+}

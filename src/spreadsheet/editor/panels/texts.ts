@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels: filters, pasting in parts, formatting cells. */
 export const panelTexts = /* @__PURE__ */ defineTexts({
@@ -191,3 +191,7 @@ export const panelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.uniqueValues': ['Values that occur once', '唯一值'],
   'xlsx.ui.value': ['Value', '值'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof panelTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the ribbon, the status bar and the editor's questions. */
 export const ribbonTexts = /* @__PURE__ */ defineTexts({
@@ -406,3 +406,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.view.zoomRange': ['Enter a number from 10 to 200.', '请输入 10 到 200 之间的数字。'],
   'xlsx.view.zoomToSelection': ['Zoom to selection', '缩放到选定区域'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof ribbonTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from './editor-i18n'
+import { defineTexts, type TextsOf } from './texts'
 
 /** Texts that every editor may count on. */
 export const baseTexts = /* @__PURE__ */ defineTexts({
@@ -121,3 +121,7 @@ export const baseTexts = /* @__PURE__ */ defineTexts({
   'menu.back': ['Back to {title}', '返回{title}'],
   'menu.title': ['Menu', '菜单'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof baseTexts> {}
+}

@@ -1,8 +1,9 @@
 import { describe, expect, test, vi } from 'vitest'
 import { createSSRApp, effectScope, h } from 'vue'
 import { renderToString } from 'vue/server-renderer'
-import { defineTexts, EditorI18n } from './editor-i18n'
+import { EditorI18n } from './editor-i18n'
 import { createEditorI18n, provideEditorTexts, useEditorI18n } from './injection'
+import { defineTexts } from './texts'
 
 const catalogs = defineTexts({
   greeting: ['Hello {name}', '你好，{name}'],

@@ -107,26 +107,6 @@ export class EditorI18n {
   }
 }
 
-type TextPair = readonly [english: string, chinese: string]
-
-/**
- * The texts of one area in both locales, side by side:
- * `defineTexts({ 'dialog.close': ['Close', '关闭'] })`. Write it as `/* @__PURE__ *\/ defineTexts(...)`.
- * Keys that are made of the names in a table are given as a type, so that a new name asks for its text:
- * `defineTexts<`animation.${AnimationPreset}`>({ … })`.
- */
-export function defineTexts<Needed extends string = never>(
-  texts: Readonly<Record<Needed, TextPair>> & Readonly<Record<string, TextPair>>,
-): CatalogSet {
-  const english: Record<string, string> = {}
-  const chinese: Record<string, string> = {}
-  for (const [key, [en, zh]] of Object.entries(texts)) {
-    english[key] = en
-    chinese[key] = zh
-  }
-  return { 'en-US': english, 'zh-CN': chinese }
-}
-
 /** Placeholders without a parameter stay as written. */
 export function fill(text: string, parameters: MessageParameters): string {
   return text.replace(/\{([^{}]+)\}/g, (placeholder, name: string) =>

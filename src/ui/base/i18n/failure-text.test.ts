@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { defineTexts } from './editor-i18n'
 import { failureText } from './failure-text'
 import { createEditorI18n } from './injection'
+import { defineTexts } from './texts'
 
 const i18n = createEditorI18n({
   locale: 'zh-CN',

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const pictureFormatTexts = /* @__PURE__ */ defineTexts({
   'image.accessibility': ['Accessibility', '辅助功能'],
@@ -6,3 +6,7 @@ export const pictureFormatTexts = /* @__PURE__ */ defineTexts({
   'image.appearance': ['Appearance', '外观'],
   'image.sizeAndArrange': ['Size and arrange', '大小和排列'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof pictureFormatTexts> {}
+}

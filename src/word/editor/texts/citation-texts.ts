@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const citationTexts = /* @__PURE__ */ defineTexts({
   'docx.authorities.category': ['Category', '类别'],
@@ -136,3 +136,7 @@ export const citationTexts = /* @__PURE__ */ defineTexts({
   'docx.sources.legend': ['✓ cited  ? placeholder', '✓ 已引用  ? 占位符源'],
   'docx.sources.sortBy': ['Order', '排序'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof citationTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Two documents beside each other. */
 export const compareTexts = /* @__PURE__ */ defineTexts({
@@ -81,3 +81,7 @@ export const compareTexts = /* @__PURE__ */ defineTexts({
     '通过“审阅”>“比较”可将另一个文档与此文档并排显示。',
   ],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof compareTexts> {}
+}

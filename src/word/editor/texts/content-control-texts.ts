@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const contentControlTexts = /* @__PURE__ */ defineTexts({
   'docx.checkBox.auto': ['Like the text', '自动'],
@@ -83,3 +83,7 @@ export const contentControlTexts = /* @__PURE__ */ defineTexts({
   'docx.contentControls.title': ['Title', '标题'],
   'docx.dock.contentControls': ['Content controls', '内容控件'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof contentControlTexts> {}
+}

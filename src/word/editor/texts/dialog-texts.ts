@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of dialogs and panels. */
 export const dialogTexts = /* @__PURE__ */ defineTexts({
@@ -182,3 +182,7 @@ export const dialogTexts = /* @__PURE__ */ defineTexts({
   'styles.show': ['Show', '显示'],
   'styles.updateFromSelection': ['Match the selection', '更新以匹配所选内容'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof dialogTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Shapes, charts and diagrams. */
 export const drawingTexts = /* @__PURE__ */ defineTexts({
@@ -111,3 +111,7 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
   'docx.smartArt.reset': ['Reset graphic', '重设图形'],
   'docx.smartArt.newNode': ['Text', '文本'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof drawingTexts> {}
+}

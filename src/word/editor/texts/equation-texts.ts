@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const equationTexts = /* @__PURE__ */ defineTexts({
   'docx.tabs.equation': ['Equation', '公式'],
@@ -43,3 +43,7 @@ export const equationTexts = /* @__PURE__ */ defineTexts({
   'equation.title': ['Equation', '公式'],
   'equation.tools': ['Equation', '公式'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof equationTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the window around the pages. */
 export const frameTexts = /* @__PURE__ */ defineTexts({
@@ -253,3 +253,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.view.wholePage': ['Whole page', '整页'],
   'docx.view.zoom': ['Zoom', '缩放'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof frameTexts> {}
+}

@@ -17,7 +17,7 @@ import { symbolTexts } from './symbol-texts'
 
 /** All texts of the editor, with those of the shared ribbon controls that it names its own commands after. */
 export const docxTexts: CatalogSet = /* @__PURE__ */ Object.fromEntries(
-  ['en-US', 'zh-CN'].map((locale) => [
+  (['en-US', 'zh-CN'] as const).map((locale) => [
     locale,
     Object.assign(
       {},

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Properties and protection of the document, and what is checked in it. */
 export const infoTexts = /* @__PURE__ */ defineTexts({
@@ -131,3 +131,7 @@ export const infoTexts = /* @__PURE__ */ defineTexts({
   'issues.fix.link-text': ['Add a text', '添加文字'],
   'issues.tableNumber': ['Table {number}', '表格 {number}'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof infoTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Bookmarks, captions, cross-references, and the lists that a document makes of itself. */
 export const referenceTexts = /* @__PURE__ */ defineTexts({
@@ -224,3 +224,7 @@ export const referenceTexts = /* @__PURE__ */ defineTexts({
   'docx.tocEntry.identifier': ['Table', '目录标识符'],
   'docx.tocEntry.title': ['Mark a contents entry', '标记目录项'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof referenceTexts> {}
+}

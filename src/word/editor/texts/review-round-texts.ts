@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Rounds of review, their checks and what goes out of them. */
 export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
@@ -93,3 +93,7 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   ],
   'docx.reviewWorkflow.invalidData': ['The review data of this document is damaged.', '此文档的审阅数据已损坏。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof reviewRoundTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Tracked changes, comments and comparisons. */
 export const reviewTexts = /* @__PURE__ */ defineTexts({
@@ -268,3 +268,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.compareDocuments.title': ['Compare documents', '比较文档'],
   'docx.compareDocuments.whiteSpace': ['White space', '空白区域'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof reviewTexts> {}
+}

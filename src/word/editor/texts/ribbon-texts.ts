@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the ribbon beside those of its shared controls. */
 export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
@@ -192,3 +192,7 @@ export const docxRibbonTexts = /* @__PURE__ */ defineTexts({
   'styles.all': ['All styles', '所有样式'],
   'styles.clearFormatting': ['Clear formatting', '清除格式'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof docxRibbonTexts> {}
+}

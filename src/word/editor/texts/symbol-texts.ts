@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Names of the characters that can be put in, and of their groups. */
 export const symbolTexts = /* @__PURE__ */ defineTexts({
@@ -59,3 +59,7 @@ export const symbolTexts = /* @__PURE__ */ defineTexts({
   'docx.symbolKind.greek': ['Greek letter', '希腊字母'],
   'docx.symbolKind.marks': ['Mark', '标记'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof symbolTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const viewerTexts = /* @__PURE__ */ defineTexts({
   'docx.viewer.select': ['Choose content', '选择内容'],
@@ -22,3 +22,7 @@ export const viewerTexts = /* @__PURE__ */ defineTexts({
   'docx.viewer.use': ['Use selected content', '使用所选内容'],
   'docx.viewer.preparing': ['Preparing…', '正在准备…'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof viewerTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** What tracked changes of formats did, for balloons and panels. */
 export const formatChangeTexts = /* @__PURE__ */ defineTexts({
@@ -55,3 +55,7 @@ export const formatChangeTexts = /* @__PURE__ */ defineTexts({
   'docx.trackChanges.format.table': ['Table format changed', '表格格式已更改'],
   'docx.trackChanges.thread.trackedChange': ['Tracked change', '修订'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof formatChangeTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels that sort, check, mark and analyse data. */
 export const dataPanelTexts = /* @__PURE__ */ defineTexts({
@@ -199,3 +199,7 @@ export const dataPanelTexts = /* @__PURE__ */ defineTexts({
     '方案最多包含 {count} 个单元格。请减少选择。',
   ],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof dataPanelTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels about functions, names and formulas. */
 export const formulaPanelTexts = /* @__PURE__ */ defineTexts({
@@ -51,3 +51,7 @@ export const formulaPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.names.scope': ['Known in', '范围'],
   'xlsx.names.workbook': ['Whole workbook', '整个工作簿'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof formulaPanelTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels for charts, shapes, links and pivot tables. */
 export const objectPanelTexts = /* @__PURE__ */ defineTexts({
@@ -179,3 +179,7 @@ export const objectPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.pivotValueRequired': ['Choose a column whose values are summarised.', '请选择要汇总的值字段。'],
   'xlsx.ui.records': ['Rows of data: {count}', '数据行：{count}'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof objectPanelTexts> {}
+}

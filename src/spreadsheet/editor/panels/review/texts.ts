@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels for comments, notes and accessibility. */
 export const reviewPanelTexts = /* @__PURE__ */ defineTexts({
@@ -17,3 +17,7 @@ export const reviewPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.comments.section.note': ['Note at {address}', '{address} 的备注'],
   'xlsx.comments.sections': ['Comments or note', '批注或备注'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof reviewPanelTexts> {}
+}

@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels that change settings of the sheet or workbook. */
 export const settingPanelTexts = /* @__PURE__ */ defineTexts({
@@ -114,3 +114,7 @@ export const settingPanelTexts = /* @__PURE__ */ defineTexts({
   ],
   'xlsx.theme.list': ['Themes', '主题'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof settingPanelTexts> {}
+}

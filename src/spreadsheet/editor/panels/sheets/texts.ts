@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 /** Texts of the panels that move, show and count sheets. */
 export const sheetPanelTexts = /* @__PURE__ */ defineTexts({
@@ -19,3 +19,7 @@ export const sheetPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.stats.workbook': ['Workbook', '工作簿'],
   'xlsx.unhide.prompt': ['Sheets to show', '要显示的工作表'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof sheetPanelTexts> {}
+}
