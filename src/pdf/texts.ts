@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.appLabel': ['PDF', 'PDF'],
@@ -126,3 +126,7 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.failure.MissingPDFException': ['The PDF could not be found.', '找不到该 PDF。'],
   'pdf.failure.PasswordException': ['This PDF is protected by a password.', '此 PDF 受密码保护。'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof pdfTexts> {}
+}

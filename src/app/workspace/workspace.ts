@@ -7,7 +7,7 @@ import {
   UiArtifactFormatRegistry,
 } from '@/core/artifacts'
 import type { RecoveryRecord } from '@/core/recovery'
-import { createEditorI18n, defineTexts, type EditorI18n, failureText } from '@/ui/base'
+import { createEditorI18n, defineTexts, type EditorI18n, failureText, type TextsOf } from '@/ui/base'
 import { editorDialogs } from '@/ui/controls'
 import { AppFailure, isCancellation } from '../failure'
 import type { DraftRecord } from '../host/draft-record'
@@ -254,4 +254,8 @@ export async function runFileOperation(
   } finally {
     if (state.operation === operation) state.operation = undefined
   }
+}
+
+declare global {
+  interface PageTexts extends TextsOf<typeof catalogs> {}
 }

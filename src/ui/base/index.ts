@@ -1,5 +1,7 @@
-export { EditorI18n, defineTexts, fill } from './i18n/editor-i18n'
+export { EditorI18n, fill } from './i18n/editor-i18n'
 export type { CatalogSet, EditorI18nOptions, MessageCatalog, MessageParameters } from './i18n/editor-i18n'
+export { defineTexts } from './i18n/texts'
+export type { AreaTexts, TextIn, TextKey, TextsOf } from './i18n/texts'
 export { fileSizeText } from './i18n/file-size'
 export { failureText } from './i18n/failure-text'
 export { createEditorI18n, provideEditorI18n, provideEditorTexts, useEditorI18n } from './i18n/injection'
