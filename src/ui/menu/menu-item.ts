@@ -9,6 +9,8 @@ export interface MenuItem {
   label: string
   icon?: IconName
   disabled?: boolean
+  /** Why it is disabled. */
+  reason?: string
   /** Without it, the item whose id is the selected id counts as checked. */
   checked?: boolean
   /** A submenu: one level in a dropdown with the look of a context menu, any depth in context menus and sheets. */

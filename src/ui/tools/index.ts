@@ -1,12 +1,11 @@
-export { EditorCommandRegistry } from './palette/command-registry'
+export { EditorCommandPalette, EditorCommandRegistry } from '@/ui/commands'
 export type {
   CommandAvailability,
   CommandFilter,
   CommandRegistration,
   EditorCommand,
   EditorCommandContext,
-} from './palette/command-registry'
-export { default as EditorCommandPalette } from './palette/EditorCommandPalette.vue'
+} from '@/ui/commands'
 export { PICTURE_PLACEHOLDER_DATA_URL } from './pictures/picture-placeholder'
 export { default as UiImageFormatRibbonGroups } from './pictures/UiImageFormatRibbonGroups.vue'
 export { outlineAncestors } from './outline-ancestors'

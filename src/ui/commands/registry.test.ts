@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type CommandAvailability, EditorCommandRegistry } from './command-registry'
+import { type CommandAvailability, EditorCommandRegistry } from './registry'
 
 const context = { format: 'docx', documentId: 'a' }
 

@@ -1,17 +1,19 @@
 import { effectScope, shallowReactive, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { EditorCommandRegistry } from '@/ui/tools'
-import { type CommandRow, useCommandRows } from './command-rows'
+import { commandTables } from './command'
+import { useListedCommands } from './listing'
+import { EditorCommandRegistry } from './registry'
+
+const i18n = shallowRef({ t: (key: string) => key }) as never
 
 test('editors share the list of their host, but no command reaches the document of another one', async () => {
   const commandRegistry = new EditorCommandRegistry()
-  const i18n = shallowRef({ t: (key: string) => key })
   const open = (format: string) => {
     const undo = vi.fn<() => void>()
-    const rows: CommandRow[] = [['edit.undo', 'undo', undo, () => true]]
+    const table = commandTables()({ 'edit.undo': { text: 'undo', run: undo } })
     const scope = effectScope()
     const props = shallowReactive({ commandRegistry })
-    const commands = scope.run(() => useCommandRows({ props, i18n, format } as never, rows, 'commands'))!
+    const commands = scope.run(() => useListedCommands({ props, i18n, format }, { i18n }, table, ''))!
     return { undo, commands, close: () => scope.stop() }
   }
   const [first, second, sheet] = [open('docx'), open('docx'), open('xlsx')]

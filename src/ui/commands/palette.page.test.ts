@@ -1,9 +1,9 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import '../../controls/dialog/DialogPanel.vue'
-import { EditorCommandRegistry } from './command-registry'
-import EditorCommandPalette from './EditorCommandPalette.vue'
+import '../controls/dialog/DialogPanel.vue'
+import { EditorCommandRegistry } from './registry'
+import CommandPalette from './CommandPalette.vue'
 
 enableAutoUnmount(afterEach)
 afterAll(disableAutoUnmount)
@@ -17,7 +17,7 @@ test('a command is found and run by keyboard; one that fails leaves the list ope
   add('docx.b', 'Bold', () => {
     throw new Error('Nothing is selected.')
   })
-  const palette = mount(EditorCommandPalette, {
+  const palette = mount(CommandPalette, {
     props: { registry, context: { format: 'docx', documentId: 'a' }, modelValue: true },
     attachTo: document.body,
   })

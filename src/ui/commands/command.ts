@@ -1,0 +1,80 @@
+import type { EditorI18nHolder, IconName } from '@/ui/base'
+
+/** What commands need of an editor, whatever else it has. */
+export interface CommandEditor {
+  readonly i18n: EditorI18nHolder
+}
+
+/** True, or the key of the text that says why not. */
+export type Condition<Editor> = (editor: Editor) => true | string
+
+/** Everything about one command but its name. */
+export type CommandFacts<Editor> = {
+  /** The key of its text, or a function that gives the text itself where it depends on the document. */
+  readonly text: string | ((editor: Editor) => string)
+  /** The key of a longer text, for the list of commands, where no group or menu says what it is about. */
+  readonly fullText?: string
+  /** The key of a text that explains it. */
+  readonly hint?: string
+  /** Other words by which people look for it, parted by commas. */
+  readonly keywords?: string
+  readonly icon?: IconName
+  /** "Ctrl+Shift+G", where Ctrl stands for Cmd too. The first is shown to people. */
+  readonly keys?: readonly string[]
+  /** What must hold for it to run. The first condition that doesn't says why. */
+  readonly can?: readonly Condition<Editor>[]
+  /** For a command that is on or off. */
+  readonly isOn?: (editor: Editor) => boolean
+  /** It takes something away. */
+  readonly isDanger?: boolean
+  /** Ribbon, menus and keys offer it, but neither the list of commands nor the host's. */
+  readonly isUnlisted?: boolean
+} & (
+  | { readonly run: (editor: Editor) => unknown; readonly children?: undefined }
+  | { readonly run?: undefined; readonly children: (editor: Editor) => CommandMenu<Editor> }
+)
+
+/** One thing that people can do. Keys, ribbon, menus and the list of commands all go by this row. */
+export type Command<Editor> = CommandFacts<Editor> & {
+  /** "arrange.group". Hosts know it by this name, with the format before it. */
+  readonly id: string
+}
+
+/** Sections parted by lines. What is false or missing isn't offered, and an empty section leaves no line. */
+export type CommandMenu<Editor> = readonly (readonly (Command<Editor> | false | undefined)[])[]
+
+/** Commands by their names. */
+export type CommandTable<Editor, Id extends string = string> = Readonly<Record<Id, Command<Editor>>>
+
+/**
+ * Gives the function that makes tables of commands for one kind of editor. It takes rows by their names, and what all
+ * of them have in common, unless a row says otherwise.
+ */
+export const commandTables =
+  <Editor extends CommandEditor>() =>
+  <Id extends string>(
+    rows: { readonly [Name in Id]: CommandFacts<Editor> },
+    shared: Partial<Pick<CommandFacts<Editor>, 'can' | 'isUnlisted'>> = {},
+  ): CommandTable<Editor, Id> =>
+    Object.fromEntries(
+      Object.entries<CommandFacts<Editor>>(rows).map(([id, facts]) => [id, { ...shared, ...facts, id }]),
+    ) as CommandTable<Editor, Id>
+
+export const commandText = <Editor extends CommandEditor>(editor: Editor, { text }: Command<Editor>): string =>
+  typeof text === 'string' ? editor.i18n.value.t(text) : text(editor)
+
+/** Why the command can't run now, in the reader's language; nothing when it can. */
+export function whyNot<Editor extends CommandEditor>(
+  editor: Editor,
+  { can = [] }: Command<Editor>,
+): string | undefined {
+  for (const condition of can) {
+    const answer = condition(editor)
+    if (answer !== true) return editor.i18n.value.t(answer)
+  }
+  return undefined
+}
+
+/** The only way to run a command: one that can't run now does nothing. */
+export const runCommand = <Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): unknown =>
+  whyNot(editor, command) === undefined ? command.run?.(editor) : undefined
