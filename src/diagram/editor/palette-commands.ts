@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import type { ComputedRef } from 'vue'
 import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
@@ -12,11 +13,11 @@ export function usePaletteCommands(
   find: () => unknown,
 ): ComputedRef<EditorCommandRegistry> {
   const { selection, view, stage, i18n } = editor
-  const t = (key: string) => i18n.value.t(`vsdx.palette.${key}`)
+  const t = (key: TextIn<'vsdx.palette'>) => i18n.value.t(`vsdx.palette.${key}`)
   const isLoaded = () => editor.session.value !== undefined || t('loading')
   const isWritable = () => (editor.isReadOnly.value ? (editor.session.value ? t('readonly') : t('loading')) : true)
   /** Possible when the drawing can be changed and the test holds; else the text says why not. */
-  const when = (test: () => boolean, reason: string) => () => {
+  const when = (test: () => boolean, reason: TextIn<'vsdx.palette'>) => () => {
     const writable = isWritable()
     return writable === true ? test() || t(reason) : writable
   }

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { StatusBarItem } from '@/ui/shell'
 import type { DiagramEditor } from './editor-context'
@@ -10,7 +11,7 @@ export function useStatusItems({
   selection,
   view,
 }: Pick<DiagramEditor, 'drawing' | 'i18n' | 'presence' | 'selection' | 'view'>): ComputedRef<readonly StatusBarItem[]> {
-  const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`vsdx.${key}`, values)
+  const t = (key: TextIn<'vsdx'>, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`vsdx.${key}`, values)
   const sharing = () => {
     const { value: trouble } = presence.trouble
     if (!trouble) return []

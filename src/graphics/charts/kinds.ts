@@ -1,9 +1,7 @@
 /** Which drawing a chart needs, and what it stands on. */
 export type ChartFamily = 'bar' | 'line' | 'area' | 'pie' | 'surface' | 'ownAxes'
 
-export interface ChartKind {
-  /** The word that documents, sheets and menus have for it. */
-  readonly name: string
+interface KindFacts {
   /** The plot's element in a file; for the newer kinds the name that their drawing goes by. */
   readonly element: string
   /** What the element says where several kinds share it. */
@@ -34,11 +32,11 @@ const row = <const Name extends string, const Element extends string, const Fami
   name: Name,
   element: Element,
   family: Family,
-  axes: ChartKind['axes'],
-  look: ChartKind['look'],
+  axes: KindFacts['axes'],
+  look: KindFacts['look'],
   settings?: readonly [string, string],
-  more: Partial<ChartKind> = {},
-): ChartKind & { readonly name: Name; readonly element: Element; readonly family: Family } => ({
+  more: Partial<KindFacts> = {},
+): KindFacts & { readonly name: Name; readonly element: Element; readonly family: Family } => ({
   ...more,
   name,
   element,
@@ -79,7 +77,13 @@ const rows = [
 ]
 
 type Row = (typeof rows)[number]
+/** The word that documents, sheets and menus have for a kind. */
 export type ChartKindName = Row['name']
+
+export interface ChartKind extends KindFacts {
+  readonly name: ChartKindName
+}
+
 /** Elements of the kinds that share no drawing of categories with others. */
 export type OwnAxesElement = Extract<Row, { readonly family: 'ownAxes' }>['element']
 

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
 import { createEditorTaskScope } from '@/core/artifacts'
-import type { EditorI18nHolder } from '@/ui/base'
+import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import type { ImageSize } from '../model'
 import {
   metafilePreviewDpi,
@@ -59,7 +59,7 @@ export function useImageSource({ fileName, zoom, i18n, unsupportedKey, onLoaded,
     loading.value = true
     error.value = undefined
     if (source instanceof File) chosenName.value = source.name
-    const text = (key: string) => i18n.value.t(`imageEditor.${key}`)
+    const text = (key: TextIn<'imageEditor'>) => i18n.value.t(`imageEditor.${key}`)
     try {
       const loaded = await loadImageSource(source, {
         fileName: name.value,

@@ -1,4 +1,4 @@
-import type { EditorI18n, IconName } from '@/ui/base'
+import type { EditorI18n, IconName, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import { paragraphBeside, selectedTablePart, tableCommand, type TableCommandId, tableContext } from './table-commands'
 import type { MarkdownWordDocument } from './word-document'
@@ -32,7 +32,7 @@ const contextOf = ({ controller }: MarkdownWordDocument) => {
 export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isReadonly: boolean): MenuItem[] {
   const { selection, part, table } = contextOf(open)
   const isEmpty = !selection || selection.isCollapsed
-  const label = (key: string) => i18n.t(`markdown.${key}`)
+  const label = (key: TextIn<'markdown'>) => i18n.t(`markdown.${key}`)
   const copy: MenuItem = { id: 'copy', label: label('copy'), icon: 'copy', disabled: isEmpty }
   if (isReadonly) return [copy]
   const isListed = !!open.listType
@@ -43,11 +43,11 @@ export function contextItems(open: MarkdownWordDocument, i18n: EditorI18n, isRea
     { id: 'paste', label: label('paste'), icon: 'paste' },
     ...(table
       ? tableItems.map(([id, icon]): MenuItem => {
-          const isMany =
-            (id === 'row-delete' && part?.kind === 'row') || (id === 'column-delete' && part?.kind === 'column')
           const isDelete = id.endsWith('delete')
           const first = id === 'row-before' || id === 'row-delete'
-          const text = label(`table.${id}${isMany ? '-selected' : ''}`)
+          const isMany =
+            (id === 'row-delete' && part?.kind === 'row') || (id === 'column-delete' && part?.kind === 'column')
+          const text = label(isMany ? `table.${id}-selected` : `table.${id}`)
           return { id, icon, label: text, ...(isDelete && { danger: true }), ...(first && { separatorBefore: true }) }
         })
       : []),

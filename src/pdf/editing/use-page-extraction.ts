@@ -1,6 +1,6 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import { requestFileDelivery } from '@/core/host'
-import { type EditorI18nHolder, failureText } from '@/ui/base'
+import { type EditorI18nHolder, failureText, type TextKey } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import { extractPdfPages } from './operations'
 import { parsePdfPageSelection } from './page-selection'
@@ -27,7 +27,7 @@ export function usePdfPageExtraction(input: PdfExtractionInput, i18n: EditorI18n
     if (!document || busy.value || input.disabled()) return
     busy.value = true
     const { signal } = (running = new AbortController())
-    const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(key, values)
+    const t = (key: TextKey, values?: Readonly<Record<string, unknown>>) => i18n.value.t(key, values)
     const title = t('pdf.extractPages')
     try {
       const count = document.pageCount

@@ -1,10 +1,11 @@
+import type { TextIn } from '@/ui/base'
 import type { SaveDiagnostic } from '../session'
 import type { DeckBinding } from './deck-binding'
 
 /** Says what a save had to leave out; notes that have no place in the file only once. */
 export function createSaveReport(
   { document }: Pick<DeckBinding, 'document'>,
-  t: (key: string, values?: Readonly<Record<string, unknown>>) => string,
+  t: (key: TextIn<'pptx.message'>, values?: Readonly<Record<string, unknown>>) => string,
 ): (diagnostics: readonly SaveDiagnostic[]) => string | undefined {
   const told = new Set<string>()
   return (diagnostics) => {

@@ -1,8 +1,8 @@
-import type { EditorI18n } from '@/ui/base'
+import type { EditorI18n, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 
 /** Encodings that a text can be read in, by the scripts that they are for. */
-const encodings: Readonly<Record<string, readonly string[]>> = {
+const encodings: Readonly<Record<TextIn<'text.encoding'>, readonly string[]>> = {
   unicode: ['utf-8', 'utf-16le', 'utf-16be'],
   simplified: ['gb18030'],
   traditional: ['big5'],
@@ -21,7 +21,7 @@ const encodings: Readonly<Record<string, readonly string[]>> = {
 }
 
 export function encodingItems(i18n: EditorI18n): MenuItem[] {
-  return Object.entries(encodings).flatMap(([script, names]) =>
-    names.map((id) => ({ id, label: `${i18n.t(`text.encoding.${script}`)} (${id.toUpperCase()})` })),
+  return (Object.keys(encodings) as (keyof typeof encodings)[]).flatMap((script) =>
+    encodings[script].map((id) => ({ id, label: `${i18n.t(`text.encoding.${script}`)} (${id.toUpperCase()})` })),
   )
 }

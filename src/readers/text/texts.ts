@@ -93,7 +93,7 @@ const phrasePrefix = 'text.phrase.'
 /** The code editor's phrases in the language of the moment. */
 export function codeEditorPhrases(i18n: EditorI18n): Readonly<Record<string, string>> {
   const keys = Object.keys(textEditorTexts['en-US']!).filter((key) => key.startsWith(phrasePrefix))
-  return Object.fromEntries(keys.map((key) => [key.slice(phrasePrefix.length), i18n.t(key)]))
+  return Object.fromEntries(keys.map((key) => [key.slice(phrasePrefix.length), i18n.textFor(key)]))
 }
 
 declare global {

@@ -300,7 +300,7 @@ export function refusalText(i18n: EditorI18n, reason: unknown): string {
   const message = reason instanceof Error ? reason.message : ''
   for (const { key, pattern } of patterns) {
     const match = pattern.exec(message)
-    if (match) return i18n.t(key, match.groups)
+    if (match) return i18n.textFor(key, match.groups)
   }
   return failureText(i18n, reason, 'xlsx')
 }

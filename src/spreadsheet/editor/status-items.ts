@@ -1,10 +1,11 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import { formatCellValue } from '@/text/numbers'
 import type { StatusBarItem } from '@/ui/shell'
 import type { GridSelection } from './grid/grid-selection'
 import type { WorkbookBinding } from './workbook-binding'
 
-type Translate = (key: string, parameters?: Readonly<Record<string, unknown>>) => string
+type Translate = (key: TextIn<'xlsx'>, parameters?: Readonly<Record<string, unknown>>) => string
 
 /** The status bar: what went wrong last, what is selected, and its figures. */
 export function useStatusItems(
@@ -27,9 +28,9 @@ export function useStatusItems(
     const sum = add((one) => one.sum)
     const { numberFormat } = selection.activeCell.value.style ?? {}
     const text = (value: number) => formatCellValue(value, numberFormat, snapshot.value.workbook.locale)
-    const item = (id: string, value: string) => ({ id, label: t(`status.${id}`, { value }) })
+    const item = (id: 'average' | 'count' | 'sum', value: string) => ({ id, label: t(`status.${id}`, { value }) })
     // The sum of dates is beyond the calendar.
-    const figure = (id: string, value: number) => (/^#+$/.test(text(value)) ? [] : [item(id, text(value))])
+    const figure = (id: 'average' | 'sum', value: number) => (/^#+$/.test(text(value)) ? [] : [item(id, text(value))])
     return [
       ...(numbers ? figure('average', sum / numbers) : []),
       item('count', String(populated)),

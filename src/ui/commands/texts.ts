@@ -1,4 +1,4 @@
-import { defineTexts } from '@/ui/base'
+import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const paletteTexts = /* @__PURE__ */ defineTexts({
   'commandPalette.all': ['All commands', '所有命令'],
@@ -11,3 +11,7 @@ export const paletteTexts = /* @__PURE__ */ defineTexts({
   'commandPalette.runFailed': ['The command failed.', '命令执行失败。'],
   'commandPalette.title': ['Commands', '命令'],
 })
+
+declare global {
+  interface PageTexts extends TextsOf<typeof paletteTexts> {}
+}

@@ -15,7 +15,7 @@ import {
   watch,
 } from 'vue'
 import { canOpenBeside, type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
-import { type EditorI18nHolder, failureText, useEditorI18n } from '@/ui/base'
+import { type EditorI18nHolder, failureText, useEditorI18n, type TextIn } from '@/ui/base'
 import { type DialogTheme, type SegmentedControlItem, useEditorDialogs } from '@/ui/controls'
 import type { QuickAccessItem, StatusBarItem } from '@/ui/shell'
 import {
@@ -51,7 +51,7 @@ export interface DocumentFramePorts {
   readonly emit: DocumentEmit
   readonly i18n: EditorI18nHolder
   /** Also the first part of the keys of its texts. */
-  readonly format: string
+  readonly format: TextIn<'document.app'>
   readonly theme?: DialogTheme
   readonly document: { readonly open: KeptDocumentPorts['open'] } & Pick<
     OpenDocument<never>,
@@ -170,7 +170,7 @@ export function useFrame(): DocumentFrameState {
 export function useDocumentFrame(ports: DocumentFramePorts): DocumentFrameState {
   const { props, emit, i18n, document, format } = ports
   const own = useEditorI18n(documentTexts)
-  const t = (key: string) => own.value.t(`document.${key}`)
+  const t = (key: TextIn<'document'>) => own.value.t(`document.${key}`)
   const dialogs = useEditorDialogs(() => ({ theme: ports.theme }))
   const shown = ref<{ readonly text: string; readonly tone: NoticeTone }>({ text: '', tone: 'warning' })
   const tell = (text: string, tone: NoticeTone = 'warning') => void (shown.value = { text, tone })

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef, toValue, watch } from 'vue'
 import type { MaybeRefOrGetter, Ref } from 'vue'
-import { fill, useEditorI18n } from '@/ui/base'
+import { fill, useEditorI18n, type TextIn } from '@/ui/base'
 import type { FindController, FindResultItem } from '@/ui/shell'
 import { toolTexts } from './texts'
 
@@ -133,15 +133,15 @@ export function useFindReplace<Match extends FindMatch>(
 
   const status = computed(() => {
     const given = typeof labels === 'function' ? labels() : labels
-    const label = (name: keyof FindLabels, key: string) => given?.[name] ?? i18n.value.t(key)
-    if (!query.value) return label('empty', 'search.enterTerm')
+    const label = (name: keyof FindLabels, key: TextIn<'search'>) => given?.[name] ?? i18n.value.t(`search.${key}`)
+    if (!query.value) return label('empty', 'enterTerm')
     if (replacedCount.value !== null) {
-      return fill(label('replaced', 'search.replaced'), { count: replacedCount.value })
+      return fill(label('replaced', 'replaced'), { count: replacedCount.value })
     }
     if (answeredQuery.value !== query.value) return isSearching.value ? i18n.value.t('search.searching') : ''
-    if (total.value === 0) return label('noResults', 'search.noResults')
+    if (total.value === 0) return label('noResults', 'noResults')
     const current = Math.max(0, activePosition()) + 1
-    return fill(label('position', 'search.position'), { current, count: total.value })
+    return fill(label('position', 'position'), { current, count: total.value })
   })
 
   watch([matches, activeId], () => source.value?.highlight?.(matches.value, activeId.value))

@@ -10,7 +10,7 @@ function textsOf(i18n: EditorI18n): EditorI18n {
 
 /** Entries of the menu of border styles. */
 export const tableBorderStyleItems = (i18n: EditorI18n): MenuItem[] =>
-  ['single', 'dashed', 'dotted', 'double'].map((id) => ({ id, label: textsOf(i18n).t(`borders.${id}`) }))
+  (['single', 'dashed', 'dotted', 'double'] as const).map((id) => ({ id, label: textsOf(i18n).t(`borders.${id}`) }))
 
 /** Entries of the menu of border widths; an id is the width in points. */
 export const tableBorderWidthItems = (i18n: EditorI18n): MenuItem[] =>

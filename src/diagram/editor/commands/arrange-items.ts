@@ -1,10 +1,10 @@
-import type { IconName } from '@/ui/base'
+import type { IconName, TextIn } from '@/ui/base'
 import type { VsdxAlignment } from '../../model'
 import type { DiagramEditor } from '../editor-context'
 import { align, autoAlignAndSpace, flipSelection, rotateSelection, space } from './arrange'
 import { groupItems, type MenuCommand, orderItems } from './menus'
 
-export const ALIGNMENTS: readonly (readonly [VsdxAlignment, IconName])[] = [
+export const ALIGNMENTS: readonly (readonly [VsdxAlignment & TextIn<'drawing.align'>, IconName])[] = [
   ['left', 'position-left'],
   ['center', 'position-center'],
   ['right', 'position-right'],
@@ -24,7 +24,7 @@ export const alignItems = (editor: DiagramEditor): MenuCommand[] =>
 
 /** The same distances, also with everything brought into a row or column. */
 export function spaceItems(editor: DiagramEditor): MenuCommand[] {
-  const t = (key: string) => editor.i18n.value.t(`drawing.space.${key}`)
+  const t = (key: TextIn<'drawing.space'>) => editor.i18n.value.t(`drawing.space.${key}`)
   const disabled = editor.selection.elements.value.length < 3
   return [
     { id: 'space-h', icon: 'distribute-horizontal', label: t('horizontal'), run: () => space(editor, 'horizontal') },
@@ -35,7 +35,7 @@ export function spaceItems(editor: DiagramEditor): MenuCommand[] {
 }
 
 export function turnItems(editor: DiagramEditor): MenuCommand[] {
-  const t = (key: string) => editor.i18n.value.t(`drawing.turn.${key}`)
+  const t = (key: TextIn<'drawing.turn'>) => editor.i18n.value.t(`drawing.turn.${key}`)
   return [
     { id: 'right', icon: 'rotate-right', label: t('right'), run: () => rotateSelection(editor, 90) },
     { id: 'left', icon: 'rotate-left', label: t('left'), run: () => rotateSelection(editor, -90) },
@@ -52,7 +52,7 @@ export function turnItems(editor: DiagramEditor): MenuCommand[] {
 
 /** All of it in one menu. */
 export function arrangeItems(editor: DiagramEditor): MenuCommand[] {
-  const t = (key: string) => editor.i18n.value.t(`drawing.${key}`)
+  const t = (key: TextIn<'drawing'>) => editor.i18n.value.t(`drawing.${key}`)
   return [
     ...orderItems(editor),
     ...groupItems(editor).map((item, index) => ({ ...item, separatorBefore: index === 0 })),

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { type Ref, ref } from 'vue'
 import { openEditorDialog } from '@/ui/controls'
 import type { DiagramEditor } from '../editor-context'
@@ -33,7 +34,7 @@ export const confirmRemoval = ({ i18n }: DiagramEditor, question: string): Promi
 export async function startRenamePage(editor: DiagramEditor, pageId: number): Promise<void> {
   const page = editor.pages.value.find(({ id }) => id === pageId)
   if (!page || editor.isReadOnly.value) return
-  const say = (key: string) => drawingText(editor, `page.${key}`)
+  const say = (key: TextIn<'drawing.page'>) => drawingText(editor, `page.${key}`)
   const name = await askForText(editor, say('nameLabel'), { title: say('rename'), value: pageName(editor, page) })
   if (name !== undefined) renamePage(editor, pageId, name)
 }
@@ -43,7 +44,7 @@ export async function describeElement(editor: DiagramEditor): Promise<void> {
   const [element] = editor.selection.elements.value
   const pageId = editor.page.value?.id
   if (!element || pageId === undefined || editor.isReadOnly.value) return
-  const say = (key: string) => drawingText(editor, `altText.${key}`)
+  const say = (key: TextIn<'drawing.altText'>) => drawingText(editor, `altText.${key}`)
   const text = await askForText(editor, say('hint'), { title: say('title'), value: element.altText ?? '' })
   if (text === undefined) return
   const changes = { altText: text.trim() || undefined }

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import type { VsdxArrangement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
@@ -45,7 +46,7 @@ export const orderItems = (editor: DiagramEditor): MenuCommand[] =>
   }))
 
 export function groupItems(editor: DiagramEditor): MenuCommand[] {
-  const t = (key: string) => editor.i18n.value.t(`drawing.group.${key}`)
+  const t = (key: TextIn<'drawing.group'>) => editor.i18n.value.t(`drawing.group.${key}`)
   const { value: elements } = editor.selection.elements
   const groups = new Set(elements.map(({ groupId }) => groupId))
   return [
@@ -66,7 +67,7 @@ export function groupItems(editor: DiagramEditor): MenuCommand[] {
  */
 export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place?: PastePlace): MenuCommand[] {
   const { selection, page, clipboard, dock, i18n } = editor
-  const t = (key: string) => i18n.value.t(`drawing.${key}`)
+  const t = (key: TextIn<'drawing'>) => i18n.value.t(`drawing.${key}`)
   if (elementId !== undefined && !selection.elementIds.value.includes(elementId)) selection.select([elementId])
   const { value: elements } = selection.elements
   const subject = elements.find(({ id }) => id === elementId) ?? elements[0]
@@ -198,7 +199,7 @@ export function canvasMenuItems(editor: DiagramEditor, elementId?: string, place
 
 /** For a foreground page, in whatever list it stands. */
 export function pageMenuItems(editor: DiagramEditor, pageId: number): MenuCommand[] {
-  const t = (key: string) => editor.i18n.value.t(`drawing.page.${key}`)
+  const t = (key: TextIn<'drawing.page'>) => editor.i18n.value.t(`drawing.page.${key}`)
   const pages = foregroundPages(editor)
   if (editor.isReadOnly.value || !pages.some(({ id }) => id === pageId)) return []
   const isOnly = pages.length < 2

@@ -1,4 +1,4 @@
-import { defineTexts, type EditorI18nHolder, useEditorI18n, type TextsOf } from '@/ui/base'
+import { defineTexts, type EditorI18nHolder, useEditorI18n, type TextsOf, type TextIn } from '@/ui/base'
 
 export const drawingTexts = /* @__PURE__ */ defineTexts({
   'drawing.align.bottom': ['Align bottom', '底端对齐'],
@@ -373,13 +373,16 @@ export const drawingTexts = /* @__PURE__ */ defineTexts({
 type Values = Readonly<Record<string, unknown>>
 
 /** A text by its key without "drawing.". */
-export const drawingText = ({ i18n }: { readonly i18n: EditorI18nHolder }, key: string, values?: Values): string =>
-  i18n.value.t(`drawing.${key}`, values)
+export const drawingText = (
+  { i18n }: { readonly i18n: EditorI18nHolder },
+  key: TextIn<'drawing'>,
+  values?: Values,
+): string => i18n.value.t(`drawing.${key}`, values)
 
 /** The texts for a component. */
 export function useDrawingTexts(): {
   readonly i18n: EditorI18nHolder
-  readonly t: (key: string, values?: Values) => string
+  readonly t: (key: TextIn<'drawing'>, values?: Values) => string
 } {
   const i18n = useEditorI18n(drawingTexts)
   return { i18n, t: (key, values) => drawingText({ i18n }, key, values) }

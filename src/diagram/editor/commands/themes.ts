@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import { type RibbonGalleryItem, tint } from '@/ui/ribbon'
 import type { VsdxAction, VsdxElement, VsdxPage, VsdxPageTheme, VsdxTheme } from '../../model'
@@ -166,7 +167,8 @@ export const themeControls = perEditor((editor): ThemeControls => {
     const [, digits] = new RegExp(`^${kind}:(\\d+)$`).exec(id) ?? []
     return digits === undefined ? undefined : Number(digits)
   }
-  const t = (key: string, values?: Readonly<Record<string, unknown>>) => editor.i18n.value.t(`drawing.${key}`, values)
+  const t = (key: TextIn<'drawing'>, values?: Readonly<Record<string, unknown>>) =>
+    editor.i18n.value.t(`drawing.${key}`, values)
 
   return {
     previewThemeVariantIndex: preview,

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { type Component, computed, type ComputedRef } from 'vue'
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import { useDrawingTexts } from '../commands/texts'
@@ -14,7 +15,7 @@ import ShapeFormatTab from './ShapeFormatTab.vue'
 import ViewTab from './ViewTab.vue'
 
 interface RibbonTab {
-  readonly id: string
+  readonly id: TextIn<'drawing.tab'>
   readonly component: Component
   /** Tabs for what is selected come and go with it. */
   readonly isShown?: (editor: DiagramEditor) => boolean

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { inject, type InjectionKey, nextTick, provide, type Ref, ref, type ShallowRef, shallowRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import { isSelectable } from '../deck-selection'
@@ -49,7 +50,7 @@ export function provideDeckMenu(
   const items = shallowRef<readonly MenuCommand[]>([])
   const container = shallowRef<HTMLElement | null>(null)
   const isOpen = ref(false)
-  const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.${key}`, values)
+  const t = (key: TextIn<'pptx'>, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.${key}`, values)
 
   async function open(commands: readonly MenuCommand[], { clientX, clientY }: { clientX: number; clientY: number }) {
     items.value = commands
@@ -61,9 +62,10 @@ export function provideDeckMenu(
   }
 
   /** Of slides the menu says how many. */
-  const named = (subject: 'elements' | 'slides', key: string) => {
+  const named = (subject: 'elements' | 'slides', key: 'cut' | 'copy' | 'paste') => {
     if (subject === 'elements') return t(`command.${key}`)
-    return t(`slide.${key}${key === 'paste' || selection.slideIds.value.length > 1 ? 'Several' : ''}`)
+    if (key === 'paste') return t('slide.pasteSeveral')
+    return t(`slide.${key}${selection.slideIds.value.length > 1 ? 'Several' : ''}`)
   }
   const transfer = (subject: 'elements' | 'slides', canCopy: boolean, canCut: boolean): MenuCommand[] => [
     ...(deck.isEditable.value
@@ -103,7 +105,7 @@ export function provideDeckMenu(
     if (!table || !cells || slideId === undefined || !deck.isEditable.value) return []
     const target = { slideId, elementId: table.id }
     const [rows, columns] = [cells.endRow - cells.startRow + 1, cells.endColumn - cells.startColumn + 1]
-    const entry = (id: string, run: () => unknown, more: Partial<MenuCommand> = {}): MenuCommand => ({
+    const entry = (id: TextIn<'pptx.table'>, run: () => unknown, more: Partial<MenuCommand> = {}): MenuCommand => ({
       id,
       label: t(`table.${id}`),
       run,
@@ -222,7 +224,8 @@ export function provideDeckMenu(
   function slideCommands(): MenuCommand[] {
     if (!deck.isEditable.value) return []
     const { value: slide } = selection.slide
-    const several = (key: string) => t(`slide.${key}${selection.slideIds.value.length > 1 ? 'Several' : ''}`)
+    const several = (key: 'duplicate' | 'delete' | 'reset' | 'show' | 'hide') =>
+      t(`slide.${key}${selection.slideIds.value.length > 1 ? 'Several' : ''}`)
     const layouts = slides.layouts.value.map(({ id, name }) => ({
       id: `layout:${id}`,
       label: name ?? id,

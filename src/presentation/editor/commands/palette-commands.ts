@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import type { ComputedRef } from 'vue'
 import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
@@ -24,12 +25,12 @@ export function usePaletteCommands({
   find,
 }: Ports): ComputedRef<EditorCommandRegistry> {
   const { deck, selection, slides, arrange, insert, regions, panels, i18n } = editor
-  const t = (key: string) => i18n.value.t(`pptx.${key}`)
+  const t = (key: TextIn<'pptx'>) => i18n.value.t(`pptx.${key}`)
   const isLoaded = () => deck.document.value !== undefined || t('palette.loading')
   const isWritable = () =>
     deck.isEditable.value ? true : deck.session.value ? t('palette.readonly') : t('palette.loading')
   /** Possible when the presentation can be changed and the test holds; else the text says why not. */
-  const when = (test: () => boolean, reason: string) => () => {
+  const when = (test: () => boolean, reason: TextIn<'pptx.palette'>) => () => {
     const writable = isWritable()
     return writable === true ? test() || t(`palette.${reason}`) : writable
   }

@@ -17,6 +17,10 @@ export const LAYOUT_TYPES = [
 ] as const
 
 /** What people call the kind of a layout; others keep the name that the file has for them. */
-export function layoutKind(t: (key: string) => string, { type = 'cust' }: Pick<PptxLayout, 'type'>): string {
-  return (LAYOUT_TYPES as readonly string[]).includes(type) ? t(`type.${type}`) : type
+export function layoutKind(
+  t: (key: `type.${(typeof LAYOUT_TYPES)[number]}`) => string,
+  { type = 'cust' }: Pick<PptxLayout, 'type'>,
+): string {
+  const known = LAYOUT_TYPES.find((one) => one === type)
+  return known ? t(`type.${known}`) : type
 }

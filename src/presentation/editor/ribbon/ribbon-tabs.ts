@@ -1,5 +1,5 @@
 import { type Component, computed, type ComputedRef, defineAsyncComponent, watch } from 'vue'
-import type { RibbonMode } from '@/ui/base'
+import type { RibbonMode, TextKey } from '@/ui/base'
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { PptxElementType } from '../../model'
 import type { PresentationEditor } from '../editor-context'
@@ -21,9 +21,8 @@ import ViewTab from './ViewTab.vue'
 /** A tab of the ribbon. Its component finds the editor by `usePresentationEditor`. */
 export interface RibbonTab {
   readonly id: string
+  readonly label: TextKey
   readonly component: Component
-  /** The key of its name; `pptx.tab.ID` unless given. */
-  readonly label?: string
   /** Only while something of its kind is selected; it stands apart from the others then. */
   isShown?(editor: PresentationEditor): boolean
   readonly mobileHidden?: boolean
@@ -39,22 +38,22 @@ const has =
 
 /** All tabs, in their order. */
 export const RIBBON_TABS: readonly RibbonTab[] = [
-  { id: 'home', component: HomeTab },
-  { id: 'insert', component: InsertTab },
-  { id: 'design', component: DesignTab },
-  { id: 'transitions', component: TransitionsTab },
-  { id: 'animations', component: AnimationsTab },
-  { id: 'show', component: ShowTab },
-  { id: 'review', component: ReviewTab, mobileHidden: true },
-  { id: 'view', component: ViewTab, mobileHidden: true },
-  { id: 'shape', component: ShapeTab, isShown: has('text', 'shape') },
-  { id: 'picture', component: PictureTab, isShown: has('image') },
-  { id: 'table', component: TableTab, isShown: has('table') },
-  { id: 'chart', component: ChartTab, isShown: has('chart') },
-  { id: 'smartArt', component: SmartArtTab, isShown: has('diagram') },
-  { id: 'smartArtFormat', component: SmartArtFormatTab, isShown: has('diagram') },
-  { id: 'media', component: ObjectTab, label: 'pptx.group.media', isShown: has('media') },
-  { id: 'object', component: ObjectTab, isShown: has('object', 'contentPart') },
+  { id: 'home', label: 'pptx.tab.home', component: HomeTab },
+  { id: 'insert', label: 'pptx.tab.insert', component: InsertTab },
+  { id: 'design', label: 'pptx.tab.design', component: DesignTab },
+  { id: 'transitions', label: 'pptx.tab.transitions', component: TransitionsTab },
+  { id: 'animations', label: 'pptx.tab.animations', component: AnimationsTab },
+  { id: 'show', label: 'pptx.tab.show', component: ShowTab },
+  { id: 'review', label: 'pptx.tab.review', component: ReviewTab, mobileHidden: true },
+  { id: 'view', label: 'pptx.tab.view', component: ViewTab, mobileHidden: true },
+  { id: 'shape', label: 'pptx.tab.shape', component: ShapeTab, isShown: has('text', 'shape') },
+  { id: 'picture', label: 'pptx.tab.picture', component: PictureTab, isShown: has('image') },
+  { id: 'table', label: 'pptx.tab.table', component: TableTab, isShown: has('table') },
+  { id: 'chart', label: 'pptx.tab.chart', component: ChartTab, isShown: has('chart') },
+  { id: 'smartArt', label: 'pptx.tab.smartArt', component: SmartArtTab, isShown: has('diagram') },
+  { id: 'smartArtFormat', label: 'pptx.tab.smartArtFormat', component: SmartArtFormatTab, isShown: has('diagram') },
+  { id: 'media', label: 'pptx.group.media', component: ObjectTab, isShown: has('media') },
+  { id: 'object', label: 'pptx.tab.object', component: ObjectTab, isShown: has('object', 'contentPart') },
 ]
 
 export interface RibbonTabs extends EditorTabs {
@@ -75,7 +74,7 @@ export function useRibbonTabs(editor: PresentationEditor, host: Readonly<RibbonW
   const tabs = useEditorTabs(host, {
     ids: RIBBON_TABS.map(({ id }) => id),
     tabs: () =>
-      shown.value.map(({ id, label = `pptx.tab.${id}`, isShown, mobileHidden }) => ({
+      shown.value.map(({ id, label, isShown, mobileHidden }) => ({
         id,
         label: editor.i18n.value.t(label),
         ...(isShown && { context: id }),

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, watch } from 'vue'
 import type { StatusBarItem } from '@/ui/shell'
 import { isInheritedProjection } from '../../model'
@@ -20,7 +21,8 @@ export function useStatusItems(
   syncProblem: () => SyncProblem | undefined,
 ): ComputedRef<StatusBarItem[]> {
   watch(i18n, (now) => now.registerCatalogs(stageTexts), { immediate: true, flush: 'sync' })
-  const t = (key: string, values?: Readonly<Record<string, unknown>>) => i18n.value.t(`pptx.status.${key}`, values)
+  const t = (key: TextIn<'pptx.status'>, values?: Readonly<Record<string, unknown>>) =>
+    i18n.value.t(`pptx.status.${key}`, values)
   const selected = () => {
     const { value: cells } = selection.cells
     const { length: elements } = selection.elementIds.value

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import type { ComputedRef } from 'vue'
 import { type CommandRow, type DocumentFrameState, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
@@ -19,10 +20,10 @@ export function useEditorCommands({
 }: XlsxCommandPorts): ComputedRef<EditorCommandRegistry> {
   const { workbook, panels, i18n } = editor
   const { props, versions } = frame
-  const t = (key: string) => i18n.value.t(`xlsx.commands.${key}`)
+  const t = (key: TextIn<'xlsx.commands'>) => i18n.value.t(`xlsx.commands.${key}`)
   const isLoaded = () => workbook.session.value !== undefined || t('unavailable.loading')
   const isWritable = () => (props.readonly ? t('unavailable.readonly') : isLoaded())
-  const can = (step: 'canUndo' | 'canRedo', reason: string) => () => {
+  const can = (step: 'canUndo' | 'canRedo', reason: TextIn<'xlsx.commands'>) => () => {
     const writable = isWritable()
     return writable === true ? workbook.snapshot.value.history[step] || t(reason) : writable
   }

@@ -1,4 +1,4 @@
-import type { EditorI18nHolder } from '@/ui/base'
+import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import type { SheetQuestions } from './sheet-commands'
 
@@ -7,7 +7,7 @@ export function useSheetQuestions(
   i18n: EditorI18nHolder,
 ): SheetQuestions & { readonly confirmMerge: () => Promise<boolean> } {
   const dialogs = useEditorDialogs(() => ({ locale: i18n.value.locale, theme: 'excel' }))
-  const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
+  const t = (key: TextIn<'xlsx.dialog'>, parameters?: Readonly<Record<string, unknown>>) =>
     i18n.value.t(`xlsx.dialog.${key}`, parameters)
   return {
     confirmDelete: (name) =>

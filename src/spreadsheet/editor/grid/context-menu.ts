@@ -1,4 +1,4 @@
-import type { IconName } from '@/ui/base'
+import type { EditorI18nHolder, IconName, TextKey, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import { type CellRecord, parseRangeAddress, rangesIntersect } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
@@ -10,11 +10,9 @@ export interface MenuCommand extends MenuItem {
   readonly children?: readonly MenuCommand[]
 }
 
-type Translate = (key: string) => string
-
 interface Entry {
   /** The key of its label, where that isn't its name below "xlsx.grid". */
-  readonly text?: string
+  readonly text?: TextKey
   readonly icon?: IconName
   readonly run: () => unknown
   readonly isOff?: boolean
@@ -22,12 +20,16 @@ interface Entry {
 }
 
 /** Turns rows of a table into menu entries; the first of a table begins a new section. */
-function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<string, Entry | false>>): MenuCommand[] {
+function entries(
+  i18n: EditorI18nHolder,
+  isReadOnly: boolean,
+  table: Readonly<Record<string, Entry | false>>,
+): MenuCommand[] {
   return Object.entries(table)
     .filter((row): row is [string, Entry] => row[1] !== false)
     .map(([key, { text = `xlsx.grid.${key}`, icon, run, isOff, danger }], index) => ({
       id: key,
-      label: t(text),
+      label: i18n.value.textFor(text),
       ...(icon ? { icon } : {}),
       disabled: isReadOnly || isOff === true,
       ...(danger ? { danger } : {}),
@@ -40,7 +42,7 @@ function entries(t: Translate, isReadOnly: boolean, table: Readonly<Record<strin
 export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCommand[] {
   if (target === 'object') return objectMenu(editor)
   const { workbook, selection, clipboard, sheets, formats, data, panels, choices, i18n } = editor
-  const t: Translate = (key) => i18n.value.t(key)
+  const t = (key: TextKey) => i18n.value.t(key)
   const isReadOnly = !workbook.isEditable.value
   const clipboardEntries: MenuCommand[] = [
     { id: 'cut', icon: 'cut', label: t('xlsx.grid.cut'), disabled: isReadOnly, run: () => clipboard.run('cut') },
@@ -70,7 +72,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     separatorBefore: true,
     run: () => panels.open('numberFormat'),
   }
-  const submenu = (id: string, icon: IconName, children: readonly MenuCommand[]): MenuCommand => ({
+  const submenu = (id: TextIn<'xlsx.grid'>, icon: IconName, children: readonly MenuCommand[]): MenuCommand => ({
     id,
     icon,
     label: t(`xlsx.grid.${id}`),
@@ -81,7 +83,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     ...submenu(
       'sortAndFilter',
       'filter',
-      entries(t, isReadOnly, {
+      entries(i18n, isReadOnly, {
         sortAscending: { text: 'xlsx.ribbon.ascending', icon: 'arrow-up', run: () => data.sort('ascending') },
         sortDescending: { text: 'xlsx.ribbon.descending', icon: 'arrow-down', run: () => data.sort('descending') },
         filter: { text: 'xlsx.ui.filter', icon: 'filter', run: () => panels.openColumnFilter() || data.toggleFilter() },
@@ -101,7 +103,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     const [before, after] = isRow ? (['Above', 'Below'] as const) : (['Left', 'Right'] as const)
     return [
       ...clipboardEntries,
-      ...entries(t, isReadOnly, {
+      ...entries(i18n, isReadOnly, {
         [`insert${name}${before}`]: { icon: isRow ? 'row-add' : 'column-add', run: () => sheets.insert(target) },
         [`insert${name}${after}`]: {
           icon: isRow ? 'row-add' : 'column-add',
@@ -114,26 +116,26 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
           danger: true,
         },
       }),
-      ...entries(t, isReadOnly, clear),
-      ...entries(t, isReadOnly, {
+      ...entries(i18n, isReadOnly, clear),
+      ...entries(i18n, isReadOnly, {
         [isRow ? 'rowHeight' : 'columnWidth']: {
           text: isRow ? 'xlsx.menu.rowHeight' : 'xlsx.menu.columnWidth',
           icon: isRow ? 'match-height' : 'match-width',
           run: () => sheets.askSize(target),
         },
       }),
-      ...entries(t, isReadOnly, {
+      ...entries(i18n, isReadOnly, {
         [`autoFit${name}`]: { icon: isRow ? 'autofit-row' : 'autofit-column', run: () => sheets.autoFit(target) },
         [`hide${name}`]: { icon: 'eye-off', run: () => sheets.setHidden(target, true), isOff: isAll(target) },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
-      ...entries(t, isReadOnly, {
+      ...entries(i18n, isReadOnly, {
         [isRow ? 'unhideRows' : 'unhideColumns']: {
           text: 'xlsx.menu.unhide',
           icon: 'eye',
           run: () => sheets.setHidden(target, false),
         },
       }).map((entry) => ({ ...entry, separatorBefore: false })),
-      ...entries(t, isReadOnly, {
+      ...entries(i18n, isReadOnly, {
         [isRow ? 'moveRowsUp' : 'moveColumnsLeft']: {
           text: isRow ? 'xlsx.ribbon.moveRowsUp' : 'xlsx.ribbon.moveColumnsLeft',
           icon: isRow ? 'arrow-up' : 'arrow-left',
@@ -165,7 +167,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
   const isMany = selection.addresses.value.some((address) => address.includes(':'))
   return [
     ...clipboardEntries,
-    ...entries(t, isReadOnly, {
+    ...entries(i18n, isReadOnly, {
       mergeCells: isMany && !hasMerge && { icon: 'merge-cells', run: () => formats.merge('merge') },
       unmergeCells: hasMerge && { icon: 'split-cells', run: () => formats.merge('unmerge') },
     }),
@@ -173,7 +175,7 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
       ...submenu(
         'insert',
         'plus',
-        entries(t, isReadOnly, {
+        entries(i18n, isReadOnly, {
           insertCells: { text: 'xlsx.menu.insertCells', icon: 'table-grid', run: () => panels.open('insertCells') },
           insertRowAbove: { icon: 'row-add', run: () => sheets.insert('row') },
           insertColumnLeft: { icon: 'column-add', run: () => sheets.insert('column') },
@@ -184,15 +186,15 @@ export function gridMenu(editor: WorkbookEditor, target: GridMenuTarget): MenuCo
     submenu(
       'delete',
       'trash',
-      entries(t, isReadOnly, {
+      entries(i18n, isReadOnly, {
         deleteCells: { text: 'xlsx.menu.deleteCells', icon: 'clear-contents', run: () => panels.open('deleteCells') },
         deleteRow: { icon: 'row-delete', run: () => sheets.delete('row'), isOff: isAll('row') },
         deleteColumn: { icon: 'column-delete', run: () => sheets.delete('column'), isOff: isAll('column') },
       }),
     ),
-    ...entries(t, isReadOnly, clear),
+    ...entries(i18n, isReadOnly, clear),
     sortAndFilter,
-    ...entries(t, isReadOnly, {
+    ...entries(i18n, isReadOnly, {
       chooseEntry: choices.hasList.value && { icon: 'bullet-list', run: () => choices.open() },
       newComment: { text: 'xlsx.menu.newComment', icon: 'comment-add', run: () => panels.open('comments') },
       newNote: { text: 'xlsx.menu.newNote', icon: 'notes', run: () => panels.open('comments', { kind: 'note' }) },
@@ -211,7 +213,7 @@ const isText = (cell: CellRecord) =>
 function objectMenu({ workbook, objects, panels, clipboard, i18n }: WorkbookEditor): MenuCommand[] {
   const chart = workbook.sheet.value.charts.find(({ id }) => id === objects.clickedId.value)
   const id = objects.clickedId.value
-  return entries((key) => i18n.value.t(key), !workbook.isEditable.value, {
+  return entries(i18n, !workbook.isEditable.value, {
     cut: { icon: 'cut', run: () => clipboard.run('cut') },
     copy: { icon: 'copy', run: () => clipboard.run('copy') },
     paste: { icon: 'paste', run: () => clipboard.run('paste') },
@@ -220,18 +222,21 @@ function objectMenu({ workbook, objects, panels, clipboard, i18n }: WorkbookEdit
   }).map((entry) => ({ ...entry, separatorBefore: false }))
 }
 
-export const TAB_COLORS = ['#C00000', '#E97132', '#FFC000', '#4EA72E', '#0F7D5C', '#156082', '#2A62C4', '#7346B5']
+export const TAB_COLORS = ['C00000', 'E97132', 'FFC000', '4EA72E', '0F7D5C', '156082', '2A62C4', '7346B5'] as const
 
 export function tabColorItems({ workbook, sheets, i18n }: WorkbookEditor, sheetId: string): MenuCommand[] {
   const { tabColor } = workbook.snapshot.value.workbook.worksheets.find(({ id }) => id === sheetId) ?? {}
   return [
-    ...TAB_COLORS.map((color) => ({
-      id: color,
-      label: i18n.value.t(`xlsx.color.${color.slice(1)}`),
-      swatch: color,
-      checked: tabColor?.toUpperCase() === color,
-      run: () => sheets.setTabColor(sheetId, color),
-    })),
+    ...TAB_COLORS.map((hex) => {
+      const color = `#${hex}`
+      return {
+        id: color,
+        label: i18n.value.t(`xlsx.color.${hex}`),
+        swatch: color,
+        checked: tabColor?.toUpperCase() === color,
+        run: () => sheets.setTabColor(sheetId, color),
+      }
+    }),
     {
       id: 'none',
       label: i18n.value.t('xlsx.color.none'),
@@ -245,7 +250,7 @@ export function tabColorItems({ workbook, sheets, i18n }: WorkbookEditor, sheetI
 /** What can be done with a sheet by its tab. */
 export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: () => unknown): MenuCommand[] {
   const { workbook, sheets, panels, i18n } = editor
-  const t: Translate = (key) => i18n.value.t(key)
+  const t = (key: TextKey) => i18n.value.t(key)
   const { worksheets } = workbook.snapshot.value.workbook
   const index = worksheets.findIndex(({ id }) => id === sheetId)
   const isReadOnly = !workbook.isEditable.value
@@ -279,7 +284,7 @@ export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: ()
     },
   ]
   return [
-    ...entries(t, isReadOnly, {
+    ...entries(i18n, isReadOnly, {
       newSheet: { icon: 'plus', run: () => sheets.add() },
       renameSheet: { icon: 'editor', run: rename },
       duplicateSheet: { icon: 'duplicate', run: () => sheets.duplicate(sheetId) },
@@ -297,7 +302,7 @@ export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: ()
         },
       },
     }).map((entry) => ({ ...entry, separatorBefore: false })),
-    ...entries(t, isReadOnly, {
+    ...entries(i18n, isReadOnly, {
       moveLeft: { icon: 'chevron-left', run: () => sheets.move(sheetId, index - 1), isOff: index <= 0 },
       moveRight: {
         icon: 'chevron-right',
@@ -306,7 +311,7 @@ export function sheetTabMenu(editor: WorkbookEditor, sheetId: string, rename: ()
       },
     }),
     ...submenus,
-    ...entries(t, isReadOnly, {
+    ...entries(i18n, isReadOnly, {
       hideSheet: { icon: 'eye-off', run: () => sheets.hide(sheetId), isOff: workbook.visibleSheets.value.length < 2 },
       deleteSheet: { icon: 'trash', run: () => sheets.remove(sheetId), isOff: worksheets.length < 2, danger: true },
     }),

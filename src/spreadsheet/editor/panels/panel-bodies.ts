@@ -1,3 +1,4 @@
+import type { TextIn, TextKey } from '@/ui/base'
 import type { Component } from 'vue'
 import { lazyDialog } from '@/ui/controls'
 import type { DataPanelId } from './data-panels'
@@ -6,11 +7,11 @@ interface PanelBody {
   readonly component: Component
   readonly size?: 'sm' | 'md' | 'lg'
   /** The key of its title below "xlsx.panels", where that isn't its id. */
-  readonly title?: string
+  readonly title?: TextIn<'xlsx.panels'>
   /** The same while an object is being changed. */
-  readonly editTitle?: string
+  readonly editTitle?: TextIn<'xlsx.panels'>
   /** The key of a sentence under the title. */
-  readonly description?: string
+  readonly description?: TextKey
 }
 
 export const loadLinkPanel = () => import('./objects/HyperlinkPanel.vue')

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { failureText, useEditorI18n } from '@/ui/base'
+import { failureText, useEditorI18n, type TextIn } from '@/ui/base'
 import { useWorkbookEditor } from '../editor-context'
 import { ribbonTexts } from './texts'
 
@@ -7,7 +7,8 @@ import { ribbonTexts } from './texts'
 export function useRibbonActions() {
   const { workbook, editing } = useWorkbookEditor('XLSX editor ribbon')
   const i18n = useEditorI18n(ribbonTexts)
-  const t = (key: string, parameters?: Readonly<Record<string, unknown>>) => i18n.value.t(`xlsx.${key}`, parameters)
+  const t = (key: TextIn<'xlsx'>, parameters?: Readonly<Record<string, unknown>>) =>
+    i18n.value.t(`xlsx.${key}`, parameters)
   return {
     t,
     /** For readers, and while a chart sheet hides the cells. */
@@ -18,7 +19,7 @@ export function useRibbonActions() {
       editing.focus()
     },
     /** For work that takes time; a failure without a text of its own says the given one. */
-    async attempt(run: () => Promise<unknown>, fallback: string) {
+    async attempt(run: () => Promise<unknown>, fallback: TextIn<'xlsx'>) {
       try {
         await run()
       } catch (error) {

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { type EditorTabs, type HostRibbon, useEditorTabs } from '@/ui/ribbon'
 import type { SelectedObjects } from '../grid/objects/selected-object'
 
@@ -13,7 +14,7 @@ type ContextualTab = keyof typeof CONTEXTUAL
 
 export function useRibbonTabs(
   objects: SelectedObjects,
-  label: (id: string) => string,
+  label: (id: TextIn<'xlsx.tabs'>) => string,
   host: Readonly<HostRibbon>,
 ): EditorTabs {
   return useEditorTabs(host, {

@@ -15,12 +15,12 @@ const english = new EditorI18n({ catalogs: { ...catalogs, 'en-US': { ...catalogs
 const chinese = new EditorI18n({ locale: 'zh-CN', catalogs: { ...catalogs, 'en-US': { only: 'English only' } } })
 
 test.each([
-  ['fills a placeholder', english.t('greeting', { name: 'Lin' }), 'Hello Lin'],
-  ['leaves a placeholder without a parameter', english.t('greeting'), 'Hello {name}'],
-  ['lets a parameter keep its own placeholder', english.t('greeting', { name: '{name}' }), 'Hello {name}'],
-  ['speaks Chinese', chinese.t('greeting', { name: '林' }), '你好，林'],
-  ['falls back to English', chinese.t('only'), 'English only'],
-  ['shows an unknown key, filled', english.t('no.{name}', { name: 'x' }), 'no.x'],
+  ['fills a placeholder', english.textFor('greeting', { name: 'Lin' }), 'Hello Lin'],
+  ['leaves a placeholder without a parameter', english.textFor('greeting'), 'Hello {name}'],
+  ['lets a parameter keep its own placeholder', english.textFor('greeting', { name: '{name}' }), 'Hello {name}'],
+  ['speaks Chinese', chinese.textFor('greeting', { name: '林' }), '你好，林'],
+  ['falls back to English', chinese.textFor('only'), 'English only'],
+  ['shows an unknown key, filled', english.textFor('no.{name}', { name: 'x' }), 'no.x'],
   ['one in English', english.tc('pages', 1), '1 page'],
   ['two in English', english.tc('pages', 2), '2 pages'],
   ['one in Chinese', chinese.tc('pages', 1), '1 页'],
@@ -42,12 +42,12 @@ describe('registering', () => {
     const first: Record<string, string> = { a: 'first' }
     i18n.registerCatalog('en-US', first)
     i18n.registerCatalog('en-US', { a: 'second', b: 'second' })
-    expect([i18n.t('a'), i18n.t('b')]).toEqual(['first', 'second'])
+    expect([i18n.textFor('a'), i18n.textFor('b')]).toEqual(['first', 'second'])
     first.c = 'late'
     i18n.registerCatalog('en-US', first)
-    expect(i18n.t('c')).toBe('c')
+    expect(i18n.textFor('c')).toBe('c')
     i18n.registerCatalog('en-US', { a: 'third' }, { override: true })
-    expect(i18n.t('a')).toBe('third')
+    expect(i18n.textFor('a')).toBe('third')
   })
 
   test("a caller's catalogs are stronger than its overrides, and both than the kit's texts", () => {
@@ -55,7 +55,7 @@ describe('registering', () => {
     const own = { catalogs: { 'en-US': { 'common.cancel': 'Close' } }, overrides }
     const texts = (locale: string) => {
       const i18n = createEditorI18n({ ...own, locale })
-      return ['common.cancel', 'common.save', 'common.open'].map((key) => i18n.t(key))
+      return ['common.cancel', 'common.save', 'common.open'].map((key) => i18n.textFor(key))
     }
     expect(texts('en-US')).toEqual(['Close', 'Keep', 'Open'])
     expect(texts('zh-CN')).toEqual(['取消', '保存', '打开'])
@@ -66,7 +66,7 @@ describe('registering', () => {
     const holder = scope.run(() => useEditorI18n(catalogs))!
     const before = holder.value
     holder.value = createEditorI18n({ locale: 'zh-CN' })
-    expect(holder.value.t('greeting', { name: '林' })).toBe('你好，林')
+    expect(holder.value.textFor('greeting', { name: '林' })).toBe('你好，林')
     holder.value = before
     scope.stop()
   })
@@ -74,7 +74,7 @@ describe('registering', () => {
 
 test('an editor speaks its own language itself, like everything within it', async () => {
   const spoken: string[] = []
-  const listen = () => void spoken.push(useEditorI18n(catalogs).value.t('greeting', { name: '林' }))
+  const listen = () => void spoken.push(useEditorI18n(catalogs).value.textFor('greeting', { name: '林' }))
   const part = () => h({ setup: () => (listen(), () => null) })
   const setup = () => {
     provideEditorTexts(catalogs, { locale: 'zh-CN' })

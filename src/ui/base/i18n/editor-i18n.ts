@@ -83,7 +83,12 @@ export class EditorI18n {
   }
 
   /** The text with its placeholders filled; the key itself when there is no text. */
-  t(key: string, parameters: MessageParameters = {}): string {
+  t(key: string, parameters?: MessageParameters): string {
+    return this.textFor(key, parameters)
+  }
+
+  /** As `t`, for a key that comes from outside: the code of a failure, or a host's own text. */
+  textFor(key: string, parameters: MessageParameters = {}): string {
     return fill(this.resolve(key) ?? key, parameters)
   }
 

@@ -38,13 +38,13 @@ function isInner(error: Facts): boolean {
 }
 
 function knownText(i18n: EditorI18n, { key, parameters, code, details, name }: Facts, area?: string) {
-  if (typeof key === 'string' && i18n.has(key)) return i18n.t(key, recordOf(parameters))
+  if (typeof key === 'string' && i18n.has(key)) return i18n.textFor(key, recordOf(parameters))
   const facts = recordOf(details)
   const prefixes = area ? [`${area}.failure`, 'failure'] : ['failure']
   return [facts.reason, code, name]
     .flatMap((word) => prefixes.map((prefix) => `${prefix}.${String(word)}`))
     .filter((candidate) => i18n.has(candidate) && saysAll(i18n.resolve(candidate)!, facts))
-    .map((candidate) => i18n.t(candidate, facts))[0]
+    .map((candidate) => i18n.textFor(candidate, facts))[0]
 }
 
 function recordOf(value: unknown): Readonly<Record<string, unknown>> {

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { presetMembers, type ShapePreset, type VsdxShape, type VsdxStencil } from '../../../model'
@@ -91,7 +92,7 @@ export function createCustomStencilCatalog(
   const activeCustomStencil = computed(() =>
     customStencilCatalogs.value.find(({ id }) => catalogStencilId(id) === activeStencilId.value),
   )
-  const say = (key: string, values?: Readonly<Record<string, unknown>>) =>
+  const say = (key: TextIn<'drawing.stencil'>, values?: Readonly<Record<string, unknown>>) =>
     editor.i18n.value.t(`drawing.stencil.${key}`, values)
   const without = (set: ReadonlySet<string>, id: string) => new Set([...set].filter((one) => one !== id))
   const markStencilDirty = (id: string, message: string) => {

@@ -1,7 +1,8 @@
+import type { TextKey } from '@/ui/base'
 import type { ChartRecord, DrawingRecord } from '../../../session'
 
 /** Gives a text of the grid. */
-type Translate = (key: string, values?: Record<string, string>) => string
+type Translate = (key: TextKey, values?: Record<string, string>) => string
 
 /** What people who don't see a chart, picture or shape hear of it. */
 export const chartLabel = ({ type, title, name }: ChartRecord, t: Translate): string =>

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import {
   type CellPosition,
   cellAt,
@@ -8,7 +9,7 @@ import {
 } from '../../../session'
 import { isInRange } from '../grid-selection'
 
-type Remark = readonly [text: string, values?: Record<string, string>]
+type Remark = readonly [text: TextIn<'xlsx.grid'>, values?: Record<string, string>]
 
 /** What one sees of a cell beside its value, as texts of the grid. */
 export function cellRemarks(sheet: WorksheetState, position: CellPosition): readonly Remark[] {

@@ -1,7 +1,7 @@
-import type { IconName } from '@/ui/base'
+import type { IconName, TextIn } from '@/ui/base'
 
 /** Shapes that can be put on a sheet, by the names that workbooks give them. */
-export const SHAPES: readonly (readonly [shape: string, icon: IconName])[] = [
+export const SHAPES: readonly (readonly [shape: TextIn<'xlsx.shape.kind'>, icon: IconName])[] = [
   ['rectangle', 'shape-rect'],
   ['roundedRectangle', 'shape-round-rect'],
   ['ellipse', 'shape-ellipse'],

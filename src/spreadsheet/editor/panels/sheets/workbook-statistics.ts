@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { cellsIn, formatCellAddress, type WorkbookState, type WorksheetState } from '../../../session'
 
 const COUNTS = ['cells', 'formulas', 'tables', 'pivotTables', 'charts', 'images', 'comments', 'notes'] as const
@@ -5,7 +6,7 @@ type Counts = Readonly<Record<(typeof COUNTS)[number], number>>
 
 /** `id` is "end", "sheets" or the name of a count; a side without a figure is empty. */
 export interface StatisticsRow {
-  readonly id: string
+  readonly id: TextIn<'xlsx.stats'>
   readonly sheet: string
   readonly workbook: string
 }
