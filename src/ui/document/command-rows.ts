@@ -24,7 +24,7 @@ export const useCommandRows = (
   labelKey = (id: string) => `${area}.${id}`,
 ): ComputedRef<EditorCommandRegistry> =>
   useRegistrations(frame, () => {
-    const t = (key: string) => frame.i18n.value.t(key)
+    const t = (key: string) => frame.i18n.value.textFor(key)
     return rows.map(([id, icon, run, availability, shortcut, keywords, description]) => ({
       descriptor: {
         id: `${frame.format}.${id}`,

@@ -1,5 +1,5 @@
 import { type ComputedRef, inject, type InjectionKey, provide, type Ref, type ShallowRef } from 'vue'
-import type { EditorI18nHolder } from '@/ui/base'
+import type { EditorI18nHolder, TextKey } from '@/ui/base'
 import type { useEditorDialogs } from '@/ui/controls'
 import type { StatusBarItem } from '@/ui/shell'
 import type { HistoryTarget } from '@/ui/tools'
@@ -65,7 +65,7 @@ export interface DocxEditorCore {
   readonly props: Readonly<DocxEditorProps>
   readonly emit: DocxEditorEmit
   readonly editorI18n: EditorI18nHolder
-  tr(key: string, parameters?: Readonly<Record<string, unknown>>): string
+  tr(key: TextKey, parameters?: Readonly<Record<string, unknown>>): string
   /** How much of a list is shown. */
   countOf(shown: number, all: number): string
   readonly dialogs: ReturnType<typeof useEditorDialogs>

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { failureText, personInitials, provideEditorTexts } from '@/ui/base'
+import { failureText, personInitials, provideEditorTexts, type TextKey } from '@/ui/base'
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
@@ -80,7 +80,7 @@ export function createDocxEditorController(
 ): DocxEditorController {
   const editor = {} as DocxEditorController
   const editorI18n = provideEditorTexts(docxTexts, props)
-  const tr = (key: string, parameters?: Readonly<Record<string, unknown>>) => editorI18n.value.t(key, parameters)
+  const tr = (key: TextKey, parameters?: Readonly<Record<string, unknown>>) => editorI18n.value.t(key, parameters)
   const questions = useEditorDialogs(() => ({ locale: editorI18n.value.locale, theme: 'word' }))
   const returnFocus = () =>
     void setTimeout(() => isDisposed || document.querySelector('[role="dialog"]') || editor.focusDocument())

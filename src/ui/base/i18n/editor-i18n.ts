@@ -1,3 +1,5 @@
+import type { TextKey } from './texts'
+
 /** Texts of one locale, by dotted key (`dialog.close`). Texts may hold placeholders: `{title}`. */
 export type MessageCatalog = Readonly<Record<string, string>>
 
@@ -83,7 +85,7 @@ export class EditorI18n {
   }
 
   /** The text with its placeholders filled; the key itself when there is no text. */
-  t(key: string, parameters?: MessageParameters): string {
+  t(key: TextKey, parameters?: MessageParameters): string {
     return this.textFor(key, parameters)
   }
 

@@ -1,3 +1,4 @@
+import type { TextKey, TextIn } from '@/ui/base'
 import { computed, type ComputedRef, type Ref } from 'vue'
 import type { StatusBarItem } from '@/ui/shell'
 import { walkBlocks, type WordDocument } from '@/word/model'
@@ -9,7 +10,7 @@ interface StatusPorts {
   readonly presence: DocxPresenceStore
   /** This person's own changes need the whole document. */
   readonly isExclusiveSession: () => boolean
-  tr(key: string, parameters?: Readonly<Record<string, unknown>>): string
+  tr(key: TextKey, parameters?: Readonly<Record<string, unknown>>): string
 }
 
 /** The blocks of the body that an id names or lies in. */
@@ -32,7 +33,7 @@ export function useDocxPresenceStatus(ports: StatusPorts): ComputedRef<StatusBar
   const { snapshot, presence, tr } = ports
   return computed(() => {
     const { exclusiveHolder, peers } = presence
-    const warning = (id: string, key: string, name?: string): StatusBarItem => ({
+    const warning = (id: string, key: TextIn<'docx.collab.status'>, name?: string): StatusBarItem => ({
       id,
       label: tr(`docx.collab.status.${key}`, { name }),
       tone: 'warning',

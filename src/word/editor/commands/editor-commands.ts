@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { type ComputedRef, watch } from 'vue'
 import { type CommandRow, useCommandRows } from '@/ui/document'
 import type { EditorCommandRegistry } from '@/ui/tools'
@@ -13,7 +14,7 @@ export function useDocxCommands(
   { focusDocumentSearch }: DocxCommandPorts,
 ): ComputedRef<EditorCommandRegistry> {
   const { tr, props } = editor
-  const because = (key: string) => tr(`docx.commands.unavailable.${key}`)
+  const because = (key: TextIn<'docx.commands.unavailable'>) => tr(`docx.commands.unavailable.${key}`)
   const editable = () => !editor.readonlySurface.value || because('readOnly')
   const selected = () => {
     const can = editable()

@@ -1,4 +1,4 @@
-import type { IconName } from '@/ui/base'
+import type { IconName, TextIn } from '@/ui/base'
 import type { WordDrawingElement } from '@/word/model'
 
 export const CONNECTORS: readonly (readonly [id: 'straight' | 'elbow' | 'curved', icon: IconName])[] = [
@@ -6,7 +6,7 @@ export const CONNECTORS: readonly (readonly [id: 'straight' | 'elbow' | 'curved'
   ['elbow', 'connector-elbow'],
   ['curved', 'connector-curved'],
 ]
-export const ARROWS: readonly (readonly [id: string, icon: IconName])[] = [
+export const ARROWS: readonly (readonly [id: TextIn<'docx.drawing.arrow'>, icon: IconName])[] = [
   ['none', 'line-arrow-none'],
   ['triangle', 'line-arrow-triangle'],
   ['stealth', 'line-arrow-stealth'],

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, ref, type Ref, shallowRef, type ShallowRef } from 'vue'
 import { describedKind, type DrawingmlChartModel, sampleChart } from '@/graphics/charts'
 import { type ChartTableData, chartTableOf } from '@/graphics/charts/view'
@@ -79,7 +80,7 @@ const OUTLINE = '#156082'
 const NEW_SERIES = [
   { name: 'docx.insert.chartActual', values: [12, 18, 15, 24], color: '156082' },
   { name: 'docx.insert.chartPlan', values: [10, 16, 20, 22], color: '4EA72E' },
-]
+] as const
 
 const canHoldText = ({ kind }: WordDrawingElement) => kind === 'shape' || kind === 'text'
 
@@ -246,7 +247,7 @@ export function useDocxDrawings(
         verticalAlignment: isTextBox ? 'top' : 'middle',
         ...(isTextBox && { textFit: 'resize' }),
       }
-      const name = tr(`docx.drawing.shape.${shapeType}`)
+      const name = tr(`docx.drawing.shape.${shapeType as TextIn<'docx.drawing.shape'>}`)
       const size = { widthPx: element.width, heightPx: element.height }
       const node = insert({ name, ...size, wrap: 'inline', elements: [element] })
       if (isTextBox && node?.type === 'inlineDrawing') {

@@ -1,7 +1,7 @@
-import type { IconName } from '@/ui/base'
+import type { IconName, TextIn } from '@/ui/base'
 
 /** Shapes that can be put on a page, by the names that drawings give them. */
-export const SHAPES: readonly (readonly [shapeType: string, icon: IconName])[] = [
+export const SHAPES: readonly (readonly [shapeType: TextIn<'docx.drawing.shape'>, icon: IconName])[] = [
   ['textBox', 'text-box'],
   ['rectangle', 'shape-rect'],
   ['roundedRectangle', 'shape-round-rect'],

@@ -1,4 +1,4 @@
-import type { IconName } from '@/ui/base'
+import type { IconName, TextKey, TextIn } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
 import { type DocxCommand, findInlineNode, type ObjectPlacement } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
@@ -6,7 +6,7 @@ import type { DocxEditorController } from '../editor-context'
 type Wrap = NonNullable<ObjectPlacement['wrap']>
 
 /** How text flows round an object. */
-const WRAPS: readonly (readonly [id: Wrap, icon: IconName])[] = [
+const WRAPS: readonly (readonly [id: Wrap & TextIn<'docx.wrap'>, icon: IconName])[] = [
   ['inline', 'wrap-inline'],
   ['square', 'wrap-square'],
   ['tight', 'pane-picture'],
@@ -16,7 +16,7 @@ const WRAPS: readonly (readonly [id: Wrap, icon: IconName])[] = [
   ['inFrontText', 'bring-front'],
 ]
 
-export const wrapItems = (tr: (key: string) => string, current: string | undefined): MenuItem[] =>
+export const wrapItems = (tr: (key: TextKey) => string, current: string | undefined): MenuItem[] =>
   WRAPS.map(([id, icon]) => ({ id, icon, label: tr(`docx.wrap.${id}`), checked: (current ?? 'inline') === id }))
 
 /** Between an object and the text beside it, in CSS pixels. */

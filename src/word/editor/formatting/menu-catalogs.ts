@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { SelectionFormat } from './paragraph-formatting'
@@ -16,7 +17,10 @@ const DEFAULT_LINE_SPACING = 1.15
 export const lineSpacingLabel = (spacing: number) =>
   `${spacing === 1 ? '1.0' : String(Math.round(spacing * 100) / 100)}×`
 
-export function useDocxMenuCatalogs(tr: (key: string) => string, selectionFormat: () => SelectionFormat): MenuCatalogs {
+export function useDocxMenuCatalogs(
+  tr: (key: TextKey) => string,
+  selectionFormat: () => SelectionFormat,
+): MenuCatalogs {
   return {
     fontSizeItems: FONT_SIZES.map((size) => ({ id: String(size), label: String(size) })),
     caseItems: computed(() => [

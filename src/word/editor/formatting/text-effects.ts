@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { EffectColor, TextEffects } from '@/word/model'
@@ -38,7 +39,7 @@ const shadow = (angleDeg: number, distancePt = 3): TextEffects => ({
 })
 
 interface EffectGroup {
-  readonly id: string
+  readonly id: TextIn<'docx.effects'>
   readonly columns: number
   readonly samples: readonly TextEffects[]
 }

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import {
   documentPropertyName,
@@ -34,7 +35,7 @@ const isOfPrograms = (name: string) => /^(?:quarnel\.|_dlc_|ContentTypeId$|MSIP_
 export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot' | 'editorI18n'>): DocxDocumentInfo {
   const labelOf = (name: string) => {
     const { value: i18n } = editor.editorI18n
-    return i18n.has(`docx.info.name.${name}`) ? i18n.t(`docx.info.name.${name}`) : name
+    return i18n.has(`docx.info.name.${name}`) ? i18n.textFor(`docx.info.name.${name}`) : name
   }
   return {
     documentInfoTab: ref(),
@@ -61,7 +62,7 @@ export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot
 }
 
 /** Built-in properties that people fill in; the others are counted or noted by programs. */
-export const WRITTEN_PROPERTIES: Readonly<Record<'core' | 'extended', readonly string[]>> = {
+export const WRITTEN_PROPERTIES: Readonly<Record<'core' | 'extended', readonly TextIn<'docx.info.name'>[]>> = {
   core: ['Title', 'Subject', 'Author', 'Keywords', 'Comments', 'Category', 'Status', 'Language', 'Version'],
   extended: ['Company', 'Manager', 'HyperlinkBase'],
 }

@@ -1,11 +1,11 @@
 import { hasPasteableContent, readSystemClipboard } from '@/ui/canvas'
-import type { IconName } from '@/ui/base'
+import type { IconName, TextIn, TextKey } from '@/ui/base'
 import { MATCHING_PASTE_MIME, renderTextAsPicture, TEXT_PICTURE_DENSITY } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 
 export type PasteOption = 'source' | 'match' | 'picture' | 'text'
 
-export const PASTE_OPTIONS: readonly (readonly [id: PasteOption, icon: IconName, text: string])[] = [
+export const PASTE_OPTIONS: readonly (readonly [id: PasteOption, icon: IconName, text: TextKey])[] = [
   ['source', 'paste', 'docx.canvas.keepSourceFormatting'],
   ['match', 'format-painter', 'docx.canvas.matchFormatting'],
   ['picture', 'pane-picture', 'docx.canvas.pastePicture'],
@@ -39,11 +39,17 @@ export function useDocxClipboard(
     const content = await readSystemClipboard()
     if (!hasPasteableContent(content)) {
       const { readStatus } = content
-      const key = { success: 'empty', denied: 'pasteDenied', unavailable: 'pasteUnavailable', failed: 'pasteFailed' }
+      const key = {
+        success: 'empty',
+        denied: 'pasteDenied',
+        unavailable: 'pasteUnavailable',
+        failed: 'pasteFailed',
+      } as const
       return editor.showClipboardStatus(tr(`docx.clipboard.${key[readStatus]}`), 'warning')
     }
     const { plainText: text, images } = content
-    const say = (key: string, count = 1) => editor.showClipboardStatus(tr(`docx.clipboard.${key}`, { count }))
+    const say = (key: TextIn<'docx.clipboard'>, count = 1) =>
+      editor.showClipboardStatus(tr(`docx.clipboard.${key}`, { count }))
     const at = editor.snapshot.value.selection.anchor
     if (option === 'picture') {
       if (images.length === 0 && !text) return editor.showClipboardStatus(tr('docx.clipboard.empty'), 'warning')

@@ -1,3 +1,5 @@
+import type { TextIn } from '@/ui/base'
+
 /** Characters that keyboards lack, by the group in which people look for them. */
 export const SYMBOL_GROUPS = {
   common: '©®™℠§¶•·…‰№†‡°′″±×÷≈≠≤≥∞√∑∏∫∆∂µΩ',
@@ -12,7 +14,7 @@ export type SymbolGroup = keyof typeof SYMBOL_GROUPS
 
 /** Characters by name, with what is shown in the place of those that don't show by themselves. */
 export const SPECIAL_CHARACTERS: readonly {
-  readonly id: string
+  readonly id: TextIn<'docx.symbols'>
   readonly value: string
   readonly display?: string
 }[] = [

@@ -57,7 +57,7 @@ export function splitCaptionText(typed: string): Pick<DocxCommand<'caption.inser
 export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
   const { tr } = editor
   const builtInLabels = () =>
-    ['captionEquation', 'captionFigure', 'captionTable'].map((key) => tr(`docx.references.${key}`))
+    (['captionEquation', 'captionFigure', 'captionTable'] as const).map((key) => tr(`docx.references.${key}`))
   const captionDialogOpen = ref(false)
   const captionDraft = shallowRef<CaptionDraft>({ label: '', text: '', position: 'below', excludeLabel: false })
   const captionNumbering = shallowRef<CaptionNumbering>()

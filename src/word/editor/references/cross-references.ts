@@ -86,7 +86,7 @@ export function useDocxCrossReferences(editor: DocxEditorController): DocxCrossR
     crossReferenceDraft,
     editedReferenceId,
     crossReferenceTypes: computed(() => [
-      ...['numberedItem', 'heading', 'bookmark', 'footnote', 'endnote'].map((value) => ({
+      ...(['numberedItem', 'heading', 'bookmark', 'footnote', 'endnote'] as const).map((value) => ({
         value,
         label: tr(`docx.crossReference.${value}`),
       })),

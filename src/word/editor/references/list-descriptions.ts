@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import {
   type GeneratedList,
   FieldSwitches,
@@ -16,9 +17,9 @@ export interface ListDescription {
   readonly detail: string
 }
 
-type Translate = (key: string, values?: Readonly<Record<string, unknown>>) => string
+type Translate = (key: TextKey, values?: Readonly<Record<string, unknown>>) => string
 
-const KIND_TEXTS: Readonly<Record<GeneratedList['kind'], string>> = {
+const KIND_TEXTS: Readonly<Record<GeneratedList['kind'], TextKey>> = {
   tableOfContents: 'docx.references.tableOfContents',
   listOfFigures: 'docx.toc.listOfFigures',
   listOfTables: 'docx.toc.listOfTables',
@@ -31,7 +32,7 @@ export const listKindText = (kind: GeneratedList['kind'], tr: Translate) => tr(K
 /** Seven kinds of legal sources have names; 0 stands for all. */
 export const authorityCategoryText = (category: number, tr: Translate): string => {
   if (category === 0) return tr('docx.authorities.allCategories')
-  return category <= 7 ? tr(`docx.authorities.category${category}`) : String(category)
+  return category <= 7 ? tr(`docx.authorities.category${category as 1 | 2 | 3 | 4 | 5 | 6 | 7}`) : String(category)
 }
 
 /** The one line of a list that found nothing. */

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import { type NoteKind, noteSettings } from '@/word/layout'
 import {
@@ -42,7 +43,7 @@ export interface DocxNoteSettings {
   showNotes(): void
 }
 
-export const NOTE_POSITIONS: Readonly<Record<NoteKind, readonly string[]>> = {
+export const NOTE_POSITIONS: Readonly<Record<NoteKind, readonly TextIn<'docx.notes'>[]>> = {
   footnote: ['pageBottom', 'beneathText'],
   endnote: ['sectEnd', 'docEnd'],
 }

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import { type DocxCommand, findParagraph, paragraphText, type WordDocument } from '@/word/model'
@@ -70,11 +71,12 @@ const writeOf = (workflow: DocxReviewWorkflow): DocxCommand => ({
 })
 
 export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRounds {
-  const t = (key: string, values?: Readonly<Record<string, unknown>>) => editor.tr(`docx.reviewWorkflow.${key}`, values)
+  const t = (key: TextIn<'docx.reviewWorkflow'>, values?: Readonly<Record<string, unknown>>) =>
+    editor.tr(`docx.reviewWorkflow.${key}`, values)
   const current = () => editor.snapshot.value.document
   const actor = () => editor.reviewUser.value.name
   const now = () => new Date().toISOString()
-  const refuse = (key: string, values?: Readonly<Record<string, unknown>>): never => {
+  const refuse = (key: TextIn<'docx.reviewWorkflow'>, values?: Readonly<Record<string, unknown>>): never => {
     throw new Error(t(key, values))
   }
   const newEvent = (action: string, details: unknown) => ({

@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, onMounted, ref, type Ref, shallowRef, type ShallowRef, watch } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { CommentItem, CommentParagraph, MentionProvider, MentionRange, SuggestionAction } from '@/ui/canvas'
@@ -327,7 +328,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   )
 
   const byName = (a: MenuItem, b: MenuItem) => a.label.localeCompare(b.label)
-  const choicesOf = (label: string, ids: Iterable<string>, nameOf: (id: string) => string): readonly MenuItem[] => {
+  const choicesOf = (label: TextKey, ids: Iterable<string>, nameOf: (id: string) => string): readonly MenuItem[] => {
     const items = [...new Set(ids)].map((id): MenuItem => ({ id, label: nameOf(id) })).sort(byName)
     return items.length > 0 ? [{ id: '', label: tr(label) }, ...items] : []
   }

@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import { describeFormatChange, describeParagraphFormatChange, type Translate } from '@/word/render'
 import { describeSetup } from '../sections/page-presets'
 import {
@@ -180,7 +181,7 @@ export function revisionTextRange(paragraph: ParagraphBlock, revisionId: string)
 }
 
 /** The key of what a list calls a change. */
-export function revisionLabelKey(revision: WordRevision): string {
+export function revisionLabelKey(revision: WordRevision): TextKey {
   const { type, table, section, move, paragraphMark, paragraphFormat, structure } = revision
   if (table?.property) return 'docx.trackChanges.table.formatted'
   if (section) return 'docx.trackChanges.sectionFormatted'

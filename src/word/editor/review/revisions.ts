@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
 import {
   authorNameAt,
@@ -161,7 +162,8 @@ export function useDocxRevisions(
 
   /** How many of which kind, by whom, and how many comments stand in the same paragraphs. */
   function describeBatch(revisions: readonly WordRevision[]): string {
-    const t = (key: string, values: Readonly<Record<string, unknown>>) => editor.tr(`docx.trackChanges.${key}`, values)
+    const t = (key: TextIn<'docx.trackChanges'>, values: Readonly<Record<string, unknown>>) =>
+      editor.tr(`docx.trackChanges.${key}`, values)
     const number = (value: number) => editor.editorI18n.value.number(value)
     const kinds = (['insert', 'delete', 'format'] as const).flatMap((type) => {
       const count = revisions.filter((one) => one.type === type).length

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import { isTrackingLocked, tracksChanges, type WordRevision } from '@/word/model'
@@ -23,7 +24,7 @@ export interface DocxTracking {
 }
 
 type Balloons = 'balloons' | 'inline' | 'formatting'
-const BALLOONS: readonly (readonly [id: Balloons, key: string])[] = [
+const BALLOONS: readonly (readonly [id: Balloons, key: TextIn<'docx.trackChanges'>])[] = [
   ['balloons', 'balloonsRevisions'],
   ['inline', 'balloonsInline'],
   ['formatting', 'balloonsFormatting'],
@@ -35,7 +36,7 @@ const SHOWN = [
 ] as const
 
 export function useDocxTracking(editor: DocxEditorController): DocxTracking {
-  const t = (key: string, parameters?: Readonly<Record<string, unknown>>) =>
+  const t = (key: TextIn<'docx.trackChanges'>, parameters?: Readonly<Record<string, unknown>>) =>
     editor.tr(`docx.trackChanges.${key}`, parameters)
   const markup = () => editor.revisionMarkup.value
   const isDocumentTracked = () => tracksChanges(editor.snapshot.value.document)

@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import type { DocxCommand, SectionSetup, WordSection } from '@/word/model'
 
 export type SectionPatch = DocxCommand<'section.format'>['format']
@@ -91,7 +92,7 @@ export function paperSizeOf({ pageSize = DEFAULT_PAGE }: SectionSetup): PaperSiz
 /** Paper, how it lies, its margins and columns in words. */
 export function describeSetup(
   setup: SectionSetup,
-  tr: (key: string, values?: Readonly<Record<string, unknown>>) => string,
+  tr: (key: TextKey, values?: Readonly<Record<string, unknown>>) => string,
 ) {
   const { pageSize = DEFAULT_PAGE, pageMargins, columnCount = 1 } = setup
   const centimetres = (pixels: number) => (pixels / CENTIMETRE).toFixed(1).replace(/\.0$/, '')

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import {
@@ -103,7 +104,7 @@ export function useDocxSections(editor: DocxEditorController): DocxSections {
       return [
         ...Object.entries(MARGIN_PRESETS).map(([id, [top, right]]) => ({
           id,
-          label: tr(`docx.layout.margin.${id}`),
+          label: tr(`docx.layout.margin.${id as TextIn<'docx.layout.margin'>}`),
           description: tr('docx.layout.marginHint', { top, side: right }),
           checked: id === current,
         })),

@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { effectScope } from 'vue'
 import { writeSystemClipboard } from '@/ui/canvas'
 import type { MenuItem } from '@/ui/menu'
@@ -98,7 +99,7 @@ function regionCommands(editor: DocxEditorController, region: HTMLElement, isOff
     {
       id: 'region-edit',
       icon: 'editor',
-      label: tr(`docx.context.edit.${region.getAttribute(REGION)}`),
+      label: tr(`docx.context.edit.${region.getAttribute(REGION) as TextIn<'docx.context.edit'>}`),
       disabled: isOff,
       // It opens as by a double click.
       run: () => region.dispatchEvent(new MouseEvent('dblclick')),

@@ -1,5 +1,5 @@
 import { computed, onMounted, ref, type ComputedRef, type Ref, watch } from 'vue'
-import type { IconName } from '@/ui/base'
+import type { IconName, TextKey } from '@/ui/base'
 import type { DockTabItem } from '@/ui/shell'
 import type { DocxEditorEmit, DocxEditorProps } from '../editor-props'
 
@@ -71,11 +71,11 @@ export interface PanelPorts {
   readonly emit: DocxEditorEmit
   readonly isReadonly: () => boolean
   readonly hasComments: () => boolean
-  readonly tr: (key: string) => string
+  readonly tr: (key: TextKey) => string
   readonly root: () => HTMLElement | undefined
 }
 
-const PANELS: readonly { readonly id: DockPanelId; readonly key: string; readonly icon: IconName }[] = [
+const PANELS: readonly { readonly id: DockPanelId; readonly key: TextKey; readonly icon: IconName }[] = [
   { id: 'styles', key: 'docx.dock.styles', icon: 'font' },
   { id: 'format', key: 'docx.layout.pageSetup', icon: 'page-margins' },
   { id: 'comments', key: 'docx.dock.comments', icon: 'comments' },

@@ -22,9 +22,11 @@ export function useDocxStatusItems(
 ): ComputedRef<readonly StatusBarItem[]> {
   const { tr } = editor
   /** One word, many words. */
-  const counted = (id: string, count: number): StatusBarItem => ({
-    id,
-    label: tr(`docx.status.${count === 1 ? id.slice(0, -1) : id}`, { count: editor.editorI18n.value.number(count) }),
+  const counted = (id: 'word' | 'character' | 'block' | 'change', count: number): StatusBarItem => ({
+    id: `${id}s`,
+    label: tr(count === 1 ? `docx.status.${id}` : `docx.status.${id}s`, {
+      count: editor.editorI18n.value.number(count),
+    }),
   })
   const languageName = () => {
     const { language } = editor.snapshot.value.document.metadata
@@ -55,9 +57,9 @@ export function useDocxStatusItems(
     const { value: refusal } = editor.writeRefusalStatus
     const items: StatusBarItem[] = [
       { id: 'page', label: total ? tr('docx.status.page', { current, total }) : '' },
-      counted('words', words),
-      counted('characters', characters),
-      counted('blocks', blocks),
+      counted('word', words),
+      counted('character', characters),
+      counted('block', blocks),
       { id: 'language', label: languageName() },
     ]
     const mode = editor.comparedOriginal.value ? 'comparing' : editor.readonlySurface.value ? 'readOnly' : allowedMode()
@@ -70,7 +72,7 @@ export function useDocxStatusItems(
     }
     if (editor.comparedOriginal.value) {
       const { length } = editor.compareDiffs.value
-      items.push({ ...counted('changes', length), tone: length > 0 ? 'warning' : 'success' })
+      items.push({ ...counted('change', length), tone: length > 0 ? 'warning' : 'success' })
     }
     // In front, since the items at the end are the first to go where there is no room.
     if (refusal) items.unshift(refusal)

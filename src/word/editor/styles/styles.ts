@@ -1,3 +1,4 @@
+import type { TextIn } from '@/ui/base'
 import { computed, type ComputedRef } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import type { RibbonGalleryItem } from '@/ui/ribbon'
@@ -202,7 +203,7 @@ export function useDocxStyles(
         style.basedOn ? tr('docx.styles.basedOnSummary', { style: style.basedOn }) : tr('docx.styles.noBaseStyle'),
         textFormat.fontFamily,
         textFormat.fontSizePt && `${textFormat.fontSizePt} pt`,
-        paragraphFormat.alignment && tr(`docx.alignment.${paragraphFormat.alignment}`),
+        paragraphFormat.alignment && tr(`docx.alignment.${paragraphFormat.alignment as TextIn<'docx.alignment'>}`),
       ]
         .filter(Boolean)
         .join(' · ')

@@ -110,6 +110,7 @@ export const citationTexts = /* @__PURE__ */ defineTexts({
   ],
   'docx.citation.undecoded': ["Sources can't be read", '无法读取源'],
   'docx.citation.untitled': ['Without text', '无标题'],
+  'docx.citation.word': ['Word', 'Word'],
   'docx.citation.zotero': ['Zotero', 'Zotero'],
   'docx.source.accessed': ['Accessed', '访问日期'],
   'docx.source.issued': ['Published', '出版日期'],

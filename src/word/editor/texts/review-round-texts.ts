@@ -55,6 +55,7 @@ export const reviewRoundTexts = /* @__PURE__ */ defineTexts({
   'docx.reviewWorkflow.approveReason': ['What the approval rests on', '批准依据'],
   'docx.reviewWorkflow.approved': ['Approved by {actor}, {time}', '{actor} 于 {time} 批准'],
   'docx.reviewWorkflow.stale': ['Something has changed since, so it no longer holds.', '此后已有更改，批准不再有效。'],
+  'docx.reviewWorkflow.blocker.noRound': ['There is no review round yet.', '尚未开始审阅轮次。'],
   'docx.reviewWorkflow.blocker.pendingChanges': ['Tracked changes are undecided.', '仍有未处理的修订。'],
   'docx.reviewWorkflow.blocker.openComments': ['Comments are open.', '仍有未解决的批注。'],
   'docx.reviewWorkflow.blocker.openTasks': ['Tasks are open.', '仍有未完成的任务。'],

@@ -1,5 +1,5 @@
 import { shallowRef, type ShallowRef } from 'vue'
-import { type EditorI18nHolder, failureText } from '@/ui/base'
+import { type EditorI18nHolder, failureText, type TextKey } from '@/ui/base'
 import { type useEditorDialogs } from '@/ui/controls'
 import type { StatusBarItem } from '@/ui/shell'
 import type { DocxCommand, SemanticWriteIntent } from '@/word/model'
@@ -65,7 +65,7 @@ const LOCKED_CONTENTS = /^Content control (.+) has locked contents\.$/
 const LOCKED_REMOVAL = 'This content control is locked against removal.'
 
 /** Refusals of others' work that a person understands: by their reason, what the status bar says. */
-const EXPLAINED: Readonly<Record<string, { readonly id: string; readonly key: string }>> = {
+const EXPLAINED: Readonly<Record<string, { readonly id: string; readonly key: TextKey }>> = {
   historyConflict: { id: 'collab-history-conflict', key: 'docx.collab.status.historyConflict' },
   leaseHeld: { id: 'collab-lease-held', key: 'docx.collab.status.blocked' },
   leasePending: { id: 'collab-lease-pending', key: 'docx.collab.status.pending' },
@@ -83,7 +83,7 @@ export function useDocxWriteDispatch(ports: WriteDispatchPorts): WriteDispatch {
   const { i18n, writePort } = ports
   const writeRefusalStatus = shallowRef<StatusBarItem>()
 
-  const warn = (id: string, key: string, parameters?: Readonly<Record<string, unknown>>) => {
+  const warn = (id: string, key: TextKey, parameters?: Readonly<Record<string, unknown>>) => {
     writeRefusalStatus.value = { id, label: i18n.value.t(key, parameters), tone: 'warning' }
   }
   const refuse = (error: Refusal) =>

@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import { paragraphsOf, resolveReviewZones, type ReviewAccess, type ReviewPolicy, type WordDocument } from '@/word/model'
 
 /** What may be done with a paragraph, as an outline says it. */
@@ -71,7 +72,7 @@ export function accessDot({ counts }: HeadingAccess): string {
   return `linear-gradient(90deg, ${stops.join(', ')})`
 }
 
-type Translate = (key: string, parameters?: Readonly<Record<string, unknown>>) => string
+type Translate = (key: TextKey, parameters?: Readonly<Record<string, unknown>>) => string
 
 export function accessText({ access, counts }: HeadingAccess, tr: Translate): string {
   if (access !== 'mixed') return tr(`docx.zones.${access}`)

@@ -1,8 +1,8 @@
-import type { MessageParameters } from '@/ui/base'
+import type { MessageParameters, TextKey, TextIn } from '@/ui/base'
 import { collectTextSpans, type InlineNode, type ParagraphBlock, type TextFormat } from '@/word/model'
 
 /** Gives a text of `formatChangeTexts` in the reader's language. */
-export type Translate = (key: string, values?: MessageParameters) => string
+export type Translate = (key: TextKey, values?: MessageParameters) => string
 
 const KEY = 'docx.trackChanges.format.'
 
@@ -29,7 +29,8 @@ export function describeFormatChange(
   nodes: readonly InlineNode[],
   translate: Translate,
 ): string {
-  const t = (key: string, value?: string | number) => translate(`${KEY}${key}`, value === undefined ? {} : { value })
+  const t = (key: TextIn<'docx.trackChanges.format'>, value?: string | number) =>
+    translate(`${KEY}${key}`, value === undefined ? {} : { value })
   const [before, after] = [formatOf(previousNodes), formatOf(nodes)]
   const parts: string[] = []
   if (before.fontFamily !== after.fontFamily) {
@@ -68,12 +69,14 @@ const NUMBERS = [
 type Described = Pick<ParagraphBlock, 'styleId' | 'format'>
 
 export function describeParagraphFormatChange(previous: Described, paragraph: Described, translate: Translate): string {
-  const t = (key: string, value?: string | number) => translate(`${KEY}${key}`, value === undefined ? {} : { value })
+  const t = (key: TextIn<'docx.trackChanges.format'>, value?: string | number) =>
+    translate(`${KEY}${key}`, value === undefined ? {} : { value })
   const [before, after] = [previous.format, paragraph.format]
   const parts: string[] = []
   if (previous.styleId !== paragraph.styleId) parts.push(t('paragraphStyle', paragraph.styleId ?? t('defaultStyle')))
   const alignment = after.alignment ?? 'left'
-  if ((before.alignment ?? 'left') !== alignment) parts.push(t(`align.${alignment}`))
+  if ((before.alignment ?? 'left') !== alignment)
+    parts.push(t(`align.${alignment as TextIn<'docx.trackChanges.format.align'>}`))
   for (const [key, name, absent] of NUMBERS) {
     const value = after[key] ?? absent
     if ((before[key] ?? absent) !== value) parts.push(t(name, value))

@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import type { MarkRevision } from '@/word/model'
 import { wordAttributes as marks } from '../marks'
 import type { WordRendering } from '../rendering'
@@ -8,7 +9,7 @@ import { isMarkedView, isRevisionAuthorShown } from '../review/review-display'
 export function tableRevisionPresentation(
   revision: MarkRevision | undefined,
   { revisionsView, review }: WordRendering,
-  translate: (key: string) => string,
+  translate: (key: TextKey) => string,
 ): Record<string, unknown> | undefined {
   if (!revision) return undefined
   const isDeleted = revision.type === 'delete'
@@ -28,7 +29,7 @@ export function tableRevisionPresentation(
 }
 
 /** Who changed it, when, and what was done. */
-function titleOf({ author, date, type }: MarkRevision, translate: (key: string) => string): string {
+function titleOf({ author, date, type }: MarkRevision, translate: (key: TextKey) => string): string {
   const time = new Date(date ?? '')
   const when = Number.isNaN(time.getTime())
     ? undefined
