@@ -61,7 +61,7 @@ export const commandTables =
     ) as CommandTable<Editor, Id>
 
 export const commandText = <Editor extends CommandEditor>(editor: Editor, { text }: Command<Editor>): string =>
-  typeof text === 'string' ? editor.i18n.value.textFor(text) : text(editor)
+  typeof text === 'string' ? editor.i18n.value.t(text) : text(editor)
 
 /** Why the command can't run now, in the reader's language; nothing when it can. */
 export function whyNot<Editor extends CommandEditor>(
@@ -70,7 +70,7 @@ export function whyNot<Editor extends CommandEditor>(
 ): string | undefined {
   for (const condition of can) {
     const answer = condition(editor)
-    if (answer !== true) return editor.i18n.value.textFor(answer)
+    if (answer !== true) return editor.i18n.value.t(answer)
   }
   return undefined
 }

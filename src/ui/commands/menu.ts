@@ -50,7 +50,7 @@ interface CommandFace {
 
 function faceOf<Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): CommandFace {
   const reason = whyNot(editor, command)
-  const title = reason ?? (command.hint === undefined ? undefined : editor.i18n.value.textFor(command.hint))
+  const title = reason ?? (command.hint === undefined ? undefined : editor.i18n.value.t(command.hint))
   return {
     label: commandText(editor, command),
     disabled: reason !== undefined,
