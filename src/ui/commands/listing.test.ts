@@ -4,7 +4,7 @@ import { commandTables } from './command'
 import { useListedCommands } from './listing'
 import { EditorCommandRegistry } from './registry'
 
-const i18n = shallowRef({ textFor: (key: string) => key }) as never
+const i18n = shallowRef({ t: (key: string) => key }) as never
 
 test('editors share the list of their host, but no command reaches the document of another one', async () => {
   const commandRegistry = new EditorCommandRegistry()
