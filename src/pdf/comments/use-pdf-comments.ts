@@ -1,3 +1,4 @@
+import type { TextKey } from '@/ui/base'
 import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef } from 'vue'
 import {
   buildCommentSubmission,
@@ -52,7 +53,7 @@ export interface PdfCommentsPorts {
   readonly bytes: () => Promise<Uint8Array>
   /** Shows the changed file. `before` is the file that it was made of. */
   readonly apply: (bytes: Uint8Array, before: Uint8Array, baseRevision: number) => Promise<PdfViewerDocument>
-  readonly text: (key: string) => string
+  readonly text: (key: TextKey) => string
 }
 
 /** What the host hears of a new comment besides the comment itself. A second try carries the same. */

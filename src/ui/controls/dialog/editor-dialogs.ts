@@ -1,5 +1,5 @@
 import { getCurrentScope, nextTick, onScopeDispose } from 'vue'
-import { collectThemeVariables, createEditorI18n, useEditorI18n } from '@/ui/base'
+import { collectThemeVariables, createEditorI18n, useEditorI18n, type TextKey } from '@/ui/base'
 import { holdKeys } from './held-keys'
 import type { AlertDialogProps, ConfirmDialogProps, InputDialogProps } from './dialog-props'
 
@@ -147,7 +147,7 @@ export const editorDialogs = {
 
 function textsOf(locale?: string) {
   const i18n = createEditorI18n({ locale: locale || document.documentElement.lang || navigator.language })
-  return { t: (key: string) => i18n.t(key) }
+  return { t: (key: TextKey) => i18n.t(key) }
 }
 
 /**
