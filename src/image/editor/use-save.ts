@@ -1,6 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { requestFileDelivery, type FileDeliveryIntent } from '@/core/host'
-import type { EditorI18nHolder } from '@/ui/base'
+import type { EditorI18nHolder, TextIn } from '@/ui/base'
 import {
   defaultImageState,
   fileExtension,
@@ -47,7 +47,7 @@ export function exportedName(fileName: string, type: string): string {
 
 /** Turns the editor's picture into files. */
 export function useImageSave({ source, history, i18n, askForPixels, notify }: SavePorts) {
-  const text = (key: string) => i18n.value.t(`imageEditor.${key}`)
+  const text = (key: TextIn<'imageEditor'>) => i18n.value.t(`imageEditor.${key}`)
 
   /** The picture that pixel work starts from, and the loaded file where nothing about it changed. */
   async function pictureFor(format: string, state: ImageEditState): Promise<{ picture?: Blob; original?: Blob }> {
