@@ -171,6 +171,8 @@ export const FontCompatibilityCatalog: readonly FontCatalogRow[] = [
   row('Miriam', '', SCRIPT_FALLBACK, ['Noto Sans Hebrew', 'Arimo']),
   row('SimSun-ExtB', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC']),
   row('Sitka Subheading', 'serif', VISUAL_FALLBACK, ['Noto Serif']),
+  row('LiSu', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai', 'Noto Serif SC'], ['隶书']),
+  row('YouYuan', 'sans', SCRIPT_FALLBACK, ['Noto Sans SC'], ['幼圆']),
   row('STXingkai', 'serif', SCRIPT_FALLBACK, ['LXGW WenKai'], ['华文行楷']),
   row('STZhongsong', 'serif', SCRIPT_FALLBACK, ['Noto Serif SC'], ['华文中宋']),
   row('Univers', '', VISUAL_FALLBACK, ['Inter']),
@@ -248,6 +250,16 @@ export function entryOfFont<Entry>(table: ReadonlyMap<string, Entry>, family: st
 }
 
 const HOLDS_EAST_ASIAN = /^(?:Noto (?:Sans|Serif) (?:SC|TC|HK|JP|KR)|LXGW WenKai)$/
+/** How fonts with East Asian letters are called that the catalog doesn't know. */
+const EAST_ASIAN_NAMES =
+  /[\u3040-\u30FF\u3400-\u9FFF\uAC00-\uD7AF]|CJK|Source Han|PingFang|Hiragino|(?:Song|Hei|Kai|Yuan|Lanting)ti|^(?:FZ|HY|HG)[A-Z]/
+
+/** Whether a family has letters for Chinese, Japanese or Korean text. */
+export function isEastAsianFamily(family: string): boolean {
+  const names = [family, ...(findFontCatalogRow(family)?.fallbacks ?? [])]
+  return EAST_ASIAN_NAMES.test(family) || names.some((name) => HOLDS_EAST_ASIAN.test(name))
+}
+
 const EAST_ASIAN_STANDARDS: Readonly<Record<EastAsianScript, string>> = {
   hans: 'SimSun',
   hant: 'PMingLiU',

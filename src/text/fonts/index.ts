@@ -2,6 +2,7 @@ export { setBoundedCacheEntry } from './bounded-cache'
 export {
   eastAsianFontFamily,
   entryOfFont,
+  isEastAsianFamily,
   symbolFontFamily,
   findFontCatalogRow,
   type FontCatalogRow,

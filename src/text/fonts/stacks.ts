@@ -85,10 +85,14 @@ export function learnFontKinds(kinds: Readonly<Record<string, FontKind>> = {}): 
   fontStackCache.clear()
 }
 
+/** Chinese and Japanese typefaces are called by their kind, whoever makes them. */
+const EAST_ASIAN_SERIF = /宋|楷|隶|行书|明[朝體体]|(?:Song|Kai)ti|(?:Source Han|CJK|Noto) Serif|Serif CJK/
+
 function kindOf(names: readonly string[]): FontKind {
   const row = names[0] ? findFontCatalogRow(names[0]) : undefined
   const kind = row ? row.kind : toldKinds.get(normalizeFontFamilyKey(names[0] ?? ''))
   if (kind) return kind
+  if (!row && EAST_ASIAN_SERIF.test(names[0] ?? '')) return 'serif'
   return names.includes('monospace') ? 'mono' : names.includes('serif') ? 'serif' : 'sans'
 }
 

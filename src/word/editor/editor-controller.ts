@@ -3,7 +3,7 @@ import { failureText, personInitials, provideEditorTexts, type TextKey } from '@
 import { useEditorDialogs } from '@/ui/controls'
 import type { HistoryTarget } from '@/ui/tools'
 import { type DocumentEmit, useDocumentFrame } from '@/ui/document'
-import { type DocxCommand, paragraphsOf } from '@/word/model'
+import { type DocxCommand, paragraphsOf, withTextChange } from '@/word/model'
 import { useDocxFonts } from '@/word/fonts'
 import { WordEditorController, type WordEditorEvent, type WordTransaction } from '@/word/session'
 import type { DocxEditorController } from './editor-context'
@@ -131,7 +131,7 @@ export function createDocxEditorController(
     const { selection } = snapshot.value
     const format = selection ? (controller.getSelectionFormat() as SelectionFormat) : {}
     const isCaret = selection && (selection.kind ?? 'text') === 'text' && isCollapsed(selection)
-    return isCaret ? ({ ...format, ...editor.typingTextFormat.value } as SelectionFormat) : format
+    return isCaret ? (withTextChange(format, editor.typingTextFormat.value) as SelectionFormat) : format
   })
 
   const fonts = useDocxFonts({

@@ -9,6 +9,7 @@ import {
   type TextFormat,
   type WordDocument,
   type WordSelection,
+  withTextChange,
 } from '@/word/model'
 import { WordEditorController, type WordEditorSnapshot } from '@/word/session'
 
@@ -101,7 +102,8 @@ export function useRegionSession({ isReadonly, changed, selected, failed }: Regi
     write([{ type: 'selection.set', selection }])
   }
 
-  const format = () => ({ ...controller.value?.getSelectionFormat(), ...typingFormat.value }) as SelectionFormat
+  const format = () =>
+    withTextChange(controller.value?.getSelectionFormat() ?? {}, typingFormat.value) as SelectionFormat
 
   onScopeDispose(() => {
     isDisposed = true

@@ -1,5 +1,6 @@
 import {
   childrenOf,
+  fontsByScript,
   type FontSlots,
   type InlineNode,
   inlineNodeLength,
@@ -240,7 +241,7 @@ export function patchTextFormat(format: TextFormat, patch: Patch<TextFormat>): T
   if ('fontFamily' in patch && !('fontSlots' in patch)) delete next.fontSlots
   const slots = patch.fontSlots as FontSlots | null | undefined
   if (slots) {
-    next.fontSlots = { ...format.fontSlots, ...slots }
+    next.fontSlots = { ...fontsByScript(format), ...slots }
     next.fontFamily = slots.ascii ?? slots.hAnsi ?? format.fontFamily ?? slots.eastAsia ?? slots.cs
   }
   if (patch.superscript === true) delete next.subscript

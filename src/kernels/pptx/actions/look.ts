@@ -95,6 +95,7 @@ const LOOK = [
 const RUN_LOOK = [
   'fontSize',
   'fontFamily',
+  'eastAsianFontFamily',
   'color',
   'bold',
   'italic',

@@ -1,4 +1,5 @@
 import { isEqual } from '@/schema'
+import { isEastAsianFamily } from '@/text/fonts'
 import { KernelFailure } from '@/kernels/frame'
 import {
   type EditorActions,
@@ -36,6 +37,16 @@ export function withJump(fields: Fields): Record<string, unknown> {
   return { ...fields, ...(isSlide && !hyperlinkAction && { hyperlinkAction: 'ppaction://hlinksldjump' }) }
 }
 
+/** Chinese, Japanese and Korean letters go by a font of their own. It follows a chosen font that has such letters. */
+function withEastAsianFont(fields: Fields, usual: PptxRunStyle): Fields {
+  const { fontFamily: family } = fields
+  if (family === undefined || 'eastAsianFontFamily' in fields) return fields
+  if (typeof family === 'string' && !family.startsWith('+')) {
+    return isEastAsianFamily(family) ? { ...fields, eastAsianFontFamily: family } : fields
+  }
+  return { ...fields, eastAsianFontFamily: usual.themeRefs?.eastAsianFontFamily ?? usual.eastAsianFontFamily ?? null }
+}
+
 /** Links bring the theme's colour and an underline, and take them away again. */
 function withLinkLook(fields: Fields, before: PptxRunStyle, usual: PptxRunStyle): Fields {
   if (!('hyperlink' in fields) && !('hyperlinkAction' in fields)) return fields
@@ -56,7 +67,7 @@ export function styledRun<T extends PptxRunStyle>(
   deck: PptxDocument,
   usual: PptxRunStyle = {},
 ): T {
-  const wanted: Record<string, unknown> = { ...withLinkLook(withJump(fields), run, usual) }
+  const wanted: Record<string, unknown> = { ...withLinkLook(withEastAsianFont(withJump(fields), usual), run, usual) }
   if (wanted.underline === true && wanted.underlineStyle === undefined && !run.underlineStyle) {
     wanted.underlineStyle = 'solid'
   }

@@ -44,14 +44,7 @@ export interface TextFormats {
 
 const SWITCHED = ['bold', 'italic', 'underline', 'strike'] as const
 const PAINTED = [
-  ...([
-    'fontFamily',
-
-    'fontSize',
-    'color',
-    'fillGradient',
-    'highlight',
-  ] as const),
+  ...(['fontFamily', 'eastAsianFontFamily', 'fontSize', 'color', 'fillGradient', 'highlight'] as const),
   ...(['underlineStyle', 'underlineColor', 'capitalization', 'characterSpacing', 'baseline', 'outline'] as const),
 ] satisfies readonly (keyof EditorActions['updateTextRangeStyle'])[]
 

@@ -181,6 +181,8 @@ const join = oneOf('round', 'bevel', 'miter')
 export const runFields = {
   fontSize: clearable(within(1, 4000)),
   fontFamily: clearable(name),
+  /** A font with such letters, chosen as the text's font, is taken for them as well. */
+  eastAsianFontFamily: internal(clearable(text)),
   color: clearable(color),
   bold: clearable(flag),
   italic: clearable(flag),
@@ -211,7 +213,6 @@ const keptRunFields = {
   hoverHyperlink: internal(text),
   hoverHyperlinkAction: internal(text),
   hoverHyperlinkTooltip: internal(text),
-  eastAsianFontFamily: internal(text),
   complexFontFamily: internal(text),
   symbolFontFamily: internal(text),
   symbolCharacter: internal(text),

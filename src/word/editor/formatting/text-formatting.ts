@@ -1,5 +1,6 @@
 import { onScopeDispose, ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import {
+  chosenFont,
   type DocxCommand,
   findParagraph,
   inlineLength,
@@ -8,6 +9,7 @@ import {
   selectionFormat,
   type TextFormat,
   type WordSelection,
+  withTextChange,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { type SelectionFormat, tableSelectionParagraphs } from './paragraph-formatting'
@@ -31,6 +33,7 @@ export interface TextFormatting {
 
 const PAINTED_TEXT = [
   'fontFamily',
+  'fontSlots',
   'fontSizePt',
   'bold',
   'italic',
@@ -161,7 +164,9 @@ export function useDocxTextFormatting(
     ])
   }
 
-  function applyTextFormat(format: TextPatch) {
+  function applyTextFormat(change: TextPatch) {
+    const isFont = typeof change.fontFamily === 'string' && !change.fontSlots
+    const format = isFont ? { ...change, ...chosenFont(change.fontFamily!) } : change
     const { document, selection } = editor.snapshot.value
     const chosen = editor.styles.state.styleSelectionBlockIds.value
     if (chosen.length) {
@@ -176,7 +181,7 @@ export function useDocxTextFormatting(
     } else if (selection.kind === 'table') forCells(selection, (range) => ({ type: 'text.format', range, format }))
     else if (isCollapsed(selection)) {
       const typing = editor.textRegion.value?.typingFormat ?? typingTextFormat
-      typing.value = { ...typing.value, ...format } as TextFormat
+      typing.value = withTextChange(typing.value, format) as TextFormat
     } else {
       typingTextFormat.value = {}
       editor.applyChange({ type: 'text.format', range: selection, format })

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { createBlankDocument, createParagraph, type WordStyle } from '@/word/model'
-import { styleFromSelection, styleLikeSelection, withoutInherited } from './style-definition'
+import {
+  styleDraftOf,
+  styleFromSelection,
+  styleLikeSelection,
+  styleOfDraft,
+  withoutInherited,
+} from './style-definition'
 
 const normal: WordStyle = {
   id: 'Normal',
@@ -42,4 +48,16 @@ test('a new style says only what its base doesn’t', () => {
     textFormat: { bold: false, color: '#C00000' },
     paragraphFormat: { keepWithNext: false, leftIndentPt: 0 },
   })
+})
+
+test('fonts for Chinese text go into a style and stay when a Latin one is chosen', () => {
+  const fontSlots = { ascii: 'Times New Roman', hAnsi: 'Times New Roman', eastAsia: '黑体', cs: 'Aptos' }
+  const style = styleLikeSelection(document, 'p1', { fontFamily: 'Times New Roman', fontSlots }, heading)!
+  const { cs: _, ...own } = fontSlots
+  expect(style.textFormat).toMatchObject({ fontFamily: 'Times New Roman', fontSlots: own })
+
+  const draft = styleDraftOf(document.styles, style, {}, undefined)
+  const slotsWith = (fontFamily: string) => styleOfDraft(style, { ...draft, fontFamily }, draft).textFormat?.fontSlots
+  expect(slotsWith('Arial')).toMatchObject({ ascii: 'Arial', eastAsia: '黑体' })
+  expect(slotsWith('楷体')).toMatchObject({ ascii: '楷体', eastAsia: '楷体' })
 })

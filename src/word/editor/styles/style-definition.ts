@@ -2,7 +2,9 @@ import { isEqual } from '@/schema'
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { CSSProperties } from 'vue'
 import {
+  chosenFont,
   findParagraph,
+  fontsByScript,
   paragraphStyleId,
   resolveStyle,
   styleKind,
@@ -10,6 +12,7 @@ import {
   type TextFormat,
   type WordDocument,
   type WordStyle,
+  withTextChange,
 } from '@/word/model'
 import type { SelectionFormat } from '../formatting/paragraph-formatting'
 import { pickDefined } from '../formatting/text-formatting'
@@ -61,7 +64,6 @@ export function stylePreview(styles: readonly WordStyle[], style: WordStyle, lar
 }
 
 const TEXT_KEYS = [
-  'fontFamily',
   'fontSizePt',
   'bold',
   'italic',
@@ -137,6 +139,13 @@ function differences<Format extends object>(
   ) as Format
 }
 
+/** Fonts that a look has otherwise than another one, script by script. */
+function otherFonts(look: TextFormat, from: TextFormat): Pick<TextFormat, 'fontFamily' | 'fontSlots'> {
+  const usual: Readonly<Record<string, string | undefined>> = { ...fontsByScript(from) }
+  const other = Object.entries(fontsByScript(look)).filter(([slot, font]) => font !== usual[slot])
+  return other.length > 0 ? { fontFamily: look.fontFamily, fontSlots: Object.fromEntries(other) } : {}
+}
+
 /** The selected text as a style describes it; nothing without a selected paragraph. */
 function lookOfSelection(document: WordDocument, blockId: string | undefined, format: SelectionFormat) {
   const paragraph = blockId === undefined ? undefined : findParagraph(document, blockId)
@@ -156,15 +165,10 @@ export function styleLikeSelection(
   const look = lookOfSelection(document, blockId, format)
   if (!look) return undefined
   const { textFormat = {}, paragraphFormat = {} } = resolveStyle(document.styles, style.id) ?? style
-  const text = differences<TextFormat>(look, textFormat, TEXT_KEYS)
-  const slots = text.fontFamily === undefined ? undefined : style.textFormat?.fontSlots
+  const text = { ...differences<TextFormat>(look, textFormat, TEXT_KEYS), ...otherFonts(look, textFormat) }
   return {
     ...style,
-    textFormat: {
-      ...style.textFormat,
-      ...text,
-      ...(slots && { fontSlots: { ...slots, ascii: text.fontFamily, hAnsi: text.fontFamily } }),
-    },
+    textFormat: withTextChange(style.textFormat ?? {}, text),
     paragraphFormat: {
       ...style.paragraphFormat,
       ...differences<ParagraphFormat>(look, paragraphFormat, PARAGRAPH_KEYS),
@@ -183,7 +187,7 @@ export function styleFromSelection(
   return {
     ...named,
     quickStyle: true,
-    textFormat: pickDefined<TextFormat>(look, TEXT_KEYS),
+    textFormat: pickDefined<TextFormat>(look, ['fontFamily', 'fontSlots', ...TEXT_KEYS]),
     paragraphFormat: pickDefined<ParagraphFormat>(look, PARAGRAPH_KEYS),
   }
 }
@@ -193,7 +197,10 @@ export function withoutInherited(styles: readonly WordStyle[], style: WordStyle)
   const { textFormat = {}, paragraphFormat = {} } = resolveStyle(styles, style.basedOn) ?? {}
   return {
     ...style,
-    textFormat: differences<TextFormat>(style.textFormat ?? {}, textFormat, TEXT_KEYS),
+    textFormat: {
+      ...differences<TextFormat>(style.textFormat ?? {}, textFormat, TEXT_KEYS),
+      ...otherFonts(style.textFormat ?? {}, textFormat),
+    },
     paragraphFormat: differences<ParagraphFormat>(style.paragraphFormat ?? {}, paragraphFormat, PARAGRAPH_KEYS),
   }
 }
@@ -239,13 +246,8 @@ export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDr
   const isChanged = (field: keyof StyleDraft) => draft[field] !== opened[field]
   const { __docxDocumentDefaultFontSizePt, basedOn: _base, nextStyleId: _next, ...rest } = base
   const size = Number(draft.fontSize)
-  const slots = base.textFormat?.fontSlots
   const text: TextFormat = {
-    ...base.textFormat,
-    ...(isChanged('fontFamily') ? { fontFamily: draft.fontFamily } : {}),
-    ...(isChanged('fontFamily') && slots
-      ? { fontSlots: { ...slots, ascii: draft.fontFamily, hAnsi: draft.fontFamily } }
-      : {}),
+    ...withTextChange(base.textFormat ?? {}, isChanged('fontFamily') ? chosenFont(draft.fontFamily) : {}),
     ...(isChanged('fontSize') ? { fontSizePt: Number.isFinite(size) && size > 0 ? size : 12 } : {}),
     ...(isChanged('bold') ? { bold: draft.bold } : {}),
     ...(isChanged('italic') ? { italic: draft.italic } : {}),

@@ -2,10 +2,12 @@ import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { WordEditorError } from '../error'
 import type { ParagraphFormat, TextFormat } from '../records/format'
+import { FONT_SLOTS, fontsByScript } from '../looks/chosen-font'
 import { mergeFormats } from '../looks/merge-formats'
 import type { WordSelection } from '../records/position'
 import { orderSelection, paragraphSelectionSpan } from '../text/selection'
 import { collectTextSpans, formatAtOffset, formatsInRange } from '../text/span'
+import { paragraphText } from '../text/text'
 import {
   outlineLevelOf,
   paragraphStyleId,
@@ -113,6 +115,16 @@ export function selectionFormat(document: WordDocument, selection: WordSelection
   }
 }
 
+/** A letter of the selection, or the one that a caret stands behind; nothing where there is no text. */
+export function letterAt(document: WordDocument, { anchor, focus }: WordSelection): string {
+  const paragraph = findParagraph(document, anchor.blockId)
+  const text = paragraph ? paragraphText(paragraph) : ''
+  if (anchor.blockId !== focus.blockId) return /\S/u.exec(text.slice(anchor.offset))?.[0] ?? text.trimStart().charAt(0)
+  const [start, end] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  if (start < end) return /\S/u.exec(text.slice(start, end))?.[0] ?? ''
+  return text.slice(0, start).trimEnd().slice(-1) || text.trimStart().charAt(0)
+}
+
 type Styled = Pick<WordDocument, 'blocks' | 'styles' | 'tableStyles'>
 
 /** The document with its table styles laid on: all of it, or only what stands round one paragraph. */
@@ -168,8 +180,16 @@ function paragraphRecord(document: Styled, paragraph: ParagraphBlock): Partial<S
 function commonFormat(runs: readonly TextFormat[], paragraphs: readonly Partial<SelectionFormat>[]): SelectionFormat {
   const shared = <Item extends object>(items: readonly Item[], key: keyof Item) =>
     items.every((item) => item[key] === items[0]![key]) ? items[0]?.[key] : undefined
+  const fonts = runs.map(fontsByScript)
+  const fontSlots = Object.fromEntries(
+    FONT_SLOTS.flatMap((slot) => {
+      const font = shared(fonts, slot)
+      return font === undefined ? [] : [[slot, font]]
+    }),
+  )
   return Object.fromEntries([
     ...TEXT_KEYS.map((key) => [key, shared(runs, key)]),
+    ['fontSlots', Object.keys(fontSlots).length > 0 ? fontSlots : undefined],
     ...PARAGRAPH_KEYS.map((key) => [key, shared(paragraphs, key)]),
   ]) as SelectionFormat
 }
