@@ -1,5 +1,12 @@
+import type { EditorActions } from '../model'
+import type { OfferedAction } from './action-texts'
+import type { HostField } from './refusals'
+
+/** Every field of the edits that callers are offered. */
+type OfferedField = { [Type in OfferedAction]: Exclude<keyof EditorActions[Type], 'type' | HostField> }[OfferedAction]
+
 /** What the fields of commands mean, for those that need no words of their own. */
-export const FIELD_TEXTS: Readonly<Record<string, string>> = {
+export const FIELD_TEXTS = {
   slideId: 'Slide, by its id.',
   elementId: 'Element, by its id.',
   elementIds: 'Elements, by their ids.',
@@ -244,4 +251,4 @@ export const FIELD_TEXTS: Readonly<Record<string, string>> = {
   'updateSlideAnimation.patch.transition': 'Whether the object comes in or goes out.',
   'updateSlideShow.customShows.id': 'Id of the custom show.',
   'layout.measureText.text': 'Text in one format; paragraphs are for more.',
-}
+} satisfies Readonly<Record<OfferedField, string>> & Readonly<Record<string, string>>

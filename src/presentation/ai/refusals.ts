@@ -1,15 +1,10 @@
 import { type AiCommandInput, type AiCommandServiceTexts, aiError } from '@/core/ai'
 
+const OF_HOSTS = ['actorId', 'timestamp', 'authorId', 'authorName', 'initials', 'date', 'sourceElement'] as const
+
 /** Who did something and when is for the host to say. */
-export const HOST_FIELDS: ReadonlySet<string> = new Set([
-  'actorId',
-  'timestamp',
-  'authorId',
-  'authorName',
-  'initials',
-  'date',
-  'sourceElement',
-])
+export type HostField = (typeof OF_HOSTS)[number]
+export const HOST_FIELDS: ReadonlySet<string> = new Set(OF_HOSTS)
 const COMMENT_FIELDS: ReadonlySet<string> = new Set([...HOST_FIELDS, 'index', 'extensionId'])
 
 export const READ_ONLY_NOTICE = 'Write commands are unavailable because this editor session is read-only.'
