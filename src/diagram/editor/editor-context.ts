@@ -117,7 +117,10 @@ export interface DiagramEditor {
   readonly versions: ComputedRef<PersistenceWorkspace | undefined>
   /** Nobody while the drawing isn't shared. */
   readonly presence: Pick<DrawingCoauthoring, 'peers' | 'texts' | 'trouble'>
+  save(): void
   print(): Promise<void>
+  /** Puts the keyboard into the search box. */
+  find(): void
   readonly isPhone: ComputedRef<boolean>
   readonly i18n: EditorI18nHolder
 }

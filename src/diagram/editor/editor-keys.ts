@@ -1,7 +1,6 @@
-import { handleFindShortcut } from '@/ui/tools'
-import { group, ungroup } from './commands/arrange'
-import { carriedFormat, toggleTextFormat } from './commands/formats'
-import { duplicateSelection } from './commands/duplicate'
+import { commandKeys, runCommand } from '@/ui/commands'
+import { DRAWING_COMMANDS } from './commands'
+import { carriedFormat, textCommands } from './commands/formats'
 import type { DiagramEditor } from './editor-context'
 import { withLaneContents } from './stage/lanes'
 
@@ -11,10 +10,8 @@ export interface EditorKeyPorts {
   readonly armPan: (isArmed: boolean) => void
   /** True when a drag was given up. */
   readonly cancelGesture: () => boolean
-  readonly save: () => void
   /** The event with what is on the clipboard comes right after. */
   readonly preparePaste: () => void
-  readonly openFind: () => void
   readonly openMenu: () => void
   /** Gives the keyboard back to the drawing; true when that is a text being typed. */
   readonly takeFocus: () => boolean
@@ -31,6 +28,10 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
 
 const isField = (target: Element) => target.closest('input, textarea, select, [contenteditable]') !== null
 const isOnStage = (target: Element) => target.closest('.qrn-kit-vsdx-stage') !== null || target === document.body
+
+const commandOf = commandKeys(DRAWING_COMMANDS)
+const isMeantInField = (id: string, field: Element) =>
+  id === 'file.save' || (id in textCommands && field.closest('[data-editor-editing]') !== null)
 
 /** A button that does something and is done. */
 const isCommand = (target: Element) =>
@@ -53,46 +54,10 @@ export function createEditorKeys(ports: EditorKeyPorts): {
     return true
   }
 
-  function toggleLook(key: string): boolean {
-    const name = ({ b: 'bold', i: 'italic', u: 'underline' } as const)[key.toLowerCase()]
-    if (name && !isReadOnly.value) toggleTextFormat(editor, name)
-    return name !== undefined
-  }
-
-  function withControl({ key, shiftKey, altKey }: KeyboardEvent): boolean {
-    if (altKey) return false
-    switch (key.toLowerCase()) {
-      case 's':
-        return (ports.save(), true)
-      case 'z':
-        return !isReadOnly.value && ((shiftKey ? editor.redo : editor.undo)(), true)
-      case 'y':
-        return !isReadOnly.value && (editor.redo(), true)
-      case 'a':
-        return (selection.selectAll(), true)
-      case 'd':
-        return duplicateSelection(editor)
-      case 'g':
-        if (isReadOnly.value) return false
-        return ((shiftKey ? ungroup : group)(editor), true)
-      case 'b':
-      case 'i':
-      case 'u':
-        return toggleLook(key)
-      case 'p':
-        return (void editor.print(), true)
-      case '1':
-      case '2':
-      case '3':
-        if (!isReadOnly.value) tool.value = ({ 1: 'pointer', 2: 'text', 3: 'connector' } as const)[key as '1']
-        return true
-      case 'pageup':
-        return stepPage(-1)
-      case 'pagedown':
-        return stepPage(1)
-      default:
-        return false
-    }
+  /** Keys that go somewhere, and don't change anything. */
+  function withControl({ key, altKey }: KeyboardEvent): boolean {
+    if (altKey || (key !== 'PageUp' && key !== 'PageDown')) return false
+    return stepPage(key === 'PageUp' ? -1 : 1)
   }
 
   function nudge([x, y]: readonly [number, number], { shiftKey }: KeyboardEvent): boolean {
@@ -163,12 +128,13 @@ export function createEditorKeys(ports: EditorKeyPorts): {
       // After a click on a command, the keys are meant for the drawing again.
       const isForDrawing = !hasControl && event.key !== 'Tab' && target === clicked && isCommand(target)
       if (isForDrawing && ports.takeFocus()) return
+      const command = commandOf(event)
       let isDone = false
-      if (isField(target)) {
-        const isDrawingText = target.closest('[data-editor-editing]') !== null
-        if (hasControl && event.key.toLowerCase() === 's') isDone = (ports.save(), true)
-        else if (hasControl && isDrawingText && !event.altKey) isDone = toggleLook(event.key)
-      } else if (handleFindShortcut(event, ports.openFind)) return
+      if (command && (!isField(target) || isMeantInField(command.id, target))) {
+        // The browser would do something of its own when the command can't run.
+        isDone = true
+        void runCommand(editor, command)
+      } else if (isField(target)) return
       else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
         isDone = isOnStage(target) && (ports.openMenu(), true)
       } else if (hasControl && event.key.toLowerCase() === 'v' && !event.shiftKey && !event.altKey) {

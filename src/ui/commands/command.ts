@@ -1,4 +1,4 @@
-import type { EditorI18nHolder, IconName } from '@/ui/base'
+import type { EditorI18nHolder, IconName, TextIn, TextKey } from '@/ui/base'
 
 /** What commands need of an editor, whatever else it has. */
 export interface CommandEditor {
@@ -6,16 +6,16 @@ export interface CommandEditor {
 }
 
 /** True, or the key of the text that says why not. */
-export type Condition<Editor> = (editor: Editor) => true | string
+export type Condition<Editor> = (editor: Editor) => true | TextKey
 
-/** Everything about one command but its name. */
+/** Everything about one command but its name. It does something, or opens a menu of others. */
 export type CommandFacts<Editor> = {
-  /** The key of its text, or a function that gives the text itself where it depends on the document. */
-  readonly text: string | ((editor: Editor) => string)
+  /** The key of its text; or a function that gives the text itself, where it depends on the document. */
+  readonly text: TextKey | ((editor: Editor) => string)
   /** The key of a longer text, for the list of commands, where no group or menu says what it is about. */
-  readonly fullText?: string
+  readonly fullText?: TextKey
   /** The key of a text that explains it. */
-  readonly hint?: string
+  readonly hint?: TextKey
   /** Other words by which people look for it, parted by commas. */
   readonly keywords?: string
   readonly icon?: IconName
@@ -30,21 +30,24 @@ export type CommandFacts<Editor> = {
   /** Ribbon, menus and keys offer it, but neither the list of commands nor the host's. */
   readonly isUnlisted?: boolean
 } & (
-  | { readonly run: (editor: Editor) => unknown; readonly children?: undefined }
-  | { readonly run?: undefined; readonly children: (editor: Editor) => CommandMenu<Editor> }
+  | { readonly run: (editor: Editor) => unknown; readonly children?: (editor: Editor) => CommandMenu<Editor> }
+  | { readonly run?: (editor: Editor) => unknown; readonly children: (editor: Editor) => CommandMenu<Editor> }
 )
 
 /** One thing that people can do. Keys, ribbon, menus and the list of commands all go by this row. */
 export type Command<Editor> = CommandFacts<Editor> & {
-  /** "arrange.group". Hosts know it by this name, with the format before it. */
+  /** Its name, "arrange.group". Hosts put the format before it. */
   readonly id: string
 }
 
 /** Sections parted by lines. What is false or missing isn't offered, and an empty section leaves no line. */
 export type CommandMenu<Editor> = readonly (readonly (Command<Editor> | false | undefined)[])[]
 
+/** It begins with the category under which the command is listed: "arrange.group". */
+export type CommandName = `${TextIn<'commandPalette.category'>}.${string}`
+
 /** Commands by their names. */
-export type CommandTable<Editor, Id extends string = string> = Readonly<Record<Id, Command<Editor>>>
+export type CommandTable<Editor, Id extends CommandName = CommandName> = Readonly<Record<Id, Command<Editor>>>
 
 /**
  * Gives the function that makes tables of commands for one kind of editor. It takes rows by their names, and what all
@@ -52,7 +55,7 @@ export type CommandTable<Editor, Id extends string = string> = Readonly<Record<I
  */
 export const commandTables =
   <Editor extends CommandEditor>() =>
-  <Id extends string>(
+  <Id extends CommandName>(
     rows: { readonly [Name in Id]: CommandFacts<Editor> },
     shared: Partial<Pick<CommandFacts<Editor>, 'can' | 'isUnlisted'>> = {},
   ): CommandTable<Editor, Id> =>

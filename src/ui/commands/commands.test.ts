@@ -2,7 +2,7 @@ import { effectScope, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { commandTables } from './command'
 import { commandKeys } from './keys'
-import { missingCommandTexts, useListedCommands } from './listing'
+import { useListedCommands } from './listing'
 import { commandsFor, runMenuItem } from './menu'
 
 const i18n = shallowRef({ t: (key: string) => `${key}!` }) as never
@@ -10,36 +10,36 @@ const chosen = shallowRef(1)
 const run = vi.fn()
 const table = commandTables()({
   'arrange.group': {
-    text: 'group',
+    text: 'common.next',
     keys: ['Ctrl+G'],
-    can: [() => true, () => chosen.value > 1 || 'selectTwo', () => 'never asked'],
+    can: [() => true, () => chosen.value > 1 || 'common.more', () => 'common.new'],
     run,
   },
-  'arrange.turn': { text: 'turn', isOn: () => true, isUnlisted: true, run },
+  'arrange.turn': { text: 'common.open', isOn: () => true, isUnlisted: true, run },
 })
 
 test('what can’t run is grey with its reason wherever it is offered, and doesn’t run', async () => {
   const { button, menu } = commandsFor({ i18n }, table)
-  const face = { label: 'group!', disabled: true }
-  expect(button('arrange.group')).toMatchObject({ ...face, title: 'selectTwo!' })
+  const face = { label: 'common.next!', disabled: true }
+  expect(button('arrange.group')).toMatchObject({ ...face, title: 'common.more!' })
   const items = menu([[false], ['arrange.turn'], [undefined, 'arrange.group']])
   expect(items).toMatchObject([
     { id: 'arrange.turn', checked: true, disabled: false },
-    { ...face, reason: 'selectTwo!', separatorBefore: true },
+    { ...face, reason: 'common.more!', separatorBefore: true },
   ])
   expect(items[0]).not.toHaveProperty('separatorBefore')
 
   const document = { props: {}, i18n, format: 'vsdx' }
-  const listed = effectScope().run(() => useListedCommands(document, { i18n }, table, 'category.'))!.value
+  const listed = effectScope().run(() => useListedCommands(document, { i18n }, table))!.value
   expect(listed.list({ context: { format: 'vsdx', documentId: '' } })).toEqual([
     {
       id: 'vsdx.arrange.group',
-      label: 'group!',
-      category: 'category.arrange!',
+      label: 'common.next!',
+      category: 'Arrange',
       format: 'vsdx',
       shortcut: 'Ctrl+G',
       disabled: true,
-      disabledReason: 'selectTwo!',
+      disabledReason: 'common.more!',
     },
   ])
   button('arrange.group').onActivate()
@@ -51,14 +51,11 @@ test('what can’t run is grey with its reason wherever it is offered, and doesn
   expect(run).toHaveBeenCalledOnce()
 })
 
-test('texts that no catalog has are named', () => {
-  const texts = { 'en-US': { group: '', 'category.file': '' } }
-  expect(missingCommandTexts(table, 'category.', texts)).toEqual(['category.arrange', 'turn'])
-})
-
 const keys = ['Ctrl+G', 'Ctrl+Shift+G', 'Ctrl+Shift+1', 'Ctrl++', 'Ctrl+Shift+=', 'Ctrl+Alt+L', 'Alt+F5', 'Ctrl+1']
 const byKey = commandKeys(
-  commandTables()(Object.fromEntries(keys.map((one) => [one, { text: one, keys: [one], run }] as const))),
+  commandTables()(
+    Object.fromEntries(keys.map((one) => [`edit.${one}`, { text: 'common.open', keys: [one], run }] as const)),
+  ),
 )
 test.each([
   ['Ctrl+G', 'g', 'KeyG', 'ctrl'],
@@ -87,10 +84,12 @@ test.each([
     altKey: isHeld('alt'),
     getModifierState: () => isHeld('graph'),
   }
-  expect(byKey(event as never)?.id).toBe(id)
+  expect(byKey(event as never)?.keys?.[0]).toBe(id)
 })
 
 test('a key belongs to one command', () => {
-  const row = { text: '', keys: ['Shift+Ctrl+A'], run }
-  expect(() => commandKeys(commandTables()({ a: row }), commandTables()({ b: row }))).toThrow('of a and of b')
+  const row = { text: 'common.open', keys: ['Shift+Ctrl+A'], run } as const
+  expect(() => commandKeys(commandTables()({ 'edit.a': row }), commandTables()({ 'edit.b': row }))).toThrow(
+    'of edit.a and of edit.b',
+  )
 })

@@ -10,10 +10,10 @@ test('editors share the list of their host, but no command reaches the document 
   const commandRegistry = new EditorCommandRegistry()
   const open = (format: string) => {
     const undo = vi.fn<() => void>()
-    const table = commandTables()({ 'edit.undo': { text: 'undo', run: undo } })
+    const table = commandTables()({ 'edit.undo': { text: 'common.retry', run: undo } })
     const scope = effectScope()
     const props = shallowReactive({ commandRegistry })
-    const commands = scope.run(() => useListedCommands({ props, i18n, format }, { i18n }, table, ''))!
+    const commands = scope.run(() => useListedCommands({ props, i18n, format }, { i18n }, table))!
     return { undo, commands, close: () => scope.stop() }
   }
   const [first, second, sheet] = [open('docx'), open('docx'), open('xlsx')]

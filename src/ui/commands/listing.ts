@@ -1,7 +1,8 @@
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
-import type { CatalogSet, EditorI18nHolder } from '@/ui/base'
-import { type Command, type CommandEditor, type CommandTable, runCommand, whyNot } from './command'
+import { type EditorI18nHolder, type TextIn, useEditorI18n } from '@/ui/base'
+import { type CommandEditor, type CommandTable, commandText, runCommand, whyNot } from './command'
 import { type CommandRegistration, EditorCommandRegistry } from './registry'
+import { paletteTexts } from './texts'
 
 /** The open document whose commands are listed; the frame of an editor is one. */
 export interface ListedDocument {
@@ -39,54 +40,34 @@ export function useRegistrations(
   return computed(() => registry.value)
 }
 
-const isListed = <Editor>({ run, isUnlisted }: Command<Editor>) => run !== undefined && !isUnlisted
-const categoryOf = (id: string) => id.split('.')[0]
-
-/**
- * Lists all commands of the table but the unlisted ones. The key `categories` followed by the first part of a name,
- * such as "arrange", is that of the category's text.
- */
-export const useListedCommands = <Editor extends CommandEditor>(
+/** Lists all commands of the table but the unlisted ones. */
+export function useListedCommands<Editor extends CommandEditor>(
   document: ListedDocument,
   editor: Editor,
   table: CommandTable<Editor>,
-  categories: string,
-): ComputedRef<EditorCommandRegistry> =>
-  useRegistrations(document, () => {
-    const t = (key: string) => document.i18n.value.t(key)
-    return Object.values(table)
-      .filter(isListed)
+): ComputedRef<EditorCommandRegistry> {
+  const { i18n, format } = document
+  const own = useEditorI18n(paletteTexts)
+  return useRegistrations(document, () =>
+    Object.values(table)
+      .filter(({ run, isUnlisted }) => run && !isUnlisted)
       .map((command): CommandRegistration => {
-        const { id, text, fullText, hint, icon, keys = [], keywords } = command
-        const label = fullText ?? text
+        const { id, fullText, hint, icon, keys = [], keywords } = command
+        const category = id.split('.')[0] as TextIn<'commandPalette.category'>
         return {
           descriptor: {
-            id: `${document.format}.${id}`,
-            label: typeof label === 'string' ? t(label) : label(editor),
-            category: t(categories + categoryOf(id)),
-            format: document.format,
+            id: `${format}.${id}`,
+            label: fullText ? i18n.value.t(fullText) : commandText(editor, command),
+            category: own.value.t(`commandPalette.category.${category}`),
+            format,
             ...(icon && { icon }),
-            ...(hint !== undefined && { description: t(hint) }),
-            ...(keys[0] !== undefined && { shortcut: keys[0] }),
-            ...(keywords !== undefined && { keywords: keywords.split(', ') }),
+            ...(hint && { description: i18n.value.t(hint) }),
+            ...(keys[0] && { shortcut: keys[0] }),
+            ...(keywords && { keywords: keywords.split(', ') }),
           },
           availability: () => whyNot(editor, command) ?? true,
           run: () => runCommand(editor, command),
         }
-      })
-  })
-
-/** For a test: keys of texts that the commands name and no catalog has. */
-export function missingCommandTexts<Editor>(
-  table: CommandTable<Editor>,
-  categories: string,
-  ...catalogs: readonly CatalogSet[]
-): readonly string[] {
-  const known = new Set(catalogs.flatMap((texts) => Object.keys(texts['en-US'] ?? {})))
-  return Object.values(table)
-    .flatMap((command) => {
-      const { id, text, fullText, hint } = command
-      return [text, fullText, hint, isListed(command) ? categories + categoryOf(id) : undefined]
-    })
-    .filter((key) => typeof key === 'string' && !known.has(key)) as string[]
+      }),
+  )
 }

@@ -1,6 +1,15 @@
 import type { IconName } from '@/ui/base'
 import type { MenuItem } from '@/ui/menu'
-import { type Command, type CommandEditor, type CommandMenu, commandText, runCommand, whyNot } from './command'
+import {
+  type Command,
+  type CommandEditor,
+  type CommandMenu,
+  type CommandName,
+  type CommandTable,
+  commandText,
+  runCommand,
+  whyNot,
+} from './command'
 
 /** A menu entry that knows what it does. */
 export interface CommandItem extends MenuItem {
@@ -63,9 +72,9 @@ function faceOf<Editor extends CommandEditor>(editor: Editor, command: Command<E
  * The commands of an editor for its components, by name. A command that was made on the spot, for a page that was
  * clicked say, may stand wherever a name may.
  */
-export function commandsFor<Editor extends CommandEditor, Id extends string>(
+export function commandsFor<Editor extends CommandEditor, Id extends CommandName>(
   editor: Editor,
-  table: Readonly<Record<Id, Command<Editor>>>,
+  table: CommandTable<Editor, Id>,
 ) {
   type One = Id | Command<Editor>
   const rowOf = (one: One): Command<Editor> => (typeof one === 'string' ? table[one] : one)
@@ -78,6 +87,11 @@ export function commandsFor<Editor extends CommandEditor, Id extends string>(
         ...(command.isOn && { active: command.isOn(editor), presentation: 'check' as const }),
         onActivate: () => void runCommand(editor, command),
       }
+    },
+    /** `<UiIconButton v-bind="iconButton('arrange.group')" />` */
+    iconButton(one: One) {
+      const command = rowOf(one)
+      return { ...faceOf(editor, command), onClick: () => void runCommand(editor, command) }
     },
     /** `<UiDropdown presentation="ribbon" v-bind="dropdown('arrange.menu')" />`, for a command with children. */
     dropdown(one: One) {

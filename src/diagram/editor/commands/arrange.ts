@@ -1,17 +1,7 @@
-import {
-  containerOf,
-  type Point,
-  type VsdxAction,
-  type VsdxAlignment,
-  type VsdxArrangement,
-  type VsdxAxis,
-  type VsdxElement,
-  type VsdxPage,
-  withListMembers,
-} from '../../model'
-import { inFlowOrder, proposeVsdxLayout, type VsdxLayoutKind } from '../../session'
+import type { IconName, TextIn } from '@/ui/base'
+import { type VsdxAction, type VsdxAlignment, type VsdxArrangement, type VsdxAxis, withListMembers } from '../../model'
 import type { DiagramEditor } from '../editor-context'
-import { growthActions } from '../stage/page-growth'
+import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 
 /** Runs an action on the selected elements of the page, if there are enough of them. */
 function onSelection(
@@ -69,67 +59,159 @@ export function addToGroup(editor: DiagramEditor): void {
   if (groupId) onSelection(editor, 2, (target) => [{ type: 'elements.group', ...target, groupId }])
 }
 
-const EDGE = 20
+const order = (mode: VsdxArrangement, icon: IconName): DrawingFacts => ({
+  text: `drawing.order.${mode}`,
+  icon,
+  run: (editor) => arrange(editor, mode),
+})
+export const orderCommands = drawingCommands(
+  {
+    'arrange.bringToFront': order('bringToFront', 'bring-front'),
+    'arrange.bringForward': order('bringForward', 'bring-forward'),
+    'arrange.sendBackward': order('sendBackward', 'send-backward'),
+    'arrange.sendToBack': order('sendToBack', 'send-back'),
+  },
+  { can: [isWritable, selects(1)], isUnlisted: true },
+)
 
-/** What a layout is about: the selected shapes, else those that connectors hold on to. Titles and frames stay. */
-function laidOutIds(editor: DiagramEditor, { elements }: VsdxPage): readonly string[] | undefined {
-  const selected = editor.selection.elements.value.filter(({ kind }) => kind !== 'connector')
-  if (selected.length > 1) return selected.map(({ id }) => id)
-  const numbers = new Set(elements.flatMap((one) => (one.kind === 'connector' ? [one.fromShapeId, one.toShapeId] : [])))
-  const connected = elements.filter(({ kind, sourceShapeId }) => kind !== 'connector' && numbers.has(sourceShapeId))
-  return connected.length > 1 ? connected.map(({ id }) => id) : undefined
-}
+const hasGroup = (editor: DiagramEditor) => canUngroup(editor) || 'drawing.cannot.noGroup'
+export const groupCommands = drawingCommands({
+  'arrange.group': {
+    text: 'drawing.group.group',
+    icon: 'group',
+    keys: ['Ctrl+G'],
+    can: [isWritable, selects(2)],
+    run: group,
+  },
+  'arrange.ungroup': {
+    text: 'drawing.group.ungroup',
+    icon: 'ungroup',
+    keys: ['Ctrl+Shift+G'],
+    can: [isWritable, hasGroup],
+    run: ungroup,
+  },
+  'arrange.addToGroup': {
+    text: 'drawing.group.add',
+    icon: 'plus',
+    can: [
+      isWritable,
+      selects(2),
+      hasGroup,
+      ({ selection }) =>
+        new Set(selection.elements.value.map(({ groupId }) => groupId)).size > 1 || 'drawing.cannot.sameGroup',
+    ],
+    isUnlisted: true,
+    run: addToGroup,
+  },
+})
 
-/** Moved as far as needed to lie on the page. What is too large for it begins at the edge; lanes keep their steps. */
-function onPage(
-  { width, height, elements: before }: VsdxPage,
-  elements: readonly VsdxElement[],
-): readonly VsdxElement[] {
-  const moved = elements.filter(({ kind }) => kind !== 'connector')
-  const ids = new Set(moved.map(({ id }) => id))
-  if (before.some((one) => ids.has(one.id) && containerOf(before, one))) return elements
-  const shift = (low: number, high: number, most: number) => Math.max(EDGE - low, Math.min(0, most - EDGE - high))
-  const left = Math.min(...moved.map(({ x }) => x))
-  const top = Math.min(...moved.map(({ y }) => y))
-  const dx = shift(left, Math.max(...moved.map((one) => one.x + one.width)), width)
-  const dy = shift(top, Math.max(...moved.map((one) => one.y + one.height)), height)
-  if (!dx && !dy) return elements
-  const shifted = ({ x, y }: Point): Point => ({ x: x + dx, y: y + dy })
-  return elements.map((one): VsdxElement => {
-    if (one.kind !== 'connector') return { ...one, ...shifted(one) }
-    return one.routePoints ? { ...one, ...shifted(one), routePoints: one.routePoints.map(shifted) } : one
-  })
-}
+const alignment = (to: VsdxAlignment & TextIn<'drawing.align'>, icon: IconName): DrawingFacts => ({
+  text: `drawing.align.${to}`,
+  icon,
+  run: (editor) => align(editor, to),
+})
+export const alignCommands = drawingCommands(
+  {
+    'arrange.alignLeft': alignment('left', 'position-left'),
+    'arrange.alignCenter': alignment('center', 'position-center'),
+    'arrange.alignRight': alignment('right', 'position-right'),
+    'arrange.alignTop': alignment('top', 'align-top'),
+    'arrange.alignMiddle': alignment('middle', 'align-middle'),
+    'arrange.alignBottom': alignment('bottom', 'align-bottom'),
+  },
+  { can: [isWritable, selects(2)], isUnlisted: true },
+)
 
-/** Shows how the page could be laid out; the drawing stays as it is. */
-export function previewLayout(editor: DiagramEditor, kind: VsdxLayoutKind): void {
-  const { value: page } = editor.page
-  const { value: session } = editor.session
-  if (!page || !session) return
-  const proposal = proposeVsdxLayout(page, kind, laidOutIds(editor, page))
-  if (!proposal.elements.length) return
-  const update = {
-    type: 'elements.update',
-    pageId: page.id,
-    elements: onPage(page, inFlowOrder(page, proposal)),
-  } as const
-  // As it will be, with connectors on their new ways.
-  const laidOut = session.probe([update]).pages.find(({ id }) => id === page.id)
-  const ids = new Set([...proposal.elementIds, ...update.elements.map(({ id }) => id)])
-  const elements = laidOut?.elements.filter(({ id }) => ids.has(id)) ?? []
-  editor.layoutPreview.value = { ...proposal, elements }
-}
+/** The same distances, also with everything brought into a row or column. */
+export const spaceCommands = drawingCommands(
+  {
+    'arrange.spaceAcross': {
+      text: 'drawing.space.horizontal',
+      icon: 'distribute-horizontal',
+      run: (editor) => space(editor, 'horizontal'),
+    },
+    'arrange.spaceDown': {
+      text: 'drawing.space.vertical',
+      icon: 'distribute-vertical',
+      run: (editor) => space(editor, 'vertical'),
+    },
+    'arrange.row': {
+      text: 'drawing.space.row',
+      icon: 'align-middle',
+      run: (editor) => autoAlignAndSpace(editor, 'horizontal'),
+    },
+    'arrange.column': {
+      text: 'drawing.space.column',
+      icon: 'position-center',
+      run: (editor) => autoAlignAndSpace(editor, 'vertical'),
+    },
+  },
+  { can: [isWritable, selects(3)], isUnlisted: true },
+)
 
-export function applyLayoutPreview(editor: DiagramEditor): void {
-  const { value: preview } = editor.layoutPreview
-  if (!preview || editor.isReadOnly.value) return
-  const { pageId, elements } = preview
-  const page = editor.pages.value.find(({ id }) => id === pageId)
-  const growth = page && editor.view.autoSizePage.value ? growthActions(page, elements) : []
-  const isDone = !elements.length || editor.run([{ type: 'elements.update', pageId, elements }, ...growth])
-  if (isDone) editor.layoutPreview.value = undefined
-}
+export const turnCommands = drawingCommands(
+  {
+    'arrange.rotateRight': {
+      text: 'drawing.turn.right',
+      icon: 'rotate-right',
+      run: (editor) => rotateSelection(editor, 90),
+    },
+    'arrange.rotateLeft': {
+      text: 'drawing.turn.left',
+      icon: 'rotate-left',
+      run: (editor) => rotateSelection(editor, -90),
+    },
+    'arrange.flipAcross': {
+      text: 'drawing.turn.horizontal',
+      icon: 'flip-horizontal',
+      run: (editor) => flipSelection(editor, 'horizontal'),
+    },
+    'arrange.flipOver': {
+      text: 'drawing.turn.vertical',
+      icon: 'flip-vertical',
+      run: (editor) => flipSelection(editor, 'vertical'),
+    },
+  },
+  { can: [isWritable, selects(1)], isUnlisted: true },
+)
 
-export function cancelLayoutPreview(editor: DiagramEditor): void {
-  editor.layoutPreview.value = undefined
-}
+export const arrangeMenus = drawingCommands({
+  'arrange.order': {
+    text: 'drawing.order.label',
+    icon: 'bring-front',
+    children: () => [Object.values(orderCommands)],
+  },
+  'arrange.align': {
+    text: 'drawing.align.label',
+    icon: 'position-left',
+    children: () => [Object.values(alignCommands)],
+  },
+  'arrange.space': {
+    text: 'drawing.space.label',
+    icon: 'distribute-horizontal',
+    can: [isWritable, selects(3)],
+    children: () => [Object.values(spaceCommands)],
+  },
+  'arrange.turn': {
+    text: 'drawing.turn.label',
+    icon: 'rotate-right',
+    children: () => {
+      const [right, left, ...flips] = Object.values(turnCommands)
+      return [[right, left], flips]
+    },
+  },
+})
+
+/** All of it in one menu. */
+export const arrangeMenu = drawingCommands({
+  'arrange.menu': {
+    text: 'drawing.ribbon.arrange',
+    icon: 'bring-front',
+    can: [isWritable, selects(1)],
+    children: () => [
+      Object.values(orderCommands),
+      Object.values(groupCommands),
+      [arrangeMenus['arrange.align'], arrangeMenus['arrange.space'], arrangeMenus['arrange.turn']],
+    ],
+  },
+})

@@ -3,6 +3,7 @@ import { personInitials } from '@/ui/base'
 import { buildCommentSubmission, type CommentItem, createCommentThreadOperations, type MentionRange } from '@/ui/canvas'
 import type { VsdxComment, VsdxElement } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { drawingCommands, isWritable } from './conditions'
 import { perEditor } from './per-editor'
 
 /** Where the comments of an element are marked on the page. */
@@ -173,3 +174,56 @@ function newCommentId(taken: ReadonlySet<string>): string {
   const id = `comment-${Date.now().toString(36)}-${++made}`
   return taken.has(id) ? newCommentId(taken) : id
 }
+
+/** The threads of all pages, in the order of the drawing. */
+const threads = ({ pages }: DiagramEditor) =>
+  pages.value.flatMap((page) => {
+    const all = [...(page.comments ?? []), ...page.elements.flatMap((element) => element.comments ?? [])]
+    return all.filter(({ parentId }) => parentId === undefined).map(({ id }) => ({ pageId: page.id, id }))
+  })
+
+function stepComment(editor: DiagramEditor, by: 1 | -1): void {
+  const comments = drawingComments(editor)
+  const all = threads(editor)
+  const at = all.findIndex(({ id }) => id === comments.activeId.value)
+  const next = all[at < 0 ? (by > 0 ? 0 : all.length - 1) : (at + by + all.length) % all.length]
+  if (!next) return
+  if (next.pageId !== editor.page.value?.id) editor.openPage(next.pageId)
+  comments.open(next.id)
+  editor.dock.right.value = 'comments'
+}
+
+const hasComments = (editor: DiagramEditor) => threads(editor).length > 0 || 'drawing.cannot.noComments'
+export const commentCommands = drawingCommands(
+  {
+    'review.newComment': { text: 'drawing.comment.new', icon: 'comment-add', can: [isWritable], run: startComment },
+    'review.deleteComment': {
+      text: 'drawing.comment.delete',
+      icon: 'comment-delete',
+      can: [
+        isWritable,
+        (editor) => {
+          const { commentEditorItems, activeId } = drawingComments(editor)
+          return commentEditorItems.value.some(({ id }) => id === activeId.value) || 'drawing.cannot.noComment'
+        },
+      ],
+      run(editor) {
+        const { activeId, remove } = drawingComments(editor)
+        remove(activeId.value!)
+      },
+    },
+    'review.previousComment': {
+      text: 'drawing.comment.previous',
+      icon: 'comment-previous',
+      can: [hasComments],
+      run: (editor) => stepComment(editor, -1),
+    },
+    'review.nextComment': {
+      text: 'drawing.comment.next',
+      icon: 'comment-next',
+      can: [hasComments],
+      run: (editor) => stepComment(editor, 1),
+    },
+  },
+  { isUnlisted: true },
+)

@@ -1,5 +1,6 @@
 import type { Point, VsdxArrow, VsdxConnector, VsdxElement, VsdxPage } from '../../model'
-import type { DiagramEditor } from '../editor-context'
+import type { DiagramEditor, DiagramTool } from '../editor-context'
+import { drawingCommands, isWritable } from './conditions'
 import { nearestSide } from './glue'
 import type { ElementIdentity } from './shapes'
 import { dressed } from './themes'
@@ -113,3 +114,49 @@ export function addConnectorFromGesture(editor: DiagramEditor, drawn: DrawnConne
   if (!page || editor.isReadOnly.value) return
   add(editor, page, connectorFromGesture(page, drawn, editor.nextIdentity('connector')))
 }
+
+const chosen = (tool: DiagramTool) => ({
+  isOn: (editor: DiagramEditor) => editor.tool.value === tool,
+  run: (editor: DiagramEditor) => void (editor.tool.value = tool),
+})
+
+/** What the next press on the page does. */
+export const toolCommands = drawingCommands(
+  {
+    'edit.pointer': {
+      text: 'drawing.tool.pointer',
+      icon: 'move',
+      keys: ['Ctrl+1'],
+      isUnlisted: true,
+      ...chosen('pointer'),
+    },
+    'insert.connector': {
+      text: 'drawing.tool.connector',
+      fullText: 'drawing.tool.drawConnector',
+      icon: 'connector-elbow',
+      keys: ['Ctrl+3'],
+      ...chosen('connector'),
+    },
+    'insert.text': {
+      text: 'drawing.tool.text',
+      fullText: 'drawing.tool.drawText',
+      icon: 'text-box',
+      keys: ['Ctrl+2'],
+      ...chosen('text'),
+    },
+  },
+  { can: [isWritable] },
+)
+
+export const connectorCommands = drawingCommands(
+  {
+    'insert.newConnector': {
+      text: 'drawing.tool.connector',
+      hint: 'drawing.insert.connectorHint',
+      icon: 'connector-elbow',
+      run: addConnector,
+    },
+    'insert.newLine': { text: 'drawing.tool.line', icon: 'line', run: addLine },
+  },
+  { can: [isWritable], isUnlisted: true },
+)

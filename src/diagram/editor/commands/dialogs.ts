@@ -2,6 +2,7 @@ import type { TextIn } from '@/ui/base'
 import { type Ref, ref } from 'vue'
 import { openEditorDialog } from '@/ui/controls'
 import type { DiagramEditor } from '../editor-context'
+import { drawingCommands, isWritable, selects } from './conditions'
 import { perEditor } from './per-editor'
 import { pageName, renamePage } from './pages'
 import { drawingText } from './texts'
@@ -50,3 +51,15 @@ export async function describeElement(editor: DiagramEditor): Promise<void> {
   const changes = { altText: text.trim() || undefined }
   editor.run([{ type: 'element.update', pageId, elementId: element.id, changes }])
 }
+
+export const dialogCommands = drawingCommands(
+  {
+    'insert.link': {
+      text: 'drawing.link.label',
+      icon: 'link-action',
+      run: (editor) => void (openDialog(editor).value = 'link'),
+    },
+    'edit.altText': { text: 'drawing.altText.title', icon: 'accessibility', run: describeElement },
+  },
+  { can: [isWritable, selects(1)], isUnlisted: true },
+)

@@ -1,7 +1,9 @@
 import { type ShallowRef, shallowRef } from 'vue'
+import type { TextKey } from '@/ui/base'
 import type { VsdxElement, VsdxElementChanges, VsdxShape, VsdxTextFormat, VsdxTextMargins } from '../../model'
 import { isBareGroup, VSDX_TEXT_MARGINS } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { drawingCommands, type DrawingFacts, isWritable, selects } from './conditions'
 import { selectedLetters } from './letters'
 import { perEditor } from './per-editor'
 
@@ -185,3 +187,87 @@ export function firstShape({ selection }: DiagramEditor): VsdxShape | undefined 
   const shape = selection.elements.value.find((element): element is VsdxShape => element.kind === 'shape')
   return shape && asSeen(shape)
 }
+
+const toggled = (name: 'bold' | 'italic' | 'strikethrough' | 'smallCaps', text: TextKey) => ({
+  text,
+  isOn: (editor: DiagramEditor) => selectedTextFormat(editor)[name] === true,
+  run: (editor: DiagramEditor) => toggleTextFormat(editor, name),
+})
+const raised = (position: 'superscript' | 'subscript'): DrawingFacts => {
+  const isOn = (editor: DiagramEditor) => selectedTextFormat(editor).position === position
+  return {
+    text: `drawing.font.${position}`,
+    icon: position,
+    isOn,
+    run: (editor) => patchTextFormat(editor, { position: isOn(editor) ? undefined : position }),
+  }
+}
+const hasCapitals = (editor: DiagramEditor) => selectedTextFormat(editor).caps === 'all'
+
+export const FONT_SIZES = [8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 32, 36, 48, 60, 72]
+function stepFontSize(editor: DiagramEditor, direction: 1 | -1) {
+  const { fontSizePt: size = 12 } = selectedTextFormat(editor)
+  const next = direction > 0 ? FONT_SIZES.find((one) => one > size) : FONT_SIZES.findLast((one) => one < size)
+  if (next !== undefined) patchTextFormat(editor, { fontSizePt: next })
+}
+
+/** How texts look, whole ones or the letters that are selected in one. */
+export const textCommands = drawingCommands(
+  {
+    'format.bold': { ...toggled('bold', 'font.bold'), icon: 'bold', keys: ['Ctrl+B'] },
+    'format.italic': { ...toggled('italic', 'font.italic'), icon: 'italic', keys: ['Ctrl+I'] },
+    'format.underline': {
+      text: 'font.underline',
+      icon: 'underline',
+      keys: ['Ctrl+U'],
+      isOn: (editor) => hasUnderline(selectedTextFormat(editor)),
+      run: (editor) => toggleTextFormat(editor, 'underline'),
+    },
+    'format.strikethrough': { ...toggled('strikethrough', 'drawing.font.strikethrough'), icon: 'strikethrough' },
+    'format.superscript': raised('superscript'),
+    'format.subscript': raised('subscript'),
+    'format.capitals': {
+      text: 'drawing.font.capitals',
+      icon: 'change-case',
+      isOn: hasCapitals,
+      run: (editor) => patchTextFormat(editor, { caps: hasCapitals(editor) ? undefined : 'all' }),
+    },
+    'format.smallCaps': toggled('smallCaps', 'drawing.font.smallCaps'),
+    'format.larger': {
+      text: 'drawing.font.increase',
+      icon: 'font-size-increase',
+      run: (editor) => stepFontSize(editor, 1),
+    },
+    'format.smaller': {
+      text: 'drawing.font.decrease',
+      icon: 'font-size-decrease',
+      run: (editor) => stepFontSize(editor, -1),
+    },
+  },
+  {
+    can: [
+      isWritable,
+      ({ selection }) => selection.elements.value.some(({ kind }) => kind !== 'image') || 'drawing.cannot.noText',
+    ],
+    isUnlisted: true,
+  },
+)
+
+export const formatCommands = drawingCommands({
+  'format.painter': {
+    text: 'drawing.command.formatPainter',
+    hint: 'drawing.command.formatPainterHint',
+    icon: 'format-painter',
+    can: [
+      isWritable,
+      (editor) => carriedFormat(editor).value !== undefined || selects(1)(editor),
+      (editor) =>
+        carriedFormat(editor).value !== undefined ||
+        formattedElement(editor)?.kind !== 'image' ||
+        'drawing.cannot.picture',
+    ],
+    isOn: (editor) => carriedFormat(editor).value !== undefined,
+    isUnlisted: true,
+    run: toggleFormatPainter,
+  },
+})

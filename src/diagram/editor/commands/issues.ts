@@ -1,5 +1,6 @@
 import { type ShallowRef, shallowRef } from 'vue'
 import { checkVsdxAccessibility, validateVsdxDiagram, type VsdxIssue } from '../../session'
+import { drawingCommands, isLoaded } from './conditions'
 import { perEditor } from './per-editor'
 
 export type DrawingCheck = 'accessibility' | 'diagram'
@@ -46,3 +47,19 @@ export const drawingIssues = perEditor((editor): DrawingIssues => {
     },
   }
 })
+
+export const issueCommands = drawingCommands(
+  {
+    'review.accessibility': {
+      text: 'drawing.issue.run.accessibility',
+      icon: 'accessibility',
+      run: (editor) => drawingIssues(editor).run('accessibility'),
+    },
+    'review.diagram': {
+      text: 'drawing.issue.run.diagram',
+      icon: 'layout-flowchart',
+      run: (editor) => drawingIssues(editor).run('diagram'),
+    },
+  },
+  { can: [isLoaded], isUnlisted: true },
+)

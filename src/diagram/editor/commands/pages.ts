@@ -1,5 +1,6 @@
 import type { VsdxAction, VsdxPage } from '../../model'
 import type { DiagramEditor, PresencePeer } from '../editor-context'
+import { drawingCommands, isWritable } from './conditions'
 
 export const PIXELS_PER_INCH = 96
 
@@ -168,3 +169,20 @@ export function describePage(editor: DiagramEditor, pageId: number, title: strin
   }
   editor.run([{ type: 'page.update', pageId, changes }])
 }
+
+export const pageCommands = drawingCommands(
+  {
+    'insert.page': {
+      text: 'drawing.page.insert',
+      icon: 'new-slide',
+      run: (editor) => addPage(editor, editor.page.value?.id),
+    },
+    'insert.background': {
+      text: 'drawing.page.newBackground',
+      icon: 'background-add',
+      isUnlisted: true,
+      run: createBackgroundPage,
+    },
+  },
+  { can: [isWritable] },
+)

@@ -3,6 +3,7 @@ import type { ShapeDataField, ShapeDataValue, VsdxAction, VsdxShape } from '../.
 import { createVsdxDataBindingActions, type DataTable } from '../../session'
 import type { DataProvider, DiagramEditor } from '../editor-context'
 import { parseVsdxCsv } from './csv'
+import { drawingCommands, isWritable } from './conditions'
 import { perEditor } from './per-editor'
 import { drawingText } from './texts'
 
@@ -123,3 +124,18 @@ export function refreshExternalData(editor: DiagramEditor, provider: DataProvide
   editor.notify(drawingText(editor, 'data.refreshing', { name: provider.label }))
   return loadTable(editor, () => provider.refresh())
 }
+
+export const dataCommands = drawingCommands(
+  {
+    'data.addField': {
+      text: 'drawing.data.add',
+      icon: 'plus',
+      can: [isWritable, ({ selection }) => selection.elements.value[0]?.kind === 'shape' || 'drawing.cannot.select1'],
+      run(editor) {
+        addShapeDataField(editor)
+        editor.dock.right.value = 'shape-data'
+      },
+    },
+  },
+  { isUnlisted: true },
+)

@@ -1,5 +1,7 @@
-import { type Point, shapeFromPreset, type ShapePreset } from '../../model'
+import { type Point, shapeFromPreset, type ShapePreset, type VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { shapeEditing } from '../geometry/shape-editing'
+import { drawingCommands, isUnlocked, isWritable } from './conditions'
 import { dressed } from './themes'
 
 export interface ElementIdentity {
@@ -41,3 +43,28 @@ export function droppedShape({ dataTransfer }: DragEvent): ShapePreset | undefin
     return undefined
   }
 }
+
+const onlyShape = ({ selection }: DiagramEditor): VsdxShape | undefined => {
+  const [only, another] = selection.elements.value
+  return only?.kind === 'shape' && !another ? only : undefined
+}
+export const shapeCommands = drawingCommands(
+  {
+    'edit.outline': {
+      text: 'drawing.shape.editOutline',
+      icon: 'data-edit',
+      can: [isWritable, (editor) => onlyShape(editor) !== undefined || 'drawing.cannot.selectOnly', isUnlocked],
+      run: (editor) => shapeEditing(editor).editShape(onlyShape(editor)!),
+    },
+    'insert.textBox': {
+      text: 'drawing.shape.textBox',
+      icon: 'text-box',
+      can: [isWritable],
+      run(editor) {
+        const id = editor.insertTextBox({ text: editor.i18n.value.t('drawing.shape.textBox') })
+        if (id !== undefined) editor.editText(id)
+      },
+    },
+  },
+  { isUnlisted: true },
+)

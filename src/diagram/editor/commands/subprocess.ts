@@ -1,5 +1,6 @@
 import type { Point, VsdxAction, VsdxElement, VsdxPage, VsdxShape } from '../../model'
 import type { DiagramEditor } from '../editor-context'
+import { drawingCommands, isWritable, selects } from './conditions'
 import { openDialog } from './dialogs'
 import { freeName, nextPageId } from './pages'
 import { drawingText } from './texts'
@@ -116,3 +117,42 @@ export function followPrimaryLink(editor: DiagramEditor): void {
   const target = linkedPageId(editor)
   if (target !== undefined) editor.openPage(target)
 }
+
+const isForeground = ({ page }: DiagramEditor) => !page.value?.isBackground || 'drawing.cannot.background'
+export const subprocessCommands = drawingCommands(
+  {
+    'insert.subprocess': {
+      text: 'drawing.subprocess.create',
+      hint: 'drawing.subprocess.createHint',
+      icon: 'create-subprocess',
+      can: [isWritable, isForeground],
+      run: (editor) => createSubprocess(editor, false),
+    },
+    'insert.subprocessOfSelection': {
+      text: 'drawing.subprocess.fromSelection',
+      hint: 'drawing.subprocess.fromSelectionHint',
+      icon: 'cut',
+      can: [isWritable, selects(1), isForeground],
+      run: (editor) => createSubprocess(editor, true),
+    },
+    'insert.subprocessLink': {
+      text: 'drawing.subprocess.link',
+      hint: 'drawing.subprocess.linkHint',
+      icon: 'link-action',
+      can: [
+        isWritable,
+        ({ selection }) => selection.elements.value[0]?.kind === 'shape' || 'drawing.cannot.select1',
+        (editor) => linkablePages(editor).length > 0 || 'drawing.cannot.noOtherPage',
+      ],
+      run: linkToExistingSubprocess,
+    },
+    'view.followLink': {
+      text: 'drawing.link.follow',
+      hint: 'drawing.link.followHint',
+      icon: 'slide-next',
+      can: [(editor) => linkedPageId(editor) !== undefined || 'drawing.cannot.noLink'],
+      run: followPrimaryLink,
+    },
+  },
+  { isUnlisted: true },
+)
