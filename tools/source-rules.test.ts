@@ -37,6 +37,17 @@ test('what people read stands in texts, in both languages, not in components', (
   expect(spoken).toEqual([])
 })
 
+/** Elements that hold a whole page or document: the browser asks them anew for every element that comes or goes. */
+const wholePage =
+  /(?:^|[\s,(>+~}])(?:\*|:root|(?:html|body|[.#][\w-]+-(?:app|editor|canvas|document|viewer|workspace))(?![\w-])[^\s,{>]*):has\(/m
+
+test('no style asks a whole page or document what it has', () => {
+  const asking = (readdirSync(join(root, 'src'), { recursive: true }) as string[])
+    .filter((file) => /\.(css|vue)$/.test(file))
+    .filter((file) => wholePage.test(read(`src/${file}`).replaceAll(/<script[^]*?<\/script>/g, '')))
+  expect(asking).toEqual([])
+})
+
 /** What lies outside the source: tools that only checks use, and the package's own data. */
 const mayBeReached =
   /\/(?:tools\/(?:documents\/(?:kind|connected-application|hands|saved-package|second-opinion\.mjs|transfer)|bench\/benchmark|look\/drawing)|package\.json)$/

@@ -9,7 +9,12 @@ interface PaperSize {
 /** The name of a size in `paperRules`, for the style `page` of what lies on it. */
 export const paperName = ({ width, height }: PaperSize): string => `paper-${Math.round(width)}-${Math.round(height)}`
 
-/** The style sheet with which each sheet of one print gets paper of its size. */
+/** Stands in the layer itself, so that nothing else is printed while it is there. */
+const onlyTheLayer = `
+  body > :not(.qrn-kit-print-layer) { display: none !important; }
+  html, body { overflow: visible !important; height: auto !important; background: none !important; }`
+
+/** The style sheet of a print layer: each sheet gets paper of its size, and nothing else is printed. */
 export function paperRules(sizes: Iterable<PaperSize>): string {
   // Of nearly equal ones the larger: what doesn't fit would take another sheet.
   const sorted = [...sizes].toSorted((a, b) => a.height - b.height || a.width - b.width)
@@ -17,7 +22,7 @@ export function paperRules(sizes: Iterable<PaperSize>): string {
   const rules = [...named].map(
     ([name, { width, height }]) => `@page ${name} { size: ${width}px ${height}px; margin: 0; }`,
   )
-  return `@media print { @page { margin: 0; } ${rules.join(' ')} }`
+  return `@media print { @page { margin: 0; } ${rules.join(' ')} ${onlyTheLayer} }`
 }
 
 export interface DrawnSheet extends PaperSize {
@@ -49,7 +54,7 @@ export function printText(text: string): void {
   const layer = document.createElement('div')
   layer.className = 'qrn-kit-print-layer is-hidden'
   const style = document.createElement('style')
-  style.textContent = '@media print { @page { margin: 18mm; } }'
+  style.textContent = `@media print { @page { margin: 18mm; } ${onlyTheLayer} }`
   const page = document.createElement('pre')
   page.className = 'qrn-kit-print-layer__text'
   page.textContent = text

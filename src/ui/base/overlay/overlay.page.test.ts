@@ -1,7 +1,7 @@
 import { disableAutoUnmount, enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, ref } from 'vue'
-import { ensureOverlayRoot } from './overlay-root'
+import { ensureOverlayRoot, openDialogs } from './overlay-root'
 import { collectThemeVariables } from './theme-variables'
 import UiOverlay from './UiOverlay.vue'
 
@@ -61,6 +61,18 @@ test('an open layer follows the theme of where it was declared', async () => {
   expect([read('--qrn-kit-docx-page'), read('--other')]).toEqual(['1px', ''])
   theme.value = 'rgb(4, 5, 6)'
   await vi.waitFor(() => expect(read('--qrn-kit-ui-accent')).toBe('rgb(4, 5, 6)'))
+})
+
+test('dialogs count from opening until they close or go', async () => {
+  const state = ref('open')
+  const dialog = () => mount(() => h(UiOverlay, { kind: 'dialog' }, () => h('i', { 'data-state': state.value })))
+  const first = dialog()
+  dialog()
+  await vi.waitFor(() => expect(openDialogs.value).toBe(2))
+  first.unmount()
+  expect(openDialogs.value).toBe(1)
+  state.value = 'closed'
+  await vi.waitFor(() => expect(openDialogs.value).toBe(0))
 })
 
 test('there is no theme without an element', () => expect(collectThemeVariables(null)).toEqual({}))
