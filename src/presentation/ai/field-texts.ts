@@ -2,8 +2,12 @@ import type { EditorActions } from '../model'
 import type { OfferedAction } from './action-texts'
 import type { HostField } from './refusals'
 
+/** Only the editors send it: callers name one font, which serves all letters that it has. */
+type OwnField = 'eastAsianFontFamily'
 /** Every field of the edits that callers are offered. */
-type OfferedField = { [Type in OfferedAction]: Exclude<keyof EditorActions[Type], 'type' | HostField> }[OfferedAction]
+type OfferedField = {
+  [Type in OfferedAction]: Exclude<keyof EditorActions[Type], 'type' | HostField | OwnField>
+}[OfferedAction]
 
 /** What the fields of commands mean, for those that need no words of their own. */
 export const FIELD_TEXTS = {

@@ -15,6 +15,8 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'font.family': ['Font', '字体'],
   'font.highlight': ['Highlight colour', '突出显示颜色'],
   'font.italic': ['Italic', '倾斜'],
+  'font.other': ['Another font…', '其他字体…'],
+  'font.otherName': ['Name of the font', '字体名称'],
   'font.size': ['Font size', '字号'],
   'font.strike': ['Strikethrough', '删除线'],
   'font.subscript': ['Subscript', '下标'],

@@ -195,6 +195,7 @@ export function createDocxEditorController(
       ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
       ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
     }),
+    locale: () => editorI18n.value.locale,
     onOpening: () => (pageStatus.value = { current: 0, total: 0 }),
     onLoaded(loaded, { isBeside, isAgain }) {
       const { document } = loaded

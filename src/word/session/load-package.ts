@@ -4,7 +4,7 @@ import {
   applyHostAuthorNames,
   type AuthorIdentity,
   authorNameAt,
-  createBlankDocument,
+  createNewDocument,
   isAuthorId,
   throwIfAborted,
   type WordDocument,
@@ -49,9 +49,12 @@ export interface LoadedPackage {
   readonly repairs: readonly ImportRepair[]
 }
 
-/** A document that was never in a file. */
-export async function newPackage(documentName: string): Promise<LoadedPackage> {
-  const kernel = await WordModelSession.create(await compileCompactWordKernel(), createBlankDocument(documentName))
+/** A document that was never in a file, as people who read the language begin one. */
+export async function newPackage(documentName: string, locale?: string): Promise<LoadedPackage> {
+  const kernel = await WordModelSession.create(
+    await compileCompactWordKernel(),
+    createNewDocument(documentName, locale),
+  )
   return { bytes: undefined, kernel, document: kernel.document, repairs: [] }
 }
 

@@ -3,7 +3,6 @@ import { defineTexts, type TextsOf } from '@/ui/base'
 export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.layouts.theme': ['Theme', '主题'],
   'pptx.layouts.themeName': ['Theme name', '主题名称'],
-  'pptx.layouts.otherFont': ['Another font…', '其他字体…'],
   'pptx.layouts.headingFont': ['Heading font', '标题字体'],
   'pptx.layouts.bodyFont': ['Body font', '正文字体'],
   'pptx.layouts.accent': ['Accent {number}', '着色 {number}'],

@@ -3,12 +3,12 @@ import type { ParagraphFormat, WordSection } from '@/word/model'
 export type IndentMarker = 'first' | 'left' | 'right'
 
 export interface RulerTick {
-  /** Eighths of an inch from the left margin. */
+  /** Steps from the left margin: eighths of an inch, or quarters of a centimetre. */
   readonly index: number
   /** Pixels of the page. */
   readonly left: number
   readonly level: 'major' | 'half' | 'quarter' | 'eighth'
-  /** Whole inches. */
+  /** Whole inches or centimetres. */
   readonly label?: string
 }
 
@@ -20,22 +20,28 @@ export interface RulerMetrics {
   readonly ticks: readonly RulerTick[]
 }
 
-const TICK = 12
+export type RulerUnit = 'inch' | 'centimetre'
+/** Pixels of the page from tick to tick, and ticks in a unit. */
+const TICKS = { inch: [12, 8], centimetre: [96 / 2.54 / 4, 4] } as const
 const PX_PER_PT = 96 / 72
 const MOST_PT = 360
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
 
-const levelOf = (index: number) =>
-  index % 8 === 0 ? 'major' : index % 4 === 0 ? 'half' : index % 2 === 0 ? 'quarter' : 'eighth'
+const levelOf = (index: number, perUnit: number) =>
+  index % perUnit === 0 ? 'major' : index % (perUnit / 2) === 0 ? 'half' : index % 2 === 0 ? 'quarter' : 'eighth'
 
-export function rulerMetrics({ pageSize, pageMargins }: Pick<WordSection, 'pageSize' | 'pageMargins'>): RulerMetrics {
+export function rulerMetrics(
+  { pageSize, pageMargins }: Pick<WordSection, 'pageSize' | 'pageMargins'>,
+  unit: RulerUnit = 'inch',
+): RulerMetrics {
+  const [tick, perUnit] = TICKS[unit]
   const width = pageSize?.width ?? 816
   const leftMargin = clamp((pageMargins?.left ?? 96) + (pageMargins?.gutter ?? 0), 0, width)
   const rightMargin = clamp(pageMargins?.right ?? 96, 0, width - leftMargin)
-  const count = Math.floor(Math.max(0, width - leftMargin - rightMargin) / TICK) + 1
+  const count = Math.floor(Math.max(0, width - leftMargin - rightMargin) / tick) + 1
   const ticks = Array.from({ length: count }, (_, index): RulerTick => {
-    const label = index > 0 && index % 8 === 0 ? { label: String(index / 8) } : {}
-    return { index, left: leftMargin + TICK * index, level: levelOf(index), ...label }
+    const label = index > 0 && index % perUnit === 0 ? { label: String(index / perUnit) } : {}
+    return { index, left: leftMargin + tick * index, level: levelOf(index, perUnit), ...label }
   })
   return { width, leftMargin, rightMargin, ticks }
 }

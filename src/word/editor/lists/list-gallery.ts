@@ -1,4 +1,4 @@
-import type { NumberingDefinition, NumberingLevel } from '@/word/model'
+import { formatListNumber, type NumberingDefinition, type NumberingLevel } from '@/word/model'
 import type { ListKind } from './lists'
 
 export interface ListGroup {
@@ -51,25 +51,6 @@ export function groupListDefinitions(
   return groups.filter(({ definitions }) => definitions.length)
 }
 
-const ROMAN = [
-  ['x', 10],
-  ['ix', 9],
-  ['v', 5],
-  ['iv', 4],
-  ['i', 1],
-] as const
-
-function numberText(value: number, format: string): string {
-  if (format === 'lowerLetter') return String.fromCharCode(96 + value)
-  if (format === 'upperLetter') return String.fromCharCode(64 + value)
-  if (!/roman$/i.test(format)) return format === 'decimalZero' ? `0${value}` : String(value)
-  let [rest, text] = [value, '']
-  for (const [letters, worth] of ROMAN) {
-    for (; rest >= worth; rest -= worth) text += letters
-  }
-  return format === 'upperRoman' ? text.toUpperCase() : text
-}
-
 /** Three lines of a list as a small sample. The indent is in CSS pixels. */
 export function listPreview({
   kind,
@@ -80,7 +61,7 @@ export function listPreview({
     const level = levels.find((one) => one.level === index) ?? levels[0]
     const marker = (level?.levelText || '•').replace(/%(\d)/g, (_, digit: string) => {
       const named = levels.find((one) => one.level === Number(digit) - 1) ?? level
-      return numberText(line + 1, named?.format ?? 'decimal')
+      return formatListNumber(line + 1, named?.format ?? 'decimal')
     })
     return { marker, indent: index * 12 }
   })

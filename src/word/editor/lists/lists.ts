@@ -3,11 +3,11 @@ import {
   type DocxCommand,
   findParagraph,
   type NumberingDefinition,
-  numberingPresets,
   type ParagraphBlock,
   paragraphsOf,
 } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
+import { listPresets } from './list-presets'
 
 export type ListKind = NumberingDefinition['kind']
 type ListAction = Omit<DocxCommand<'paragraph.list'>, 'type' | 'blockIds'>
@@ -45,17 +45,17 @@ const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ??
 export function useDocxLists(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'applyChange'
+    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'applyChange' | 'editorI18n'
   >,
 ): DocxLists {
-  const presets = numberingPresets()
+  const presets = computed(() => listPresets(editor.editorI18n.value.locale))
   const recentListIds = shallowRef<Record<ListKind, readonly string[]>>({ bullet: [], numbering: [], multilevel: [] })
   const listDesignerOpen = ref(false)
   const listDesignerDefinition = shallowRef<NumberingDefinition>()
   let isUpdating = false
 
   const definitions = computed(() => editor.snapshot.value.document.numberingDefinitions)
-  const availableListDefinitions = computed(() => [...definitions.value, ...presets])
+  const availableListDefinitions = computed(() => [...definitions.value, ...presets.value])
   const activeParagraph = computed(() => {
     const { document, selection } = editor.snapshot.value
     return selection && selection.kind !== 'object' ? findParagraph(document, selection.anchor.blockId) : undefined
@@ -121,7 +121,7 @@ export function useDocxLists(
     isUpdating = updates
     listDesignerOpen.value = true
   }
-  const presetOf = (kind: ListKind) => presets.find((preset) => preset.kind === kind)!
+  const presetOf = (kind: ListKind) => presets.value.find((preset) => preset.kind === kind)!
 
   return {
     recentListIds,

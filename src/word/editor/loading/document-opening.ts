@@ -30,6 +30,8 @@ export interface DocumentOpeningPorts {
   readonly preservesView: () => boolean
   /** Goes into every load; a caller's own options win. */
   readonly loadOptions: () => LoadOptions & { readonly documentName: string }
+  /** Of the person: new documents are as usual there. */
+  readonly locale: () => string
   readonly onOpening: () => void
   readonly onLoaded: (snapshot: WordEditorSnapshot, options: OpenOptions) => void
   readonly describeFailure: (error: unknown) => string
@@ -64,7 +66,7 @@ export function useDocxOpening(ports: DocumentOpeningPorts): DocumentOpening {
           given.onProcessingProgress?.(progress)
         },
       } satisfies LoadOptions
-      if (source === undefined) return { loaded: await newPackage(options.documentName), options }
+      if (source === undefined) return { loaded: await newPackage(options.documentName, ports.locale()), options }
       await announceStage('parsing', onStage)
       return { loaded: await loadPackage(await readSourceBytes(source), options), options }
     },

@@ -265,7 +265,7 @@ export function styleOfDraft(base: WordStyle, draft: StyleDraft, opened: StyleDr
     ...(__docxDocumentDefaultFontSizePt !== undefined && !isChanged('fontSize')
       ? { __docxDocumentDefaultFontSizePt }
       : {}),
-    name: draft.name.trim(),
+    name: isChanged('name') ? draft.name.trim() : base.name,
     ...(draft.basedOn && draft.basedOn !== base.id ? { basedOn: draft.basedOn } : {}),
     ...(draft.nextStyleId ? { nextStyleId: draft.nextStyleId } : {}),
     quickStyle: draft.quick,

@@ -14,6 +14,7 @@ import {
   stylePreview,
   withoutInherited,
 } from './style-definition'
+import { shownStyleName } from './style-names'
 import { createStyleState, type DocxStyleState, type StyleDraft } from './style-state'
 
 /** The paragraph styles of the document: to apply, choose by, change and make. */
@@ -67,6 +68,7 @@ export function useDocxStyles(
     | 'dispatchConfirmingUnmarked'
     | 'applyParagraphFormat'
     | 'setEditorSelection'
+    | 'editorI18n'
     | 'tr'
   >,
 ): DocxStyles {
@@ -75,7 +77,10 @@ export function useDocxStyles(
   let openedDraft: StyleDraft = state.styleDraft.value
   /** Typing doesn't change it, so the galleries aren't made anew for every letter. */
   const styles = computed(() => editor.snapshot.value.document.styles)
-  const orderedStyleDefinitions = computed(() => orderStyles(styles.value))
+  const orderedStyleDefinitions = computed(() => {
+    const { locale } = editor.editorI18n.value
+    return orderStyles(styles.value.map((style) => ({ ...style, name: shownStyleName(style.name, locale) })))
+  })
   /** Files of some programs recommend no style at all: then none is better than another. */
   const quickStyleDefinitions = computed(() => {
     const { value: all } = orderedStyleDefinitions
@@ -91,6 +96,7 @@ export function useDocxStyles(
     if (!state.showStyleGuides.value) return []
     return styles.value.filter(({ id }) => usedStyleIds.value.has(id)).map(({ id }, index) => [id, index] as const)
   })
+  const nameOf = (id: string) => orderedStyleDefinitions.value.find((style) => style.id === id)?.name ?? id
   const anchorBlock = () => editor.snapshot.value.selection?.anchor.blockId
 
   function applyStyle({ id }: WordStyle) {
@@ -200,7 +206,9 @@ export function useDocxStyles(
     styleSummary(style) {
       const { textFormat = {}, paragraphFormat = {} } = style
       return [
-        style.basedOn ? tr('docx.styles.basedOnSummary', { style: style.basedOn }) : tr('docx.styles.noBaseStyle'),
+        style.basedOn
+          ? tr('docx.styles.basedOnSummary', { style: nameOf(style.basedOn) })
+          : tr('docx.styles.noBaseStyle'),
         textFormat.fontFamily,
         textFormat.fontSizePt && `${textFormat.fontSizePt} pt`,
         paragraphFormat.alignment && tr(`docx.alignment.${paragraphFormat.alignment as TextIn<'docx.alignment'>}`),

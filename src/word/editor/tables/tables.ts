@@ -14,6 +14,7 @@ import {
 import { resolveTableGeometry, textColumnWidth } from '@/word/layout'
 import type { DocxEditorController } from '../editor-context'
 import { tableSelection } from '../selection/selection'
+import { shownStyleName } from '../styles/style-names'
 import { areBordersDrawn, type BorderPen, borderedCells } from './table-borders'
 
 export type StyleOption = 'headerRow' | 'totalRow' | 'firstColumn' | 'lastColumn' | 'bandedRows' | 'bandedColumns'
@@ -120,7 +121,13 @@ function previewOf({ id, name, cellCss = {}, regions = [] }: WordTableStyle): Ri
 export function useDocxTables(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'applyChange' | 'applyChanges' | 'dispatchConfirmingUnmarked' | 'setEditorSelection' | 'activeSection'
+    | 'snapshot'
+    | 'editorI18n'
+    | 'applyChange'
+    | 'applyChanges'
+    | 'dispatchConfirmingUnmarked'
+    | 'setEditorSelection'
+    | 'activeSection'
   >,
 ): DocxTables {
   const selectedTable = computed(() => {
@@ -150,7 +157,11 @@ export function useDocxTables(
       right: Math.max(...cells.map(({ columnEnd }) => columnEnd)),
     }
   })
-  const styles = computed(() => editor.snapshot.value.document.tableStyles)
+  const styles = computed(() => {
+    const { locale } = editor.editorI18n.value
+    const { tableStyles } = editor.snapshot.value.document
+    return tableStyles.map((style) => ({ ...style, name: shownStyleName(style.name, locale) }))
+  })
 
   const borderPen = shallowRef<BorderPen>({ style: 'single', widthPt: 0.5, color: '#000000' })
   /** The pen starts with the borders that are there. */

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { createNewDocument } from '@/word/model'
+import { WordKernel } from './word-kernel'
+
+test('a document that is begun in Chinese keeps its paper, font and language', () => {
+  const kernel = new WordKernel()
+  kernel.openModel(createNewDocument('通知', 'zh-CN'))
+  kernel.open(kernel.save())
+  const { sections, styles } = kernel.document
+  expect(sections[0]!.pageSize!.width).toBeCloseTo((210 * 96) / 25.4, 0)
+  expect(styles.find(({ id }) => id === 'Normal')!.textFormat).toMatchObject({
+    fontSlots: { eastAsia: '等线' },
+    __eastAsianLanguage: 'zh-CN',
+  })
+})
