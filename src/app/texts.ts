@@ -143,6 +143,7 @@ export const appTexts = {
   'kind.ofd': ['OFD document', 'OFD 文档'],
   'kind.epub': ['Book', '图书'],
   'kind.image': ['Picture', '图片'],
+  'tabs.close': ['Close {name}', '关闭 {name}'],
   'tabs.home': ['Files', '首页'],
   'tabs.unsaved': ['Unsaved changes', '有未保存的更改'],
   'panel.activity': ['AI activity', 'AI 活动'],

@@ -115,9 +115,11 @@ export async function openFile(workspace: Workspace, file: File): Promise<void> 
     },
   )
   if (!losses.length) return
-  const inChinese = createAppI18n(workspace.state.settings).locale === 'zh-CN'
+  const inChinese = isInChinese(workspace)
   workspace.state.message = { key: 'open.losses', parameters: { losses: describeLosses(losses, inChinese) } }
 }
+
+const isInChinese = ({ state }: Workspace) => createAppI18n(state.settings).locale === 'zh-CN'
 
 let tabs = 0
 
@@ -241,7 +243,8 @@ export async function openDraft(
 
 /** Numbered where a document of that name is open or in the recent list: "Notes 2.md". */
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
-  const { baseName, extension } = formatRow(workspace, format)
+  const { baseNames, extension } = formatRow(workspace, format)
+  const baseName = baseNames[isInChinese(workspace) ? 1 : 0]
   const taken = new Set([...workspace.state.tabs, ...workspace.state.records].map(({ fileName }) => fileName))
   let fileName = `${baseName}.${extension}`
   for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`

@@ -79,6 +79,8 @@ export interface OriginalDeck {
 export interface DeckBindingOptions {
   readonly isReadOnly: () => boolean
   readonly fileName: () => string
+  /** Of the person: new presentations are begun in it. */
+  readonly locale?: () => string
   readonly kernelModuleUrl: () => string | undefined
   /** Of a shared presentation, for the first one that is opened. */
   readonly collaborationState: () => Uint8Array | undefined
@@ -164,7 +166,12 @@ export function useDeckBinding(options: DeckBindingOptions): DeckBinding {
       const kernelModuleUrl = options.kernelModuleUrl()
       const choice = { ...watch, ...(kernelModuleUrl && { kernelModuleUrl }) }
       const state = session.value ? undefined : options.collaborationState()
-      const opened = await openFitting(source ?? (await createPptx(choice)), options.fileName(), choice, state)
+      const opened = await openFitting(
+        source ?? (await createPptx(choice, options.locale?.())),
+        options.fileName(),
+        choice,
+        state,
+      )
       if (source) sources.set(opened, source)
       return opened
     },

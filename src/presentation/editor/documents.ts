@@ -54,7 +54,7 @@ async function open(bytes: Uint8Array<ArrayBuffer>, { name }: { readonly name: s
     const insert = useInsertCommands(deck, selection, nothing, {
       category: String,
       series: String,
-      sample: () => ({ title: '', actual: '', plan: '' }),
+      sample: () => ({ title: '', actual: '', plan: '', quarters: [] }),
     })
     // Nobody types in a text while something else is cut.
     const text = { place: shallowRef(), end: nothing } as unknown as TextEditing

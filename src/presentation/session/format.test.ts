@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { documentText } from './document-text'
 import { createPptxArtifactPlugin } from './format'
-import { openPptxEditing } from './opening'
+import { createPptx, openPptxEditing } from './opening'
 import { applyEditorActions } from './session'
 
 test('a session goes on from what was kept of an earlier one', async () => {
@@ -53,4 +53,10 @@ test('a session goes on from an editor’s steps over the file that it began wit
   await expect(open({ editor: { ...editor, log } })).rejects.toThrow(
     'Editor session snapshot log baseDocumentId must match baseDocument id',
   )
+})
+
+test('a presentation that is begun in Chinese has Chinese layouts', async () => {
+  const session = await openPptxEditing(await createPptx({}, 'zh-CN'))
+  const { layouts, theme } = session.peekDocument()
+  expect([layouts![0]!.name, theme?.minorFont?.ea]).toEqual(['标题幻灯片', '等线'])
 })

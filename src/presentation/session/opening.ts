@@ -60,10 +60,15 @@ async function openStoredSession(bytes: Uint8Array, choice: KernelChoice): Promi
   return session
 }
 
-async function writeModel(document: PptxDocument, choice: KernelChoice): Promise<Uint8Array<ArrayBuffer>> {
+async function writeModel(
+  document: PptxDocument,
+  choice: KernelChoice,
+  language?: string,
+): Promise<Uint8Array<ArrayBuffer>> {
   const kernel = await openPptxKernel(choice)
   try {
-    kernel.request({ op: 'setGeneratedProperties', properties: { created: new Date().toISOString() } })
+    const properties = { created: new Date().toISOString(), ...(language !== undefined && { language }) }
+    kernel.request({ op: 'setGeneratedProperties', properties })
     kernel.request({ op: 'openModel', document, generatedDocument: true })
     return kernel.save()
   } finally {
@@ -71,10 +76,10 @@ async function writeModel(document: PptxDocument, choice: KernelChoice): Promise
   }
 }
 
-/** The bytes of a presentation with one title slide. */
-export async function createPptx(choice: KernelChoice = {}): Promise<Uint8Array<ArrayBuffer>> {
+/** The bytes of a presentation with one title slide, for people who read the language. */
+export async function createPptx(choice: KernelChoice = {}, language?: string): Promise<Uint8Array<ArrayBuffer>> {
   const empty: PptxDocument = { id: 'new', version: 1, slideSize: { width: 1280, height: 720 }, slides: [] }
-  const session = PptxKernelSession.open(await openPptxKernel(choice), await writeModel(empty, choice), 'new')
+  const session = PptxKernelSession.open(await openPptxKernel(choice), await writeModel(empty, choice, language), 'new')
   try {
     const [layout] = session.peekDocument().layouts ?? []
     const plan = session.planEditorActions([{ type: 'createSlide', ...(layout && { layoutId: layout.id }) }])

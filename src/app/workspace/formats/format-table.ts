@@ -25,8 +25,8 @@ export interface AppFormatEntry {
   readonly icon: string
   /** Of new and converted files, without a dot. */
   readonly extension: string
-  /** Of new documents. */
-  readonly baseName: string
+  /** Of new documents, in English and in Chinese. */
+  readonly baseNames: readonly [english: string, chinese: string]
   /** Opens in an editor, not in a viewer. */
   readonly editable: boolean
   /** Can be opened but isn't offered as a new document. */
@@ -38,23 +38,33 @@ export function createFormatTable(platform: { readonly mobile: boolean }): reado
   const row = (
     format: AppFormat,
     [label, documentLabel, shortLabel, icon]: readonly [string, string, string, string],
-    [baseName, extension]: readonly [string, string],
+    [english, chinese, extension]: readonly [string, string, string],
     { editable = true, hidden = false } = {},
-  ): AppFormatEntry => ({ format, label, documentLabel, shortLabel, icon, extension, baseName, editable, hidden })
+  ): AppFormatEntry => ({
+    format,
+    label,
+    documentLabel,
+    shortLabel,
+    icon,
+    extension,
+    baseNames: [english, chinese],
+    editable,
+    hidden,
+  })
   const viewer = { editable: false }
 
   return [
-    row('notes', ['手写笔记', '手写笔记本', '笔记', 'N'], ['Notebook', 'vornpad']),
-    row('docx', ['Word', 'Word 文档', 'DOCX', 'W'], ['Document', 'docx']),
-    row('pptx', ['PowerPoint', '演示文稿', 'PPTX', 'P'], ['Presentation', 'pptx']),
-    row('xlsx', ['Excel', 'Excel 工作簿', 'XLSX', 'X'], ['Workbook', 'xlsx']),
-    row('vsdx', ['Visio', 'Visio 绘图', 'VSDX', 'V'], ['Drawing', 'vsdx']),
-    row('markdown', ['Markdown', 'Markdown 文档', 'MD', 'M'], ['Notes', 'md']),
-    row('pdf', ['PDF', 'PDF 文档', 'PDF', 'PDF'], ['Document', 'pdf'], { editable: platform.mobile }),
-    row('jmp', ['JMP', 'JMP 数据表（只读）', 'JMP', 'JMP'], ['Data Table', 'jmp'], viewer),
-    row('ofd', ['OFD', 'OFD 文档（只读）', 'OFD', 'OFD'], ['Document', 'ofd'], { ...viewer, hidden: true }),
-    row('epub', ['EPUB', 'EPUB 图书（只读）', 'EPUB', 'EPUB'], ['Book', 'epub'], { ...viewer, hidden: true }),
-    row('text', ['文本与源代码', '文本文档', 'TXT', 'T'], ['Notes', 'txt'], { hidden: true }),
-    row('image', ['图片', '图片', '图片', 'IMG'], ['Image', 'png']),
+    row('notes', ['手写笔记', '手写笔记本', '笔记', 'N'], ['Notebook', '手写笔记', 'vornpad']),
+    row('docx', ['Word', 'Word 文档', 'DOCX', 'W'], ['Document', '文档', 'docx']),
+    row('pptx', ['PowerPoint', '演示文稿', 'PPTX', 'P'], ['Presentation', '演示文稿', 'pptx']),
+    row('xlsx', ['Excel', 'Excel 工作簿', 'XLSX', 'X'], ['Workbook', '工作簿', 'xlsx']),
+    row('vsdx', ['Visio', 'Visio 绘图', 'VSDX', 'V'], ['Drawing', '绘图', 'vsdx']),
+    row('markdown', ['Markdown', 'Markdown 文档', 'MD', 'M'], ['Notes', '笔记', 'md']),
+    row('pdf', ['PDF', 'PDF 文档', 'PDF', 'PDF'], ['Document', '文档', 'pdf'], { editable: platform.mobile }),
+    row('jmp', ['JMP', 'JMP 数据表（只读）', 'JMP', 'JMP'], ['Data Table', '数据表', 'jmp'], viewer),
+    row('ofd', ['OFD', 'OFD 文档（只读）', 'OFD', 'OFD'], ['Document', '文档', 'ofd'], { ...viewer, hidden: true }),
+    row('epub', ['EPUB', 'EPUB 图书（只读）', 'EPUB', 'EPUB'], ['Book', '图书', 'epub'], { ...viewer, hidden: true }),
+    row('text', ['文本与源代码', '文本文档', 'TXT', 'T'], ['Notes', '文本', 'txt'], { hidden: true }),
+    row('image', ['图片', '图片', '图片', 'IMG'], ['Image', '图片', 'png']),
   ]
 }

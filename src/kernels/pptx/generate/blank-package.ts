@@ -185,11 +185,37 @@ function masterXml(size: Size): string {
 }
 
 export interface GeneratedProperties {
+  /** Of the person who begins it, for the texts of layouts and the fonts; English unless given. */
+  readonly language?: string
   readonly resourceIdentity?: string
   readonly creator?: string
   readonly created?: string
   readonly modified?: string
 }
+
+const CHINESE_TEXTS: Readonly<Record<string, string>> = {
+  'Title Slide': '标题幻灯片',
+  'Title and Content': '标题和内容',
+  'Section Header': '节标题',
+  'Two Content': '两栏内容',
+  Comparison: '比较',
+  'Title Only': '仅标题',
+  Blank: '空白',
+  'Click to edit title': '单击此处编辑标题',
+  'Click to edit text': '单击此处编辑文本',
+  'Second level': '第二级',
+  'Third level': '第三级',
+  'Fourth level': '第四级',
+  'Fifth level': '第五级',
+}
+
+/** What people read of masters and layouts, in Chinese. */
+const inChinese = (markup: string) =>
+  markup
+    .replaceAll(/(<p:cSld name="|<a:t>)([^"<]+)/g, (whole, start: string, text: string) =>
+      text in CHINESE_TEXTS ? start + CHINESE_TEXTS[text]! : whole,
+    )
+    .replaceAll('lang="en-US"', 'lang="zh-CN" altLang="en-US"')
 
 /** A presentation without slides: one theme, one master and the built-in layouts, in the deck's size and colours. */
 export function blankPackage(
@@ -202,7 +228,11 @@ export function blankPackage(
       (theme?.colors[slot] ?? DEFAULT_THEME_COLORS[slot]!).replace('#', '').toUpperCase(),
     ]),
   )
-  const font = (latin: string | undefined) => ({ latinTypeface: latin ?? 'Arial' })
+  const isChinese = properties.language?.startsWith('zh') === true
+  const font = (latin: string | undefined) => ({
+    latinTypeface: latin ?? 'Arial',
+    ...(isChinese && { eaTypeface: '等线' }),
+  })
   const themeXml = writeTheme(
     { name: theme?.name ?? 'Plain', colors },
     { majorFont: font(theme?.majorFont?.latin), minorFont: font(theme?.minorFont?.latin) },
@@ -253,7 +283,10 @@ export function blankPackage(
       text: `<a:tblStyleLst${declaredPrefixes('a')} def="{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}"/>`,
     },
   ]
-  return createPackage(parts, {
+  const read = isChinese
+    ? parts.map((part) => (typeof part.text === 'string' ? { ...part, text: inChinese(part.text) } : part))
+    : parts
+  return createPackage(read, {
     properties: { 'dc:creator': creator, 'dcterms:created': time(created), 'dcterms:modified': time(modified) },
     extended: '<Slides>0</Slides>',
     modified: new Date(modified),

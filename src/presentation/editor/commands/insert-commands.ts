@@ -47,7 +47,12 @@ interface Words {
   readonly category: (number: number) => string
   readonly series: (number: number) => string
   /** Of the usual sample: what came in, and what was meant to, in four quarters. */
-  readonly sample: () => { readonly title: string; readonly actual: string; readonly plan: string }
+  readonly sample: () => {
+    readonly title: string
+    readonly actual: string
+    readonly plan: string
+    readonly quarters: readonly string[]
+  }
 }
 
 /** New pictures leave a border of the slide free. */
@@ -122,10 +127,10 @@ export function useInsertCommands(
     const sample = sampleChart(type, words)
     // Other kinds need numbers of their own.
     if (sample.series.length < 3 || type === 'stock') return sample
-    const { title, actual, plan } = words.sample()
+    const { title, actual, plan, quarters } = words.sample()
     return {
       title,
-      categories: ['Q1', 'Q2', 'Q3', 'Q4'],
+      categories: quarters,
       series: [
         { name: actual, values: [12, 18, 15, 24] },
         { name: plan, values: [10, 16, 20, 22] },
