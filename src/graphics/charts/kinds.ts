@@ -1,12 +1,30 @@
+import type { RenderChart } from './model/render-chart'
+
+/** By what plots of one element are told apart, with the name of the setting in files. */
+const PLOT_FACTS = { barDirection: 'barDir', ofPieType: 'ofPieType', radarStyle: 'radarStyle' } as const
+type PlotFact = keyof typeof PLOT_FACTS
+export const plotFacts = Object.entries(PLOT_FACTS) as readonly (readonly [PlotFact, string])[]
+
+/** What a plot says about its kind. */
+export type PlotFacts = Pick<RenderChart, PlotFact>
+
+/** Reads what a plot says about its kind; `settingOf` gives the value of a setting by its name in files. */
+export const readPlotFacts = (settingOf: (name: string) => string | undefined): PlotFacts =>
+  Object.fromEntries(
+    plotFacts.flatMap(([fact, name]) => {
+      const value = settingOf(name)
+      return value === undefined ? [] : [[fact, value]]
+    }),
+  )
+
 /** Which drawing a chart needs, and what it stands on. */
 export type ChartFamily = 'bar' | 'line' | 'area' | 'pie' | 'surface' | 'ownAxes'
 
 interface KindFacts {
   /** The plot's element in a file; for the newer kinds the name that their drawing goes by. */
   readonly element: string
-  /** What the element says where several kinds share it. */
-  readonly barDirection?: 'col' | 'bar'
-  readonly ofPieType?: 'pie' | 'bar'
+  /** What a plot must say to be of this kind, where several share its element. It is written and read by this. */
+  readonly says?: PlotFacts
   readonly family: ChartFamily
   /** "depth" has a third axis, on which the series stand behind each other. */
   readonly axes: 'category' | 'values' | 'depth' | 'none'
@@ -47,8 +65,8 @@ const row = <const Name extends string, const Element extends string, const Fami
 })
 
 const rows = [
-  row('column', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'col', ...AT_BARS }),
-  row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { barDirection: 'bar', ...AT_BARS }),
+  row('column', 'barChart', 'bar', 'category', 'fill', BAR, { says: { barDirection: 'col' }, ...AT_BARS }),
+  row('bar', 'barChart', 'bar', 'category', 'fill', BAR, { says: { barDirection: 'bar' }, ...AT_BARS }),
   row('line', 'lineChart', 'line', 'category', 'line', ['grouping varyColors', 'marker'], AT_POINTS),
   row('area', 'areaChart', 'area', 'category', 'fill', ['grouping varyColors', '']),
   row('pie', 'pieChart', 'pie', 'none', 'slices', ['varyColors', 'firstSliceAng'], AT_SLICES),
@@ -56,16 +74,17 @@ const rows = [
   row('scatter', 'scatterChart', 'ownAxes', 'values', 'points', ['scatterStyle varyColors', ''], AT_POINTS),
   row('bubble', 'bubbleChart', 'ownAxes', 'values', 'fill', ['varyColors', 'bubbleScale showNegBubbles'], AT_POINTS),
   row('radar', 'radarChart', 'ownAxes', 'category', 'line', ['radarStyle varyColors', ''], {
+    says: { radarStyle: 'marker' },
     labelPositions: ['outEnd'],
   }),
   row('stock', 'stockChart', 'line', 'category', 'points', ['', 'hiLowLines upDownBars'], AT_POINTS),
-  row('column3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'col' }),
-  row('bar3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { barDirection: 'bar' }),
+  row('column3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { says: { barDirection: 'col' } }),
+  row('bar3D', 'bar3DChart', 'bar', 'category', 'fill', BAR_3D, { says: { barDirection: 'bar' } }),
   row('line3D', 'line3DChart', 'line', 'depth', 'fill', ['grouping varyColors', '']),
   row('area3D', 'area3DChart', 'area', 'depth', 'fill', ['grouping varyColors', '']),
   row('pie3D', 'pie3DChart', 'pie', 'none', 'slices', ['varyColors', ''], AT_SLICES),
-  row('pieOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'pie', ...AT_SLICES }),
-  row('barOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { ofPieType: 'bar', ...AT_SLICES }),
+  row('pieOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { says: { ofPieType: 'pie' }, ...AT_SLICES }),
+  row('barOfPie', 'ofPieChart', 'pie', 'none', 'slices', OF_PIE, { says: { ofPieType: 'bar' }, ...AT_SLICES }),
   row('surface', 'surfaceChart', 'surface', 'depth', 'fill', ['wireframe', '']),
   row('surface3D', 'surface3DChart', 'surface', 'depth', 'fill', ['wireframe', '']),
   row('treemap', 'treemapChart', 'ownAxes', 'none', 'fill', undefined, { layoutId: 'treemap' }),
@@ -97,19 +116,14 @@ export const MADE_CHART_KINDS: readonly ChartKind[] = CHART_KINDS.filter(({ sett
 export const MIXED_CHART_ELEMENTS = ['barChart', 'lineChart', 'areaChart'] as const
 
 /**
- * The kind by its own name, or by the element of a plot. Elements that several kinds share need what the plot says about
- * its direction or second part, else they mean the first of these kinds.
+ * The kind by its own name, or by the element of a plot. Elements that several kinds share need what the plot says, else
+ * they mean the first of these kinds.
  */
-export function chartKind(
-  name: string | undefined,
-  { barDirection, ofPieType }: { readonly barDirection?: string; readonly ofPieType?: string } = {},
-): ChartKind | undefined {
+export function chartKind(name: string | undefined, said: PlotFacts = {}): ChartKind | undefined {
   const named = CHART_KINDS.find((kind) => kind.name === name)
   if (named) return named
   const sharing = CHART_KINDS.filter(({ element }) => element === name)
-  const isMeant = (kind: ChartKind) =>
-    kind.barDirection === (barDirection === 'bar' ? 'bar' : kind.barDirection && 'col') &&
-    kind.ofPieType === (ofPieType === 'bar' ? 'bar' : kind.ofPieType && 'pie')
+  const isMeant = ({ says = {} }: ChartKind) => plotFacts.every(([fact]) => !says[fact] || says[fact] === said[fact])
   return sharing.find(isMeant) ?? sharing[0]
 }
 

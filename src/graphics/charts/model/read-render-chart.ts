@@ -12,7 +12,7 @@ import {
   toNumber,
 } from './chart-xml'
 import { hexOfChannels } from '@/graphics/colour'
-import { chartFamily, is3DChart } from '../kinds'
+import { chartFamily, is3DChart, readPlotFacts } from '../kinds'
 import { accentsOf, drawingColor, drawingGradient, type SchemeColors } from './drawing-colors'
 import { cachedNumbers, cachedTexts, chartText, chartTitle, present } from './cached-values'
 import { readExtendedRenderChart } from './read-extended-chart'
@@ -101,7 +101,7 @@ export function readRenderChart(
     titleRuns: title && raisedRuns(title),
     series,
     grouping: valueOf(main, 'grouping'),
-    barDirection: valueOf(main, 'barDir'),
+    ...readPlotFacts((name) => valueOf(main, name)),
     gapWidth: numberOf(main, 'gapWidth'),
     overlap: numberOf(main, 'overlap'),
     barShape: barShapeOf(main),
@@ -114,12 +114,10 @@ export function readRenderChart(
     print: readPrint(childOf(space, 'printSettings')),
     holeSize: numberOf(main, 'holeSize'),
     firstSliceAngle: numberOf(main, 'firstSliceAng'),
-    radarStyle: valueOf(main, 'radarStyle'),
     scatterStyle: valueOf(main, 'scatterStyle'),
     bubbleScale: numberOf(main, 'bubbleScale'),
     showNegativeBubbles: flagOf(main, 'showNegBubbles'),
     sizeRepresents: type === 'bubbleChart' ? (valueOf(main, 'sizeRepresents') ?? 'area') : undefined,
-    ofPieType: valueOf(main, 'ofPieType'),
     splitType: valueOf(main, 'splitType'),
     splitPosition: numberOf(main, 'splitPos'),
     secondPieSize: numberOf(main, 'secondPieSize'),

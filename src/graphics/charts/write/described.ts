@@ -8,7 +8,16 @@ import type { NewChart } from './new-chart'
 export interface ChartDescription extends Partial<
   Pick<
     DrawingmlChartModel,
-    'title' | 'style' | 'legend' | 'categoryAxis' | 'valueAxis' | 'dataLabels' | 'stacked' | 'gapWidth' | 'rawType'
+    | 'title'
+    | 'style'
+    | 'legend'
+    | 'categoryAxis'
+    | 'valueAxis'
+    | 'dataLabels'
+    | 'stacked'
+    | 'gapWidth'
+    | 'rawType'
+    | 'drawing'
   >
 > {
   readonly kind: string
@@ -19,8 +28,12 @@ export interface ChartDescription extends Partial<
 }
 
 /** The kind of a chart that was read: what its record calls "unsupported" may be one that we know. */
-export const describedKind = ({ kind, rawType }: Pick<ChartDescription, 'kind' | 'rawType'>): ChartKind | undefined =>
-  chartKind(rawType ?? kind, kind === 'bar' || kind === 'bar3D' ? { barDirection: 'bar' } : {})
+export const describedKind = ({
+  kind,
+  rawType,
+  drawing,
+}: Pick<ChartDescription, 'kind' | 'rawType' | 'drawing'>): ChartKind | undefined =>
+  chartKind(rawType ?? kind, drawing ?? (kind === 'bar' ? { barDirection: 'bar' } : {}))
 
 /** The chart that a description asks for. */
 export function newChartOf(description: ChartDescription): NewChart {

@@ -4,7 +4,7 @@ import {
   EditablePart,
   newEditableElement as newElement,
 } from '@/ooxml'
-import { type ChartKind, chartKind, labelPositionsOf } from '../kinds'
+import { type ChartKind, chartKind, labelPositionsOf, readPlotFacts } from '../kinds'
 import type { RenderSeries } from '../model/render-chart'
 import { changeKind, dress, keepLabelsPlaced, straightenTitle } from './change-kind'
 import {
@@ -80,10 +80,10 @@ export interface ChartSeriesFormatChange {
 
 /** The kind of a plot that is there. */
 const kindOfPlot = (plot: EditableElement): ChartKind =>
-  chartKind(plot.name.slice(2), {
-    ...(plot.child('c:barDir')?.attributes.val === 'bar' && { barDirection: 'bar' }),
-    ...(plot.child('c:ofPieType')?.attributes.val === 'bar' && { ofPieType: 'bar' }),
-  }) ?? chartKind('column')!
+  chartKind(
+    plot.name.slice(2),
+    readPlotFacts((name) => plot.child(`c:${name}`)?.attributes.val),
+  ) ?? chartKind('column')!
 
 /** A chart's markup while it is edited: everything that isn't asked for stays. */
 export class ChartEdit {

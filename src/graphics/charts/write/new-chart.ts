@@ -1,5 +1,13 @@
 import { attributeText, declaredPrefixes, escapeXml10Text } from '@/ooxml'
-import { type ChartKind, chartKind, is3DChart, isStackedGrouping, labelPositionsOf } from '../kinds'
+import {
+  type ChartKind,
+  chartKind,
+  is3DChart,
+  isStackedGrouping,
+  labelPositionsOf,
+  type PlotFacts,
+  plotFacts,
+} from '../kinds'
 import type {
   RenderAxis,
   RenderChart,
@@ -37,7 +45,12 @@ export const val = (name: string, value: string | number | boolean | undefined):
 
 /** What the settings of a plot say when the chart doesn't. */
 const SETTINGS: Readonly<Record<string, (chart: NewChart, kind: ChartKind) => string>> = {
-  barDir: ({ barDirection }, kind) => val('barDir', barDirection ?? kind.barDirection),
+  ...Object.fromEntries(
+    plotFacts.map(([fact, name]) => [
+      name,
+      (chart: NewChart, { says }: ChartKind) => val(name, chart[fact] ?? says?.[fact]),
+    ]),
+  ),
   grouping: ({ grouping }, { family }) => val('grouping', grouping ?? (family === 'bar' ? 'clustered' : 'standard')),
   varyColors: ({ varyColors }, { look }) => val('varyColors', varyColors ?? look === 'slices'),
   gapWidth: ({ gapWidth }, { family }) => val('gapWidth', gapWidth ?? (family === 'pie' ? 100 : 150)),
@@ -47,10 +60,8 @@ const SETTINGS: Readonly<Record<string, (chart: NewChart, kind: ChartKind) => st
   firstSliceAng: ({ firstSliceAngle = 0 }) => val('firstSliceAng', firstSliceAngle),
   holeSize: ({ holeSize = 60 }) => val('holeSize', holeSize),
   scatterStyle: ({ scatterStyle = 'lineMarker' }) => val('scatterStyle', scatterStyle),
-  radarStyle: ({ radarStyle = 'marker' }) => val('radarStyle', radarStyle),
   bubbleScale: ({ bubbleScale = 100 }) => val('bubbleScale', bubbleScale),
   showNegBubbles: () => val('showNegBubbles', false),
-  ofPieType: ({ ofPieType }, kind) => val('ofPieType', ofPieType ?? kind.ofPieType),
   secondPieSize: ({ secondPieSize = 75 }) => val('secondPieSize', secondPieSize),
   serLines: () => '<c:serLines/>',
   hiLowLines: () => '<c:hiLowLines/>',
@@ -74,7 +85,7 @@ export function plotMarkup(kind: ChartKind, chart: NewChart, series = ''): strin
 /** The kind that a new chart has. */
 export const madeKind = (
   type: string | undefined,
-  chart: Partial<Pick<NewChart, 'barDirection' | 'ofPieType' | 'series'>> = {},
+  chart: PlotFacts & Partial<Pick<NewChart, 'series'>> = {},
 ): ChartKind => {
   const kind = chartKind(type ?? 'barChart', chart)
   if (!kind?.settings) throw new ChartRefusal('NotSupported', `Charts of the type "${type}" are not supported.`)
@@ -304,8 +315,8 @@ function axisMarkup(
 const DEPTH = 333_333_330
 
 export function axesMarkup(
-  { axes, family, barDirection: own }: ChartKind,
-  { axes: given, barDirection = own }: NewChart,
+  { axes, family, says }: ChartKind,
+  { axes: given, barDirection = says?.barDirection }: NewChart,
 ): string {
   if (axes === 'none') return ''
   const isLying = barDirection === 'bar'

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { parseXmlElement, type XmlElement } from '@/ooxml'
-import { MADE_CHART_KINDS } from '../kinds'
+import { type ChartKind, chartKind, MADE_CHART_KINDS } from '../kinds'
 import { type DrawingmlChartPatch, parseDrawingmlChart, readRenderChart } from '../model'
 import { childrenOf, chartParts, findIn, localName, plotsOf } from '../model/chart-xml'
-import { changeDescribed } from './described'
+import { changeDescribed, describedKind } from './described'
 import { ChartEdit } from './edit-chart'
 import { newChartMarkup } from './new-chart'
 import { sampleChart } from './sample'
@@ -55,9 +55,18 @@ function foreignParts(markup: string): string[] {
   return [...foreign(plot, inPlot), ...childrenOf(plot, 'ser').flatMap((one) => foreign(one, inSeries))]
 }
 
+test('kinds that share an element say what tells them apart', () => {
+  const isShared = ({ name, element }: ChartKind) =>
+    MADE_CHART_KINDS.some((other) => other.element === element && other.name !== name)
+  expect(MADE_CHART_KINDS.filter((kind) => isShared(kind) && !kind.says)).toEqual([])
+})
+
 test.each(MADE_CHART_KINDS)('a $name chart is made, read, and becomes every other kind', ({ name, element }) => {
   const markup = made(name)
-  expect(read(markup)).toMatchObject({ type: element, title: 'Made' })
+  const chart = read(markup)
+  expect(chart).toMatchObject({ type: element, title: 'Made' })
+  expect(chartKind(chart.type, chart)?.name).toBe(name)
+  expect(describedKind(parseDrawingmlChart(parseXmlElement(markup)))?.name).toBe(name)
   const count = valuesOf(markup).length
   for (const other of MADE_CHART_KINDS) {
     const edit = new ChartEdit(markup)
@@ -67,7 +76,8 @@ test.each(MADE_CHART_KINDS)('a $name chart is made, read, and becomes every othe
       continue
     }
     change()
-    expect([other.name, read(edit.markup).type, valuesOf(edit.markup), foreignParts(edit.markup)]).toEqual([
+    const now = read(edit.markup)
+    expect([chartKind(now.type, now)?.name, now.type, valuesOf(edit.markup), foreignParts(edit.markup)]).toEqual([
       other.name,
       other.element,
       valuesOf(markup),
