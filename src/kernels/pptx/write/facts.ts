@@ -2,6 +2,7 @@ import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxPlaceholder } from '@/presentation/model'
 import { elementLockKind } from '@/presentation/model'
 import { type Box, type GroupFrame, intoGroup } from '../drawing/box'
+import { fieldsWrittenWith, type FieldWrittenWith } from '../element-fields'
 import { LOCK_ATTRIBUTES, readPlaceholder } from '../read/facts'
 import { placeholderOf } from '../read/placeholders'
 import { type EditableElement, newElement } from '../xml/editable'
@@ -34,17 +35,25 @@ export function writePlaceholder(node: EditableElement, wanted: PptxPlaceholder 
     .set('hasCustomPrompt', wanted.hasCustomPrompt ? '1' : undefined)
 }
 
+type Fact = FieldWrittenWith<'facts'>
+const FACTS = fieldsWrittenWith('facts')
+
+/** How each fact is written into the element that names a shape. */
+const WRITERS: Readonly<Record<Fact, (names: EditableElement, wanted: PptxElement, node: EditableElement) => void>> = {
+  name: (names, { name = '' }) => void names.set('name', name),
+  title: (names, { title }) => void names.set('title', title),
+  description: (names, { description }) => void names.set('descr', description),
+  decorative: (names, { decorative = false }) => writeDecorative(names, decorative),
+  hidden: (names, { hidden }) => void names.set('hidden', hidden ? '1' : undefined),
+  locks: (_, wanted, node) => writeLocks(node, wanted),
+}
+
 /** Names, texts for screen readers, visibility, links and locks. */
 export function writeFacts(node: EditableElement, wanted: PptxElement, found: PptxElementBase, part: PartWriter): void {
   const names = namesElement(node)
   if (!names) return
-  if (wanted.name !== found.name) names.set('name', wanted.name ?? '')
-  if (wanted.title !== found.title) names.set('title', wanted.title)
-  if (wanted.description !== found.description) names.set('descr', wanted.description)
-  if (wanted.decorative !== found.decorative) writeDecorative(names, wanted.decorative === true)
-  if (wanted.hidden !== found.hidden) names.set('hidden', wanted.hidden ? '1' : undefined)
+  for (const fact of FACTS) if (!isEqual(wanted[fact], found[fact])) WRITERS[fact](names, wanted, node)
   writeLinks(names, wanted, { click: 'a:hlinkClick', hover: 'a:hlinkHover' }, part)
-  if (!isEqual(wanted.locks, found.locks)) writeLocks(node, wanted)
 }
 
 const DECORATIVE_EXTENSION = '{C183D7F6-B498-43B3-948B-1728B52AA6E4}'

@@ -1,5 +1,6 @@
 import { isEqual } from '@/schema'
 import type { PptxConnector, PptxElement, PptxElementBase, PptxPaint, ThemeRefs } from '@/presentation/model'
+import { fieldsWrittenWith } from '../element-fields'
 import { readOutline } from '../read/shape'
 import { readShapeLook, type ShapeLook } from '../read/look'
 import { channelsOf } from '../theme/color'
@@ -11,7 +12,10 @@ import { customGeometryXml, presetGeometryXml } from './outline'
 import type { PartWriter } from './part-writer'
 
 const FILLS = ['a:noFill', 'a:solidFill', 'a:gradFill', 'a:blipFill', 'a:pattFill', 'a:grpFill']
-const EFFECTS = ['shadow', 'innerShadow', 'glow', 'softEdge', 'reflection'] as const
+const OUTLINE = fieldsWrittenWith('outline')
+// With a gradient, the plain colour only repeats it.
+const FILL = fieldsWrittenWith('fill').filter((field) => field !== 'fill')
+const EFFECTS = fieldsWrittenWith('effects')
 const KNOWN_EFFECTS: ReadonlySet<string> = new Set(
   'a:outerShdw a:prstShdw a:innerShdw a:glow a:softEdge a:reflection'.split(' '),
 )
@@ -66,11 +70,12 @@ export function writeLook(
     return readShapeLook(sources, childNamed(node, 'style'), part.scope)
   }
   writeOutline(node, wanted, found, inherited, holder)
+  if (found.useBackgroundFill !== wanted.useBackgroundFill) {
+    node.set('useBgFill', wanted.useBackgroundFill ? '1' : undefined)
+  }
 
   const isSameFill =
-    isEqual(found.fillGradient, wanted.fillGradient) &&
-    isEqual(found.fillImage, wanted.fillImage) &&
-    isEqual(found.fillPattern, wanted.fillPattern) &&
+    FILL.every((field) => isEqual(found[field], wanted[field])) &&
     (found.fill === wanted.fill || wanted.fillGradient !== undefined) &&
     isEqual(refsOf(found.themeRefs, 'fill', 'fillGradient'), refsOf(wanted.themeRefs, 'fill', 'fillGradient'))
   // The fill of a film is its picture.
@@ -144,10 +149,7 @@ function writeOutline(
   const connector = wanted.type === 'shape' ? presetOf(wanted.connector) : undefined
   const foundConnector = presetOf((found as Partial<Extract<PptxElement, { type: 'shape' }>>).connector)
   const isSame =
-    found.shapeType === wanted.shapeType &&
-    isEqual(found.shapeAdjustments, wanted.shapeAdjustments) &&
-    isEqual(found.customGeometry, wanted.customGeometry) &&
-    (!isConnector || connector === foundConnector)
+    OUTLINE.every((field) => isEqual(found[field], wanted[field])) && (!isConnector || connector === foundConnector)
   const properties = childNamed(node, 'spPr')
   const hasOutline = properties?.children.some(({ name }) => name === 'a:prstGeom' || name === 'a:custGeom')
   if (isSame && (hasOutline || inherited.length > 0)) return

@@ -22,6 +22,8 @@ const ATTRIBUTES: readonly [keyof PptxTextBody, string, (value: never) => string
   ['rtlColumns', 'rtlCol', flag, '0'],
   ['upright', 'upright', flag, '0'],
   ['spaceFirstLastParagraph', 'spcFirstLastPara', flag, '0'],
+  ['fromWordArt', 'fromWordArt', flag, '0'],
+  ['forceAntiAlias', 'forceAA', flag, '0'],
 ]
 
 const INSETS = [
