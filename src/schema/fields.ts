@@ -94,7 +94,10 @@ export const patchOf =
     ) as Field<{ readonly [Name in keyof T]?: T[Name] | null }>
 
 /** A member that only the editors and their co-authors send. Connected applications aren't told of it. */
-export const internal = <T>(field: Field<T>): Field<T> => ({ ...field, 'x-aiOmit': true })
+export const internal = <T>(field: Field<T>): Field<T> & Internal => ({ ...field, 'x-aiOmit': true })
+export interface Internal {
+  readonly 'x-aiOmit': true
+}
 
 /** A record by free names, such as addresses. */
 export const map = <T>(description: string, values: Field<T>): Field<Readonly<Record<string, T>>> => ({

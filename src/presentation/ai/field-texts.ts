@@ -1,13 +1,6 @@
-import type { EditorActions } from '../model'
+import type { OfferedField } from '../model'
 import type { OfferedAction } from './action-texts'
 import type { HostField } from './refusals'
-
-/** Only the editors send it: callers name one font, which serves all letters that it has. */
-type OwnField = 'eastAsianFontFamily'
-/** Every field of the edits that callers are offered. */
-type OfferedField = {
-  [Type in OfferedAction]: Exclude<keyof EditorActions[Type], 'type' | HostField | OwnField>
-}[OfferedAction]
 
 /** What the fields of commands mean, for those that need no words of their own. */
 export const FIELD_TEXTS = {
@@ -255,4 +248,4 @@ export const FIELD_TEXTS = {
   'updateSlideAnimation.patch.transition': 'Whether the object comes in or goes out.',
   'updateSlideShow.customShows.id': 'Id of the custom show.',
   'layout.measureText.text': 'Text in one format; paragraphs are for more.',
-} satisfies Readonly<Record<OfferedField, string>> & Readonly<Record<string, string>>
+} satisfies Readonly<Record<Exclude<OfferedField<OfferedAction>, HostField>, string>> & Readonly<Record<string, string>>

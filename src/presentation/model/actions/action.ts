@@ -1,4 +1,4 @@
-import { findViolation, type SchemaDialect } from '@/schema'
+import { findViolation, type Internal, type SchemaDialect } from '@/schema'
 import { parseThemeColorReference } from '../theme-color'
 import { DEFINITIONS } from './definitions'
 import { RECORD_DEFINITIONS } from './records'
@@ -18,6 +18,13 @@ export type EditorActions = {
   > &
     Attribution
 }
+
+type Offered<F> = { [Name in keyof F]: F[Name] extends Internal ? never : Name }[keyof F]
+
+/** Names of the members of which connected applications are told. */
+export type OfferedField<Type extends EditorActionType> = {
+  [One in Type]: Offered<Table[One]['required']> | Offered<Table[One]['optional']>
+}[Type]
 
 /** An edit of a presentation: a record with its `type` and the members that the table names. */
 export type EditorAction = EditorActions[EditorActionType]
