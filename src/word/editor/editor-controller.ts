@@ -371,6 +371,7 @@ export function createDocxEditorController(
     ...useDocxParagraphDialog(
       () => selectionFormat.value,
       (format) => editor.applyParagraphFormat(format),
+      () => editorI18n.value.locale,
     ),
     ...useDocxViews(props, emit, {
       onLayoutChange() {

@@ -1,5 +1,13 @@
 import { KernelFailure } from '@/kernels/frame'
-import { type DocxCommand, inlineLength, type ParagraphBlock, type ParagraphFormat, type WordBlock } from '@/word/model'
+import {
+  type DocxCommand,
+  inlineLength,
+  type ParagraphBlock,
+  type ParagraphFormat,
+  type Patch,
+  resolveStyle,
+  type WordBlock,
+} from '@/word/model'
 import { type DocumentEdit, typingFormat } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { assignParagraphIds } from '../edit/rekey'
@@ -45,6 +53,24 @@ export function placeAfter(
   edit.insertBlocks(afterBlockId, 'after', blocks)
 }
 
+/** Indents in points and what stands for them in characters, which would win. */
+const IN_CHARACTERS = [
+  ['leftIndentPt', '__leftIndentChars'],
+  ['rightIndentPt', '__rightIndentChars'],
+  ['firstLineIndentPt', '__firstLineIndentChars'],
+] as const
+
+/** A patch whose indents hold, be those of the paragraph or of its style in characters. */
+function withHoldingIndents(edit: DocumentEdit, paragraph: ParagraphBlock, patch: Patch<ParagraphFormat>) {
+  if (!IN_CHARACTERS.some(([points]) => patch[points] !== undefined)) return patch
+  const style = resolveStyle(edit.get('styles'), paragraph.styleId ?? 'Normal')?.paragraphFormat
+  const ended = IN_CHARACTERS.flatMap(([points, characters]) => {
+    const now = paragraph.format[characters] ?? style?.[characters]
+    return typeof patch[points] === 'number' && patch[characters] === undefined && now ? [[characters, 0] as const] : []
+  })
+  return { ...patch, ...Object.fromEntries(ended) }
+}
+
 type WrittenFormat = ParagraphFormat & Pick<ParagraphBlock, 'outlineLevel' | 'lineHeightRule'>
 
 /** A paragraph with what a patch says of it, be it kept in its format or beside it. A list goes on with the block above. */
@@ -60,7 +86,7 @@ export function withFormat(
     next = listType === null ? leaveList(edit, next) : joinListOfType(edit, next, listType, above())
   if (typeof listLevel === 'number') next = bindToList(edit, next, next.listId, listLevel)
   if (styleId !== undefined) next = withStyle(edit, next, styleId)
-  let format = patchFormat<ParagraphFormat>(next.format, rest as ParagraphFormat)
+  let format = patchFormat<ParagraphFormat>(next.format, withHoldingIndents(edit, next, rest))
   if (rest.lineSpacing !== undefined) next = without(next, 'lineHeightRule')
   if (lineHeightRule) {
     const { lineSpacing: _, ...others } = format

@@ -6,6 +6,7 @@ import {
   formatRuns,
   type ParagraphFormat,
   paragraphsOf,
+  resolveParagraphFormats,
 } from '@/word/model'
 import { body, ids, openDocument, range, run, texts } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
@@ -308,4 +309,13 @@ describe('at the end of a page inside of a paragraph', () => {
       expect(shown(kernel)).toEqual(left)
     }
   })
+})
+
+test('an indent in points takes the place of one in characters', () => {
+  const kernel = openDocument({
+    body: '<w:p><w:pPr><w:ind w:firstLineChars="200" w:firstLine="640"/></w:pPr><w:r><w:t>正文</w:t></w:r></w:p>',
+  })
+  run(kernel, { type: 'paragraph.format', blockIds: ids(kernel), format: { firstLineIndentPt: 10 } })
+  const [paragraph] = paragraphsOf(kernel.document)
+  expect(resolveParagraphFormats(kernel.document.styles, paragraph!).paragraphFormat.firstLineIndentPt).toBe(10)
 })

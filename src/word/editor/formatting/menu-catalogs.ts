@@ -30,12 +30,13 @@ export function useDocxMenuCatalogs(
       { id: 'toggle', label: tr('docx.font.toggleCase') },
     ]),
     lineSpacingMenuItems: computed(() => {
-      const { lineSpacing = DEFAULT_LINE_SPACING, spaceBeforePt = 0, spaceAfterPt = 0 } = selectionFormat()
+      const { lineHeightRule, spaceBeforePt = 0, spaceAfterPt = 0, ...format } = selectionFormat()
+      const lineSpacing = lineHeightRule ? undefined : (format.lineSpacing ?? DEFAULT_LINE_SPACING)
       return [
         ...LINE_SPACINGS.map((spacing) => ({
           id: String(spacing),
           label: lineSpacingLabel(spacing),
-          checked: Math.abs(spacing - lineSpacing) < 0.001,
+          checked: lineSpacing !== undefined && Math.abs(spacing - lineSpacing) < 0.001,
         })),
         { id: 'options', label: tr('paragraph.lineSpacingOptions'), separatorBefore: true },
         {

@@ -2,14 +2,22 @@ import { ref, shallowRef, type Ref, type ShallowRef } from 'vue'
 import type { TabStop } from '@/word/model'
 import type { ParagraphPatch, SelectionFormat } from './paragraph-formatting'
 
+export const LINE_UNITS = ['multiple', 'exact', 'atLeast'] as const
+export type LineUnit = (typeof LINE_UNITS)[number]
+export const INDENT_UNITS = ['pt', 'characters'] as const
+export type IndentUnit = (typeof INDENT_UNITS)[number]
+
 /** What the paragraph dialog shows: numbers as they are typed. */
 export interface ParagraphDraft {
   readonly lineSpacing: string
+  /** Of the number in `lineSpacing`: lines, or points that each line has exactly or at least. */
+  readonly lineUnit: LineUnit
   readonly spaceBefore: string
   readonly spaceAfter: string
   readonly leftIndent: string
   readonly rightIndent: string
   readonly firstLineIndent: string
+  readonly firstLineUnit: IndentUnit
   readonly alignment: string
   readonly border: string
   /** "#" and six digits. */
@@ -32,17 +40,21 @@ export interface ParagraphDialog {
 }
 
 const MOST_POINTS = 1584
+const MOST_CHARACTERS = 40
 
-/** What stands in the dialog for a format. */
-export function paragraphDraftOf(format: SelectionFormat): ParagraphDraft {
+/** What stands in the dialog for a format. `unit` is that of indents where there is none yet. */
+export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt'): ParagraphDraft {
   const shown = (value = 0) => String(Math.round(value * 100) / 100)
+  const { lineHeightRule: rule, __firstLineIndentChars: characters, firstLineIndentPt } = format
   return {
-    lineSpacing: shown(format.lineSpacing ?? 1.15),
+    lineSpacing: shown(rule?.pt ?? format.lineSpacing ?? 1.15),
+    lineUnit: rule?.rule ?? 'multiple',
+    firstLineUnit: characters ? 'characters' : firstLineIndentPt ? 'pt' : unit,
     spaceBefore: shown(format.spaceBeforePt),
     spaceAfter: shown(format.spaceAfterPt),
     leftIndent: shown(format.leftIndentPt),
     rightIndent: shown(format.rightIndentPt),
-    firstLineIndent: shown(format.firstLineIndentPt),
+    firstLineIndent: shown(characters || firstLineIndentPt),
     alignment: format.alignment ?? 'left',
     border: format.borderPreset ?? 'none',
     shading: `#${(format.shading ?? 'FFFFFF').replace(/^#/, '')}`,
@@ -79,13 +91,32 @@ export function paragraphDialogFormat(
 ): ParagraphPatch {
   const indent = (text: string, value = 0) => read(text, value, -MOST_POINTS, MOST_POINTS)
   const space = (text: string, value = 0) => read(text, value, 0, MOST_POINTS)
+  const lineHeight = (): ParagraphPatch => {
+    const { lineUnit: rule, lineSpacing } = draft
+    if (rule === 'multiple') return { lineSpacing: read(lineSpacing, current.lineSpacing ?? 1.15, 0.5, 10) }
+    return { lineHeightRule: { rule, pt: read(lineSpacing, current.lineHeightRule?.pt ?? 12, 1, MOST_POINTS) } }
+  }
+  const firstLine = (): ParagraphPatch => {
+    if (draft.firstLineUnit === 'pt')
+      return { firstLineIndentPt: indent(draft.firstLineIndent, current.firstLineIndentPt) }
+    const characters = read(
+      draft.firstLineIndent,
+      current.__firstLineIndentChars ?? 0,
+      -MOST_CHARACTERS,
+      MOST_CHARACTERS,
+    )
+    // Programs that know no characters take the points.
+    return { firstLineIndentPt: characters * (current.fontSizePt ?? 12), __firstLineIndentChars: characters }
+  }
   const whole: { readonly [Field in keyof ParagraphDraft]: () => ParagraphPatch } = {
-    lineSpacing: () => ({ lineSpacing: read(draft.lineSpacing, current.lineSpacing ?? 1.15, 0.5, 10) }),
+    lineSpacing: lineHeight,
+    lineUnit: lineHeight,
     spaceBefore: () => ({ spaceBeforePt: space(draft.spaceBefore, current.spaceBeforePt) }),
     spaceAfter: () => ({ spaceAfterPt: space(draft.spaceAfter, current.spaceAfterPt) }),
     leftIndent: () => ({ leftIndentPt: indent(draft.leftIndent, current.leftIndentPt) }),
     rightIndent: () => ({ rightIndentPt: indent(draft.rightIndent, current.rightIndentPt) }),
-    firstLineIndent: () => ({ firstLineIndentPt: indent(draft.firstLineIndent, current.firstLineIndentPt) }),
+    firstLineIndent: firstLine,
+    firstLineUnit: firstLine,
     alignment: () => ({ alignment: draft.alignment }),
     border: () => ({ borderPreset: draft.border as NonNullable<SelectionFormat['borderPreset']> }),
     shading: () => ({ shading: draft.shading === 'none' ? null : draft.shading.replace(/^#/, '') }),
@@ -119,13 +150,14 @@ export function addTabStop(
 export function useDocxParagraphDialog(
   selectionFormat: () => SelectionFormat,
   applyParagraphFormat: (format: ParagraphPatch) => void,
+  locale: () => string,
 ): ParagraphDialog {
   const paragraphDialogOpen = ref(false)
   let opened = paragraphDraftOf({})
   const paragraphDraft = shallowRef(opened)
 
   function openParagraphDialog() {
-    paragraphDraft.value = opened = paragraphDraftOf(selectionFormat())
+    paragraphDraft.value = opened = paragraphDraftOf(selectionFormat(), locale().startsWith('zh') ? 'characters' : 'pt')
     paragraphDialogOpen.value = true
   }
 

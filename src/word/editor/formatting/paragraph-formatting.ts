@@ -1,6 +1,7 @@
 import {
   type DocxCommand,
   findTable,
+  type LineHeightRule,
   orderSelection,
   type ParagraphBlock,
   type ParagraphFormat,
@@ -17,7 +18,8 @@ import type { DocxEditorController } from '../editor-context'
 export type ParagraphPatch = DocxCommand<'paragraph.format'>['format']
 
 /** What the selected text and paragraphs have in common. */
-export type SelectionFormat = TextFormat & ParagraphFormat & { readonly styleId?: string }
+export type SelectionFormat = TextFormat &
+  ParagraphFormat & { readonly styleId?: string; readonly lineHeightRule?: LineHeightRule }
 
 const paragraphsIn = (blocks: readonly { readonly type: string }[]): ParagraphBlock[] =>
   blocks.flatMap((block) =>

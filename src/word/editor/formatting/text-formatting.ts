@@ -54,6 +54,7 @@ const PAINTED_PARAGRAPH = [
   'spaceBeforePt',
   'spaceAfterPt',
   'lineSpacing',
+  'lineHeightRule',
   'styleId',
   'listType',
   'listLevel',

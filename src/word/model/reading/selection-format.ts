@@ -1,7 +1,8 @@
+import { isEqual } from '@/schema'
 import type { ParagraphBlock, TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import { WordEditorError } from '../error'
-import type { ParagraphFormat, TextFormat } from '../records/format'
+import type { LineHeightRule, ParagraphFormat, TextFormat } from '../records/format'
 import { FONT_SLOTS, fontsByScript } from '../looks/chosen-font'
 import { mergeFormats } from '../looks/merge-formats'
 import type { WordSelection } from '../records/position'
@@ -9,6 +10,7 @@ import { orderSelection, paragraphSelectionSpan } from '../text/selection'
 import { collectTextSpans, formatAtOffset, formatsInRange } from '../text/span'
 import { paragraphText } from '../text/text'
 import {
+  lineHeightRule,
   outlineLevelOf,
   paragraphStyleId,
   resolveParagraphFormats,
@@ -23,6 +25,8 @@ export type SelectionFormat = TextFormat &
     readonly styleId?: string
     readonly listLevel?: number
     readonly outlineLevel?: number | null
+    /** In the place of `lineSpacing`. */
+    readonly lineHeightRule?: LineHeightRule
   }
 
 const TEXT_KEYS = [
@@ -50,9 +54,11 @@ const PARAGRAPH_KEYS = [
   'leftIndentPt',
   'rightIndentPt',
   'firstLineIndentPt',
+  '__firstLineIndentChars',
   'spaceBeforePt',
   'spaceAfterPt',
   'lineSpacing',
+  'lineHeightRule',
   'styleId',
   'listType',
   'listLevel',
@@ -164,7 +170,9 @@ function selectedParagraphs({ rows }: TableBlock, ids: ReadonlySet<string>): Par
 /** What a paragraph says beside its format. */
 function paragraphFacts({ styles }: Styled, paragraph: ParagraphBlock) {
   const listLevel = paragraph.listLevel ?? paragraph.format.listLevel
+  const rule = lineHeightRule(paragraph, resolveParagraphFormats(styles, paragraph).paragraphFormat)
   return {
+    ...(rule && { lineHeightRule: rule, lineSpacing: undefined }),
     styleId: paragraphStyleId(paragraph, styles),
     ...(listLevel !== undefined && { listLevel }),
     outlineLevel: outlineLevelOf(paragraph) ?? null,
@@ -179,7 +187,7 @@ function paragraphRecord(document: Styled, paragraph: ParagraphBlock): Partial<S
 
 function commonFormat(runs: readonly TextFormat[], paragraphs: readonly Partial<SelectionFormat>[]): SelectionFormat {
   const shared = <Item extends object>(items: readonly Item[], key: keyof Item) =>
-    items.every((item) => item[key] === items[0]![key]) ? items[0]?.[key] : undefined
+    items.every((item) => isEqual(item[key], items[0]![key])) ? items[0]?.[key] : undefined
   const fonts = runs.map(fontsByScript)
   const fontSlots = Object.fromEntries(
     FONT_SLOTS.flatMap((slot) => {

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { type ParagraphDraft, paragraphDialogFormat, paragraphDraftOf } from './paragraph-dialog'
+
+test.each<[string, object, Partial<ParagraphDraft>, object]>([
+  ['lines', {}, { lineSpacing: '1.5' }, { lineSpacing: 1.5 }],
+  ['exact points', {}, { lineSpacing: '28', lineUnit: 'exact' }, { lineHeightRule: { rule: 'exact', pt: 28 } }],
+  [
+    'other points',
+    { lineHeightRule: { rule: 'exact', pt: 28 } },
+    { lineSpacing: '29' },
+    { lineHeightRule: { rule: 'exact', pt: 29 } },
+  ],
+  [
+    'an indent of two characters',
+    { fontSizePt: 16 },
+    { firstLineIndent: '2', firstLineUnit: 'characters' },
+    { firstLineIndentPt: 32, __firstLineIndentChars: 2 },
+  ],
+  ['nothing', { __firstLineIndentChars: 2, lineHeightRule: { rule: 'atLeast', pt: 12 } }, {}, {}],
+])('the paragraph dialog writes %s', (_, current, typed, written) => {
+  const opened = paragraphDraftOf(current)
+  expect(paragraphDialogFormat({ ...opened, ...typed }, opened, current)).toEqual(written)
+})
