@@ -12,7 +12,7 @@ import {
   upperGamma,
 } from './special-functions'
 import { meanOf, numbersOf, squaredDeviations, varianceOf } from './statistics'
-import { combinations } from './trigonometry'
+import { combinations } from './combinations'
 
 /** Probability distributions, their inverses, and the tests that stand on them. */
 

@@ -1,26 +1,9 @@
 import { CellError } from '../../store'
 import { power } from '../compile/operators'
-import { DIVISION_BY_ZERO, type Evaluation, finite, Matrix, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
+import { DIVISION_BY_ZERO, type Evaluation, finite, NUMBER_ERROR, type Value, VALUE_ERROR } from '../value'
 import { type FunctionTable, inCell, plain } from './definition'
+import { correct } from './rounding'
 import { summaryOf } from './statistics'
-
-/** Rounds half away from zero, as people do on paper: 2.675 to two digits is 2.68, though its binary form lies below. */
-export function roundTo(value: number, digits: number, round: (value: number) => number = Math.round): number {
-  const places = Math.trunc(digits)
-  if (places > 15) return value
-  if (places < -308) return 0
-  const shifted = shift(Math.abs(value), places)
-  const rounded = shift(round(correct(shifted)), -places)
-  return value < 0 ? 0 - rounded : rounded
-}
-
-function shift(value: number, places: number): number {
-  const [digits = '0', exponent = '0'] = String(value).split('e')
-  return Number(`${digits}e${Number(exponent) + places}`)
-}
-
-/** Leaves out what only binary fractions add behind the 15th digit. */
-const correct = (value: number) => (Math.abs(value) < 1e15 ? Number(value.toPrecision(15)) : value)
 
 function sum(e: Evaluation, ...values: Value[]): number {
   const column = summaryOf(e, values[0])
@@ -59,28 +42,42 @@ function sumProduct(e: Evaluation, ...values: Value[]): Value {
   return total
 }
 
-/** A multiple of `step` near `value`, chosen by `round`. */
-export function toMultiple(value: number, step: number, round: (value: number) => number): number {
-  return step === 0 ? 0 : round(correct(value / step)) * step
-}
+/** Sums what a function makes of the numbers that stand at the same place in two lists. */
+const pairwise = (calculate: (one: number, other: number) => number) =>
+  inCell(
+    'rr',
+    (e, one: Value, other: Value) => {
+      const [a, b] = [e.table(one).values, e.table(other).values]
+      if (a.length !== b.length) return CellError.of('#N/A')
+      let total = 0
+      let hasPairs = false
+      for (const [index, x] of a.entries()) {
+        const y = b[index]!
+        if (x instanceof CellError) return x
+        if (y instanceof CellError) return y
+        if (typeof x !== 'number' || typeof y !== 'number') continue
+        total += calculate(x, y)
+        hasPairs = true
+      }
+      return hasPairs ? total : DIVISION_BY_ZERO
+    },
+    { takesArrays: true },
+  )
 
 export const MATHS: FunctionTable = {
   ABS: plain('n', (value: number) => Math.abs(value)),
-  INT: plain('n', (value: number) => Math.floor(value)),
+  SIGN: plain('n', (value: number) => Math.sign(value)),
   MOD: plain('nn', (value: number, divisor: number) => {
     if (divisor === 0) return DIVISION_BY_ZERO
     const rest = value - divisor * Math.floor(correct(value / divisor))
     return Math.abs(rest) < Math.abs(divisor) * 1e-14 ? 0 : rest
   }),
+  QUOTIENT: plain('nn', (value: number, divisor: number) =>
+    divisor === 0 ? DIVISION_BY_ZERO : Math.trunc(value / divisor),
+  ),
   PI: plain('', () => Math.PI),
-  PRODUCT: inCell('||r', product),
-  ROUND: plain('nn', (value: number, digits: number) => roundTo(value, digits)),
-  ROUNDDOWN: plain('nn', (value: number, digits: number) => roundTo(value, digits, Math.floor)),
-  ROUNDUP: plain('nn', (value: number, digits: number) => roundTo(value, digits, Math.ceil)),
   SQRT: plain('n', (value: number) => (value < 0 ? NUMBER_ERROR : Math.sqrt(value))),
-  SUM: inCell('||r', sum),
-  SUMPRODUCT: inCell('r||r', sumProduct, { takesArrays: true }),
-  SIGN: plain('n', (value: number) => Math.sign(value)),
+  SQRTPI: plain('n', (value: number) => (value < 0 ? NUMBER_ERROR : Math.sqrt(value * Math.PI))),
   POWER: plain('nn', power),
   EXP: plain('n', (value: number) => finite(Math.exp(value))),
   LN: plain('n', (value: number) => (value <= 0 ? NUMBER_ERROR : Math.log(value))),
@@ -89,6 +86,22 @@ export const MATHS: FunctionTable = {
     if (value <= 0 || base <= 0) return NUMBER_ERROR
     if (base === 1) return DIVISION_BY_ZERO
     return base === 10 ? Math.log10(value) : base === 2 ? Math.log2(value) : Math.log(value) / Math.log(base)
+  }),
+  PRODUCT: inCell('||r', product),
+  SUM: inCell('||r', sum),
+  SUMPRODUCT: inCell('r||r', sumProduct, { takesArrays: true }),
+  SUMSQ: inCell('r||r', (e, ...values: Value[]) => {
+    let sum = 0
+    e.numbers(values, (value) => (sum += value * value))
+    return sum
+  }),
+  SUMX2MY2: pairwise((x, y) => x * x - y * y),
+  SUMX2PY2: pairwise((x, y) => x * x + y * y),
+  SUMXMY2: pairwise((x, y) => (x - y) ** 2),
+  SERIESSUM: inCell('nnnr', (e, x: number, first: number, step: number, list: Value) => {
+    let [sum, index] = [0, 0]
+    e.numbers([list], (coefficient) => (sum += coefficient * x ** (first + step * index++)))
+    return finite(sum)
   }),
   RAND: inCell('', (e) => e.random(), { isVolatile: true }),
   RANDBETWEEN: inCell(
@@ -99,21 +112,4 @@ export const MATHS: FunctionTable = {
     },
     { isVolatile: true },
   ),
-  SEQUENCE: inCell(
-    'n|nnn',
-    (_, rows: number, columns = 1, start = 1, step = 1) =>
-      Matrix.fill(
-        Math.trunc(rows),
-        Math.trunc(columns),
-        (row, column) => start + (row * Math.trunc(columns) + column) * step,
-      ),
-    { givesArray: true },
-  ),
-  CEILING: plain('nn', (value: number, step: number) =>
-    value > 0 && step < 0 ? NUMBER_ERROR : toMultiple(value, step, Math.ceil),
-  ),
-  FLOOR: plain('nn', (value: number, step: number) => {
-    if (value > 0 && step < 0) return NUMBER_ERROR
-    return step === 0 && value !== 0 ? DIVISION_BY_ZERO : toMultiple(value, step, Math.floor)
-  }),
 }

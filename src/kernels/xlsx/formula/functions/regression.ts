@@ -11,7 +11,7 @@ import {
 import { type FunctionTable, inCell } from './definition'
 import { pairsOf } from './distributions'
 import { meanOf, numbersOf, sorted, squaredDeviations, sumOf, varianceOf } from './statistics'
-import { eliminate } from './trigonometry'
+import { eliminate } from './matrices'
 
 /** How lists of numbers hang together, and what a straight or curved line says of them. */
 

@@ -3,7 +3,7 @@ import { CellError, type Scalar } from '../../store'
 import { type Evaluation, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
 import { hasWildcards, wildcardPattern } from './criterion'
 import { type FunctionTable, inCell, plain } from './definition'
-import { roundTo } from './maths'
+import { roundTo } from './rounding'
 
 /** Texts of all values, cells one by one. */
 function textsOf(e: Evaluation, values: readonly Value[]): string[] {
