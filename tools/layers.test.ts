@@ -17,9 +17,8 @@ const cases: Record<string, { allowed?: string[]; refused: string[] }> = {
   },
   'core/host/a.ts': { allowed: ['@/core/ai', '@/ooxml'], refused: ['@/ui/base', '@/app', '@/core/ai/answers/error'] },
   'ui/shell/A.vue': { allowed: ['@/ui/base', '@/core/host'], refused: ['@/word', '@/ui/base/theme/colors'] },
-  'collab/a.ts': { allowed: ['@/ui/base', '@/word/model'], refused: ['@/spreadsheet', '@/app'] },
   'spreadsheet/a.ts': {
-    allowed: ['@/collab', '@/word', '@/word/layout', '@/graphics/charts/view', '@/ui/tools'],
+    allowed: ['@/word', '@/word/layout', '@/graphics/charts/view', '@/ui/tools'],
     refused: ['@/app', '@/word/layout/rules', '@/kernels/xlsx'],
   },
   'app/a.ts': {

@@ -3,7 +3,7 @@ import { type CellPosition, type CellRange, cellAt, formatRangeAddress, plainCel
 import type { WorkbookBinding } from '../workbook-binding'
 import type { GridSelection } from './grid-selection'
 import type { GridView } from './grid-view'
-import { followPointer } from './pointer-drag'
+import { dragOverSheet } from './pointer-drag'
 
 export interface FillHandle {
   /** What a drag of the handle would fill, the source included. */
@@ -47,7 +47,7 @@ export function useFillHandle(workbook: WorkbookBinding, view: GridView, selecti
       event.stopPropagation()
       const source = selection.range.value
       preview.value = source
-      followPointer(event, view.scroller.value, {
+      dragOverSheet(event, view.scroller.value, {
         move(moved) {
           const cell = view.cellAt(moved)
           preview.value = fillTarget(source, cell)

@@ -10,7 +10,7 @@ export interface PointerDrag {
  * Follows the pointer over the whole window. While it stands still outside of `area`, the last move is repeated, so that
  * a selection goes on beyond the edge.
  */
-export function followPointer(start: PointerEvent, area: HTMLElement | undefined, drag: PointerDrag): () => void {
+export function dragOverSheet(start: PointerEvent, area: HTMLElement | undefined, drag: PointerDrag): () => void {
   const { pointerId } = start
   let last = start
   const isOutside = () => {

@@ -6,7 +6,7 @@ import { objectCommands } from './objects'
 import { paragraphCommands } from './paragraphs'
 import { referenceCommands } from './references'
 import { reviewCommands } from './review'
-import type { CommandRow, PayloadOf } from './row'
+import type { DocxCommandRow, PayloadOf } from './row'
 import { sectionCommands } from './sections'
 import { tableCommands } from './tables'
 import { textCommands } from './text'
@@ -36,7 +36,7 @@ export type DocxCommand<Type extends DocxCommandType = DocxCommandType> = {
   [Key in Type]: { readonly type: Key } & PayloadOf<Rows[Key]>
 }[Type]
 
-type Row = Omit<CommandRow<DocxCommand>, 'aims'> & { readonly aims: CommandTargetDomain }
+type Row = Omit<DocxCommandRow<DocxCommand>, 'aims'> & { readonly aims: CommandTargetDomain }
 
 /** What is known of each command, one row for each. */
 export const commandRows = rows as unknown as Readonly<Record<DocxCommandType, Row>>

@@ -34,7 +34,7 @@ type Fields<Payload> = string extends keyof Payload ? never : Extract<keyof Payl
  * What everybody must know of a command. Rows have no defaults for what decides whether something is let through, so that
  * a new command is thought about there.
  */
-export interface CommandRow<Payload = never> {
+export interface DocxCommandRow<Payload = never> {
   /** The part of a document, or of the session, that it aims at. */
   readonly aims: string
   /** Its fields, in the order in which they are listed. */
@@ -70,7 +70,7 @@ export interface CommandRow<Payload = never> {
 }
 
 /** A row with the type of the command's fields. */
-export type TypedRow<Payload, Aims extends string = string> = Omit<CommandRow<Payload>, 'aims'> & {
+export type TypedRow<Payload, Aims extends string = string> = Omit<DocxCommandRow<Payload>, 'aims'> & {
   readonly aims: Aims
   /** Only for the type checker. */
   readonly '~payload'?: Payload

@@ -11,7 +11,7 @@ import {
 import { fitColumnActions } from './fitted-columns'
 import type { GridSelection } from '../grid-selection'
 import type { GridView } from '../grid-view'
-import { followPointer } from '../pointer-drag'
+import { dragOverSheet } from '../pointer-drag'
 
 export interface ResizeState {
   readonly axis: Axis
@@ -127,7 +127,7 @@ export function useDimensionResize(
       const origin = along(event)
       let hasMoved = false
       current.value = { axis, index, size }
-      followPointer(event, undefined, {
+      dragOverSheet(event, undefined, {
         move(moved) {
           const next = clamp(axis, size + (along(moved) - origin) / view.scale.value)
           hasMoved ||= Math.abs(next - size) >= 2

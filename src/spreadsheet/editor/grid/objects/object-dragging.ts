@@ -3,7 +3,7 @@ import type { ObjectAnchor, SpreadsheetAction } from '../../../session'
 import { type Box, cellAtPoint, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import type { GridView } from '../grid-view'
-import { followPointer } from '../pointer-drag'
+import { dragOverSheet } from '../pointer-drag'
 
 export type ObjectKind = 'chart' | 'drawing' | 'slicer'
 
@@ -138,7 +138,7 @@ export function useObjectDragging(workbook: WorkbookBinding, view: GridView): Ob
       if (!workbook.isEditable.value || start.button !== 0) return
       const before: Placement = { box: boxOf(object.anchor), rotation: object.style?.rotation ?? 0 }
       const isPicture = workbook.sheet.value.drawings.some(({ id, type }) => id === object.id && type === 'image')
-      followPointer(start, view.scroller.value, {
+      dragOverSheet(start, view.scroller.value, {
         move(event) {
           const distance = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY)
           if (!current.value && distance < TREMBLE) return
