@@ -69,7 +69,11 @@ export const pdfTexts = /* @__PURE__ */ defineTexts({
   'pdf.approvedCount': ['{approved} of {total} regions approved', '已批准 {approved}/{total} 个区域'],
   'pdf.redactionHint': ['Draw over what nobody should read.', '在需要遮盖的内容上拖动。'],
   'pdf.redactionApply': ['Make unreadable', '永久遮盖'],
-  'pdf.redactionWarning': [
+  'pdf.redactionWarning.one': [
+    'What lies under this region is removed from the file for good. This can not be undone.',
+    '此区域下的内容将从文件中永久删除，且无法撤销。',
+  ],
+  'pdf.redactionWarning.other': [
     'What lies under {count} regions is removed from the file for good. This can not be undone.',
     '{count} 个区域下的内容将从文件中永久删除，且无法撤销。',
   ],

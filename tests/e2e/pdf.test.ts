@@ -63,6 +63,47 @@ test('between two lines a selection stays where it was', async ({ openPage }) =>
   await page.mouse.move(right, gap, { steps: 10 })
   await page.mouse.up()
   await expect.poll(selected).toBe('First line Second line')
+
+  // Beside a line it begins at the near end.
+  const { x: left, width } = boxes[2]!
+  for (const [from, words] of [
+    [left - 15, 'Third'],
+    [left + width + 15, ' line'],
+  ] as const) {
+    await page.mouse.move(from, middle(boxes[2]!))
+    await page.mouse.down()
+    const gap = await layer.getByText('Third line').evaluate((piece) => {
+      const range = document.createRange()
+      range.setStart(piece.firstChild!, 5)
+      range.setEnd(piece.firstChild!, 5)
+      return range.getBoundingClientRect().x
+    })
+    await page.mouse.move(gap, middle(boxes[2]!), { steps: 10 })
+    await page.mouse.up()
+    expect(await page.evaluate(() => getSelection()!.toString())).toBe(words)
+  }
+})
+
+test('on a phone a page that was moved is the one that is moved and turned next', async ({ openPage }) => {
+  const page = await openPage({
+    ...phone,
+    locale: 'en',
+    before: (opened) => opened.addInitScript('window.selkaHarmonyHost = { beginSave: () => "" }'),
+  })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'report.pdf', mimeType: 'application/pdf', buffer: await report() })
+  await page.getByRole('button', { name: 'Edit document' }).click()
+  await page.getByRole('button', { name: 'Pages', exact: true }).click()
+  for (const place of [2, 3]) {
+    await page.getByRole('button', { name: 'Move page down' }).click()
+    await page.getByText(`Page ${place} of 40`).waitFor()
+    await page
+      .locator(`[data-page-number="${place}"] .qrn-kit-pdf-page-canvas__text-layer`)
+      .getByText('Chapter 1 of')
+      .waitFor()
+  }
 })
 
 test('on a phone, what was typed into a form stays when a note is written and taken back', async ({ openPage }) => {

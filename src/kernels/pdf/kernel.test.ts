@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import { latin1, type NormalizedRect, pageContent, PdfFile } from '@/kernels/pdf-core'
-import { openPdf, samplePdf } from './document.fixture'
+import { latin1, type NormalizedRect, pageContent, PdfFile, type PdfStream, textOf } from '@/kernels/pdf-core'
+import { openPdf, pdfOf, samplePdf } from './document.fixture'
 import { PdfSource } from './source'
 
 const now = Date.UTC(2026, 0, 2)
@@ -77,6 +77,30 @@ describe('forms', () => {
     const fields = [edit, { name: 'agree', value: true }]
     expect(() => ask('edit', { edits: { fields }, now })).toThrow(expect.objectContaining({ details: { path } }))
     expect(save()).toEqual(new Uint8Array(samplePdf()))
+  })
+
+  it('shows marks and words also where other programs draw the fields again', () => {
+    const bytes = pdfOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R]/NeedAppearances true/DR<</Font<</Old 6 0 R>>>>>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>',
+      '<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Btn/T(agree)/AP<</N<</Yes<<>>>>>>/Rect[100 30 110 40]>>',
+      '<</Type/Annot/Subtype/Widget/FT/Tx/T(city)/DA(/Old 9 Tf 1 0 0 rg)/Rect[100 50 180 65]>>',
+      '<</Type/Font/Subtype/Type1/BaseFont/Symbol/Encoding/Own>>',
+    ])
+    const { ask, save } = openPdf(bytes)
+    const fields = [
+      { name: 'agree', value: true },
+      { name: 'city', value: 'Oslo' },
+    ]
+    ask('edit', { edits: { fields }, now })
+    const { file, pages } = new PdfSource(save(), '')
+    const [box, city] = file.list(pages[0]!.dict.raw('Annots')).map((one) => file.dict(one)!)
+    const mark = file.get(file.dict(file.dict(box!.raw('AP'))!.raw('N'))!.raw('Yes'))
+    expect(latin1((mark as PdfStream).data)).toContain('Tj')
+    expect(textOf(city!.raw('DA'))).toBe('/Text1 9 Tf 1 0 0 rg')
+    const fonts = file.dict(file.dict(file.dict(file.catalog.raw('AcroForm'))!.raw('DR'))!.raw('Font'))!
+    expect(file.name(file.dict(fonts.raw('Text1'))!.raw('BaseFont'))).toBe('Helvetica')
   })
 
   it('writes nothing when no font shows a character', () => {

@@ -1,6 +1,6 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test, vi } from 'vitest'
-import { effectScope, shallowRef } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import type { SubmittedComment } from '@/ui/canvas'
 import { PdfViewerDocument } from '../document/open-document'
 import { createPdfEditingModel } from '../editing/model'
@@ -46,6 +46,10 @@ test('the host hears of new comments and answers, and its failures undo nothing'
     }),
   )!
   await comments.newComment()
+  const focusComposer = vi.fn()
+  comments.composer.value = { focusComposer }
+  await nextTick()
+  expect(focusComposer).toHaveBeenCalledOnce()
   await comments.add('Look here')
   expect(comments.failure.value).toBeUndefined()
   const id = comments.activeId.value

@@ -1,5 +1,5 @@
 import type { TextKey } from '@/ui/base'
-import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, type Ref, shallowRef, watch } from 'vue'
 import {
   buildCommentSubmission,
   type CommentHost,
@@ -88,6 +88,8 @@ export function usePdfComments(ports: PdfCommentsPorts) {
   const composer = shallowRef<{ focusComposer(): void }>()
   const failure = shallowRef<Failure>()
   let lastPoint: PdfCommentAnchor | undefined
+  /** The document whose composer should have the keyboard. */
+  let awaited: PdfViewerDocument | undefined
   let generation = 0
 
   const annotations = computed((): readonly PdfComment[] => ports.model()?.annotations.value ?? [])
@@ -132,8 +134,16 @@ export function usePdfComments(ports: PdfCommentsPorts) {
     show(true)
     await ports.model()?.ready()
     await nextTick()
-    if (open.value && ports.document.value === document) composer.value?.focusComposer()
+    awaited = document
+    focusComposer()
   }
+  function focusComposer() {
+    if (!composer.value || !awaited) return
+    if (open.value && ports.document.value === awaited) composer.value.focusComposer()
+    awaited = undefined
+  }
+  // The panel loads when somebody first needs it.
+  watch(composer, focusComposer, { flush: 'post' })
 
   function select({ id }: Pick<CommentItem, 'id'>) {
     activeId.value = id

@@ -1,9 +1,76 @@
 const layerClass = 'qrn-kit-pdf-page-canvas__text-layer'
 const sheetClass = 'vornix-pdf-selection-sheet'
 
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+/** A mouse that selects. Its places count from the corner of the page where it was pressed. */
+interface Drag {
+  readonly layer: Element
+  readonly press: Point
+  readonly pointer: Point
+  /** It was pressed where no text stands. */
+  readonly isBeside: boolean
+  /** The place in the text that was pressed. */
+  readonly caret?: readonly [Node, number]
+  /** The selection has the right start since the last move. */
+  readonly isSettled: boolean
+}
+
+/** Where in a piece of text a pointer at this height of it stands. */
+function offsetNear(text: Text, x: number): number {
+  const { left, right } = text.parentElement!.getBoundingClientRect()
+  const isRightToLeft = getComputedStyle(text.parentElement!).direction === 'rtl'
+  const distance = isRightToLeft ? right - x : x - left
+  const range = document.createRange()
+  range.setStart(text, 0)
+  const widthOf = (end: number) => {
+    range.setEnd(text, end)
+    return range.getBoundingClientRect().width
+  }
+  let [low, high] = [0, text.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if ((widthOf(middle) + widthOf(middle + 1)) / 2 < distance) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
 /**
- * Keeps a selection where it is while the pointer is between two lines. Nothing stands there, so the browser would take
- * the nearest place in the order of the text, which is often the end of the page.
+ * The place in a page's text from which somebody selects who pressed beside it, on the way to the pointer: the near end
+ * of the line at that height, or a place in the next line. Both points count from the page's corner.
+ */
+function placeBeside(layer: Element, press: Point, pointer: Point): readonly [Text, number] | undefined {
+  const page = layer.getBoundingClientRect()
+  const [x, y] = [press.x + page.left, press.y + page.top]
+  const pieces: { readonly text: Text; readonly box: DOMRect }[] = []
+  const walker = document.createTreeWalker(layer, NodeFilter.SHOW_TEXT)
+  for (let text = walker.nextNode() as Text | null; text; text = walker.nextNode() as Text | null) {
+    if (text.data.trim()) pieces.push({ text, box: text.parentElement!.getBoundingClientRect() })
+  }
+  const across = ({ box }: (typeof pieces)[number]) => Math.max(0, box.left - x, x - box.right)
+  const along = ({ box }: (typeof pieces)[number]) => Math.max(0, box.top - y, y - box.bottom)
+  const line = pieces.filter((piece) => along(piece) === 0)
+  const isAhead = line.length
+    ? ({ box }: (typeof pieces)[number]) => (pointer.x < press.x ? box.right <= x : box.left >= x)
+    : ({ box }: (typeof pieces)[number]) => (pointer.y < press.y ? box.bottom <= y : box.top >= y)
+  const near = line.length ? line : pieces
+  const ahead = near.filter(isAhead)
+  // Of two columns the one above or below the press counts.
+  const distance = (piece: (typeof pieces)[number]) => along(piece) + across(piece) / 10
+  const [first, ...others] = ahead.length ? ahead : near
+  if (!first) return undefined
+  const { text } = others.reduce((best, piece) => (distance(piece) < distance(best) ? piece : best), first)
+  return [text, offsetNear(text, x)]
+}
+
+/**
+ * Keeps a selection where it is while the pointer is between two lines, and begins it at the line beside a press.
+ * Nothing stands there, so the browser would take the nearest place in the order of the text, which is often the end of
+ * the page.
  *
  * While somebody selects, a sheet lies beneath the text of each page. It can't be selected itself, and stands in the
  * order of the text just where the selection ends: a pointer that meets it changes nothing.
@@ -13,6 +80,7 @@ const sheetClass = 'vornix-pdf-selection-sheet'
 export function keepSelectionSteady(pages: HTMLElement): () => void {
   const sheets = new Map<Element, HTMLElement>()
   let pointer: 'up' | 'down' | 'touch' = 'up'
+  let drag: Drag | undefined
 
   function layerOf(node: Node | null | undefined): Element | undefined {
     const element = node instanceof Element ? node : node?.parentElement
@@ -59,26 +127,63 @@ export function keepSelectionSteady(pages: HTMLElement): () => void {
     return piece ?? undefined
   }
 
-  const press = ({ button, pointerType, target }: PointerEvent) => {
-    if (button !== 0 || !layerOf(target as Node)) return
-    pointer = pointerType === 'mouse' ? 'down' : 'touch'
+  const fromCorner = (layer: Element, { clientX, clientY }: PointerEvent): Point => {
+    const { left, top } = layer.getBoundingClientRect()
+    return { x: clientX - left, y: clientY - top }
+  }
+  const press = (event: PointerEvent) => {
+    const layer = layerOf(event.target as Node)
+    if (event.button !== 0 || !layer) return
+    pointer = event.pointerType === 'mouse' ? 'down' : 'touch'
+    drag = undefined
+    if (pointer !== 'down' || event.shiftKey) return
+    const point = fromCorner(layer, event)
+    drag = { layer, press: point, pointer: point, isBeside: event.target === layer, isSettled: true }
+  }
+  const move = (event: PointerEvent) => {
+    if (!drag) return
+    const { anchorNode, anchorOffset, isCollapsed } = getSelection() ?? {}
+    if (drag.isBeside || drag.caret) {
+      drag = { ...drag, pointer: fromCorner(drag.layer, event), isSettled: false }
+    } else if (anchorNode && isCollapsed) {
+      drag = { ...drag, caret: [anchorNode, anchorOffset!], isSettled: false }
+    } else drag = undefined // Several clicks select by words or lines.
+  }
+  /** Browsers begin where the pointer is by now; only a selection that has begun can be given another start. */
+  function settleStart() {
+    const selection = getSelection()
+    if (!drag || drag.isSettled || !selection?.focusNode) return
+    const start = drag.caret ?? placeBeside(drag.layer, drag.press, drag.pointer)
+    if (!start) return
+    drag = { ...drag, isSettled: true }
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+    // Without a sheet the browser has guessed where a pointer beside the text is.
+    if (focusNode === drag.layer && !sheets.has(drag.layer)) selection.collapse(...start)
+    else if (anchorNode !== start[0] || anchorOffset !== start[1])
+      selection.setBaseAndExtent(...start, focusNode, focusOffset)
   }
   const lift = () => {
     // Handles at the ends of a selection are dragged without the page being told.
     if (pointer !== 'down') return
+    settleStart()
     pointer = 'up'
+    drag = undefined
     clear()
   }
   const follow = () => {
-    if (pointer !== 'up') place()
+    if (pointer === 'up') return
+    settleStart()
+    place()
   }
   pages.addEventListener('pointerdown', press)
+  window.addEventListener('pointermove', move, true)
   window.addEventListener('pointerup', lift, true)
   window.addEventListener('blur', lift)
   // Before anything that measures the selection, which the sheets would widen.
   document.addEventListener('selectionchange', follow, true)
   return () => {
     pages.removeEventListener('pointerdown', press)
+    window.removeEventListener('pointermove', move, true)
     window.removeEventListener('pointerup', lift, true)
     window.removeEventListener('blur', lift)
     document.removeEventListener('selectionchange', follow, true)

@@ -1,7 +1,19 @@
 import { KernelFailure } from '@/kernels/frame'
-import { PdfDict, type PdfFile, PdfName, PdfRef, type PdfValue, textString, assertAllowed } from '@/kernels/pdf-core'
+import {
+  assertAllowed,
+  latin1Bytes,
+  PdfDict,
+  type PdfFile,
+  PdfName,
+  PdfRef,
+  PdfStream,
+  PdfString,
+  type PdfValue,
+  textString,
+} from '@/kernels/pdf-core'
 import type { PdfSource } from '../source'
 import type { EditFonts } from '../text/fonts'
+import { readDefaultAppearance } from './default-appearance'
 import { type FieldNode, inherited } from './field-node'
 import {
   exportValue,
@@ -109,7 +121,12 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
         changes['I'] = indexes.length ? indexes.toSorted((a, b) => a - b) : undefined
       }
       for (const node of field.nodes) change(node, changes)
-      for (const widget of field.widgets) show(widget.node, file.add(drawTextWidget(file, field, widget, value, fonts)))
+      for (const widget of field.widgets) {
+        const { look, font } = drawTextWidget(file, field, widget, value, fonts)
+        show(widget.node, file.add(look))
+        const appearance = font && appearanceIn(file, widget.node, font)
+        if (appearance) change(widget.node, { DA: appearance })
+      }
       continue
     }
     const isOn = (widget: (typeof field.widgets)[number]) =>
@@ -123,7 +140,8 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
       const { node } = widget
       const normal = file.dict(file.dict(node.dict.raw('AP'))?.raw('N'))
       const on = onState(file, node.dict)
-      if (!normal?.has(on)) {
+      // Some forms hold an empty place where the look belongs.
+      if (!(file.get(normal?.raw(on)) instanceof PdfStream)) {
         const looks = {
           [on]: file.add(drawButton(file, field, widget, true)),
           Off: file.add(drawButton(file, field, widget, false)),
@@ -136,13 +154,37 @@ export function editFields(source: PdfSource, edits: readonly FieldEdit[], fonts
   dropXfa(file)
 }
 
+/**
+ * Some forms ask other programs to draw their fields again. Those take the font that the field names, so that it has to
+ * name the one that shows its text. Nothing where it does, or where nobody draws it again.
+ */
+function appearanceIn(file: PdfFile, node: FieldNode, font: PdfValue): PdfString | undefined {
+  const form = file.dict(file.catalog.raw('AcroForm'))
+  if (file.get(form?.raw('NeedAppearances')) !== true) return undefined
+  const resources = file.dict(form!.raw('DR')) ?? new PdfDict()
+  const fonts = file.dict(resources.raw('Font')) ?? new PdfDict()
+  const { fontName, size, colorOperators } = readDefaultAppearance(file, node)
+  const isFont = (value: PdfValue) =>
+    value === font || (value instanceof PdfRef && font instanceof PdfRef && value.number === font.number)
+  if (isFont(fonts.raw(fontName))) return undefined
+  let name = [...fonts.entries].find(([, value]) => isFont(value))?.[0]
+  if (name === undefined) {
+    for (let number = 1; fonts.has((name = `Text${number}`));) number++
+    changeForm(file, { DR: resources.copy({ Font: fonts.copy({ [name]: font }) }) })
+  }
+  return new PdfString(latin1Bytes(`/${name} ${size} Tf ${colorOperators}`))
+}
+
 /** Other programs would show the old values of the form's second description. */
 function dropXfa(file: PdfFile): void {
+  if (file.dict(file.catalog.raw('AcroForm'))?.has('XFA')) changeForm(file, { XFA: undefined })
+}
+
+function changeForm(file: PdfFile, changes: Readonly<Record<string, PdfValue | undefined>>): void {
   const root = file.trailer.raw('Root')
   const place = file.catalog.raw('AcroForm')
-  const form = file.dict(place)
-  if (!form?.has('XFA') || !(root instanceof PdfRef)) return
-  const plain = form.copy({ XFA: undefined })
-  if (place instanceof PdfRef) file.set(place, plain)
-  else file.set(root, file.catalog.copy({ AcroForm: plain }))
+  const changed = file.dict(place)?.copy(changes)
+  if (!changed || !(root instanceof PdfRef)) return
+  if (place instanceof PdfRef) file.set(place, changed)
+  else file.set(root, file.catalog.copy({ AcroForm: changed }))
 }

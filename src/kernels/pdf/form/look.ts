@@ -1,4 +1,14 @@
-import { isList, isName, PdfDict, type PdfFile, PdfName, type PdfStream, readBox, textOf } from '@/kernels/pdf-core'
+import {
+  isList,
+  isName,
+  PdfDict,
+  type PdfFile,
+  PdfName,
+  type PdfStream,
+  type PdfValue,
+  readBox,
+  textOf,
+} from '@/kernels/pdf-core'
 import { appearanceStream, number, numbers, type Rotation } from '../drawing'
 import { assertShown, type TextFont } from '../text/font'
 import type { EditFonts } from '../text/fonts'
@@ -59,14 +69,14 @@ function frameOf(file: PdfFile, { dict }: FieldNode): Frame {
 
 const lineHeight = (font: TextFont) => font.ascent - font.descent
 
-/** Draws the value of a text field or of a list. */
+/** Draws the value of a text field or of a list, and says in which font. */
 export function drawTextWidget(
   file: PdfFile,
   field: FormField,
   { node }: FieldWidget,
   value: string | readonly string[],
   fonts: EditFonts,
-): PdfStream {
+): { readonly look: PdfStream; readonly font: PdfValue } {
   const frame = frameOf(file, node)
   const look = readDefaultAppearance(file, node)
   const isListBox = field.type === 'choice' && !(field.flags & FLAG.combo)
@@ -138,11 +148,13 @@ export function drawTextWidget(
   const { border } = frame
   const clip = `${numbers(border, border, frame.width - border * 2, frame.height - border * 2)} re W n\n`
   const letters = text && `BT\n${look.colorOperators}\n/${FONT} ${number(size)} Tf\n${text}ET\n`
-  return appearanceStream({
+  const used = letters ? font.resource() : null
+  const drawn = appearanceStream({
     ...frame,
     content: `${frame.content}/Tx BMC\nq\n${clip}${background}${letters}Q\nEMC\n`,
-    resources: letters ? { Font: PdfDict.of({ [FONT]: font.resource() }) } : {},
+    resources: letters ? { Font: PdfDict.of({ [FONT]: used }) } : {},
   })
+  return { look: drawn, font: used }
 }
 
 /** The mark of a check box or radio button that brings none of its own. */
