@@ -3,7 +3,7 @@ import type { FormatCommands } from '../commands/format-commands'
 import type { CellEditing } from './typing/cell-editing'
 import { type GridSelection, isInRange } from './grid-selection'
 import type { GridView } from './grid-view'
-import { followPointer } from './pointer-drag'
+import { dragOverSheet } from './pointer-drag'
 
 /** A finger that moves further than this scrolls. */
 const TAP_DISTANCE = 8
@@ -23,7 +23,7 @@ export function createCellPointer(
     const anchor = (event.shiftKey && editing.pointed.value?.anchor) || cell
     editing.point(cell, anchor)
     let last = cell
-    followPointer(event, view.scroller.value, {
+    dragOverSheet(event, view.scroller.value, {
       move(moved) {
         const next = view.cellAt(moved)
         if (isSame(next, last)) return
@@ -44,7 +44,7 @@ export function createCellPointer(
     }
     extendTo(cell)
     let last = cell
-    followPointer(event, view.scroller.value, {
+    dragOverSheet(event, view.scroller.value, {
       move(moved) {
         const next = view.cellAt(moved)
         if (isSame(next, last)) return
@@ -62,7 +62,7 @@ export function createCellPointer(
   /** A tap selects; one more on the selected cell edits it. */
   function tap(cell: CellPosition, event: PointerEvent) {
     const wasSelected = isSame(cell, selection.active.value) && selection.ranges.value.length === 1
-    followPointer(event, undefined, {
+    dragOverSheet(event, undefined, {
       move() {
         // A finger that moves scrolls, and the browser cancels the press.
       },
