@@ -31,6 +31,7 @@ export {
   readableSymbol,
   wingdingsFallbackFamily,
 } from './symbol-fonts'
+export { usualFonts } from './usual-fonts'
 export { resolveThemeFontSlot, type ThemeFonts, type ThemeFontScheme } from './theme-slots'
 export { type GlyphCoverage, readSfntCmapCoverage } from './coverage'
 export {

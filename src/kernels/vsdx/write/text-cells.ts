@@ -7,6 +7,7 @@ import {
 } from '@/diagram/model'
 import { escapeXml10Text, newEditableElement, tag } from '@/ooxml'
 import { changesBetween } from '@/text/differences'
+import { isEastAsianFamily } from '@/text/fonts'
 import { BULLETS, marksOf } from '../read/text'
 import { parseCssColor } from '../sheet/palette'
 import type { ShapeCells } from '../sheet/shape-cells'
@@ -19,8 +20,10 @@ function characterCells(format: VsdxTextFormat): [name: string, value: string | 
   const parsed = parseCssColor(color)
   const style =
     (format.bold ? 1 : 0) | (format.italic ? 2 : 0) | (underline === 'single' ? 4 : 0) | (format.smallCaps ? 8 : 0)
+  // Chinese, Japanese and Korean letters go by a font of their own.
+  const fonts = !fontFamily ? [] : isEastAsianFamily(fontFamily) ? ['Font', 'AsianFont'] : ['Font']
   return [
-    ...(fontFamily ? [['Font', fontFamily] as [string, string]] : []),
+    ...fonts.map((name): [string, string] => [name, fontFamily!]),
     ['Color', parsed.color],
     ['Style', style],
     ['Case', format.caps === 'all' ? 1 : format.caps === 'initial' ? 2 : 0],

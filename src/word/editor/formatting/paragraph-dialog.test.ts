@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import type { SelectionFormat } from './paragraph-formatting'
 import { type ParagraphDraft, paragraphDialogFormat, paragraphDraftOf } from './paragraph-dialog'
 
-test.each<[string, object, Partial<ParagraphDraft>, object]>([
+test.each<[string, SelectionFormat, Partial<ParagraphDraft>, object]>([
   ['lines', {}, { lineSpacing: '1.5' }, { lineSpacing: 1.5 }],
   ['exact points', {}, { lineSpacing: '28', lineUnit: 'exact' }, { lineHeightRule: { rule: 'exact', pt: 28 } }],
   [

@@ -1,5 +1,8 @@
 import { computed, type ComputedRef } from 'vue'
+import { classifyScript, isEastAsianScript } from '@/text/scripts'
 import type { StatusBarItem } from '@/ui/shell'
+import { isEastAsianLanguage } from '@/word/layout'
+import { letterAt } from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 
 /** What the status bar says, the page first. */
@@ -9,6 +12,7 @@ export function useDocxStatusItems(
     | 'tr'
     | 'editorI18n'
     | 'snapshot'
+    | 'selectionFormat'
     | 'pageStatus'
     | 'statistics'
     | 'frame'
@@ -28,8 +32,17 @@ export function useDocxStatusItems(
       count: editor.editorI18n.value.number(count),
     }),
   })
+  /** Text in East Asian letters has a language of its own, whatever that of the other text is. */
+  const languageHere = () => {
+    const { document, selection } = editor.snapshot.value
+    const letter = selection ? letterAt(document, selection) : ''
+    if (!letter || !isEastAsianScript(classifyScript(letter))) return document.metadata.language
+    const { __eastAsianLanguage, language } = editor.selectionFormat.value
+    const known = [__eastAsianLanguage, language, document.settings?.eastAsianLanguage, document.metadata.language]
+    return known.find((tag) => tag && isEastAsianLanguage(tag)) ?? ''
+  }
   const languageName = () => {
-    const { language } = editor.snapshot.value.document.metadata
+    const language = languageHere()
     if (!language) return ''
     try {
       return new Intl.DisplayNames([editor.editorI18n.value.locale], { type: 'language' }).of(language) ?? language
