@@ -1,6 +1,5 @@
 import { markRaw } from 'vue'
 import type { EditorBinding, EditorBindingContext } from '@/core/artifacts'
-import { decodeImageNatively } from '@/core/host'
 import { requestPresentationLandscape } from '../host/landscape'
 import type { DocumentTab } from './document-tab'
 import { watchRevisions, stopFollowing } from './kept/draft-keeping'
@@ -48,8 +47,6 @@ function phoneProps({ platform, state }: Workspace, tab: DocumentTab): Readonly<
   if (tab.format === 'epub' && platform.mobile) return { form: 'touch', hostNavigation: true }
   if (!state.phone) return {}
   switch (tab.format) {
-    case 'notes':
-      return { compact: true, decodeImage: decodeImageNatively }
     case 'xlsx':
       return { allowDimensionResize: true }
     case 'markdown': {
@@ -76,14 +73,17 @@ export function bindEditorSurface(workspace: Workspace, tab: DocumentTab, expose
     tab.editor = undefined
     return
   }
-  // The reference is reported again with each rendering.
-  if (work.exposed === exposed) return
+  const context = buildBindingContext(workspace, tab)
+  // The reference is reported again with each rendering, and so when a phone goes from reading to editing.
+  const isKnown = work.exposed === exposed
+  if (isKnown && work.boundReadonly === context.readonly) return
   work.exposed = exposed
-  const editor = workspace.registry.mount(tab.format, buildBindingContext(workspace, tab), exposed)
+  work.boundReadonly = context.readonly
+  const editor = workspace.registry.mount(tab.format, context, exposed)
   tab.editor = editor && markRaw(editor)
   if (!editor) return
   watchRevisions(workspace, tab)
-  void refreshPreview(workspace, tab)
+  if (!isKnown) void refreshPreview(workspace, tab)
   if (tab.mobileAutofocusPending && tab.id === workspace.state.activeId) {
     tab.mobileAutofocusPending = false
     void enterEditing(workspace, tab, { focusText: true })

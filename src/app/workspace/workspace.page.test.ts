@@ -167,6 +167,22 @@ test('deleting a document while its draft is being written leaves nothing behind
   expect([await drafts(), workspace.state.tabs, workspace.state.records]).toEqual([{}, [], []])
 })
 
+test('connected applications may write as soon as somebody edits on a phone', async () => {
+  const { workspace, openText } = setUp()
+  const { tab, editor } = await openText('a.txt', 'one')
+  const seen = []
+  for (const mode of ['reading', 'editing'] as const) {
+    tab.mobileMode = mode
+    bindEditorSurface(workspace, tab, editor.exposed)
+    const { state, capabilities } = workspace.registry.getAgentContext(tab.id)
+    seen.push([state.readonly, capabilities.edit ?? false])
+  }
+  expect(seen).toEqual([
+    [true, false],
+    [false, true],
+  ])
+})
+
 test('a document saved over its file is no draft until it changes again', async () => {
   const { workspace, openText, host } = setUp({ host: {} })
   const { tab, editor } = await openText('a.txt', 'one', { sourceRef })

@@ -102,6 +102,8 @@ export interface WorkspaceState {
 export interface TabWork {
   /** The mounted component's exposed interface. */
   exposed?: unknown
+  /** Whether connected applications were told that the document can only be read. */
+  boundReadonly?: boolean
   stopFollowing?: () => void
   timer?: ReturnType<typeof setTimeout>
   saving?: Promise<void>

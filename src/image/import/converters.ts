@@ -142,6 +142,10 @@ async function isMetafile(input: ConversionInput): Promise<boolean> {
   return input.kind === 'bytes' && !!detectMetafileFormat(await input.blob.slice(0, 44).arrayBuffer())
 }
 
+/** A picture of any kind that the picture editor opens but web views don't show, as PNG; nothing for others. */
+export const shownPicture = async (picture: Blob): Promise<Blob | undefined> =>
+  (await importedPicture(picture)) ?? rasterizeMetafileBlob(picture)
+
 export const METAFILE_TO_IMAGE_CONVERTER: ArtifactConverter = {
   manifest: {
     id: 'metafile-to-image',

@@ -4,4 +4,5 @@ export {
   METAFILE_TO_IMAGE_CONVERTER,
   rasterizeMetafileBlob,
   type RasterizeMetafileOptions,
+  shownPicture,
 } from './converters'

@@ -38,7 +38,9 @@ export async function loadPictureFile(
 ): Promise<LoadedPicture> {
   if (file.size > MOST_BYTES) throw new PictureFailure('photoTooLarge')
   const picture = await decode(file).catch(async () => {
-    const other = await decodeOther?.(file)
+    const other = await decodeOther?.(file).catch((cause: unknown) => {
+      throw Object.assign(new PictureFailure('photoFailed'), { cause })
+    })
     if (!other) throw new PictureFailure('photoFailed')
     return decode(other)
   })
