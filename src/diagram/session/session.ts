@@ -1,6 +1,6 @@
 import { sharedAssets } from '@/core/collaboration'
-import { KernelAssetUnavailableError, OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
-import { decodeBase64, encodeBase64 } from '@/ooxml'
+import { beginSession, beginSessionInSteps, type EditHook, KernelSession, readably } from '@/core/documents'
+import { OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
 import {
   applyVsdxChanges,
   referencedVsdxAssets,
@@ -56,16 +56,13 @@ const randomNumber = () => 2 ** 40 + Math.floor(Math.random() * 2 ** 40)
 
 export type TransactionNormalizer = (actions: readonly VsdxAction[]) => readonly VsdxAction[]
 
-/** What co-authoring does in place of the session while several people work on a drawing. */
-export interface VsdxEditHook {
+export interface VsdxEditHook extends EditHook {
   /** Throws when the edit is refused. */
   apply(actions: readonly VsdxAction[], options: TransactionOptions): VsdxTransactionResult
   canStep(direction: 'undo' | 'redo'): boolean
   step(direction: 'undo' | 'redo'): void
   /** One that nobody else gives to a new thing; nothing when there are none left. */
   takeNumber(kind: 'shapeId' | 'pageId' | 'commentId'): number | undefined
-  /** The drawing is being closed. */
-  dispose(): void
 }
 
 /** A changed entry of the package after a save. */
@@ -75,34 +72,21 @@ export interface VsdxPackageMutation {
   readonly bytes: number
 }
 
-type Listener = (snapshot: VsdxSnapshot, change: VsdxSessionChange | undefined) => void
+type Heard = [snapshot: VsdxSnapshot, change: VsdxSessionChange | undefined]
 
-/**
- * An open drawing, and the only way to change it. The kernel holds the drawing; the session keeps its pages, brought up
- * to date by what changed, so that reading costs nothing. Records that a change leaves alone stay the same objects.
- */
-export class VsdxKernelEditorSession {
-  /** Damaged parts of the file, of which only what can be read is here. */
-  mendedParts: readonly string[] = []
+/** An open drawing: its pages as plain records. Those that a change leaves alone stay the same objects. */
+export class VsdxKernelEditorSession extends KernelSession<Heard, VsdxEditHook> {
   private pages: readonly VsdxPage[]
   private state: DrawingState
   private snapshot: VsdxSnapshot | undefined
-  private readonly listeners = new Set<Listener>()
   private normalizer: TransactionNormalizer | undefined
   private lowestShapeId: number
-  private heldChanges: (VsdxSessionChange | undefined)[] | undefined
-  private collaboration: VsdxEditHook | undefined
   /** The state that others can have, too: that of the file, or what was shared last. */
   private commonStateId: number
-  /** Pictures that the drawing only names, with the functions that let go of their bytes. */
-  private readonly assets = new Map<string, () => void>()
-  private isDisposed = false
   private lastSave: Promise<void> | undefined
 
-  constructor(
-    private readonly kernel: OfficeKernelInstance,
-    opened: OpenedDrawing,
-  ) {
+  constructor(kernel: OfficeKernelInstance, opened: OpenedDrawing) {
+    super(kernel)
     this.pages = opened.model.pages
     this.state = opened.state
     this.commonStateId = opened.state.stateId
@@ -117,27 +101,17 @@ export class VsdxKernelEditorSession {
     pages?: readonly VsdxPage[],
     state?: Uint8Array,
   ): { readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing } {
-    try {
-      return VsdxKernelEditorSession.begin(kernel, kernel.open<OpenedDrawing>(bytes), pages, state)
-    } catch (error) {
-      kernel.close()
-      throw error
-    }
+    return beginSession(kernel, () => VsdxKernelEditorSession.begin(kernel, kernel.open(bytes), pages, state))
   }
 
   /** As `open`, in parts between which the page lives on. */
-  static async openInSteps(
+  static openInSteps(
     kernel: OfficeKernelInstance,
     bytes: Uint8Array,
     { pages, state, signal }: { pages?: readonly VsdxPage[]; state?: Uint8Array; signal?: AbortSignal } = {},
   ): Promise<{ readonly session: VsdxKernelEditorSession; readonly opened: OpenedDrawing }> {
-    try {
-      const opened = await kernel.inSteps<OpenedDrawing>(() => kernel.open(bytes), signal && { signal })
-      return VsdxKernelEditorSession.begin(kernel, opened, pages, state)
-    } catch (error) {
-      kernel.close()
-      throw error
-    }
+    const begin = (opened: OpenedDrawing) => VsdxKernelEditorSession.begin(kernel, opened, pages, state)
+    return beginSessionInSteps(kernel, () => kernel.open(bytes), begin, signal && { signal })
   }
 
   private static begin(
@@ -186,12 +160,10 @@ export class VsdxKernelEditorSession {
     return this.pages.find((page) => page.id === id)
   }
 
-  /** 0 after opening; it rises with every change, undoing included. */
   getRevision(): number {
     return this.state.revision
   }
 
-  /** Names the content, so that "as it was saved" can be recognised after undoing. */
   getStateId(): number {
     return this.state.stateId
   }
@@ -199,11 +171,6 @@ export class VsdxKernelEditorSession {
   getSnapshot(): VsdxSnapshot {
     const { revision, stateId } = this.state
     return (this.snapshot ??= { pages: this.pages, revision, stateId })
-  }
-
-  subscribe(listener: Listener): () => void {
-    this.listeners.add(listener)
-    return () => this.listeners.delete(listener)
   }
 
   /** Every later transaction's actions pass through the function. */
@@ -222,11 +189,11 @@ export class VsdxKernelEditorSession {
   /** Carries out all actions or none, as one step that can be undone. */
   transact(actions: readonly VsdxAction[], options: TransactionOptions = {}): VsdxTransactionResult {
     const { baseRevision } = options
-    if (!this.collaboration) return this.carryOut(actions, options)
+    if (!this.coauthoring) return this.carryOut(actions, options)
     if (baseRevision !== undefined && baseRevision !== this.getRevision()) {
       throw new OfficeKernelError('RevisionConflict', 'VSDX revision conflict', { baseRevision })
     }
-    return this.collaboration.apply(this.normalizeTransaction(actions), options)
+    return this.coauthoring.apply(this.normalizeTransaction(actions), options)
   }
 
   /** The same without asking co-authoring, which uses it itself. */
@@ -239,7 +206,7 @@ export class VsdxKernelEditorSession {
     })
     const result = { ...reply.result, ...(source && { source }), ...(actorId && { actorId }) }
     this.adopt(reply)
-    if (!result.noop) this.notify({ kind: 'transaction', source, actorId, result })
+    if (!result.noop) this.tell({ kind: 'transaction', source, actorId, result })
     return result
   }
 
@@ -263,17 +230,15 @@ export class VsdxKernelEditorSession {
 
   /** Several people work on the drawing. */
   get isShared(): boolean {
-    return this.collaboration !== undefined
+    return this.coauthoring !== undefined
   }
 
-  /** Hands edits, undoing and numbers of new shapes to co-authoring. Answers the function that ends this. */
-  attachCollaboration(hook: VsdxEditHook): () => void {
-    if (this.collaboration) throw new Error('VSDX collaboration is already connected')
-    this.collaboration = hook
+  /** Undoing and the numbers of new shapes go to co-authoring too. */
+  override attachCollaboration(hook: VsdxEditHook): () => void {
+    const end = super.attachCollaboration(hook)
     return () => {
-      if (this.collaboration !== hook) return
-      this.collaboration = undefined
-      this.commonStateId = this.state.stateId
+      if (this.coauthoring === hook) this.commonStateId = this.state.stateId
+      end()
     }
   }
 
@@ -282,26 +247,17 @@ export class VsdxKernelEditorSession {
     return this.state.stateId !== this.commonStateId
   }
 
-  /** Names the present state, to which the drawing can return. */
-  checkpoint(): number {
-    return this.request<{ handle: number }>({ op: 'checkpoint' }).handle
-  }
-
   restoreCheckpoint(handle: number): void {
     this.adopt(this.request<DrawingReply>({ op: 'restoreCheckpoint', handle }))
-    this.notify({ kind: 'replace' })
-  }
-
-  dropCheckpoint(handle: number): void {
-    if (!this.isDisposed) this.request({ op: 'dropCheckpoint', handle })
+    this.tell({ kind: 'replace' })
   }
 
   get canUndo(): boolean {
-    return this.collaboration ? this.collaboration.canStep('undo') : this.state.canUndo
+    return this.coauthoring ? this.coauthoring.canStep('undo') : this.state.canUndo
   }
 
   get canRedo(): boolean {
-    return this.collaboration ? this.collaboration.canStep('redo') : this.state.canRedo
+    return this.coauthoring ? this.coauthoring.canStep('redo') : this.state.canRedo
   }
 
   undo(): VsdxSnapshot {
@@ -313,13 +269,13 @@ export class VsdxKernelEditorSession {
   }
 
   private step(kind: 'undo' | 'redo'): VsdxSnapshot {
-    if (this.collaboration) {
-      this.collaboration.step(kind)
+    if (this.coauthoring) {
+      this.coauthoring.step(kind)
       return this.getSnapshot()
     }
     const reply = this.request<DrawingReply & { applied: boolean }>({ op: kind })
     this.adopt(reply)
-    if (reply.applied) this.notify({ kind })
+    if (reply.applied) this.tell({ kind })
     return this.getSnapshot()
   }
 
@@ -327,26 +283,13 @@ export class VsdxKernelEditorSession {
   replacePages(pages: readonly VsdxPage[]): void {
     const reply = this.request<DrawingReply>({ op: 'replacePages', pages })
     this.adopt(reply)
-    if (reply.changes) this.notify({ kind: 'replace' })
-  }
-
-  /** Listeners hear of all changes that the function makes once, at its end. */
-  batchChanges<T>(change: () => T): T {
-    if (this.heldChanges) return change()
-    this.heldChanges = []
-    try {
-      return change()
-    } finally {
-      const held = this.heldChanges
-      this.heldChanges = undefined
-      if (held.length) this.notify(held.at(-1))
-    }
+    if (reply.changes) this.tell({ kind: 'replace' })
   }
 
   /** A `sourceShapeId` for a new element that nothing in the drawing has, nor the given set. */
   nextSourceShapeId(taken: ReadonlySet<number> = new Set()): number {
     // Shapes can do with a large number that nobody else is likely to hit upon, pages can't.
-    if (this.isShared) return -(this.collaboration?.takeNumber('shapeId') ?? randomNumber())
+    if (this.isShared) return -(this.coauthoring?.takeNumber('shapeId') ?? randomNumber())
     let id = this.lowestShapeId - 1
     while (taken.has(id)) id--
     return id
@@ -359,26 +302,13 @@ export class VsdxKernelEditorSession {
 
   /** The id of a new comment, where the session gives it. */
   sharedCommentId(): string | undefined {
-    const number = this.collaboration?.takeNumber('commentId')
+    const number = this.coauthoring?.takeNumber('commentId')
     return number === undefined ? undefined : `comment-${number}`
   }
 
   /** An id for a new page. */
   nextPageId(): number {
-    return this.collaboration?.takeNumber('pageId') ?? Math.max(-1, ...this.pages.map(({ id }) => id)) + 1
-  }
-
-  /** Keeps the bytes of a picture that the drawing only names, as long as it is open. */
-  holdAsset(assetId: string, mediaType: string, bytes: Uint8Array): void {
-    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, mediaType, encodeBase64(bytes)))
-  }
-
-  /** What another open document holds counts too, and is held here from now on. */
-  heldAsset(assetId: string): Uint8Array<ArrayBuffer> | undefined {
-    const base64 = sharedAssets.held(assetId)
-    if (base64 === undefined) return undefined
-    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, '', base64))
-    return decodeBase64(base64)
+    return this.coauthoring?.takeNumber('pageId') ?? Math.max(-1, ...this.pages.map(({ id }) => id)) + 1
   }
 
   /** The drawing's bytes, of other pages if some are given. `preparePictures` comes first. */
@@ -419,11 +349,7 @@ export class VsdxKernelEditorSession {
   }
 
   private stagedBytes(): Uint8Array<ArrayBuffer> {
-    try {
-      return this.live().save()
-    } catch (error) {
-      throw readableError(error)
-    }
+    return readably(() => this.live().save())
   }
 
   saveMutations(): readonly VsdxPackageMutation[] {
@@ -435,28 +361,6 @@ export class VsdxKernelEditorSession {
     const kernel = this.live()
     const read = () => kernel.request({ op: 'documentStencil' })
     return (await kernel.inSteps<{ stencil: VsdxStencil }>(read)).stencil
-  }
-
-  dispose(): void {
-    this.collaboration?.dispose()
-    this.isDisposed = true
-    this.kernel.close()
-    this.listeners.clear()
-    for (const release of this.assets.values()) release()
-    this.assets.clear()
-  }
-
-  private live(): OfficeKernelInstance {
-    if (this.isDisposed) throw new Error('The VSDX kernel is disposed')
-    return this.kernel
-  }
-
-  private request<Answer>(request: { readonly op: string; readonly [member: string]: unknown }): Answer {
-    try {
-      return this.live().request<Answer>(request)
-    } catch (error) {
-      throw readableError(error)
-    }
   }
 
   private adopt({ state, changes }: DrawingReply): void {
@@ -476,13 +380,8 @@ export class VsdxKernelEditorSession {
     for (const { elements } of pages) elements.forEach(visit)
   }
 
-  private notify(change: VsdxSessionChange | undefined): void {
-    if (this.heldChanges) {
-      this.heldChanges.push(change)
-      return
-    }
-    const snapshot = this.getSnapshot()
-    for (const listener of Array.from(this.listeners)) listener(snapshot, change)
+  private tell(change: VsdxSessionChange): void {
+    this.notify(this.getSnapshot(), change)
   }
 }
 
@@ -493,9 +392,4 @@ interface SourceShape {
 
 function highestShapeId(shapes: readonly SourceShape[]): number {
   return shapes.reduce((highest, { id, children = [] }) => Math.max(highest, id, highestShapeId(children)), 0)
-}
-
-function readableError(error: unknown): unknown {
-  if (!(error instanceof OfficeKernelError) || error.code !== 'KernelAssetUnavailable') return error
-  return new KernelAssetUnavailableError(String((error.details as { assetId?: unknown } | undefined)?.assetId))
 }

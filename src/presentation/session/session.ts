@@ -1,12 +1,8 @@
 import { StateTrail } from '@/core/artifacts'
 import { sharedAssets } from '@/core/collaboration'
-import {
-  type CarryOnOptions,
-  KernelAssetUnavailableError,
-  OfficeKernelError,
-  type OfficeKernelInstance,
-} from '@/core/kernels'
-import { decodeBase64, encodeBase64 } from '@/ooxml'
+import { beginSession, beginSessionInSteps, type EditHook, KernelSession, readably } from '@/core/documents'
+import type { CarryOnOptions, OfficeKernelInstance } from '@/core/kernels'
+import { decodeBase64 } from '@/ooxml'
 import {
   type EditorAction,
   PPTX_STATE_CODEC,
@@ -56,7 +52,7 @@ export interface SaveDiagnostic {
 }
 
 /** Takes the edits of a shared deck. */
-export interface PptxEditHook {
+export interface PptxEditHook extends EditHook {
   /** Gives nothing when the edit takes place later; throws when it is refused at once. */
   apply(actions: readonly EditorAction[], options: ApplyOptions): PptxSessionChange | undefined
   /** Whether somebody else is at work on a slide. */
@@ -65,8 +61,6 @@ export interface PptxEditHook {
   isPreparing(): boolean
   /** Whoever watches for edits that were taken out again hears of the latest at once. */
   tellRefused(): void
-  /** The deck is being closed. */
-  dispose(): void
 }
 
 /** In the place of changes that have no step of their own. */
@@ -76,8 +70,6 @@ interface OpenedDeck {
   readonly model: PptxDocument
   readonly state: PptxHistoryState
 }
-
-type Listener = (change: PptxSessionChange) => void
 
 /** The deck after a change. Slides that the change left alone stay the same objects. */
 function adoptChanges(deck: PptxDocument, { set, removed = [], slideIds, slides = [] }: PptxChanges): PptxDocument {
@@ -94,46 +86,26 @@ function adoptChanges(deck: PptxDocument, { set, removed = [], slideIds, slides 
   return next as unknown as PptxDocument
 }
 
-/**
- * An open presentation, and the only way to change it. The kernel holds the deck; the session keeps it as plain records,
- * brought up to date by what changed. Nobody changes these records.
- */
-export class PptxKernelSession {
-  /** Damaged parts of the file, of which only what can be read is here. */
-  mendedParts: readonly string[] = []
+/** An open presentation: its deck as plain records, which nobody changes. */
+export class PptxKernelSession extends KernelSession<[change: PptxSessionChange], PptxEditHook> {
   private state: PptxHistoryState
   private deck: PptxDocument
   private revision = 0
   private readonly trail = new StateTrail()
   private measurer: TextMeasurer | undefined
-  private readonly listeners = new Set<Listener>()
-  private isDisposed = false
-  private collaboration: PptxEditHook | undefined
-  /** Media that this deck holds, with the functions that let go of them. */
-  private readonly assets = new Map<string, () => void>()
-  /** How many changes listeners haven't heard of yet, while they are held back. */
-  private heldChanges: number | undefined
 
-  private constructor(
-    private readonly kernel: OfficeKernelInstance,
-    { model, state }: OpenedDeck,
-  ) {
+  private constructor(kernel: OfficeKernelInstance, { model, state }: OpenedDeck) {
+    super(kernel)
     this.deck = model
     this.state = state
   }
 
-  /**
-   * Opens a package, with what a shared presentation holds beyond it if that is given. The session owns the kernel from
-   * now on; one that fails is closed.
-   */
+  /** Opens a package, with what a shared presentation holds beyond it if that is given. */
   static open(kernel: OfficeKernelInstance, bytes: Uint8Array, id: string, state?: Uint8Array): PptxKernelSession {
-    try {
+    return beginSession(kernel, () => {
       kernel.request({ op: 'configure', id })
       return PptxKernelSession.begin(kernel, kernel.open<OpenedDeck>(bytes), state)
-    } catch (error) {
-      kernel.close()
-      throw readable(error)
-    }
+    })
   }
 
   /** As `open`, in parts between which the page lives on. */
@@ -143,14 +115,9 @@ export class PptxKernelSession {
     id: string,
     { state, ...options }: CarryOnOptions & { readonly state?: Uint8Array } = {},
   ): Promise<PptxKernelSession> {
-    try {
-      kernel.request({ op: 'configure', id })
-      const opened = await kernel.inSteps<OpenedDeck>(() => kernel.open(bytes), options)
-      return PptxKernelSession.begin(kernel, opened, state)
-    } catch (error) {
-      kernel.close()
-      throw readable(error)
-    }
+    beginSession(kernel, () => kernel.request({ op: 'configure', id }))
+    const begin = (opened: OpenedDeck) => PptxKernelSession.begin(kernel, opened, state)
+    return beginSessionInSteps(kernel, () => kernel.open(bytes), begin, options)
   }
 
   private static begin(kernel: OfficeKernelInstance, opened: OpenedDeck, state?: Uint8Array): PptxKernelSession {
@@ -170,27 +137,20 @@ export class PptxKernelSession {
     return this.deck
   }
 
-  /** 0 after opening; it rises with every change, undoing included. */
   getRevision(): number {
     return this.revision
   }
 
-  /** Names the content: after undoing all changes it is the same as before them. */
   getStateId(): number {
     return this.trail.stateId
   }
 
   get canUndo(): boolean {
-    return this.state.canUndo && !this.collaboration
+    return this.state.canUndo && !this.coauthoring
   }
 
   get canRedo(): boolean {
-    return this.state.canRedo && !this.collaboration
-  }
-
-  subscribe(listener: Listener): () => void {
-    this.listeners.add(listener)
-    return () => this.listeners.delete(listener)
+    return this.state.canRedo && !this.coauthoring
   }
 
   /** Without a measurer, texts don't fit themselves to their boxes. */
@@ -248,7 +208,7 @@ export class PptxKernelSession {
    * what would be saved now, and the deck is read from there.
    */
   changeFiles(mutations: readonly PptxFileMutation[], { actorId, ...options }: PlanOptions & ApplyOptions = {}): void {
-    if (this.collaboration) {
+    if (this.coauthoring) {
       throw Object.assign(new Error('Writing package files is not available while co-authoring.'), {
         code: 'NotSupported',
         reason: 'coauthoring',
@@ -266,27 +226,13 @@ export class PptxKernelSession {
 
   /** Nothing when there was nothing to undo. */
   undo(actorId?: string): PptxSessionChange | undefined {
-    if (this.collaboration) return undefined
+    if (this.coauthoring) return undefined
     return this.adopt(this.request({ op: 'undo', ...(actorId && { actorId }) }), 'local', 'undone')
   }
 
   redo(actorId?: string): PptxSessionChange | undefined {
-    if (this.collaboration) return undefined
+    if (this.coauthoring) return undefined
     return this.adopt(this.request({ op: 'redo', ...(actorId && { actorId }) }), 'local', 'redone')
-  }
-
-  /** What takes edits in place of the session, while several people work on the deck. */
-  get coauthoring(): PptxEditHook | undefined {
-    return this.collaboration
-  }
-
-  /** Hands all edits to co-authoring. Answers the function that ends this. */
-  attachCollaboration(hook: PptxEditHook): () => void {
-    if (this.collaboration) throw new Error('This editor is already co-authoring')
-    this.collaboration = hook
-    return () => {
-      if (this.collaboration === hook) this.collaboration = undefined
-    }
   }
 
   /** The session as plain data, from which it can go on over the same file. */
@@ -311,42 +257,29 @@ export class PptxKernelSession {
       log,
       ...(semanticLog && { semanticLog }),
     })
-    this.state = state
-    this.deck = adoptChanges(this.deck, changes)
-    this.revision++
-    this.trail.replaced()
-    this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
-  }
-
-  /** Names the present state, to which the deck can return. */
-  checkpoint(): number {
-    return this.request<{ handle: number }>({ op: 'checkpoint' }).handle
+    this.replace(changes, state)
   }
 
   restoreCheckpoint(handle: number): void {
     const { changes, state } = this.request<PptxChangeAnswer>({ op: 'restoreCheckpoint', handle })
+    this.replace(changes, state)
+  }
+
+  /** Another state takes the place of this one. */
+  private replace(changes: PptxChanges, state: PptxHistoryState): void {
     this.state = state
     this.deck = adoptChanges(this.deck, changes)
     this.revision++
     this.trail.replaced()
-    this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
+    this.notify(this.changeOfOthers())
   }
 
-  dropCheckpoint(handle: number): void {
-    if (!this.isDisposed) this.request({ op: 'dropCheckpoint', handle })
+  private changeOfOthers(): PptxSessionChange {
+    return { document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' }
   }
 
-  /** Listeners hear of everything that the function does as one change of others, at its end. */
-  batchChanges(change: () => void): void {
-    if (this.heldChanges !== undefined) return change()
-    this.heldChanges = 0
-    try {
-      change()
-    } finally {
-      const held = this.heldChanges
-      this.heldChanges = undefined
-      if (held) this.notify({ document: this.deck, transaction: NO_CHANGE, inverse: NO_CHANGE, origin: 'remote' })
-    }
+  protected override afterBatch(): [PptxSessionChange] {
+    return [this.changeOfOthers()]
   }
 
   /** A part of the package, such as a picture; nothing when it is missing. */
@@ -361,19 +294,6 @@ export class PptxKernelSession {
     return bytes ? Uint8Array.from(bytes) : base64 === undefined ? undefined : decodeBase64(base64)
   }
 
-  /** Keeps the bytes of a medium that slides only name, as long as the deck is open. */
-  holdAsset(assetId: string, mediaType: string, bytes: Uint8Array): void {
-    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, mediaType, encodeBase64(bytes)))
-  }
-
-  /** What another open document holds counts too, and is held here from now on. */
-  heldAsset(assetId: string): Uint8Array<ArrayBuffer> | undefined {
-    const base64 = sharedAssets.held(assetId)
-    if (base64 === undefined) return undefined
-    if (!this.assets.has(assetId)) this.assets.set(assetId, sharedAssets.hold(assetId, '', base64))
-    return decodeBase64(base64)
-  }
-
   /** The presentation as a file. What couldn't be written stands in the diagnostics. */
   saveBytes(): { readonly bytes: Uint8Array<ArrayBuffer>; readonly diagnostics: readonly SaveDiagnostic[] } {
     return this.withAssets(() => {
@@ -386,38 +306,12 @@ export class PptxKernelSession {
   /** The kernel has the bytes of all media at hand while it makes a file. */
   private withAssets<Result>(save: () => Result): Result {
     this.request({ op: 'setSaveTime', modified: new Date().toISOString() })
-    if (this.assets.size > 0) {
-      const held = [...this.assets.keys()].map((id) => [id, sharedAssets.held(id)])
-      this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
-    }
+    const held = this.heldAssetIds.map((id) => [id, sharedAssets.held(id)])
+    if (held.length > 0) this.request({ op: 'stageAssets', assets: Object.fromEntries(held) })
     try {
-      return save()
-    } catch (error) {
-      throw readable(error)
+      return readably(save)
     } finally {
-      if (this.assets.size > 0 && !this.isDisposed) this.request({ op: 'clearAssets' })
-    }
-  }
-
-  dispose(): void {
-    this.collaboration?.dispose()
-    this.isDisposed = true
-    this.kernel.close()
-    this.listeners.clear()
-    for (const release of this.assets.values()) release()
-    this.assets.clear()
-  }
-
-  private live(): OfficeKernelInstance {
-    if (this.isDisposed) throw new Error('The PPTX kernel session is closed')
-    return this.kernel
-  }
-
-  private request<Answer>(request: { readonly op: string; readonly [member: string]: unknown }): Answer {
-    try {
-      return this.live().request<Answer>(request)
-    } catch (error) {
-      throw readable(error)
+      if (held.length > 0 && this.isOpen) this.request({ op: 'clearAssets' })
     }
   }
 
@@ -436,22 +330,6 @@ export class PptxKernelSession {
     this.notify(change)
     return change
   }
-
-  private notify(change: PptxSessionChange): void {
-    if (this.heldChanges !== undefined) {
-      this.heldChanges++
-      return
-    }
-    for (const listener of Array.from(this.listeners)) listener(change)
-  }
-}
-
-const MISSING_ASSET = /KernelAssetUnavailable: the bytes of asset (sha256-[\da-f]{64})/
-
-function readable(error: unknown): unknown {
-  if (!(error instanceof OfficeKernelError)) return error
-  const [, assetId] = MISSING_ASSET.exec(error.message) ?? []
-  return assetId ? new KernelAssetUnavailableError(assetId) : error
 }
 
 /** There is always a slide to work on. */

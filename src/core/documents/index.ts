@@ -1,0 +1,2 @@
+export type { EditHook } from './edit-hook'
+export { beginSession, beginSessionInSteps, KernelSession, readably } from './kernel-session'
