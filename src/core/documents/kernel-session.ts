@@ -50,6 +50,10 @@ export abstract class KernelSession<Heard extends readonly unknown[], Hook exten
     else for (const listener of Array.from(this.listeners)) listener(...heard)
   }
 
+  protected get isHoldingBack(): boolean {
+    return this.heldBack !== undefined
+  }
+
   /** Listeners hear of all changes that the function makes once, at its end. */
   batchChanges<Result>(change: () => Result): Result {
     if (this.heldBack) return change()
@@ -112,10 +116,14 @@ export abstract class KernelSession<Heard extends readonly unknown[], Hook exten
     if (this.isClosed) return
     this.hook?.dispose()
     this.isClosed = true
-    this.kernel.close()
+    this.closeKernel()
     this.listeners.clear()
     for (const release of this.assets.values()) release()
     this.assets.clear()
+  }
+
+  protected closeKernel(): void {
+    this.kernel.close()
   }
 
   protected live(): OfficeKernelInstance {
@@ -128,13 +136,20 @@ export abstract class KernelSession<Heard extends readonly unknown[], Hook exten
   }
 }
 
-/** Begins a session, which owns the kernel from then on. A kernel that fails is closed. */
-export function beginSession<Session>(kernel: OfficeKernelInstance, begin: () => Session): Session {
+/**
+ * Begins a session, which owns the kernel from then on. A kernel that fails is closed; `failureOf` makes the error that
+ * callers get.
+ */
+export function beginSession<Session>(
+  kernel: OfficeKernelInstance,
+  begin: () => Session,
+  failureOf: (error: unknown) => unknown = readable,
+): Session {
   try {
-    return readably(begin)
+    return begin()
   } catch (error) {
     kernel.close()
-    throw error
+    throw failureOf(error)
   }
 }
 
@@ -144,13 +159,13 @@ export async function beginSessionInSteps<Opened, Session>(
   open: () => unknown,
   begin: (opened: Opened) => Session,
   options?: CarryOnOptions,
+  failureOf: (error: unknown) => unknown = readable,
 ): Promise<Session> {
   try {
-    const opened = await kernel.inSteps<Opened>(open, options)
-    return readably(() => begin(opened))
+    return begin(await kernel.inSteps<Opened>(open, options))
   } catch (error) {
     kernel.close()
-    throw readable(error)
+    throw failureOf(error)
   }
 }
 

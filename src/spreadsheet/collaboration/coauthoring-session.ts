@@ -78,9 +78,9 @@ function sharedWorkbook(session: XlsxKernelSession): CoauthoredDocument<Spreadsh
       }
     },
     isHeldBriefly: isWholeSheet,
-    checkpoint: () => session.collaborationCheckpoint(),
-    restore: (checkpoint) => session.restoreCollaborationCheckpoint(checkpoint),
-    dropCheckpoint: (checkpoint) => session.dropCollaborationCheckpoint(checkpoint),
+    checkpoint: () => session.checkpoint(),
+    restore: (checkpoint) => session.restoreCheckpoint(checkpoint),
+    dropCheckpoint: (checkpoint) => session.dropCheckpoint(checkpoint),
     batch: (change) => session.batchChanges(change),
     media: sharedPictures(session),
   }

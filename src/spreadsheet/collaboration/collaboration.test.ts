@@ -132,9 +132,9 @@ test('random numbers are the same everywhere after a change was taken back', () 
   const values = sessions.map((session, index) => {
     carryOut(session, 'a', { type: 'cell.set', sheet: 'sheet-1', address: 'A1', cell: { formula: '=RAND()' } })
     if (index === 1) {
-      const before = session.collaborationCheckpoint()
+      const before = session.checkpoint()
       carryOut(session, 'b', { type: 'row.delete', sheet: 'sheet-1', index: 0, count: 1 })
-      session.restoreCollaborationCheckpoint(before)
+      session.restoreCheckpoint(before)
     }
     carryOut(session, 'c', { type: 'range.merge', sheet: 'sheet-1', range: 'C3:D3' })
     return session.getSnapshot().workbook.worksheets[0]!.cells.A1!.cachedValue

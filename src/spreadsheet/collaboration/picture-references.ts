@@ -1,7 +1,7 @@
 import type { AssetUpload, SharedMedia } from '@/core/collaboration'
 import { collaborationAssetId } from '@/core/kernels'
-import { encodeBase64, decodeBase64, parseDataUrl } from '@/ooxml'
-import { drawingAssets, referencedDrawingAssets, type SpreadsheetAction, type XlsxKernelSession } from '../session'
+import { parseDataUrl } from '@/ooxml'
+import { referencedDrawingAssets, type SpreadsheetAction, type XlsxKernelSession } from '../session'
 
 interface PictureHolder {
   readonly data?: string
@@ -66,13 +66,7 @@ export function sharedPictures(session: XlsxKernelSession): SharedMedia<Spreadsh
       return { intents, uploads: [...uploads.values()] }
     },
     inDocument: () => referencedDrawingAssets(session.getSnapshot().workbook),
-    hold: (assetId, mediaType, bytes) => session.holdCollaborationAsset(assetId, mediaType, encodeBase64(bytes)),
-    held(assetId) {
-      const base64 = drawingAssets.held(assetId)
-      if (base64 === undefined) return undefined
-      // What another open workbook holds is held here too from now on.
-      session.holdCollaborationAsset(assetId, '', base64)
-      return decodeBase64(base64)
-    },
+    hold: (assetId, mediaType, bytes) => session.holdAsset(assetId, mediaType, bytes),
+    held: (assetId) => session.heldAsset(assetId),
   }
 }

@@ -150,21 +150,21 @@ export function followMovedCells(
   session: XlsxKernelSession,
   tell: (follow: FollowCells, isTravel: boolean) => void,
 ): () => void {
-  let last = session.collaborationCheckpoint()
+  let last = session.checkpoint()
   const stopListening = session.subscribe(
     ({ reason }) => {
       if (reason === 'calculation') return
       const before = last
-      last = session.collaborationCheckpoint()
+      last = session.checkpoint()
       const follow = session.followCells(before)
       if (follow) tell(follow, reason === 'history')
-      session.dropCollaborationCheckpoint(before)
+      session.dropCheckpoint(before)
     },
     { includeSelection: false },
   )
   return () => {
     stopListening()
-    session.dropCollaborationCheckpoint(last)
+    session.dropCheckpoint(last)
   }
 }
 

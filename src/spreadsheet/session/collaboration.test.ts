@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { decodeBase64 } from '@/ooxml'
 import type { CollaborationBatch } from './collaboration'
 import { drawingAssets } from './drawing-assets'
 import { createDefaultWorkbookState } from './model'
@@ -52,11 +53,11 @@ test('own edits go through the hook, and the order of batches can be mended', ()
     apply: ({ actions }) => session.applyCollaboration(batch('own', ...actions)).result,
     dispose() {},
   })
-  const checkpoint = session.collaborationCheckpoint()
+  const checkpoint = session.checkpoint()
   edit()
   expect(session.getSnapshot().history.canUndo).toBe(false)
   const revision = session.getRevision()
-  session.restoreCollaborationCheckpoint(checkpoint)
+  session.restoreCheckpoint(checkpoint)
   expect([session.view.getCellValue('sheet-1', 'A1'), session.getRevision()]).toEqual([null, revision + 1])
   session.applyCollaboration(batch('dry', value('A1', 5)), true)
   expect(session.view.getCellValue('sheet-1', 'A1')).toBeNull()
@@ -79,7 +80,7 @@ test('pictures travel by their name, and are saved with their bytes', async () =
   let arrive = () => {}
   drawingAssets.track(new Promise<void>((resolve) => (arrive = resolve)), ASSET)
   const saving = session.exportXlsx()
-  session.holdCollaborationAsset(ASSET, 'image/png', PIXEL)
+  session.holdAsset(ASSET, 'image/png', decodeBase64(PIXEL))
   arrive()
   const reopened = XlsxKernelSession.open(newKernel(), new Uint8Array(await saving))
   expect(reopened.getSnapshot().workbook.worksheets[0]!.drawings[0]!.data).toBe(`data:image/png;base64,${PIXEL}`)

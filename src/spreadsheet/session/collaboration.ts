@@ -1,3 +1,4 @@
+import type { EditHook } from '@/core/documents'
 import { assetDataUrl } from '@/core/kernels'
 import type { SpreadsheetAction, TransactionResult } from './model'
 import type { ApplyOptions, SpreadsheetTransaction } from './transaction'
@@ -18,9 +19,8 @@ export type CollaborationIntent =
   | { readonly type: SpreadsheetAction['type']; readonly [field: string]: unknown }
 
 /** Takes the edits of a co-authored session in place of the kernel, and sends them to all. */
-export interface CollaborationHook {
+export interface CollaborationHook extends EditHook {
   apply(transaction: SpreadsheetTransaction, options: ApplyOptions): TransactionResult
-  dispose(): void
 }
 
 /** The clock under which all machines calculate the same and save the same bytes. */

@@ -87,7 +87,7 @@ test('a model that was handed out keeps answering for its moment, also after the
   expect(model.describeRange('sheet-1', 'A1:A2').sum).toBe(3)
   const saved = XlsxKernelSession.open(newKernel(), new Uint8Array(await model.toArrayBuffer()))
   expect(saved.view.getCellValue('sheet-1', 'A2')).toBe(2)
-  expect(() => session.recalculate()).toThrow('The XLSX kernel session is closed')
+  expect(() => session.recalculate()).toThrow('The document is closed')
 })
 
 test('a model finds sheets by id, name and position, and needs a session for more than its record', () => {

@@ -1,8 +1,9 @@
 import { StateTrail, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
+import { beginSession, beginSessionInSteps, KernelSession } from '@/core/documents'
 import {
   KernelAssetUnavailableError,
   OfficeKernelError,
-  OfficeKernelInstance,
+  type OfficeKernelInstance,
   type OfficeKernelRequest,
 } from '@/core/kernels'
 import {
@@ -136,14 +137,10 @@ const forgottenReaders = new FinalizationRegistry<() => void>((drop) => drop())
 const LONGEST_SEARCH = 10_000
 
 /**
- * An open workbook. The kernel holds and calculates it; the session keeps a mirror of its records, brought up to date
- * by patches, and gives every committed change a revision that only rises.
+ * An open workbook, which its kernel also calculates: a mirror of its records, brought up to date by patches. Every
+ * committed change gives it a revision that only rises.
  */
-export class XlsxKernelSession {
-  /** Damaged parts of the file, of which only what can be read is here. */
-  mendedParts: readonly string[] = []
-  private readonly listeners = new Map<(change: WorkbookChange) => void, { readonly includeSelection: boolean }>()
-  private readonly selectionListeners = new Set<(selection: WorkbookSelection) => void>()
+export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], CollaborationHook> {
   private mirror: WorkbookState
   private state: KernelState
   /** Added to the kernel's revision, which begins anew with another workbook. */
@@ -151,19 +148,14 @@ export class XlsxKernelSession {
   private readonly trail = new StateTrail()
   private snapshot: WorkbookSnapshot | undefined
   private readers = 0
-  private isDisposed = false
-  private hook: CollaborationHook | undefined
   private batch: RunningBatch | undefined
-  /** How many changes listeners haven't heard of yet, while they are held back. */
-  private heldChanges: number | undefined
-  /** Pictures that this session holds, by asset id, with the functions that let go of them. */
-  private readonly heldAssets = new Map<string, () => void>()
 
   private constructor(
-    private readonly kernel: OfficeKernelInstance,
+    kernel: OfficeKernelInstance,
     opened: OpenedWorkbook,
     private readonly isShared: boolean,
   ) {
+    super(kernel)
     this.mirror = opened.model
     this.state = opened.state
   }
@@ -198,19 +190,14 @@ export class XlsxKernelSession {
     return XlsxKernelSession.beginInSteps(kernel, () => kernel.open(bytes), collaboration, signal)
   }
 
-  private static async beginInSteps(
+  private static beginInSteps(
     kernel: OfficeKernelInstance,
-    open: () => void,
+    open: () => unknown,
     isShared: boolean,
     signal: AbortSignal | undefined,
   ): Promise<XlsxKernelSession> {
-    try {
-      const opened = await kernel.inSteps<OpenedWorkbook>(open, signal && { signal })
-      return new XlsxKernelSession(kernel, opened, isShared)
-    } catch (error) {
-      kernel.close()
-      throw mapXlsxKernelError(error)
-    }
+    const begin = (opened: OpenedWorkbook) => new XlsxKernelSession(kernel, opened, isShared)
+    return beginSessionInSteps(kernel, open, begin, signal && { signal }, mapXlsxKernelError)
   }
 
   /** With `trustsResults` formulas keep the results that the record has until something they depend on changes. */
@@ -240,16 +227,7 @@ export class XlsxKernelSession {
   }
 
   private static begin(kernel: OfficeKernelInstance, open: () => OpenedWorkbook, isShared = false): XlsxKernelSession {
-    try {
-      return new XlsxKernelSession(kernel, open(), isShared)
-    } catch (error) {
-      kernel.close()
-      throw mapXlsxKernelError(error)
-    }
-  }
-
-  get isOpen(): boolean {
-    return !this.isDisposed
+    return beginSession(kernel, () => new XlsxKernelSession(kernel, open(), isShared), mapXlsxKernelError)
   }
 
   /** The workbook as it is now; later changes show in the next one that is asked for. */
@@ -274,12 +252,11 @@ export class XlsxKernelSession {
     this.readers++
     forgottenReaders.register(model, () => {
       kernel.request({ op: 'dropCheckpoint', handle })
-      if (--this.readers === 0 && this.isDisposed) kernel.close()
+      if (--this.readers === 0 && !this.isOpen) kernel.close()
     })
     return model
   }
 
-  /** Names the content: after undoing all changes it is the same as before them. */
   getStateId(): number {
     return this.trail.stateId
   }
@@ -303,22 +280,17 @@ export class XlsxKernelSession {
     return this.snapshot
   }
 
-  /** Answers the function that ends the subscription. */
-  subscribe(
+  override subscribe(
     listener: (change: WorkbookChange) => void,
     { includeSelection = true }: { readonly includeSelection?: boolean } = {},
   ): () => void {
-    this.listeners.set(listener, { includeSelection })
-    return () => this.listeners.delete(listener)
-  }
-
-  subscribeSelection(listener: (selection: WorkbookSelection) => void): () => void {
-    this.selectionListeners.add(listener)
-    return () => this.selectionListeners.delete(listener)
+    return super.subscribe((change) => {
+      if (includeSelection || change.reason !== 'selection') listener(change)
+    })
   }
 
   select(selection: WorkbookSelection): WorkbookSelection {
-    this.request({ op: 'select', selection })
+    this.change({ op: 'select', selection })
     this.emit('selection')
     return this.state.selection
   }
@@ -326,8 +298,8 @@ export class XlsxKernelSession {
   apply(transaction: SpreadsheetTransaction, options: ApplyOptions = {}): TransactionResult {
     this.settle()
     this.assertRevision(options.baseRevision)
-    if (this.hook) return this.hook.apply(transaction, options)
-    return this.finishApplying(this.request(this.applyRequest(transaction, options)))
+    if (this.coauthoring) return this.coauthoring.apply(transaction, options)
+    return this.finishApplying(this.change(this.applyRequest(transaction, options)))
   }
 
   /**
@@ -339,7 +311,7 @@ export class XlsxKernelSession {
     { signal, onProgress, ...options }: ApplyOptions & ProgressOptions = {},
   ): Promise<TransactionResult> {
     throwIfEditorTaskAborted(signal)
-    if (this.hook) return this.apply(transaction, options)
+    if (this.coauthoring) return this.apply(transaction, options)
     this.settle()
     this.assertRevision(options.baseRevision)
     this.live().request({ ...this.applyRequest(transaction, options), isInSteps: true, now: Date.now() })
@@ -353,7 +325,7 @@ export class XlsxKernelSession {
       } catch (error) {
         if (this.batch !== batch) break
         this.batch = undefined
-        if (!this.isDisposed) this.live().request({ op: 'stopApplying' })
+        if (this.isOpen) this.live().request({ op: 'stopApplying' })
         throw error
       }
     }
@@ -474,7 +446,7 @@ export class XlsxKernelSession {
   recalculate(): WorkbookSnapshot {
     this.settle()
     this.live().request({ op: 'recalculate', ...clock() })
-    this.request({ op: 'state' })
+    this.change({ op: 'state' })
     this.emit('calculation')
     return this.getSnapshot()
   }
@@ -510,7 +482,7 @@ export class XlsxKernelSession {
         await assets
         return this.saveWithAssets(this.live(), mirror, () => saveCheckpoint(kernel, handle))
       } finally {
-        if (!this.isDisposed) kernel.request({ op: 'dropCheckpoint', handle })
+        if (this.isOpen) kernel.request({ op: 'dropCheckpoint', handle })
       }
     } catch (error) {
       throw mapXlsxKernelError(error)
@@ -527,7 +499,7 @@ export class XlsxKernelSession {
     } catch (error) {
       throw mapXlsxKernelError(error)
     } finally {
-      if (!this.isDisposed) kernel.request({ op: 'dropCheckpoint', handle })
+      if (this.isOpen) kernel.request({ op: 'dropCheckpoint', handle })
     }
   }
 
@@ -572,15 +544,9 @@ export class XlsxKernelSession {
     return this.getSnapshot()
   }
 
-  /** Lets co-authoring take this session's edits. Answers the function that detaches it. */
-  attachCollaboration(hook: CollaborationHook): () => void {
-    if (!this.isShared || this.hook) {
-      throw new Error('XLSX collaboration requires an unattached collaboration session')
-    }
-    this.hook = hook
-    return () => {
-      if (this.hook === hook) this.hook = undefined
-    }
+  override attachCollaboration(hook: CollaborationHook): () => void {
+    if (!this.isShared) throw new Error('This workbook was opened for one person')
+    return super.attachCollaboration(hook)
   }
 
   /** Carries out a co-author's batch; a dry run tells the result and changes nothing. */
@@ -620,14 +586,9 @@ export class XlsxKernelSession {
     return { ...reply, result: { ...result, revision: result.revision + this.revisionOffset } }
   }
 
-  /** A moment to which co-authoring can return when batches arrive in another order. */
-  collaborationCheckpoint(): number {
-    return this.live().request<{ handle: number }>({ op: 'checkpoint' }).handle
-  }
-
-  restoreCollaborationCheckpoint(handle: number): void {
+  restoreCheckpoint(handle: number): void {
     const revision = this.getRevision() + 1
-    this.request({ op: 'restore', handle })
+    this.change({ op: 'restore', handle })
     this.revisionOffset = revision - this.state.revision
     this.snapshot = undefined
     this.trail.replaced()
@@ -642,26 +603,24 @@ export class XlsxKernelSession {
     return ask([]) && ((range) => ask([range])?.[0] ?? undefined)
   }
 
-  dropCollaborationCheckpoint(handle: number): void {
-    if (!this.isDisposed) this.live().request({ op: 'dropCheckpoint', handle })
+  /** The selection stays. */
+  override batchChanges<Result>(change: () => Result): Result {
+    if (this.isHoldingBack) return change()
+    const { selection } = this.state
+    return super.batchChanges(() => {
+      try {
+        return change()
+      } finally {
+        const isThere = this.mirror.worksheets.some(
+          ({ id, visibility }) => id === selection.sheetId && visibility === 'visible',
+        )
+        if (isThere && this.state.selection !== selection) this.change({ op: 'select', selection })
+      }
+    })
   }
 
-  /** Listeners hear of everything that the function does as one change, and the selection stays. */
-  batchChanges(change: () => void): void {
-    if (this.heldChanges !== undefined) return change()
-    this.heldChanges = 0
-    const { selection } = this.state
-    try {
-      change()
-    } finally {
-      const isThere = this.mirror.worksheets.some(
-        ({ id, visibility }) => id === selection.sheetId && visibility === 'visible',
-      )
-      if (isThere && this.state.selection !== selection) this.request({ op: 'select', selection })
-      const held = this.heldChanges
-      this.heldChanges = undefined
-      if (held) this.emit('document')
-    }
+  protected override afterBatch(): [WorkbookChange] {
+    return [{ reason: 'document', snapshot: this.getSnapshot() }]
   }
 
   /** The state that a co-author who joins puts on the package in which all began. */
@@ -682,15 +641,6 @@ export class XlsxKernelSession {
     }
   }
 
-  /** Keeps a picture's bytes as long as the session is open. */
-  holdCollaborationAsset(assetId: string, mediaType: string, base64: string): void {
-    if (!this.heldAssets.has(assetId)) this.heldAssets.set(assetId, drawingAssets.hold(assetId, mediaType, base64))
-  }
-
-  holdsCollaborationAsset(assetId: string): boolean {
-    return this.heldAssets.has(assetId)
-  }
-
   /** Ends when all pictures of the workbook are here; fails with the first that can't be had. */
   async awaitCollaborationAssets(): Promise<void> {
     const referenced = () => [...referencedDrawingAssets(this.mirror).keys()]
@@ -700,36 +650,23 @@ export class XlsxKernelSession {
   }
 
   /** Models that were handed out go on answering. */
-  dispose(): void {
-    if (this.isDisposed) return
-    this.isDisposed = true
-    this.listeners.clear()
-    this.selectionListeners.clear()
-    this.hook?.dispose()
-    this.hook = undefined
-    for (const release of this.heldAssets.values()) release()
-    this.heldAssets.clear()
-    if (this.readers === 0) this.kernel.close()
+  protected override closeKernel(): void {
+    if (this.readers === 0) super.closeKernel()
   }
 
   private travel(op: 'undo' | 'redo'): WorkbookSnapshot {
     this.settle()
     const isPossible = op === 'undo' ? this.state.canUndo : this.state.canRedo
     if (isPossible && !this.isShared) {
-      this.request({ op })
+      this.change({ op })
       this.trail[op === 'undo' ? 'undone' : 'redone']()
       this.emit('history')
     }
     return this.getSnapshot()
   }
 
-  private live(): OfficeKernelInstance {
-    if (this.isDisposed) throw new Error('The XLSX kernel session is closed')
-    return this.kernel
-  }
-
   /** Sends a request and brings mirror and state up to date, also when it was refused. */
-  private request<Answer>(request: OfficeKernelRequest): Answer & KernelReply {
+  private change<Answer>(request: OfficeKernelRequest): Answer & KernelReply {
     const kernel = this.live()
     const revision = this.getRevision()
     try {
@@ -750,16 +687,7 @@ export class XlsxKernelSession {
   }
 
   private emit(reason: WorkbookChangeReason): void {
-    if (this.heldChanges !== undefined) {
-      this.heldChanges++
-      return
-    }
-    if (reason === 'selection') {
-      for (const listener of this.selectionListeners) listener(this.state.selection)
-    }
-    for (const [listener, { includeSelection }] of this.listeners) {
-      if (reason !== 'selection' || includeSelection) listener({ reason, snapshot: this.getSnapshot() })
-    }
+    this.notify({ reason, snapshot: this.getSnapshot() })
   }
 }
 
