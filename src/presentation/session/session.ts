@@ -332,11 +332,12 @@ export class PptxKernelSession extends KernelSession<[change: PptxSessionChange]
   }
 }
 
+const takesSlidesAway = ({ type }: EditorAction) => type === 'deleteSlide' || type === 'deleteSection'
+
 /** There is always a slide to work on. */
-function checkSlidesLeft(session: PptxKernelSession, actions: readonly EditorAction[]): void {
-  if (!actions.some(({ type }) => type === 'deleteSlide' || type === 'deleteSection')) return
-  let count = session.peekDocument().slides.length
-  for (const { type } of session.planEditorActions(actions).transaction.operations) {
+function checkSlidesLeft({ slides }: PptxDocument, { operations }: PptxTransaction): void {
+  let count = slides.length
+  for (const { type } of operations) {
     if (type === 'insertSlide') count++
     else if (type === 'removeSlide') count--
   }
@@ -349,10 +350,12 @@ export function applyEditorActions(
   actions: readonly EditorAction[],
   { id, actorId, timestamp, ...options }: PlanOptions & ApplyOptions = {},
 ): PptxSessionChange | undefined {
-  checkSlidesLeft(session, actions)
-  if (session.coauthoring) return session.coauthoring.apply(actions, options)
   const facts = { ...(id && { id }), ...(actorId && { actorId }), ...(timestamp !== undefined && { timestamp }) }
-  const { transaction } = session.planEditorActions(actions, facts)
+  const plan = () => session.planEditorActions(actions, facts).transaction
+  const checked = actions.some(takesSlidesAway) ? plan() : undefined
+  if (checked) checkSlidesLeft(session.peekDocument(), checked)
+  if (session.coauthoring) return session.coauthoring.apply(actions, options)
+  const transaction = checked ?? plan()
   // What changes nothing is no step that people could undo.
   return transaction.operations.length > 0 ? session.apply(transaction, options) : undefined
 }
