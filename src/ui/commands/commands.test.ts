@@ -21,7 +21,7 @@ const table = commandTables()({
 test('what can’t run is grey with its reason wherever it is offered, and doesn’t run', async () => {
   const { button, menu } = commandsFor({ i18n }, table)
   const face = { label: 'common.next!', disabled: true }
-  expect(button('arrange.group')).toMatchObject({ ...face, title: 'common.more!' })
+  expect(button('arrange.group')).toMatchObject({ ...face, title: 'common.next! – common.more!' })
   const items = menu([[false], ['arrange.turn'], [undefined, 'arrange.group']])
   expect(items).toMatchObject([
     { id: 'arrange.turn', checked: true, disabled: false },

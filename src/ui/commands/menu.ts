@@ -59,9 +59,12 @@ interface CommandFace {
 
 function faceOf<Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): CommandFace {
   const reason = whyNot(editor, command)
-  const title = reason ?? (command.hint === undefined ? undefined : editor.i18n.value.t(command.hint))
+  const label = commandText(editor, command)
+  const hint = command.hint && editor.i18n.value.t(command.hint)
+  // Buttons may show their icon only.
+  const title = reason === undefined ? hint : `${label} – ${reason}`
   return {
-    label: commandText(editor, command),
+    label,
     disabled: reason !== undefined,
     ...(title !== undefined && { title }),
     ...(command.icon && { icon: command.icon }),

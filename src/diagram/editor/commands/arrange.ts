@@ -184,6 +184,7 @@ export const arrangeMenus = drawingCommands({
   'arrange.align': {
     text: 'drawing.align.label',
     icon: 'position-left',
+    can: [isWritable, selects(2)],
     children: () => [Object.values(alignCommands)],
   },
   'arrange.space': {
