@@ -4,6 +4,7 @@ import { type ParagraphDraft, paragraphDialogFormat, paragraphDraftOf } from './
 
 test.each<[string, SelectionFormat, Partial<ParagraphDraft>, object]>([
   ['lines', {}, { lineSpacing: '1.5' }, { lineSpacing: 1.5 }],
+  ['points that are typed as such', {}, { lineSpacing: '28磅' }, { lineHeightRule: { rule: 'exact', pt: 28 } }],
   ['exact points', {}, { lineSpacing: '28', lineUnit: 'exact' }, { lineHeightRule: { rule: 'exact', pt: 28 } }],
   [
     'other points',

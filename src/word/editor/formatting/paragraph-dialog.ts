@@ -41,6 +41,7 @@ export interface ParagraphDialog {
 
 const MOST_POINTS = 1584
 const MOST_CHARACTERS = 40
+const MOST_LINES = 10
 
 /** What stands in the dialog for a format. `unit` is that of indents where there is none yet. */
 export function paragraphDraftOf(format: SelectionFormat, unit: IndentUnit = 'pt'): ParagraphDraft {
@@ -92,8 +93,11 @@ export function paragraphDialogFormat(
   const indent = (text: string, value = 0) => read(text, value, -MOST_POINTS, MOST_POINTS)
   const space = (text: string, value = 0) => read(text, value, 0, MOST_POINTS)
   const lineHeight = (): ParagraphPatch => {
-    const { lineUnit: rule, lineSpacing } = draft
-    if (rule === 'multiple') return { lineSpacing: read(lineSpacing, current.lineSpacing ?? 1.15, 0.5, 10) }
+    const lineSpacing = draft.lineSpacing.replace(/\s*(?:pt|磅)\s*$/i, '')
+    // Nobody means lines that are 28 times as high.
+    const isInPoints = lineSpacing !== draft.lineSpacing || Number(lineSpacing) > MOST_LINES
+    const rule = draft.lineUnit === 'multiple' && isInPoints ? 'exact' : draft.lineUnit
+    if (rule === 'multiple') return { lineSpacing: read(lineSpacing, current.lineSpacing ?? 1.15, 0.5, MOST_LINES) }
     return { lineHeightRule: { rule, pt: read(lineSpacing, current.lineHeightRule?.pt ?? 12, 1, MOST_POINTS) } }
   }
   const firstLine = (): ParagraphPatch => {

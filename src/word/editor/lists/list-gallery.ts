@@ -61,7 +61,7 @@ export function listPreview({
     const level = levels.find((one) => one.level === index) ?? levels[0]
     const marker = (level?.levelText || '•').replace(/%(\d)/g, (_, digit: string) => {
       const named = levels.find((one) => one.level === Number(digit) - 1) ?? level
-      return formatListNumber(line + 1, named?.format ?? 'decimal')
+      return formatListNumber(kind === 'multilevel' ? 1 : line + 1, named?.format ?? 'decimal')
     })
     return { marker, indent: index * 12 }
   })

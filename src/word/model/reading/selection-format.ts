@@ -43,6 +43,7 @@ const TEXT_KEYS = [
   'color',
   'highlight',
   'language',
+  '__eastAsianLanguage',
   'hidden',
   'effects',
   'allCaps',

@@ -85,7 +85,9 @@ function formatBeside(paragraph: ParagraphBlock, offset: number): TextFormat {
     spans.find((one) => one.start < offset && offset <= one.end) ??
     spans.find((one) => one.start <= offset && offset < one.end) ??
     spans.at(-1)
-  if (!span || !isBoxSign(span)) return span?.format ?? {}
+  // An empty paragraph keeps its look in its mark.
+  if (!span) return paragraph.__paragraphMarkFormat ?? {}
+  if (!isBoxSign(span)) return span.format
   const isLetters = (one: TextSpan) => one.start < one.end && !isBoxSign(one)
   const beside = spans.findLast((one) => one.end <= span.start && isLetters(one)) ?? spans.find(isLetters)
   const { fontFamily: _, fontSlots: __, ...format } = span.format
