@@ -1,8 +1,13 @@
 import { afterEach, expect, test } from 'vitest'
-import { registerEpubPreview } from '@/core/host'
+import { previewMarks, registerEpubPreview } from '@/core/host'
 import { captureDocumentPreview, waitForPreviewSurface, withCaptureMarker } from './preview-capture'
 
 afterEach(() => document.body.replaceChildren())
+
+const marked = (mark: object) =>
+  Object.entries(mark)
+    .map(([name, value]) => `${name}="${value}"`)
+    .join(' ')
 
 function surface(html: string): HTMLElement {
   const element = document.createElement('section')
@@ -20,14 +25,14 @@ async function sizeOf(url: string | undefined): Promise<[number, number]> {
 }
 
 test('a drawn page is copied from its canvas, small ones larger', async () => {
-  const shown = surface(`<div class="qrn-kit-vsdx-viewer__page" style="width: 240px; height: 336px">
-    <canvas class="qrn-kit-vsdx-canvas-layer" data-rendered="true" width="240" height="336"></canvas></div>`)
+  const shown = surface(`<div ${marked(previewMarks.page)} style="width: 240px; height: 336px">
+    <canvas ${marked(previewMarks.canvas)} data-rendered="true" width="240" height="336"></canvas></div>`)
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
 })
 
 test('a long page without canvas is rendered down to its cut', async () => {
-  const shown = surface(`<div class="is-web"><div class="qrn-kit-docx-word-page"
-    style="width: 600px; height: 2000px; background: white">Text</div></div>`)
+  const shown = surface(`<div ${marked(previewMarks.surface)}
+    style="width: 600px; height: 2000px; background: white">Text</div>`)
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
 })
 
@@ -46,7 +51,7 @@ test('pictures and books show themselves', async () => {
 })
 
 test('only a page at rest is taken, and none from a surface that is gone', async () => {
-  const shown = surface('<div class="qrn-kit-xlsx-grid">…</div>')
+  const shown = surface(`<div ${marked(previewMarks.surface)}>…</div>`)
   const page = shown.firstElementChild as HTMLElement
   const start = performance.now()
   const waiting = waitForPreviewSurface(shown)
