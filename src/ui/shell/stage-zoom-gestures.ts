@@ -14,6 +14,15 @@ interface GestureEvent extends UIEvent {
 
 const stageRegion = '[data-workspace-region="stage"]'
 
+/** Where the browser may not scroll, or only that, the editor follows the fingers itself. */
+function hasOwnPinch(target: EventTarget | null, stage: HTMLElement): boolean {
+  for (let element = target instanceof Element ? target : null; element; element = element.parentElement) {
+    if (/none|pan/.test(getComputedStyle(element).touchAction)) return true
+    if (element === stage) return false
+  }
+  return false
+}
+
 /** Turns ctrl+wheel and pinching over a stage into zoom changes, until the answer is called. */
 export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): () => void {
   /** Not rounded, so that many small steps do not drift. */
@@ -76,8 +85,28 @@ export function attachStageZoomGestures(stage: HTMLElement, zoom: StageZoom): ()
     pinching = false
   }
 
+  /** Browsers without pinch events tell only where the fingers are. */
+  let fingers: { readonly distance: number; readonly zoom: number } | undefined
+  const distanceOf = ({ touches: [one, other] }: TouchEvent) =>
+    Math.max(1, Math.hypot(one!.clientX - other!.clientX, one!.clientY - other!.clientY))
+
+  function touchStart(event: TouchEvent) {
+    fingers = undefined
+    if (event.touches.length !== 2 || event.defaultPrevented || zoom.isDisabled() || !isOurs(event)) return
+    if (!pinching && !hasOwnPinch(event.target, stage)) fingers = { distance: distanceOf(event), zoom: zoom.getZoom() }
+  }
+
+  function touchMove(event: TouchEvent) {
+    if (!fingers || pinching || event.touches.length !== 2 || event.defaultPrevented) return
+    if (event.cancelable) event.preventDefault()
+    apply((fingers.zoom * distanceOf(event)) / fingers.distance)
+  }
+
   const ended = new AbortController()
   const { signal } = ended
+  stage.addEventListener('touchstart', touchStart, { passive: true, signal })
+  stage.addEventListener('touchmove', touchMove, { passive: false, signal })
+  stage.addEventListener('touchend', touchStart, { passive: true, signal })
   stage.addEventListener('wheel', wheelFirst, { capture: true, passive: false, signal })
   stage.addEventListener('wheel', wheel, { passive: false, signal })
   stage.addEventListener('gesturestart', pinchStart, { passive: false, signal })
