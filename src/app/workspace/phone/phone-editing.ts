@@ -118,6 +118,7 @@ export async function openMobileRibbon(workspace: Workspace, tabId?: string): Pr
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 const KEYBOARD_INSET = '--harmony-mobile-ime-inset'
+const LITTLE_ROOM = 'data-little-room'
 /** Browser bars and small gaps are no keyboard. */
 const LOWEST_KEYBOARD = 96
 
@@ -127,7 +128,13 @@ export function keyboardInset(layoutHeight: number, visibleBottom: number): numb
   return inset < LOWEST_KEYBOARD ? 0 : inset
 }
 
-/** Keeps the document clear of the soft keyboard, by a custom property on the page's root. Gives the undo. */
+/** Lower than that, the tools around a document would leave it nothing. */
+const LOW_WINDOW = 300
+
+/**
+ * Keeps the document clear of the soft keyboard, by a custom property on the page's root; an attribute there tells that
+ * hardly any height is left to write in. Gives the undo.
+ */
 export function followKeyboard(workspace: Workspace): () => void {
   const root = document.documentElement
   const { visualViewport } = window
@@ -138,14 +145,14 @@ export function followKeyboard(workspace: Workspace): () => void {
       const focused = document.activeElement
       const isWriting =
         focused instanceof HTMLElement && (focused.isContentEditable || focused.matches('input, textarea'))
-      const applies = workspace.state.phone && !!activeTab(workspace) && isWriting && !!visualViewport
-      const inset = applies
-        ? keyboardInset(
-            Math.max(window.innerHeight, root.clientHeight),
-            visualViewport.offsetTop + visualViewport.height,
-          )
-        : 0
+      const { phone } = workspace.state
+      const hasKeyboard = phone || matchMedia('(pointer: coarse)').matches
+      // A page that is enlarged by the browser is seen in part, too.
+      const applies = hasKeyboard && !!activeTab(workspace) && isWriting && (visualViewport?.scale ?? 2) < 1.05
+      const height = Math.max(window.innerHeight, root.clientHeight)
+      const inset = applies ? keyboardInset(height, visualViewport!.offsetTop + visualViewport!.height) : 0
       root.style.setProperty(KEYBOARD_INSET, `${inset}px`)
+      root.toggleAttribute(LITTLE_ROOM, applies && phone && height - inset < LOW_WINDOW)
     })
   }
   const sources: readonly (readonly [EventTarget | null, string])[] = [
@@ -161,5 +168,6 @@ export function followKeyboard(workspace: Workspace): () => void {
     cancelAnimationFrame(frame)
     for (const [target, type] of sources) target?.removeEventListener(type, update)
     root.style.removeProperty(KEYBOARD_INSET)
+    root.removeAttribute(LITTLE_ROOM)
   }
 }
