@@ -62,6 +62,8 @@ export function createCellPointer(
   /** A tap selects; one more on the selected cell edits it. */
   function tap(cell: CellPosition, event: PointerEvent) {
     const wasSelected = isSame(cell, selection.active.value) && selection.ranges.value.length === 1
+    // The browser would take the keyboard away.
+    event.preventDefault()
     dragOverSheet(event, undefined, {
       move() {
         // A finger that moves scrolls, and the browser cancels the press.
@@ -72,6 +74,7 @@ export function createCellPointer(
         if (wasSelected) editing.start(cell)
         else {
           selection.moveTo(cell)
+          editing.focus()
           formats.paint()
         }
       },

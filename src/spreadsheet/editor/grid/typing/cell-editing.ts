@@ -1,5 +1,6 @@
 import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
 import { normalizeLocaleSettings } from '@/text/numbers'
+import { phoneLayouts } from '@/ui/base'
 import {
   type Axis,
   cellAt,
@@ -208,7 +209,20 @@ export function useCellEditing(
       }))
   })
 
-  const focus = () => inputs.get(cell.value ? place.value : 'cell')?.focus({ preventScroll: true })
+  function focus() {
+    const input = inputs.get(cell.value ? place.value : 'cell')
+    if (!input || input === document.activeElement) return
+    // A phone's keyboard covers half of the sheet: it comes up to change a cell, and stays as it is for all else.
+    if (input.closest(phoneLayouts)) input.inputMode = cell.value || isKeyboardUp() ? '' : 'none'
+    input.focus({ preventScroll: true })
+  }
+  /** The keyboard comes up only with the focus. */
+  function raiseKeyboard(where: EditingPlace) {
+    const input = inputs.get(where)
+    if (input?.inputMode !== 'none') return
+    input.blur()
+    input.inputMode = ''
+  }
 
   /** Set while a text that the editor wrote itself waits to be shown. */
   let wantedCaret: readonly [number, number] | undefined
@@ -308,6 +322,7 @@ export function useCellEditing(
     activeSuggestion.value = 0
     place.value = where
     cell.value = position
+    if (initial === undefined) raiseKeyboard(where)
     view.reveal(position)
     setText(initial ?? original)
     return true
@@ -603,6 +618,13 @@ export function useCellEditing(
     pointed,
     insertText,
   }
+}
+
+/** As far as a page can tell: a field that takes letters has the focus. */
+function isKeyboardUp(): boolean {
+  const { activeElement: field } = document
+  const takesText = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+  return takesText ? !field.readOnly && field.inputMode !== 'none' : !!(field as HTMLElement | null)?.isContentEditable
 }
 
 /** Closes the parentheses that were left open, as everybody expects after =SUM(A1:A3. */
