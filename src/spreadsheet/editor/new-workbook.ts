@@ -2,15 +2,27 @@ import { regionalSettings } from '@/text/numbers'
 import { createDefaultWorkbookState, readersRegion, type WorkbookState } from '../session'
 import type { XlsxEditorProps } from './editor-props'
 
+/** Chinese letters and digits stand beside one another in most cells. */
+function withChineseFont(state: WorkbookState): WorkbookState {
+  const cellStyles = state.cellStyles.map((one) =>
+    one.builtinId === 0
+      ? { ...one, style: { ...one.style, font: { ...one.style.font, family: '等线', size: 11 } } }
+      : one,
+  )
+  return { ...state, cellStyles, theme: { ...state.theme, majorFont: '等线 Light', minorFont: '等线' } }
+}
+
 /** A workbook for the reader's region with one empty sheet, at least as large as the host wants it. */
 export function newWorkbook({
   fileName = '',
   rows = 0,
   columns = 0,
 }: Pick<XlsxEditorProps, 'fileName' | 'rows' | 'columns'>): WorkbookState {
-  const state = createDefaultWorkbookState(fileName.replace(/\.xlsx$/i, ''))
+  const region = readersRegion()
+  const usual = createDefaultWorkbookState(fileName.replace(/\.xlsx$/i, ''))
+  const state = region.startsWith('zh') ? withChineseFont(usual) : usual
   const sheet = state.worksheets[0]!
   const size = { rowCount: Math.max(sheet.rowCount, rows), columnCount: Math.max(sheet.columnCount, columns) }
-  const locale = regionalSettings(readersRegion())
+  const locale = regionalSettings(region)
   return { ...state, ...(Object.keys(locale).length ? { locale } : {}), worksheets: [{ ...sheet, ...size }] }
 }

@@ -89,6 +89,9 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     select([formatRangeAddress(area)], isOne ? position : extend ? anchor.value : area.start)
   }
 
+  /** Where a row began that is filled by Tab, and how far it is: Enter goes on below its first cell. */
+  let tabbed: { readonly column: number; readonly at: CellPosition } | undefined
+
   function advance(key: 'Enter' | 'Tab', backwards: boolean) {
     const step = backwards ? -1 : 1
     const { start, end } = range.value
@@ -98,10 +101,12 @@ export function useGridSelection(workbook: WorkbookBinding, view: GridView): Gri
     if (isOne && !selection.value.ranges) {
       const { row, column } = active.value
       const from = step > 0 ? end : start
+      const first = tabbed?.at.row === row && tabbed.at.column === column ? tabbed.column : column
       const next =
         key === 'Tab'
           ? { row, column: stepFrom(columns, from.column, step) }
-          : { row: stepFrom(rows, from.row, step), column }
+          : { row: stepFrom(rows, from.row, step), column: backwards ? column : first }
+      tabbed = key === 'Tab' ? { column: Math.min(first, next.column), at: next } : undefined
       moveTo(next)
       view.reveal(next)
       return

@@ -47,6 +47,8 @@ test.each([
   ['C3', '{Shift>}{Enter}{/Shift}', 'C2'],
   ['C3', '{Tab}', 'D3'],
   ['C3', '{Shift>}{Tab}{/Shift}', 'B3'],
+  ['C3', '{Tab}{Tab}{Enter}', 'C4'],
+  ['C3', '{Tab}{ArrowRight}{Enter}', 'E4'],
   ['C3', '{Shift>} {/Shift}', 'A3:Z3'],
   ['C3', '{Control>} {/Control}', 'C1:C100'],
   ['C3', '{Control>}a{/Control}', 'A1:Z100'],
