@@ -1,5 +1,6 @@
 import { createContext, destroyContext, domToDataUrl } from 'modern-screenshot'
 import { SLICE_MS, yieldToPage } from '@/core/artifacts'
+import { previewMarks } from '@/core/host'
 import { captureEpubCover } from './book-cover'
 
 /** Previews are at most this large, in pixels; small pages are drawn larger. */
@@ -10,22 +11,14 @@ const TIME_LIMIT = 10_000
 /** Of surfaces without pages, only this much height for their width. */
 const TALLEST = 1.4
 
-const slide = ':is(.qrn-kit-pptx-stage, .qrn-kit-pptx-reading) .qrn-kit-pptx-slide-view'
-const wordPage = '.qrn-kit-docx-word-page'
-const pdfCanvas = '.qrn-kit-pdf-viewer__page-grid .qrn-kit-pdf-page-canvas > canvas'
-const diagramPage = '.qrn-kit-vsdx-viewer__page'
-const pages = [
-  slide,
-  wordPage,
-  pdfCanvas,
-  '.qrn-kit-xlsx-grid',
-  '.qrn-kit-ui-markdown-editor__preview-pane',
-  diagramPage,
-].join(', ')
-const pagedSurfaces = `${slide}, ${wordPage}:not(.is-web *), ${pdfCanvas}, ${diagramPage}`
-const pageCanvases = 'canvas[data-editor-model-canvas], canvas.qrn-kit-vsdx-canvas-layer'
-const selectionMarks =
-  '.qrn-kit-pptx-editor-selection-overlay-host, .qrn-kit-ui-selection-overlay, .qrn-kit-xlsx-selection-outline'
+const selectorOf = (mark: object) =>
+  Object.entries(mark)
+    .map(([name, value]) => `[${name}="${value}"]`)
+    .join('')
+const wholePages = selectorOf(previewMarks.page)
+const pages = `${wholePages}, ${selectorOf(previewMarks.surface)}`
+const canvases = selectorOf(previewMarks.canvas)
+const leftOut = selectorOf(previewMarks.leftOut)
 /** Parts of surfaces without pages. What a picture cuts off needn't be drawn. */
 const blocks =
   '[data-word-block-id], tr, .qrn-kit-ui-markdown-preview__section, .qrn-kit-ui-markdown-preview__section > *'
@@ -54,15 +47,15 @@ export async function capturePagePreview(surface: HTMLElement, signal?: AbortSig
   signal?.throwIfAborted()
   const width = page?.offsetWidth || page?.clientWidth || 0
   if (!page || !width) return undefined
-  const isPdf = page instanceof HTMLCanvasElement && page.matches(pdfCanvas)
-  if (isPdf && !(await becomesRendered(page))) return undefined
+  const isCanvas = page instanceof HTMLCanvasElement
+  if (isCanvas && !(await becomesRendered(page))) return undefined
 
-  const isPaged = page.matches(pagedSurfaces)
+  const isPaged = page.matches(wholePages)
   const fullHeight = Math.max(page.offsetHeight, isPaged ? page.scrollHeight : 0)
   const height = isPaged ? fullHeight : Math.min(fullHeight, width * TALLEST)
   if (!height) return undefined
 
-  const canvas = isPdf ? page : page.querySelector<HTMLCanvasElement>(pageCanvases)
+  const canvas = isCanvas ? page : page.querySelector<HTMLCanvasElement>(canvases)
   if (canvas?.width && canvas.height) {
     return drawScaled(
       canvas,
@@ -97,12 +90,9 @@ async function renderElement(
   const bounds = page.getBoundingClientRect()
   const zoom = bounds.width / width || 1
   let captureWidth = width
-  if (page.matches(wordPage)) {
-    for (const element of page.parentElement?.querySelectorAll(besideThePage) ?? []) {
-      const { right, width: shown } = element.getBoundingClientRect()
-      if (shown > 0) captureWidth = Math.max(captureWidth, (right - bounds.left) / zoom)
-    }
-    captureWidth = Math.ceil(captureWidth)
+  for (const element of page.parentElement?.querySelectorAll(besideThePage) ?? []) {
+    const { right, width: shown } = element.getBoundingClientRect()
+    if (shown > 0) captureWidth = Math.ceil(Math.max(captureWidth, (right - bounds.left) / zoom))
   }
   const scale = Math.min(WIDTH / captureWidth, HEIGHT / height)
   const cutLine = bounds.top + height * zoom
@@ -134,7 +124,7 @@ async function renderElement(
       font: false,
       fetch: { placeholderImage: 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==' },
       style: { width: `${width}px`, transform: 'none', zoom: '1', margin: '0', overflow: 'visible' },
-      filter: (node) => !(node instanceof Element) || !(node.matches(selectionMarks) || isBelowCut(node)),
+      filter: (node) => !(node instanceof Element) || !(node.matches(leftOut) || isBelowCut(node)),
     })
     try {
       context.sandbox = await emptyFrame()
@@ -268,7 +258,7 @@ function readyPage(surface: HTMLElement): HTMLElement | undefined {
   const page = [...surface.querySelectorAll<HTMLElement>(pages)].find((one) => one.getBoundingClientRect().width > 0)
   if (!page) return undefined
   const isLoading = [...page.querySelectorAll('img')].some((image) => image.src !== '' && !image.complete)
-  const isDrawing = page.querySelector('.qrn-kit-vsdx-canvas-layer:not([data-rendered="true"])')
+  const isDrawing = page.querySelector(`${canvases}:not([data-rendered="true"])`)
   return isLoading || isDrawing ? undefined : page
 }
 
