@@ -7,6 +7,8 @@ export interface HtmlConversionOptions {
   readonly preserveBlankLines?: boolean
   /** Coloured text keeps its colour; on unless false. */
   readonly htmlTextColor?: boolean
+  /** What Markdown has no marks for stays HTML, such as keys and raised letters, and the size of pictures. */
+  readonly inlineHtml?: boolean
   /** How reference elements stand inside HTML: as themselves, or as "text". */
   readonly references?: 'text'
 }
@@ -20,6 +22,8 @@ const marks: Readonly<Record<string, string>> = {
   del: '~~',
   strike: '~~',
 }
+
+const inlineNames = new Set('sub sup kbd u ins mark samp'.split(' '))
 
 const safeNames: Readonly<Record<string, string>> = {
   strong: 'strong',
@@ -71,6 +75,11 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   }
   if (name === 'img') {
     const source = node.getAttribute('src') ?? ''
+    const sizes = ['width', 'height'].filter((side) => node.hasAttribute(side))
+    if (options.inlineHtml && sizes.length) {
+      const attributes = ['src', 'alt', ...sizes].map((key) => `${key}="${escapeHtml(node.getAttribute(key) ?? '')}"`)
+      return `<img ${attributes.join(' ')}>`
+    }
     return `![${escapeMarkdown(node.getAttribute('alt') ?? '')}](${writeDestination(source)})`
   }
   const content = inlineChildren(node, options)
@@ -84,6 +93,7 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
   if (!content.trim()) return content
   const mark = marks[name]
   if (mark) return surround(content, mark)
+  if (options.inlineHtml && inlineNames.has(name)) return `<${name}>${content}</${name}>`
   const color = options.htmlTextColor === false ? undefined : textColor(node)
   return color ? `<span style="color:${color}">${content}</span>` : content
 }

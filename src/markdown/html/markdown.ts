@@ -1,3 +1,4 @@
+import { normalizeHexColor } from '@/ui/base'
 import { escapeMarkdown } from '../model'
 import {
   collapse,
@@ -14,6 +15,28 @@ export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
   return blocksToMarkdown(body, options)
+}
+
+/** The rows of HTML that is one table, with the Markdown of each cell; nothing for other HTML. */
+export function readHtmlTable(html: string) {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const [table, ...others] = body.children
+  if (table?.localName !== 'table' || others.length) return undefined
+  const rows = readTableStructure(table).map(({ header, cells }) => ({
+    isHeader: header,
+    cells: cells.map(({ node, colSpan: columnSpan, rowSpan }) => {
+      const alignment = /^(?:left|center|right|justify)$/.exec(node.style.textAlign || node.getAttribute('align') || '')
+      const shading = normalizeHexColor(node.style.backgroundColor || node.getAttribute('bgcolor') || '')
+      return {
+        markdown: blocksToMarkdown(node, { inlineHtml: true }),
+        columnSpan,
+        rowSpan,
+        ...(alignment && { alignment: alignment[0] }),
+        ...(shading && { shading: shading.slice(1) }),
+      }
+    }),
+  }))
+  return rows.some(({ cells }) => cells.some(({ markdown }) => markdown)) ? rows : []
 }
 
 /** Blocks apart, and text that stands between them together. */
@@ -49,7 +72,10 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
     case 'h4':
     case 'h5':
     case 'h6': {
-      const text = inlineChildren(node, options).trim()
+      // A heading has one line.
+      const text = inlineChildren(node, options)
+        .trim()
+        .replaceAll('\\\n', options.inlineHtml ? '<br>' : ' ')
       return text && `${'#'.repeat(Number(name[1]))} ${text}`
     }
     case 'hr':

@@ -3,11 +3,19 @@ import { type App, createApp, h, shallowRef } from 'vue'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { encodeBase64 } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
-import { type InlineNode, mapInlineNodes, type PictureNode, walkInlineNodes, type WordDocument } from '@/word/model'
+import {
+  createParagraph,
+  type InlineNode,
+  mapInlineNodes,
+  type PictureNode,
+  walkInlineNodes,
+  type WordDocument,
+} from '@/word/model'
 import { createWordEditorController } from '@/word/session'
-import { htmlToMarkdown } from '../html/markdown'
+import { htmlToMarkdown, readHtmlTable } from '../html/markdown'
 import type { ResourceResolver } from '../render/references'
-import { projectMarkdownToWord } from './projection'
+import { htmlPictureSize, htmlPictureType } from './inline-nodes'
+import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { pictureAddress } from './word-document'
 
 export interface MarkdownExportSettings {
@@ -81,8 +89,9 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
   const placed = (node: PictureNode): InlineNode => {
     const picture = loaded.get(node.src ?? '')
     if (picture) {
-      const { widthPx = picture.widthPx, heightPx = picture.heightPx, sourcePath: _, ...rest } = node
-      return { ...rest, src: picture.src, widthPx, heightPx }
+      const { widthPx = picture.widthPx, heightPx = picture.heightPx, sourcePath, ...rest } = node
+      const size = node.sourceType === htmlPictureType && htmlPictureSize(sourcePath ?? '', picture)
+      return { ...rest, src: picture.src, widthPx, heightPx, ...size }
     }
     const text = node.altText || node.src || ''
     const look = { color: '0563C1', underline: 'single' }
@@ -93,19 +102,24 @@ async function withPictures(document: WordDocument, settings: MarkdownExportSett
   return { ...document, blocks }
 }
 
-function withoutHtml(source: string): string {
-  const { document, pieces } = projectMarkdownToWord(source, { showHtml: () => ({}) })
-  return document.blocks.reduceRight((text, block, index) => {
-    if (block.type !== 'opaque') return text
-    const { start, end } = pieces[index]!
-    return text.slice(0, start) + htmlToMarkdown(block.textFallback) + text.slice(end)
-  }, source)
-}
+/** Markdown has no merged cells, and keeps no lists in them. */
+const readHtml: MarkdownWordOptions['readHtml'] = (html) =>
+  readHtmlTable(html) ?? htmlToMarkdown(html, { inlineHtml: true })
+
+/** Side by side, two tables would be one. */
+const withTablesApart = (document: WordDocument): WordDocument => ({
+  ...document,
+  blocks: document.blocks.flatMap((block, index, blocks) =>
+    block.type === 'table' && blocks[index + 1]?.type === 'table'
+      ? [block, createParagraph(`${block.id}-end`)]
+      : [block],
+  ),
+})
 
 async function writeDocx(source: string, settings: MarkdownExportSettings): Promise<Blob> {
   const { fileName: documentName, signal } = settings
-  const { document } = projectMarkdownToWord(settings.allowHtml ? withoutHtml(source) : source, { documentName })
-  const complete = await withPictures(document, settings)
+  const { document } = projectMarkdownToWord(source, { documentName, ...(settings.allowHtml && { readHtml }) })
+  const complete = await withPictures(withTablesApart(document), settings)
   const controller = createWordEditorController({ document: complete, documentName })
   try {
     await withEditorTaskAbort(controller.ready(), signal)

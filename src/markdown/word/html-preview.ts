@@ -10,7 +10,8 @@ blockquote { margin-inline: 0; padding-left: 1em; border-left: 3px solid #d0d7de
 code, pre { background: #f6f8fa; font-family: monospace; }
 img, video, svg, table { max-width: 100%; }
 table { border-collapse: collapse; }
-th, td { padding: 4px 8px; border: 1px solid #d0d7de; text-align: left; }
+th, td { padding: 4px 8px; border: 1px solid #d0d7de; }
+th:not([align]) { text-align: left; }
 a { text-decoration: underline; }`
 
 /** A page of its own round rendered HTML, without anything that acts. */

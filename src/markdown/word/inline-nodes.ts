@@ -2,6 +2,7 @@ import type { Token } from 'markdown-it'
 import type { InlineNode, TextFormat } from '@/word/model'
 import { mathTokenType } from '../model/parser'
 import { convertFormula } from '../render/math'
+import { attributeOf, type HtmlTag, isForeignTag, linkAddress, lookOf, readOpeningTag, withinTag } from './html-tags'
 import { codeFont } from './styles'
 
 /** Gives each node of a document an id of its own. */
@@ -16,6 +17,11 @@ export interface InlineOptions {
   readonly id: NodeIds
   /** Of pictures whose size is known, by their addresses. */
   readonly sizes?: ReadonlyMap<string, PictureSize>
+  /**
+   * HTML between the words looks like what it means. What has no look stays as its source on a page to write on, and is
+   * left out on one that is only read. Without this all of it is source.
+   */
+  readonly html?: 'written' | 'read' | undefined
 }
 
 export const checkBoxes = { ' ': '☐', x: '☑' } as const
@@ -23,6 +29,19 @@ export const checkBoxes = { ' ': '☐', x: '☑' } as const
 /** Marks of text that is written back just as it stands. */
 export const rawTextType = 'markdown:html'
 export const softBreakType = 'markdown:softbreak'
+/** A picture that HTML brings; its path is the tag. */
+export const htmlPictureType = 'markdown:html-picture'
+
+/** The size that a tag asks for. One side follows the other, once the picture's own size is known. */
+export function htmlPictureSize(source: string, natural: PictureSize | undefined): Partial<PictureSize> {
+  const [widthPx, heightPx] = ['width', 'height'].map((name) =>
+    Number(/^(\d+)(?:px)?$/.exec(attributeOf(source, name) ?? '')?.[1]),
+  )
+  if (widthPx && heightPx) return { widthPx, heightPx }
+  if (!natural) return {}
+  const scale = widthPx ? widthPx / natural.widthPx : heightPx ? heightPx / natural.heightPx : 1
+  return { widthPx: Math.round(natural.widthPx * scale), heightPx: Math.round(natural.heightPx * scale) }
+}
 
 /** Attributes in braces. Where a paragraph is split, its second part has no anchors, so they stay with the first. */
 export const withAttributes = (token: Token | undefined) => {
@@ -49,9 +68,9 @@ class InlineReader {
     private readonly options: InlineOptions,
   ) {}
 
-  read(format: TextFormat, closing?: string): InlineNode[] {
+  read(format: TextFormat, closing?: string, end = this.tokens.length): InlineNode[] {
     const nodes: InlineNode[] = []
-    while (this.at < this.tokens.length) {
+    while (this.at < end) {
       const token = this.tokens[this.at++]!
       if (token.type === closing) {
         this.closed = token
@@ -130,10 +149,59 @@ class InlineReader {
       case 'html_inline':
         return isLineBreakTag(content)
           ? [{ id: id('break'), type: 'break', breakType: 'line' }]
-          : this.text(content, { ...format, fontFamily: codeFont, color: '6E7781' }, rawTextType)
+          : this.html(token, format)
       default:
         return []
     }
+  }
+
+  private html({ content: source, level }: Token, format: TextFormat): InlineNode[] {
+    const { html, id } = this.options
+    if (html && /^<img\s/i.test(source)) return this.htmlPicture(source)
+    const tag = html && readOpeningTag(source)
+    const end = html ? this.closingTag(source, level) : -1
+    if (tag && end > this.at) {
+      const look = lookOf(tag)
+      const url = tag.name === 'a' ? linkAddress(source) : undefined
+      const children = this.read({ ...format, ...look, ...(url && linkLook) }, undefined, end)
+      this.at = end + 1
+      const nodes: InlineNode[] = url ? [{ id: id('link'), type: 'hyperlink', url, children }] : children
+      return html === 'read' ? nodes : this.within(tag, nodes)
+    }
+    if (html !== 'read') return this.text(source, { ...format, fontFamily: codeFont, color: '6E7781' }, rawTextType)
+    // Scripts and the like aren't to be read.
+    if (end >= this.at && isForeignTag(source)) this.at = end + 1
+    return []
+  }
+
+  private within(tag: HtmlTag, nodes: readonly InlineNode[]): InlineNode[] {
+    const number = this.options.id('tag')
+    return nodes.map((node) => withinTag(node, number, tag))
+  }
+
+  /** Where the element ends that an opening tag begins; -1 when it doesn't end between the same marks. */
+  private closingTag(source: string, level: number): number {
+    const name = /^<([a-z][\w-]*)/i.exec(source)?.[1]
+    if (!name) return -1
+    const pattern = new RegExp(`^<(/?)${name}(?=[\\s>])`, 'i')
+    let depth = 1
+    for (let at = this.at; at < this.tokens.length; at++) {
+      const token = this.tokens[at]!
+      if (token.level < level) return -1
+      const found = token.type === 'html_inline' && token.level === level ? pattern.exec(token.content) : null
+      if (found) depth += found[1] ? -1 : 1
+      if (!depth) return at
+    }
+    return -1
+  }
+
+  private htmlPicture(source: string): InlineNode[] {
+    const src = attributeOf(source, 'src')
+    if (!src) return []
+    const size = htmlPictureSize(source, this.options.sizes?.get(src))
+    const own = { src, altText: attributeOf(source, 'alt') ?? '', wrap: 'inline', ...size } as const
+    const written = { sourceType: htmlPictureType, sourcePath: source } as const
+    return [{ id: this.options.id('image'), type: 'inlinePicture', ...own, ...written }]
   }
 }
 

@@ -39,7 +39,21 @@ export interface MarkdownWordOptions {
   readonly pictureSizes?: ReadonlyMap<string, PictureSize>
   /** How a block of raw HTML is shown where HTML is allowed; without it, its source stands there as text. */
   readonly showHtml?: (html: string) => NonNullable<OpaqueBlock['altChunk']>
+  /** For documents that are only read: a block of raw HTML as a table, or as Markdown that says the same. */
+  readonly readHtml?: (html: string) => HtmlTable | string
 }
+
+/** The rows of an HTML table, whose cells hold Markdown. */
+export type HtmlTable = readonly {
+  readonly isHeader: boolean
+  readonly cells: readonly {
+    readonly markdown: string
+    readonly columnSpan: number
+    readonly rowSpan: number
+    readonly alignment?: string
+    readonly shading?: string
+  }[]
+}[]
 
 /** The stretch of whole lines that a block was read from. */
 export interface SourcePiece extends SourceRange {
@@ -76,23 +90,21 @@ const hangingIndent = 18
 const widestPicture = 624
 const headerShading = 'F6F8FA'
 
+const deepestHtml = 8
+
 /** Markdown as a document that the Word canvas shows and edits. Marks on its blocks say what each was. */
 export function projectMarkdownToWord(source: string, options: MarkdownWordOptions = {}): MarkdownWordProjection {
   return new Projection(source, options).run()
 }
 
 class Projection {
-  private count = 0
   private readonly blocks: WordBlock[] = []
   private readonly pieces: SourcePiece[] = []
   private readonly diagnostics: ProjectionDiagnostic[] = []
   private readonly lists: OpenList[] = []
   private readonly containers: Container[] = []
-  private readonly definitions: NumberingDefinition[] = [
-    builtInNumberingDefinition('100', 'bullet', 'Bullets'),
-    builtInNumberingDefinition('101', 'numbering', 'Numbering'),
-  ]
-  private readonly id = (kind: string) => `markdown-${kind}-${++this.count}`
+  private readonly definitions: NumberingDefinition[]
+  private readonly id: (kind: string) => string
   private readonly inlineOptions: InlineOptions
   /** Where the lines of the body begin in the source, and one more. */
   private readonly lineStarts: number[] = []
@@ -100,8 +112,21 @@ class Projection {
   constructor(
     private readonly source: string,
     private readonly options: MarkdownWordOptions,
+    /** Into which this one goes, as a piece of HTML. */
+    private readonly outer?: Projection,
   ) {
-    this.inlineOptions = { id: this.id, ...(options.pictureSizes && { sizes: options.pictureSizes }) }
+    let count = 0
+    this.id = outer?.id ?? ((kind) => `markdown-${kind}-${++count}`)
+    this.definitions = outer?.definitions ?? [
+      builtInNumberingDefinition('100', 'bullet', 'Bullets'),
+      builtInNumberingDefinition('101', 'numbering', 'Numbering'),
+    ]
+    const { pictureSizes, readHtml, showHtml } = options
+    this.inlineOptions = {
+      id: this.id,
+      ...(pictureSizes && { sizes: pictureSizes }),
+      html: readHtml ? 'read' : showHtml && 'written',
+    }
   }
 
   run(): MarkdownWordProjection {
@@ -195,7 +220,11 @@ class Projection {
         case 'html_block': {
           const text = token.content.replace(/\s+$/, '')
           const lastLine = token.map![0] + text.split('\n').length
-          const { showHtml } = this.options
+          const { showHtml, readHtml } = this.options
+          if (readHtml) {
+            for (const block of this.readHtml(text, readHtml)) this.add(block, token.map![0], lastLine)
+            break
+          }
           if (showHtml && !this.containers.length) {
             const own = { id: this.id('html'), type: 'opaque', sourceType: 'markdown:html' } as const
             this.add({ ...own, textFallback: text, altChunk: showHtml(text) }, token.map![0], lastLine)
@@ -216,6 +245,49 @@ class Projection {
           break
         }
       }
+    }
+  }
+
+  private readHtml(text: string, read: NonNullable<MarkdownWordOptions['readHtml']>): readonly WordBlock[] {
+    const content = read(text)
+    if (typeof content !== 'string') return content.length ? [this.htmlTable(content)] : []
+    if (content !== text && this.depth < deepestHtml) return this.blocksOf(content)
+    // It means what it would between other words.
+    const [inline] = createMarkdownParser({ allowHtml: true }).parseInline(text, {})
+    const children = inlineNodes(inline?.children ?? [], this.inlineOptions)
+    return children.length ? [this.paragraph(children, { styleId: markdownStyleIds.normal })] : []
+  }
+
+  private get depth(): number {
+    return this.outer ? this.outer.depth + 1 : 0
+  }
+
+  private blocksOf(markdown: string): readonly WordBlock[] {
+    return markdown.trim() ? new Projection(markdown, this.options, this).run().document.blocks : []
+  }
+
+  private htmlTable(rows: HtmlTable): TableBlock {
+    const width = Math.max(...rows.map(({ cells }) => cells.reduce((sum, cell) => sum + cell.columnSpan, 0)))
+    return {
+      id: this.id('table'),
+      type: 'table',
+      rows: rows.map(({ isHeader, cells }) => ({
+        id: this.id('table-row'),
+        isHeader,
+        allowBreakAcrossPages: true,
+        cells: cells.map(({ markdown, columnSpan, rowSpan, alignment, shading }) => {
+          const format = { ...cellFormat, ...(alignment && { alignment }) }
+          const empty = this.paragraph([], { styleId: markdownStyleIds.normal })
+          const read = this.blocksOf(markdown)
+          const blocks = (read.length ? read : [empty]).map((block) =>
+            block.type === 'paragraph' ? { ...block, format: { ...block.format, ...format } } : block,
+          )
+          const look = shading || (isHeader && headerShading)
+          return { id: this.id('table-cell'), blocks, columnSpan, rowSpan, style: {}, ...(look && { shading: look }) }
+        }),
+      })),
+      columns: Array.from({ length: width }, () => ({})),
+      ...tableLook,
     }
   }
 

@@ -1,6 +1,7 @@
 import { type InlineNode, inlineText, type ParagraphBlock, type TableBlock, type WordBlock } from '@/word/model'
 import { attributesAtEnd, codeSpan, escapeMarkdown, writeDestination } from '../model'
-import { checkBoxes, rawTextType, softBreakType } from './inline-nodes'
+import { tagAround, tagOf, withoutTag } from './html-tags'
+import { checkBoxes, htmlPictureType, rawTextType, softBreakType } from './inline-nodes'
 import { codeFont, headingLevel, markdownStyleIds } from './styles'
 
 /** A mark can't stand next to a blank, which goes before or after it. */
@@ -19,8 +20,27 @@ const isCode = (node: InlineNode): boolean =>
   node.type === 'text' && (node.sourceType === 'markdown:inline-code' || node.format.fontFamily === codeFont)
 
 const titleOf = (text: string | undefined) => (text ? ` "${text.replaceAll(/["\\]/g, String.raw`\$&`)}"` : '')
+/**
+ * The names by which links can be written short in this source. Other words in brackets are no links; where the names
+ * aren't known, any may be one.
+ */
+export type LinkNames = ReadonlySet<string>
+
+export const linkName = (text: string): string => text.trim().replaceAll(/\s+/g, ' ').toLowerCase()
+
+export const linkNamesIn = (source: string): LinkNames =>
+  new Set(Array.from(source.matchAll(/^[ \t>]*\[([^\]]+)\]:/gm), ([, name]) => linkName(name!)))
+
 /** Dollar signs would begin a formula. */
-const escapeText = (text: string) => escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
+function escapeText(text: string, names?: LinkNames, isFollowed = true): string {
+  const escaped = escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
+  if (!names) return escaped
+  return escaped.replaceAll(/\\\[([^\\[\]]+)\\\](?!\(|\\\[|:)/g, (brackets, inner: string, at: number) => {
+    const isTask = at === 0 && /^[ xX]$/.test(inner)
+    const isAtEnd = at + brackets.length === escaped.length
+    return isTask || (isAtEnd && isFollowed) || names.has(linkName(inner)) ? brackets : `[${inner}]`
+  })
+}
 
 /** What the page doesn't show of a block, a link, a picture or marked text. */
 function attributesOf({ sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>): string {
@@ -29,28 +49,41 @@ function attributesOf({ sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>): str
 }
 
 /** A list of nodes as inline Markdown. Neighbours of one format share their marks. */
-export function inlineNodesToMarkdown(nodes: readonly InlineNode[]): string {
+export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: LinkNames): string {
   let text = ''
   for (let index = 0; index < nodes.length;) {
     const node = nodes[index]!
     const mark = marks.find(([name]) => isMarked(node, name))
+    const tag = tagAround(node)
+    const endOf = (isWithin: (node: InlineNode) => boolean) => {
+      const end = nodes.findIndex((other, at) => at > index && !isWithin(other))
+      return end < 0 ? nodes.length : end
+    }
+    const markEnd = mark ? endOf((other) => isMarked(other, mark[0])) : index
+    const tagEnd = tag === undefined ? index : endOf((other) => tagAround(other) === tag)
+    // Whatever reaches farther stands around the other.
+    if (tag !== undefined && tagEnd >= markEnd) {
+      const inner = nodes.slice(index, tagEnd).flatMap((part) => withoutTag(part, tag))
+      const { source, name } = tagOf(tag)
+      text += `${source}${inlineNodesToMarkdown(inner, names)}</${name}>`
+      index = tagEnd
+      continue
+    }
     if (!mark) {
       // After a break the source may go on in a new line, which says nothing more.
       const isSaid = text.endsWith('\n') && node.type === 'text' && node.sourceType === softBreakType
-      if (!isSaid) text += nodeToMarkdown(node, nodes[index + 1])
+      if (!isSaid) text += nodeToMarkdown(node, nodes[index + 1], names)
       index++
       continue
     }
-    let end = index
-    while (end < nodes.length && isMarked(nodes[end]!, mark[0])) end++
-    const inner = nodes.slice(index, end).map((part) => withoutMark(part, mark[0]))
+    const inner = nodes.slice(index, markEnd).map((part) => withoutMark(part, mark[0]))
     const last = inner.at(-1)!
     const hasOwn = last.type !== 'text' || isCode(last)
     const { sourceAnchors: _, ...bare } = last
     text += hasOwn
-      ? marked(inlineNodesToMarkdown(inner), mark[1])
-      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode)), mark[1]) + attributesOf(last)
-    index = end
+      ? marked(inlineNodesToMarkdown(inner, names), mark[1])
+      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode), names), mark[1]) + attributesOf(last)
+    index = markEnd
   }
   return text
 }
@@ -64,12 +97,14 @@ const isMarked = (node: InlineNode, mark: Mark): boolean =>
 const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
   node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
 
-function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
+function nodeToMarkdown(node: InlineNode, next?: InlineNode, names?: LinkNames): string {
   switch (node.type) {
     case 'text':
       if (node.sourceType === rawTextType) return node.text
       if (node.sourceType === softBreakType && node.text === ' ') return '\n'
-      return isCode(node) ? codeSpan(node.text) + attributesOf(node) : escapeText(node.text)
+      return isCode(node)
+        ? codeSpan(node.text) + attributesOf(node)
+        : escapeText(node.text, names, !!next && !(next.type === 'text' && /^[^([:]/.test(next.text)))
     case 'tab':
       return '\t'
     case 'break':
@@ -84,6 +119,7 @@ function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
       return `[${inlineNodesToMarkdown(node.children)}](${writeDestination(url)}${titleOf(node.tooltip)})${attributesOf(node)}`
     }
     case 'inlinePicture':
+      if (node.sourceType === htmlPictureType) return node.sourcePath ?? ''
       return `![${escapeText(node.altText ?? '')}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})${attributesOf(node)}`
     case 'math':
       return node.sourcePath ?? escapeText(node.textFallback)
@@ -92,7 +128,7 @@ function nodeToMarkdown(node: InlineNode, next?: InlineNode): string {
     case 'field':
     case 'commentAnchor':
     case 'revision':
-      return inlineNodesToMarkdown(node.children)
+      return inlineNodesToMarkdown(node.children, names)
     default:
       return ''
   }
@@ -114,14 +150,14 @@ export const isRule = ({ sourceType, format, children }: ParagraphBlock): boolea
 const isDrawing = (node: InlineNode) => node.type === 'inlinePicture' && !!node.src?.startsWith('data:image/svg+xml')
 
 /** A paragraph without the marks of the lists and quotes around it. */
-export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
+export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames): string {
   const { children, styleId, sourceType, sourcePath = '' } = paragraph
   if (sourceType === 'markdown:frontmatter') return `---\n${plainLines(children)}\n---`
   if (sourceType === 'markdown:html') return plainLines(children)
   const level = headingLevel(styleId)
   if (level) {
     // Number signs at the end would only close the heading.
-    const text = inlineNodesToMarkdown(children)
+    const text = inlineNodesToMarkdown(children, names)
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
     return `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}`.trimEnd()
@@ -132,7 +168,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     const diagram = fenced(sourcePath.slice(0, lineEnd), sourcePath.slice(lineEnd + 1).replace(/\n$/, ''))
     // What was written beside it becomes paragraphs of its own.
     const [before, after] = [children.slice(0, drawing), children.slice(drawing + 1)].map((nodes) =>
-      withoutBlankLines(inlineNodesToMarkdown(nodes)).trim(),
+      withoutBlankLines(inlineNodesToMarkdown(nodes, names)).trim(),
     )
     return [before, diagram, after].filter(Boolean).join('\n\n')
   }
@@ -140,7 +176,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock): string {
     return fenced(sourceType === 'markdown:code-block' ? sourcePath : '', plainLines(children))
   }
   if (isRule(paragraph)) return '---'
-  const text = withoutBlankLines(inlineNodesToMarkdown(children)).replace(taskMark, writeTask)
+  const text = withoutBlankLines(inlineNodesToMarkdown(children, names)).replace(taskMark, writeTask)
   // Alone, they would belong to the block before.
   return text.trim() ? text + attributesOf(paragraph) : text
 }
@@ -158,10 +194,12 @@ const writeTask = (box: string) => (box === checkBoxes.x ? '[x]' : '[ ]')
 
 const separators: Readonly<Record<string, string>> = { left: ':---', center: ':---:', right: '---:' }
 
-export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock): string {
+export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock, names?: LinkNames): string {
   const cellText = (blocks: readonly WordBlock[] = []) =>
     blocks
-      .map((block) => (block.type === 'paragraph' ? inlineNodesToMarkdown(block.children) + attributesOf(block) : ''))
+      .map((block) =>
+        block.type === 'paragraph' ? inlineNodesToMarkdown(block.children, names) + attributesOf(block) : '',
+      )
       .filter(Boolean)
       .join('<br>')
       .replaceAll(/ {2}\n/g, '<br>')
@@ -190,8 +228,8 @@ const plainBlocks = (blocks: readonly WordBlock[]): string =>
     .trim()
 
 /** A block without the marks of the lists and quotes around it; empty for what Markdown can't say. */
-export function blockToMarkdown(block: WordBlock): string {
-  if (block.type === 'paragraph') return paragraphToMarkdown(block)
-  if (block.type === 'table') return tableToMarkdown(block)
+export function blockToMarkdown(block: WordBlock, names?: LinkNames): string {
+  if (block.type === 'paragraph') return paragraphToMarkdown(block, names)
+  if (block.type === 'table') return tableToMarkdown(block, names)
   return block.type === 'opaque' ? block.textFallback : ''
 }

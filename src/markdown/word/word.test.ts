@@ -58,7 +58,39 @@ it.each([
   ['`{.note}`', undefined],
   ['snake_case and 2 * 3 * 4', 'snake_case and 2 \\* 3 \\* 4'],
 ])('writes %j back', (source, expected = source) => {
-  expect(project(source).blocks.map(blockToMarkdown).join('\n\n')).toBe(expected)
+  expect(
+    project(source)
+      .blocks.map((block) => blockToMarkdown(block))
+      .join('\n\n'),
+  ).toBe(expected)
+})
+
+it.each([
+  'press <kbd>Ctrl</kbd><kbd>C</kbd> twice',
+  'H<sub>2</sub>O, <b>bold and *both*</b> and **bold with <i>both</i> in it**',
+  '<a href="https://a.b/?c&amp;d">see <b>it</b></a>, <span title="x">that</span>',
+  'a logo <img src="a.png" width="40"> with text <!-- note -->',
+  'done [x], to do [ ], and [see] the [note]',
+  'a <b>word',
+])('shows the HTML of %j as what it means, and keeps it', (source) => {
+  const projection = projectMarkdownToWord(source, { showHtml: () => ({}) })
+  const { blocks } = projection.document
+  const written = new WrittenMarkdown(source, projection, blocks)
+  const edit = written.update([typed(blocks[0]!, '!')])
+  expect(edit).toEqual({ start: source.length, end: source.length, text: '!' })
+})
+
+it('shows HTML in its look, without the tags', () => {
+  const source = 'E = mc<sup>2</sup> <b>now</b> <script>x()</script><a href="javascript:x()">there</a>'
+  const read = projectMarkdownToWord(source, { readHtml: (html) => html }).document.blocks[0] as ParagraphBlock
+  expect(read.children.map((node) => node.type === 'text' && [node.text, node.format])).toEqual([
+    ['E = mc', {}],
+    ['2', { superscript: true }],
+    [' ', {}],
+    ['now', { bold: true }],
+    [' ', {}],
+    ['there', {}],
+  ])
 })
 
 const letter =
@@ -142,7 +174,7 @@ it('says what the page shows in another way', () => {
     },
   ])
   expect(document.metadata.importWarnings).toEqual(diagnostics.map(({ message }) => message))
-  expect(document.blocks.map(blockToMarkdown).join('\n\n')).toBe(source)
+  expect(document.blocks.map((block) => blockToMarkdown(block)).join('\n\n')).toBe(source)
 })
 
 it('keeps what is written beside a diagram, and leaves out a diagram that was deleted', () => {

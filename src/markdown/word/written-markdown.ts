@@ -2,7 +2,7 @@ import type { ParagraphBlock, WordBlock } from '@/word/model'
 import { lineBreakOf, smallestChange, type SourceRange } from '../model'
 import type { MarkdownWordProjection } from './projection'
 import { markdownStyleIds } from './styles'
-import { blockToMarkdown } from './to-markdown'
+import { blockToMarkdown, type LinkNames, linkNamesIn } from './to-markdown'
 
 /** A block of the document and its text in the source. */
 interface Entry {
@@ -53,6 +53,7 @@ export class WrittenMarkdown {
   private readonly head: string
   private readonly tail: string
   private readonly lineBreak: string
+  private readonly linkNames: LinkNames
   /** How blocks stood in the source before they were changed, by what they say: an undone change brings it back. */
   private readonly before = new Map<string, string>()
 
@@ -60,6 +61,7 @@ export class WrittenMarkdown {
   constructor(source: string, { document, pieces }: MarkdownWordProjection, blocks: readonly WordBlock[]) {
     const places = new Map(document.blocks.map(({ id }, index) => [id, index]))
     this.lineBreak = lineBreakOf(source)
+    this.linkNames = linkNamesIn(source)
     this.head = source.slice(0, pieces[0]?.start ?? 0)
     this.tail = source.slice(pieces.at(-1)?.end ?? 0)
     this.entries = blocks.map((block) => {
@@ -163,7 +165,7 @@ export class WrittenMarkdown {
     first: number,
     gaps: readonly string[],
   ): Entry {
-    const says = blockToMarkdown(block)
+    const says = blockToMarkdown(block, this.linkNames)
     const isBlank = !says && !isListItem(block)
     if (isBlank && !gaps.some((gap) => gap.trim())) return { block, gap: '', text: '', prefix: '' }
     const goesOn = previous && ((isListText(block) && !!previous.prefix) || (isQuote(block) && isQuote(previous.block)))
@@ -188,10 +190,10 @@ export class WrittenMarkdown {
         ? levelOf(old) === levelOf(block) && listTypeOf(old) === listTypeOf(block)
         : isListItem(old) === isListItem(block)
     const isSame = old === block || (isSameItem && isQuote(old) === isQuote(block))
-    const says = isSame ? blockToMarkdown(block) : ''
+    const says = isSame ? blockToMarkdown(block, this.linkNames) : ''
     // What wasn't in the source yet has no gap before it either.
     if (!isSame || (!text && says)) return undefined
-    const said = blockToMarkdown(old)
+    const said = blockToMarkdown(old, this.linkNames)
     const content = text.slice(prefix.length)
     if (said === says) return { text: own + content, prefix: own }
     const key = (words: string) => `${block.id}\n${words}`
