@@ -2,10 +2,10 @@ import { decodeStrictly, normalizeEncodingName } from './decode'
 import type { DecodedText } from './decoded-text'
 import { byteOrderMark } from './encode'
 import { TextEncodingError } from './encoding-error'
-import { everydayShare, isMostlyCyrillic } from './everyday'
+import { everydayShare, otherAlphabet } from './everyday'
 
 /** Old encodings that are tried in this order, which settles ties. */
-const legacyEncodings = ['gb18030', 'shift_jis', 'big5', 'euc-kr', 'windows-1252']
+const legacyEncodings = ['gb18030', 'shift_jis', 'big5', 'euc-kr', 'euc-jp', 'windows-1252']
 
 /** Zero bytes are looked for in this much of a file. */
 const probeBytes = 1 << 16
@@ -78,10 +78,9 @@ export function detectLegacy(bytes: Uint8Array): { encoding: string; text: strin
     const share = everydayShare(bytes, text, encoding)
     if (!best || share > best.share) best = { encoding, text, share }
   }
-  if (best!.encoding === 'windows-1252' && isMostlyCyrillic(bytes)) {
-    const text = decodeStrictly(bytes, 'windows-1251')
-    if (text !== undefined) return { encoding: 'windows-1251', text }
-  }
+  const alphabet = best!.encoding === 'windows-1252' ? otherAlphabet(bytes) : undefined
+  const text = alphabet && decodeStrictly(bytes, alphabet)
+  if (alphabet && text !== undefined) return { encoding: alphabet, text }
   return best!
 }
 

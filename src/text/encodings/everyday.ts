@@ -21,6 +21,12 @@ const everydayCodes: Readonly<Record<string, readonly (readonly [number, number,
     [0xa1, 0xa1, 0xa1, 0xfe],
     [0xb0, 0xc8, 0xa1, 0xfe],
   ],
+  // Punctuation, full-width forms and kana, first-level kanji.
+  'euc-jp': [
+    [0xa1, 0xa1, 0xa1, 0xfe],
+    [0xa3, 0xa5, 0xa1, 0xfe],
+    [0xb0, 0xcf, 0xa1, 0xfe],
+  ],
 }
 
 /** Characters without which hardly a sentence gets by. */
@@ -28,6 +34,7 @@ const constantCompanions: Readonly<Record<string, string>> = {
   gb18030: '的一是不了在人有我他这个们中来上大为和国地到以说时要就出会可也你对生能而子那得于着下自之年过发后作里，。、',
   shift_jis: 'のにはをたがでてとしれさいるなもっう、。',
   big5: '的一是不了在人有我他這個們中來上大為和國地到以說時要就出會可也你對生能而子那得於著下自之年過發後作裡，。、',
+  'euc-jp': 'のにはをたがでてとしれさいるなもっう、。',
   'euc-kr': '이다는을의에가고하지은로도기를한서어나사',
   'windows-1252': 'éèàäöüßçñáíóúê’',
 }
@@ -65,32 +72,49 @@ export function everydayShare(bytes: Uint8Array, text: string, encoding: string)
   return (everyday + frequent / 2) / Math.max(others, 1)
 }
 
-/** Codes of оеаинтсрвл, small and capital, in windows-1251: more than half of every Russian text. */
-const frequentCyrillic = new Set(
-  [0xee, 0xe5, 0xe0, 0xe8, 0xed, 0xf2, 0xf1, 0xf0, 0xe2, 0xeb].flatMap((code) => [code, code - 0x20]),
-)
+/**
+ * Codes of the letters that make up more than half of every text, for alphabets that share their codes with Western
+ * letters. Capitals stand so far from them.
+ */
+const otherAlphabets: Readonly<Record<string, { readonly frequent: readonly number[]; readonly toCapital: number }>> = {
+  // оеаинтсрвл
+  'windows-1251': { frequent: [0xee, 0xe5, 0xe0, 0xe8, 0xed, 0xf2, 0xf1, 0xf0, 0xe2, 0xeb], toCapital: -0x20 },
+  'koi8-r': { frequent: [0xcf, 0xc5, 0xc1, 0xc9, 0xce, 0xd4, 0xd3, 0xd2, 0xd7, 0xcc], toCapital: 0x20 },
+  // αοιετσνηυρ
+  'windows-1253': { frequent: [0xe1, 0xef, 0xe9, 0xe5, 0xf4, 0xf3, 0xed, 0xe7, 0xf5, 0xf1], toCapital: -0x20 },
+}
 
 /**
- * Whether a text of single bytes is Cyrillic rather than Western. Both use the same codes, but Western words have few
- * letters beyond ASCII, which stand among others, while Cyrillic words have nothing else.
+ * The encoding of a text of single bytes that is Cyrillic or Greek rather than Western. All use the same codes, but
+ * Western words have few letters beyond ASCII, which stand among others, while those words have nothing else.
  */
-export function isMostlyCyrillic(bytes: Uint8Array): boolean {
+export function otherAlphabet(bytes: Uint8Array): string | undefined {
   const isBeyondAscii = (byte = 0) => byte >= 0xc0
   const isAsciiLetter = (byte = 0) => (byte | 0x20) >= 0x61 && (byte | 0x20) <= 0x7a
+  const counts = new Uint32Array(0x100)
   let letters = 0
-  let frequent = 0
   let among = 0
   let apart = 0
   for (let at = 0; at < bytes.length && letters < sampleSize; at++) {
     if (!isBeyondAscii(bytes[at])) continue
     letters++
-    if (frequentCyrillic.has(bytes[at]!)) frequent++
+    counts[bytes[at]!]!++
     for (const neighbour of [bytes[at - 1], bytes[at + 1]]) {
       if (isBeyondAscii(neighbour)) among++
       else if (isAsciiLetter(neighbour)) apart++
     }
   }
-  return among > apart && frequent > letters / 3
+  if (among <= apart) return undefined
+  let best: { readonly encoding: string; readonly share: number } | undefined
+  for (const [encoding, { frequent, toCapital }] of Object.entries(otherAlphabets)) {
+    const small = frequent.reduce((sum, code) => sum + counts[code]!, 0)
+    const capital = frequent.reduce((sum, code) => sum + counts[code + toCapital]!, 0)
+    if (small + capital <= letters / 3) continue
+    // One alphabet's capitals have the codes of another's small letters, and there are more small ones.
+    const share = small + capital / 2
+    if (!best || share > best.share) best = { encoding, share }
+  }
+  return best?.encoding
 }
 
 /** Accented letters and common signs, not the odd symbols between them. */
