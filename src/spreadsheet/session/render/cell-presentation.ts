@@ -402,7 +402,11 @@ export class CellPresentation {
     const css = cssOf(style, workbook, look, scriptOf(text))
     const own = style?.font?.color
     // Plain text takes the table's colour.
-    const color = draft.formatted.color ?? (look?.color && own === this.plainColor ? look.color : own) ?? look?.color
+    const color =
+      draft.formatted.color ??
+      (look?.color && own === this.plainColor ? look.color : own) ??
+      look?.color ??
+      this.plainColor
     const size = draft.fontScale && `font-size:${(style?.font?.size ?? DEFAULT_FONT_SIZE) * draft.fontScale}pt;`
     const isHidden = visual.dataBar?.showValue === false || visual.icon?.showValue === false
     const box =
