@@ -1,4 +1,4 @@
-import { isDict, latin1, PdfDict, PdfName, PdfRef, PdfString, type PdfValue } from './objects'
+import { latin1, PdfDict, PdfName, PdfRef, PdfString, type PdfValue } from './objects'
 
 /** A word that is no object: an operator, or what frames objects in a file. */
 export class PdfKeyword {
@@ -261,10 +261,4 @@ export class PdfLexer {
     }
     return depth > deepest ? null : new PdfDict(entries)
   }
-}
-
-/** The object that stands alone in some bytes, such as the trailer's dictionary. */
-export function parseDict(bytes: Uint8Array, position = 0): PdfDict | undefined {
-  const value = new PdfLexer(bytes, position).value()
-  return isDict(value) ? value : undefined
 }

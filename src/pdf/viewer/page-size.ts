@@ -9,6 +9,3 @@ export const maxPdfZoom = 5
 
 /** CSS pixels for a point at 100 %. */
 export const pixelsPerPoint = 96 / 72
-
-export const clampPdfZoom = (zoom: number): number =>
-  Math.min(maxPdfZoom, Math.max(minPdfZoom, Math.round(zoom * 100) / 100))

@@ -258,20 +258,6 @@ export function numberingPrefixLength(text: string, index: number): number {
   return (groups || closing) && !isWordCharacter(rest[length]) ? length : 0
 }
 
-/** The block after which new content goes. */
-export function resolvePlacement(document: WordDocument, { afterBlockId, within }: Placement): string {
-  if ((afterBlockId === undefined) === (within === undefined)) {
-    throw invalid('Choose either afterBlockId or within for placement.')
-  }
-  const id = within ? document.blocks[resolveSection(document, within).end - 1]!.id : afterBlockId!
-  const block = document.blocks.find((one) => one.id === id)
-  if (!block) throw refusal('TargetNotFound', 'Placement must address a top-level document block.')
-  const isEditable = block.type === 'table' || (block.type === 'paragraph' && !block.generatedList)
-  if (!isEditable) throw invalid('Choose an editable body paragraph or table for placement.')
-  assertNoAnnotationSplit(document, id)
-  return id
-}
-
 interface BookmarkEnds {
   readonly id: string
   readonly name?: string

@@ -2,7 +2,7 @@ import { attributeText, declaredPrefixes } from '@/ooxml'
 import { definitionElementXml } from '../definition/definition-element'
 import { builtInDefinition } from './definitions'
 import { withSingleNodes } from './definitions/merge'
-import { DRAWINGML_SMARTART_CATALOG, smartArtLayoutEntry } from './layout-catalog'
+import { smartArtLayoutEntry } from './layout-catalog'
 
 /** A few empty points, which programs show as a preview. */
 const SAMPLE =
@@ -29,5 +29,3 @@ export function drawingmlOfficeSmartArtLayoutXml(id: string | undefined): string
   texts.set(entry.familyId, text)
   return text
 }
-
-export const drawingmlSmartArtLayoutIds = DRAWINGML_SMARTART_CATALOG.map(({ familyId }) => familyId)

@@ -1,6 +1,6 @@
 import { drawingColorOf, hexOfChannels, isDrawingColor } from '@/graphics/colour'
 import type { WordDocument } from '@/word/model'
-import { childOf, childrenNamed, findIn, type XmlElement } from '../xml/element'
+import { childOf, childrenNamed, type XmlElement } from '../xml/element'
 
 /** The fonts and colours of the document's theme, as runs and drawings refer to them. */
 export interface WordTheme {
@@ -132,6 +132,3 @@ export function themeRecord(theme: WordTheme) {
     }),
   }
 }
-
-export const themeElement = (root: XmlElement | undefined, ...path: string[]) =>
-  findIn(root, 'a:themeElements', ...path)

@@ -37,10 +37,6 @@ const nameOf = (character: string): { code: number; name: string } | undefined =
   return Encodings.WinAnsi.canEncodeUnicodeCodePoint(code) ? Encodings.WinAnsi.encodeUnicodeCodePoint(code) : undefined
 }
 
-/** Whether standard Helvetica has every character, so that no font need be sent for them. */
-export const isStandardText = (text: string): boolean =>
-  [...text].every((character) => /\s/.test(character) || nameOf(character) !== undefined)
-
 const hexCodes = (codes: readonly number[]) => `<${codes.map((code) => code.toString(16).padStart(2, '0')).join('')}>`
 
 /** One of the fonts that every reader has. */

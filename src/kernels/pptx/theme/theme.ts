@@ -98,8 +98,6 @@ export function mappedTheme(theme: PptxTheme, map: ColorMap): PptxTheme {
   }
 }
 
-export const readColorMap = (element: XmlElement | undefined): ColorMap | undefined => element?.attributes
-
 /** The map that a slide or layout puts over its master's. */
 export const overridingColorMap = (root: XmlElement | undefined): ColorMap | undefined =>
   findIn(root, 'p:clrMapOvr', 'a:overrideClrMapping')?.attributes

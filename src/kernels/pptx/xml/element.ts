@@ -55,8 +55,6 @@ export const isOn = (value: string | undefined): boolean => value === '1' || val
 export const flagOf = (value: string | undefined): boolean | undefined =>
   value === undefined ? undefined : isOn(value)
 
-export const emuToPixels = (value: number): number => value / 9525
-
 const LENGTH = /^\s*([+-]?(?:\d+\.?\d*|\.\d+))\s*(mm|cm|in|pt|pc|pi)?\s*$/
 const EMU_BY_UNIT: Readonly<Record<string, number>> = {
   mm: 36_000,
