@@ -158,6 +158,22 @@ test('Up and Down go by lines, and in tables to the cell above and below', async
   expect(visited).toEqual(['b-2', 'end', 'b-2', 'a-2', 'p1'])
 })
 
+test('Up and Down go by lines where a line begins with another look', async () => {
+  const long = 'Words that fill more than one line of the page. '.repeat(3)
+  const look = { ...createParagraph('', 'bold '.repeat(30)).children[0]!, id: 'bold', format: { bold: true } }
+  const plain = await mountCanvas(paragraphs(long))
+  await plain.caret('p0', 0)
+  await userEvent.keyboard('{ArrowDown}')
+  const end = plain.focus()!.offset
+  const [first] = paragraphs(long.slice(0, end))
+  const { caret, focus } = await mountCanvas([{ ...first!, children: [...first!.children, look as never] }])
+  await caret('p0', 0)
+  await userEvent.keyboard('{ArrowDown}')
+  expect(focus()!.offset).toBe(end)
+  await userEvent.keyboard('{ArrowDown}')
+  expect(focus()!.offset).toBeGreaterThan(end + 20)
+})
+
 test('all is selected and replaced where pictures stand at both ends', async () => {
   const picture = (id: string) => ({ id, type: 'inlinePicture', src: PIXEL, widthPx: 20, heightPx: 20 }) as const
   const alone = (id: string) => ({ ...createParagraph(id), children: [picture(`${id}-picture`)] })
@@ -345,6 +361,25 @@ test.each([
   await userEvent.keyboard(' 2027')
   await expect.poll(texts).toEqual(['one', written])
   await expect.poll(shown).toEqual(['one', written])
+})
+
+test('text that comes behind the end of its composition goes in', async () => {
+  const { caret, texts, shown, host } = await mountCanvas(paragraphs('caf', 'two'))
+  await caret('p0', 3)
+  const place = getSelection()!.anchorNode as Text
+  host.dispatchEvent(new CompositionEvent('compositionstart'))
+  place.appendData('´')
+  place.deleteData(3, 1)
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: '' }))
+  await Promise.resolve()
+  const event = new InputEvent('beforeinput', { data: 'é', isComposing: true, cancelable: true, bubbles: true })
+  // Chromium makes no such events, and doesn't know their name.
+  Object.defineProperty(event, 'inputType', { value: 'insertFromComposition' })
+  host.dispatchEvent(event)
+  host.dispatchEvent(new CompositionEvent('compositionend', { data: 'é' }))
+  await userEvent.keyboard(' noir')
+  await expect.poll(texts).toEqual(['café noir', 'two'])
+  await expect.poll(shown).toEqual(['café noir', 'two'])
 })
 
 test('what was composed is kept when the browser never says that it ended', async () => {

@@ -158,8 +158,10 @@ export function createCompositionController(ports: CompositionPorts): Compositio
     handleBeforeInput(event) {
       finishNativeInput()
       const { inputType } = event
-      if (event.isComposing || inputType === 'insertCompositionText' || inputType === 'deleteCompositionText')
-        return true
+      // What the composition gave may come after its end, and still count as a part of it.
+      const isOver = phase !== 'composing' && inputType === 'insertFromComposition'
+      const isComposing = event.isComposing && !isOver
+      if (isComposing || inputType === 'insertCompositionText' || inputType === 'deleteCompositionText') return true
       if (phase === 'composing') {
         if (inputType === 'insertFromComposition') return true
         finishAbandoned()

@@ -1,7 +1,14 @@
 import type { WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
-import { blockFragments, domPointToPosition, fragmentOf, positionIn, positionToDomPoint } from './dom-positions'
-import { countedTexts, fragmentStart, numberMark } from './inline-places'
+import {
+  blockFragments,
+  domOffsetInBlock,
+  domPointToPosition,
+  fragmentOf,
+  positionIn,
+  positionToDomPoint,
+} from './dom-positions'
+import { countedTexts, type DomPoint, fragmentStart, numberMark } from './inline-places'
 import { nextGraphemeBoundary, previousGraphemeBoundary } from './character-boundaries'
 
 /** One line of a block as it is drawn. Viewport pixels. */
@@ -48,6 +55,29 @@ function besideElement(node: Node, offset: number): DOMRect | undefined {
   return undefined
 }
 
+/** The letter behind a place of a text, also where the next text begins with it. */
+function letterAfter(fragment: Element, { node, offset }: DomPoint): DOMRect | undefined {
+  if (!(node instanceof Text)) return undefined
+  if (offset < node.length) return rangeRect(node, offset, nextGraphemeBoundary(node.data, offset))
+  const texts = [...countedTexts(fragment)]
+  const next = texts.slice(texts.indexOf(node) + 1).find(({ length }) => length > 0)
+  // A break or an object may stand between them.
+  const isNext = next && domOffsetInBlock(fragment, next, 0) === domOffsetInBlock(fragment, node, offset)
+  return isNext ? rangeRect(next, 0, nextGraphemeBoundary(next.data, 0)) : undefined
+}
+
+/**
+ * Where a line breaks by itself, a place belongs to the start of the next line. Some browsers only tell the end of the
+ * line before.
+ */
+function lineStartBelow(fragment: Element, point: DomPoint, caret: DOMRect): DOMRect | undefined {
+  const letter = letterAfter(fragment, point)
+  // Lines may lie closer than their letters are high.
+  if (!letter || letter.bottom - caret.bottom < letter.height / 2) return undefined
+  const isRightToLeft = getComputedStyle(fragment).direction === 'rtl'
+  return new DOMRect(isRightToLeft ? letter.right : letter.left, letter.top, 1, letter.height)
+}
+
 export function caretRectInHost(host: ParentNode, position: WordPosition): DOMRect | undefined {
   const fragment = fragmentOf(host, position)
   if (!fragment) return undefined
@@ -56,7 +86,7 @@ export function caretRectInHost(host: ParentNode, position: WordPosition): DOMRe
   const range = document.createRange()
   range.setStart(point.node, point.offset)
   const own = lastRect(range)
-  if (own && own.height > 0) return own
+  if (own && own.height > 0) return lineStartBelow(fragment, point, own) ?? own
   if (point.node instanceof Text && point.node.length > 0) {
     const text = point.node.data
     const isAtEnd = point.offset >= text.length
@@ -73,6 +103,9 @@ const gap = (value: number, from: number, to: number) => (value < from ? from - 
 /** The nearest line wins before the nearest letter. */
 const LINE_WEIGHT = 1000
 
+export const distanceTo = ({ left, right, top, bottom }: DOMRect, x: number, y: number): number =>
+  LINE_WEIGHT * gap(y, top, bottom) + gap(x, left, right)
+
 function nearestText(fragment: Element, x: number, y: number): Text | undefined {
   let best: Text | undefined
   let least = Infinity
@@ -80,8 +113,8 @@ function nearestText(fragment: Element, x: number, y: number): Text | undefined 
     if (text.length === 0) continue
     const range = document.createRange()
     range.selectNodeContents(text)
-    for (const { left, right, top, bottom } of range.getClientRects()) {
-      const distance = LINE_WEIGHT * gap(y, top, bottom) + gap(x, left, right)
+    for (const box of range.getClientRects()) {
+      const distance = distanceTo(box, x, y)
       if (distance >= least) continue
       least = distance
       best = text

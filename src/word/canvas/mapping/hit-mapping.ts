@@ -1,9 +1,9 @@
 import { findParagraph, inlineLength, type WordPosition } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
-import { measuredPositionInBlock, paragraphSelector } from './caret-geometry'
-import { domPointToPosition } from './dom-positions'
-import { type DomPoint, numberMark } from './inline-places'
+import { distanceTo, measuredPositionInBlock, paragraphSelector, renderedBlockEndOffset } from './caret-geometry'
+import { domPointToPosition, positionIn } from './dom-positions'
+import { type DomPoint, fragmentStart, numberMark } from './inline-places'
 
 const OBJECT = [classes.pictureFrame, classes.shape, classes.math, classes.drawing]
   .map((name) => `.${name}[${marks.inlineOffsetStart}][${marks.inlineOffsetEnd}]`)
@@ -19,11 +19,43 @@ function caretFromPoint(x: number, y: number): DomPoint | undefined {
   return range ? { node: range.startContainer, offset: range.startOffset } : undefined
 }
 
+/** The paragraph next to a blank part of a page: one at that height, else the one above or below. */
+function paragraphNear(content: Element, x: number, y: number): Element | undefined {
+  let nearest: Element | undefined
+  let least = Infinity
+  for (const paragraph of content.querySelectorAll(paragraphSelector)) {
+    const box = paragraph.getBoundingClientRect()
+    const distance = distanceTo(box, x, y)
+    // Hidden ones have no box.
+    if (box.height === 0 || distance >= least) continue
+    least = distance
+    nearest = paragraph
+  }
+  return nearest
+}
+
+/** Whether an element is the blank part of a page, where browsers put the caret beside the text or nowhere at all. */
+export const isBlankOfPage = (element: Element | null): boolean =>
+  element?.classList.contains(classes.pageContent) === true
+
+/** The place in the text before a node of the page that stands between the paragraphs, else the one behind it. */
+export function positionBeside(pages: Element, node: Node | null): WordPosition | undefined {
+  if (!node || !isBlankOfPage(node.parentElement)) return undefined
+  const paragraphs = [...node.parentElement!.querySelectorAll(paragraphSelector)]
+  const isBefore = (one: Element) => (node.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING) !== 0
+  const before = paragraphs.findLast(isBefore)
+  const fragment = before ?? paragraphs[0]
+  const blockId = fragment?.getAttribute(marks.blockId)
+  if (!blockId || !pages.contains(fragment!)) return undefined
+  return positionIn(fragment!, blockId, before ? renderedBlockEndOffset(before) : fragmentStart(fragment!))
+}
+
 /** The place in the text that a point of the screen means. */
 export function positionFromPoint({ host }: Pick<CanvasPorts, 'host'>, x: number, y: number): WordPosition | undefined {
   const pages = host()
   if (!pages) return undefined
-  const fragment = document.elementFromPoint(x, y)?.closest(paragraphSelector)
+  const element = document.elementFromPoint(x, y)
+  const fragment = isBlankOfPage(element) ? paragraphNear(element!, x, y) : element?.closest(paragraphSelector)
   if (fragment && pages.contains(fragment)) {
     const measured = measuredPositionInBlock(pages, fragment, x, y)
     if (measured) return measured

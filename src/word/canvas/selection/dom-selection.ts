@@ -2,6 +2,7 @@ import { nextTick } from 'vue'
 import type { TextRange, WordSelection } from '@/word/model'
 import { wordAttributes as marks } from '@/word/render'
 import { applySelectionToDom, domPointToPosition } from '../mapping/dom-positions'
+import { positionBeside } from '../mapping/hit-mapping'
 import type { CanvasPorts } from '../canvas-props'
 import { isSamePosition, isTextSelection } from './document-ranges'
 import { findTableContaining, tableRangeCellIds } from './table-range'
@@ -46,11 +47,15 @@ export function createDomSelection({ props, host, emit }: CanvasPorts, isBusy: (
 
   function selected(native: Selection): TextRange | undefined {
     const pages = host()
-    const focus = pages && domPointToPosition(pages, native.focusNode, native.focusOffset)
-    // Some browsers let a drag from a blank part of the page begin at no place of the text.
-    const pressed = isDragging && isTextSelection(props.selection) ? props.selection.anchor : undefined
-    const anchor = (pages && domPointToPosition(pages, native.anchorNode, native.anchorOffset)) ?? pressed
-    return anchor && focus ? { anchor, focus } : undefined
+    if (!pages) return undefined
+    const anchor = domPointToPosition(pages, native.anchorNode, native.anchorOffset)
+    const focus = domPointToPosition(pages, native.focusNode, native.focusOffset)
+    if (anchor && focus) return { anchor, focus }
+    // Some browsers let a drag begin and end in the blank part of a page, at no place of the text.
+    if (!isDragging || native.isCollapsed) return undefined
+    const start = anchor ?? (isTextSelection(props.selection) ? props.selection.anchor : undefined)
+    const end = focus ?? positionBeside(pages, native.focusNode)
+    return start && end && { anchor: start, focus: end }
   }
   const isModels = (range: TextRange | undefined) =>
     range !== undefined &&
