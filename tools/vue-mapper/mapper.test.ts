@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../root.mjs'
 
-const folder = join(root, 'node_modules/.cache/vue-mapper-test')
+/** The compiler names files by their real place, also where `node_modules` is a link. */
+const folder = join(realpathSync(join(root, 'node_modules')), '.cache/vue-mapper-test')
 
 const child = `<script setup lang="ts" generic="T extends string | number">
 defineProps<{ label: string; size?: number; lang?: 'en' | 'zh'; options?: readonly T[] }>()
