@@ -19,6 +19,7 @@ const wholePages = selectorOf(previewMarks.page)
 const pages = `${wholePages}, ${selectorOf(previewMarks.surface)}`
 const canvases = selectorOf(previewMarks.canvas)
 const leftOut = selectorOf(previewMarks.leftOut)
+const grid = '.qrn-kit-xlsx-grid'
 /** Parts of surfaces without pages. What a picture cuts off needn't be drawn. */
 const blocks =
   '[data-word-block-id], tr, .qrn-kit-ui-markdown-preview__section, .qrn-kit-ui-markdown-preview__section > *'
@@ -64,7 +65,20 @@ export async function capturePagePreview(surface: HTMLElement, signal?: AbortSig
       0.75,
     )
   }
+  if (page.matches(grid)) return withCaptureMarker(page, () => drawGrid(page, width, height, signal))
   return renderElement(page, width, height, isPaged, signal)
+}
+
+/** Hundreds of cells are read and drawn much faster than copied, and the page goes on meanwhile. */
+async function drawGrid(page: HTMLElement, width: number, height: number, signal: AbortSignal | undefined) {
+  const { capturePages, drawPlanPage } = await import('@/graphics/page-pdf/view')
+  const { pages } = await capturePages([page], { leaveOut: leftOut, ...(signal && { signal }) })
+  await yieldToPage(signal)
+  const [drawn] = pages
+  const points = drawn!.width / width
+  const scale = Math.min(WIDTH / width, HEIGHT / height)
+  const part = { x: 0, top: 0, width: width * points, height: height * points }
+  return (await drawPlanPage(drawn!, scale / points, part)).toDataURL('image/jpeg', 0.75)
 }
 
 function drawScaled(source: CanvasImageSource, width: number, height: number, quality: number): string | undefined {
