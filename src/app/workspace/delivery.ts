@@ -215,7 +215,7 @@ function noteSourceFile(
 
 /** What editors ask for: see `requestFileDelivery`. Fails with the reason, of which the editor tells the person. */
 export async function handleEditorDelivery(workspace: Workspace, request: FileDeliveryRequest): Promise<void> {
-  const { blob, fileName, intent } = request
+  const { blob, fileName, intent, isCurrent } = request
   const { state } = workspace
   if (intent === 'open') {
     const isNamed = blob instanceof File && blob.name === fileName
@@ -226,47 +226,54 @@ export async function handleEditorDelivery(workspace: Workspace, request: FileDe
   state.operation = operation
   state.message = undefined
   try {
-    await deliverForEditor(workspace, blob, fileName, intent, operation.signal)
+    await deliverForEditor(workspace, { blob, fileName, intent, isWhole: isCurrent?.() === true }, operation.signal)
   } finally {
     state.operation = undefined
   }
 }
 
+interface EditorDelivery extends Pick<FileDeliveryRequest, 'blob' | 'fileName'> {
+  readonly intent: Exclude<FileDeliveryRequest['intent'], 'open'>
+  /** The file holds all that the document does at this moment. */
+  readonly isWhole: boolean
+}
+
 async function deliverForEditor(
   workspace: Workspace,
-  blob: Blob,
-  fileName: string,
-  intent: Exclude<FileDeliveryRequest['intent'], 'open'>,
+  { blob, fileName, intent, isWhole }: EditorDelivery,
   signal: AbortSignal,
 ): Promise<void> {
   const tab = activeTab(workspace)
+  const ticket = workspace.writer.capture()
   const sourceRef = tab?.sourceRef
   // A file of another kind never goes over the one that was opened.
   const inPlace =
     intent === 'save' && !!sourceRef?.writable && nameOfContent(sourceRef.name, blob.type) === sourceRef.name
   const revision = revisionOf(tab?.editor)
-  if (inPlace && tab?.editor && !(await hasSameBytes(blob, await exportForDelivery(tab)))) {
+  if (inPlace && tab?.editor && !isWhole && !(await hasSameBytes(blob, await exportForDelivery(tab)))) {
     throw new AppFailure('deliver.changedMeanwhile')
   }
-  const keepDraft = async () => {
-    if (workspace.state.phone && tab?.editor && intent !== 'export') {
-      await keepBeside(workspace, () => saveDraftNow(workspace, tab))
-    }
+  /** Large documents take long to write: the file is their draft, too, unless they went on since. */
+  const keepDraft = async (kept: DocumentTab) => {
+    const holdsAll = isWhole && revision !== undefined && revision === revisionOf(kept.editor)
+    if (holdsAll && revision !== kept.autosaveRevision) await writeDraft(workspace, kept, blob, revision, ticket)
+    await saveDraftNow(workspace, kept)
   }
-  await keepDraft()
+  const keepsWork = workspace.state.phone && !!tab?.editor && intent !== 'export'
+  if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
   const how = inPlace ? 'save' : intent === 'share' || intent === 'print' ? intent : 'export'
   const result = await deliverFile(blob, inPlace ? sourceRef.name : fileName, how, { source: sourceRef, signal })
   if (result.status === 'cancelled') throw cancelled()
   if (inPlace && tab) {
     noteSourceFile(tab, result, blob, sourceRef.name, revision)
-    await keepDraft()
+    if (keepsWork) await keepBeside(workspace, () => keepDraft(tab))
   } else if (tab && (intent === 'save' || intent === 'save-as')) {
     tab.savedRevision = revision
   }
   // Whoever saves on the desktop finds the saved document in the recent list, not the one that was opened.
   const isSaved = intent === 'save' || intent === 'save-as'
   if (!workspace.state.phone && tab && isSaved && formatRow(workspace, tab.format).editable) {
-    await keepBeside(workspace, () => saveDraftNow(workspace, tab))
+    await keepBeside(workspace, () => keepDraft(tab))
   }
 }
 

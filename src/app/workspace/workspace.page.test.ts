@@ -208,6 +208,27 @@ test('an editor that saves outdated bytes is told to save again', async () => {
   expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
 })
 
+test.for([true, false])('a file that holds the whole document is its draft, too (phone: %s)', async (phone) => {
+  const { workspace, openText, host } = setUp({ host: {} })
+  workspace.state.phone = phone
+  const { editor } = await openText('a.txt', 'one', { sourceRef })
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  editor.change('two')
+  const before = editor.exports
+  const save = (isCurrent: boolean) =>
+    handleEditorDelivery(workspace, {
+      blob: new Blob(['two']),
+      fileName: 'a.txt',
+      intent: 'save',
+      isCurrent: () => isCurrent,
+    })
+  await save(true)
+  expect([await drafts(), editor.exports - before]).toEqual([{ 'a.txt': 'two' }, 0])
+  expect(new TextDecoder().decode(host.files.get('a.txt'))).toBe('two')
+  editor.change('three')
+  await expect(save(false)).rejects.toThrow('请重新保存')
+})
+
 test('a picture of another kind becomes a new file and never goes over the one that was opened', async () => {
   const { workspace, openText, host } = setUp({ host: {}, answers: ['plan.emf'] })
   const { editor } = await openText('plan.emf', 'drawing', { sourceRef: { ...sourceRef, name: 'plan.emf' } })

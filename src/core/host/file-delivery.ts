@@ -13,6 +13,8 @@ export interface FileDeliveryRequest {
   readonly blob: Blob
   readonly fileName: string
   readonly intent: FileDeliveryIntent
+  /** Whether the file still holds all that the document does. The workspace compares them itself where nobody says it. */
+  readonly isCurrent?: () => boolean
 }
 
 export type FileDeliveryHandler = (request: FileDeliveryRequest) => Promise<void>

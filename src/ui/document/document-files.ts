@@ -35,6 +35,8 @@ export interface DocumentState {
 /** A session that knows by itself whether its document is saved. */
 export interface SavingSession {
   isDirty(): boolean
+  /** Another one after every change. */
+  revision(): number
   /** As `DocumentFiles.saveFile`. */
   save(options: SessionSaveOptions): Promise<Blob>
 }
@@ -112,9 +114,20 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     return file
   }
 
+  /** Tells later whether the content is still what it is now. */
+  function rememberContent(): () => boolean {
+    const [before, revision] = [state(), session?.revision()]
+    return () => (session ? session.revision() === revision : before !== undefined && isSame(before, state()))
+  }
+
   /** Changes made meanwhile keep the document unsaved. */
-  async function saveBy(take: SaveOptions['deliver'], signal?: AbortSignal): Promise<Blob> {
+  async function saveBy(
+    deliver: ((file: Blob, isCurrent: () => boolean) => unknown) | undefined,
+    signal?: AbortSignal,
+  ): Promise<Blob> {
     finishTyping(false)
+    const isCurrent = rememberContent()
+    const take = deliver && ((file: Blob) => deliver(file, isCurrent))
     const check = (file: Blob) =>
       checkSavedPackage(file, `${baseName()}.${endingOf(file, nativeFormat)}`, ports.openedFile())
     if (session) return session.save({ check, ...(take && { deliver: take }), ...(signal && { signal }) })
@@ -131,9 +144,14 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   }
 
   async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string, options: ExportOptions = {}) {
-    const send = async (blob: Blob) => {
+    const send = async (blob: Blob, isCurrent?: () => boolean) => {
       const name = `${baseName(fileName)}.${endingOf(blob, format)}`
-      const isDownload = await requestFileDelivery({ blob, fileName: name, intent })
+      const isDownload = await requestFileDelivery({
+        blob,
+        fileName: name,
+        intent,
+        ...(isCurrent && { isCurrent }),
+      })
       if (isDownload) ports.onDownload?.(name)
       // A browser doesn't tell whether a download was kept.
       return !isDownload

@@ -83,6 +83,7 @@ export function useDocxOutput(ports: OutputPorts): DocumentOutput {
       nativeFormat: 'docx',
       state: {
         isDirty,
+        revision: () => controller.getRevision(),
         async save(options) {
           await ask('save')
           return save(options)
