@@ -22,7 +22,10 @@ const files = {
       <ofd:Outlines><ofd:OutlineElem Title="The stamp">${goTo(3)}</ofd:OutlineElem></ofd:Outlines>`,
   ),
   'D/1.xml': page('Invoice of the bakery', goTo(2)),
-  'D/2.xml': page('Twelve loaves'),
+  'D/2.xml': page('Twelve loaves').replace(
+    '</ofd:Layer>',
+    `<ofd:TextObject Boundary="80 20 60 8" Font="3" Size="6"><ofd:TextCode X="0" Y="6">of rye</ofd:TextCode></ofd:TextObject></ofd:Layer>`,
+  ),
   'D/3.xml': page('Stamped and paid'),
 }
 const entries = Object.entries(files).map(([name, text]) => createZipEntry(name, new TextEncoder().encode(text)))
@@ -34,6 +37,14 @@ test('an OFD document is read, searched and exported', async ({ openPage }) => {
   await tab.getByText('Page 1 of 3').waitFor()
   await tab.getByRole('button', { name: 'Document action Goto' }).click()
   await tab.getByText('Page 2 of 3').waitFor()
+  // What was drawn in two pieces is one line.
+  const copied = await tab.getByText('Twelve loaves').evaluate((piece) => {
+    getSelection()!.selectAllChildren(piece.parentElement!)
+    const clipboardData = new DataTransfer()
+    piece.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }))
+    return clipboardData.getData('text/plain')
+  })
+  expect(copied).toBe('Twelve loaves of rye')
   await tab.getByRole('tab', { name: 'Bookmarks' }).click()
   await tab.getByText('The stamp').click()
   await tab.getByText('Page 3 of 3').waitFor()
@@ -52,7 +63,9 @@ test('an OFD document is read, searched and exported', async ({ openPage }) => {
     for await (const chunk of await (await download).createReadStream()) chunks.push(chunk as Buffer)
     return Buffer.concat(chunks)
   }
-  expect((await exported('TXT')).toString()).toBe('Invoice of the bakery\n\f\nTwelve loaves\n\f\nStamped and paid')
+  expect((await exported('TXT')).toString()).toBe(
+    'Invoice of the bakery\n\f\nTwelve loaves of rye\n\f\nStamped and paid',
+  )
   const pdf = await PDFDocument.load(await exported('PDF'))
   expect(pdf.getPages().map((sheet) => Math.round(sheet.getHeight()))).toEqual([842, 842, 842])
 })

@@ -44,8 +44,8 @@ export interface PageRecord {
   readonly pending?: true
   readonly svg?: string
   readonly text?: string
-  /** Pieces of the text where they stand. */
-  readonly runs?: readonly TextRun[]
+  /** Pieces of the text where they stand, and in which of its lines. */
+  readonly runs?: readonly (TextRun & { readonly line: number; readonly isApart?: true })[]
   readonly hotspots?: readonly Hotspot[]
   readonly actions?: readonly OfdAction[]
 }
@@ -225,11 +225,14 @@ export class OfdDocuments {
     const { maxSvgBytes } = this.tools.limits
     const lines = readLines(painter.runs)
     this.lines.set(index, lines)
+    const places = new Map(
+      lines.flatMap(({ runs }, line) => runs.map(({ run, isApart }) => [run, { line, ...(isApart && { isApart }) }])),
+    )
     const record = {
       ...this.recordOf(page, index, box),
       ...(isDrawn && { svg: svgOf(box, painter.definitions + content) }),
       text: lines.map(({ text }) => text).join('\n'),
-      runs: painter.runs.map((run) => ({ ...run, ...rounded(run) })),
+      runs: painter.runs.map((run) => ({ ...run, ...rounded(run), ...places.get(run)! })),
       hotspots: painter.hotspots,
       actions: actionsOf(root),
     }

@@ -19,6 +19,8 @@ export interface ReadLine {
   readonly size: number
   /** Its parts stand far from one another, as in a table. */
   readonly hasColumns: boolean
+  /** From the left, and whether a blank stands before each. */
+  readonly runs: readonly { readonly run: TextRun; readonly isApart: boolean }[]
 }
 
 /** A blank stands where the room between two characters is larger than this part of their size. */
@@ -59,14 +61,23 @@ export function readLines(runs: readonly TextRun[]): ReadLine[] {
     let text = ''
     let end = -Infinity
     let hasColumns = false
-    for (const run of ordered) {
+    const placed = ordered.map((run) => {
       if (text && run.x - end > run.size * 1.5) hasColumns = true
-      if (text && run.x - end > run.size * blankRoom && !/\s$/.test(text) && !/^\s/.test(run.text)) text += ' '
-      text += run.text
+      const isApart = !!text && run.x - end > run.size * blankRoom && !/\s$/.test(text) && !/^\s/.test(run.text)
+      text += (isApart ? ' ' : '') + run.text
       end = Math.max(end, run.end)
-    }
+      return { run, isApart }
+    })
     const { x, y } = ordered[0]!
-    return { text: text.trim(), x, y, end, size: Math.max(...ordered.map(({ size }) => size)), hasColumns }
+    return {
+      text: text.trim(),
+      x,
+      y,
+      end,
+      size: Math.max(...ordered.map(({ size }) => size)),
+      hasColumns,
+      runs: placed,
+    }
   })
 }
 

@@ -107,15 +107,19 @@ test('dirty follows the content and what was saved', () => {
 })
 
 test('a file taken for another encoding is read anew, without what was changed since', () => {
-  const file = edit(encodeText('Привет, мир', 'koi8-r'))
-  expect(file.text()).not.toContain('Привет')
+  const file = edit(encodeText('שלום, עולם', 'windows-1255'))
+  expect(file.text()).not.toContain('שלום')
   file.change(0, 1, 'x')
-  expect(file.ask('readAs', { encoding: 'koi8-r' })).toMatchObject({ encoding: 'koi8-r', dirty: false, revision: 2 })
-  expect(file.text()).toBe('Привет, мир')
-  file.change(0, 6, 'Пока')
-  expect(file.save().bytes).toEqual(encodeText('Пока, мир', 'koi8-r'))
+  expect(file.ask('readAs', { encoding: 'windows-1255' })).toMatchObject({
+    encoding: 'windows-1255',
+    dirty: false,
+    revision: 2,
+  })
+  expect(file.text()).toBe('שלום, עולם')
+  file.change(0, 4, 'טוב')
+  expect(file.save().bytes).toEqual(encodeText('טוב, עולם', 'windows-1255'))
   expect(() => file.ask('readAs', { encoding: 'utf-8' })).toThrow('not valid utf-8')
-  expect(file.text()).toBe('Пока, мир')
+  expect(file.text()).toBe('טוב, עולם')
 })
 
 describe('refusals change nothing', () => {

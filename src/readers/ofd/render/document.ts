@@ -39,6 +39,10 @@ export interface OfdTextRun {
   readonly y: number
   readonly end: number
   readonly size: number
+  /** The line of the page's text that it belongs to, from 0. */
+  readonly line?: number
+  /** A blank stands before it in that line. */
+  readonly isApart?: boolean
 }
 
 export interface OfdHotspot {

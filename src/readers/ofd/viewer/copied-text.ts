@@ -1,0 +1,44 @@
+/** Pieces of a page's text that are selected, or a part of them. */
+interface SelectedPiece {
+  readonly page: Element
+  readonly text: string
+  readonly line: number
+  readonly x: number
+  readonly isApart: boolean
+}
+
+/**
+ * What is selected on the pages as people read it. Browsers take each piece that was drawn by itself for a line, in the
+ * order of drawing.
+ */
+export function copiedText(pages: Element, selection: Selection): string {
+  const pieces: SelectedPiece[] = []
+  for (let index = 0; index < selection.rangeCount; index++) {
+    const range = selection.getRangeAt(index)
+    for (const element of pages.querySelectorAll<SVGTextElement>('text[data-line]')) {
+      const { firstChild: text, dataset } = element
+      if (!(text instanceof Text) || !range.intersectsNode(text)) continue
+      const from = range.startContainer === text ? range.startOffset : 0
+      const to = range.endContainer === text ? range.endOffset : text.length
+      if (from >= to) continue
+      pieces.push({
+        page: element.closest('svg')!,
+        text: text.data.slice(from, to),
+        line: Number(dataset.line),
+        x: Number(element.getAttribute('x')),
+        isApart: dataset.apart !== undefined && from === 0,
+      })
+    }
+  }
+  const order = [...new Set(pieces.map(({ page }) => page))]
+  const sorted = pieces.toSorted(
+    (a, b) => order.indexOf(a.page) - order.indexOf(b.page) || a.line - b.line || a.x - b.x,
+  )
+  return sorted
+    .map(({ page, text, line, isApart }, at) => {
+      const before = sorted[at - 1]
+      const isSameLine = before?.page === page && before.line === line
+      return (isSameLine ? (isApart ? ' ' : '') : before ? '\n' : '') + text
+    })
+    .join('')
+}
