@@ -3,6 +3,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import { useRibbonMode } from '@/ui/base'
+import '../base/tooltip/TooltipBubble.vue'
 import { useContextMenuFocus } from './context-menu-focus'
 import './ContextMenuPanel.vue'
 import './DropdownMenu.vue'
@@ -187,6 +188,27 @@ test('a context menu swallows the press that opened it, nests, and gives the foc
   await userEvent.keyboard('{Enter}')
   expect(select.mock.calls.map(([item]) => item.id)).toEqual(['cut', 'c'])
   await vi.waitFor(() => expect([focus.active.value, document.activeElement]).toEqual([false, place]))
+})
+
+test('a grey entry says why, and one Escape still closes the menu', async () => {
+  const items: MenuItem[] = [
+    { id: 'cut', label: 'Cut', disabled: true, reason: 'Nothing is selected.' },
+    { id: 'paste', label: 'Paste' },
+  ]
+  const active = ref(true)
+  mount(
+    defineComponent(
+      () => () => h(UiContextMenu, { active: active.value, items, 'onUpdate:active': (on) => (active.value = on) }),
+    ),
+    { attachTo: document.body },
+  )
+  await menuShown()
+  await focusedText('Paste')
+  await userEvent.hover(open()!.querySelector('[data-disabled]')!)
+  const tooltip = () => document.querySelector('.qrn-kit-ui-tooltip')?.textContent ?? ''
+  await vi.waitFor(() => expect(tooltip()).toContain('Nothing is selected.'), 15_000)
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect([open(), tooltip()]).toEqual([null, '']))
 })
 
 test('an empty context menu stays away', async () => {

@@ -95,6 +95,18 @@ function focus(event: FocusEvent) {
   if (element && element === event.target && element.matches(':focus-visible')) show(element)
 }
 
+/** Menus move the focus from entry to entry while the pointer rests on a grey one. */
+function blur({ target }: FocusEvent) {
+  if (target === shown.value?.trigger) close()
+}
+
+/** It doesn't fade: as long as there is a bubble, the menu or dialog below it would leave the key to that. */
+function press({ key }: KeyboardEvent) {
+  if (key !== 'Escape') return
+  close()
+  shown.value = undefined
+}
+
 function listen(page: Document) {
   if (listening.has(page)) return
   listening.add(page)
@@ -102,7 +114,8 @@ function listen(page: Document) {
   page.addEventListener('pointerdown', close, { capture: true, passive: true })
   page.addEventListener('click', close, { capture: true, passive: true })
   page.addEventListener('focusin', focus)
-  page.addEventListener('focusout', close)
+  page.addEventListener('focusout', blur)
+  page.addEventListener('keydown', press, { capture: true, passive: true })
   page.documentElement.addEventListener('pointerleave', (event) => rest(event))
 }
 
