@@ -10,12 +10,16 @@ declare module 'vitest' {
   }
 }
 
+const indexOf = (folder: string) => `${folder}/index.html`
+
 /** Builds and serves the page and opens a browser, once for all end-to-end tests of a run. */
 export default async function setUp(project: TestProject) {
   const [server, browser] = await Promise.all([
     serveBuiltPage({
       build: {
-        rolldownOptions: { input: ['index.html', 'tests/e2e/plain-text/index.html', 'tests/e2e/embedding/index.html'] },
+        rolldownOptions: {
+          input: ['index.html', ...['tests/e2e/plain-text', 'tests/e2e/embedding', 'examples/host'].map(indexOf)],
+        },
       },
     }),
     chromium.launchServer({ executablePath: findChromium() ?? undefined }),

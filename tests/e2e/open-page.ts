@@ -8,6 +8,8 @@ interface PageOptions extends BrowserContextOptions {
   readonly plainText?: boolean
   /** A host without the workspace, which embeds single editors (`window.embed`). */
   readonly embedding?: boolean
+  /** The example of a host's page, with an editor for each kind of file. */
+  readonly example?: boolean
   /** Runs in the page before anything else. */
   readonly before?: (page: Page) => Promise<unknown>
 }
@@ -26,7 +28,7 @@ export const test = base.extend<{ openPage: OpenPage }>({
   openPage: async ({}, use) => {
     const faults: string[] = []
     const pages: Page[] = []
-    await use(async ({ plainText, embedding, before, ...options } = {}) => {
+    await use(async ({ plainText, embedding, example, before, ...options } = {}) => {
       browser ??= chromium.connect(inject('browserEndpoint'))
       const context = await (await browser).newContext(options)
       // Others may work on the same machine.
@@ -38,7 +40,13 @@ export const test = base.extend<{ openPage: OpenPage }>({
         if (message.type() === 'error') faults.push(message.text())
       })
       await before?.(page)
-      const own = plainText ? 'tests/e2e/plain-text/' : embedding ? 'tests/e2e/embedding/' : ''
+      const own = plainText
+        ? 'tests/e2e/plain-text/'
+        : embedding
+          ? 'tests/e2e/embedding/'
+          : example
+            ? 'examples/host/'
+            : ''
       await page.goto(inject('pageUrl') + own)
       return page
     })

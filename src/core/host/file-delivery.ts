@@ -15,6 +15,8 @@ export interface FileDeliveryRequest {
   readonly intent: FileDeliveryIntent
   /** Whether the file still holds all that the document does. The workspace compares them itself where nobody says it. */
   readonly isCurrent?: () => boolean
+  /** The host's name for the document that it comes from, where it gave the editor one. */
+  readonly documentId?: string
 }
 
 export type FileDeliveryHandler = (request: FileDeliveryRequest) => Promise<void>
@@ -38,7 +40,7 @@ export async function requestFileDelivery(request: FileDeliveryRequest): Promise
   return true
 }
 
-/** The workspace takes over deliveries, until the function that it gets is called. */
+/** The workspace, or another host, takes over all deliveries of the page, until the function that it gets is called. */
 export function registerFileDelivery(next: FileDeliveryHandler): () => void {
   handler = next
   return () => {

@@ -3,7 +3,7 @@
  * lets it go, or nothing when another holder has it. The browser lets go by itself when the page ends.
  */
 export function holdName(name: string): Promise<(() => void) | undefined> {
-  // Only secure pages have locks. Elsewhere one window is all that can be expected.
+  // Only secure pages have locks, and browsers may refuse them in frames. One window is all that can be expected there.
   if (!globalThis.navigator?.locks) return Promise.resolve(() => {})
   return new Promise((resolve, reject) => {
     navigator.locks
@@ -11,6 +11,8 @@ export function holdName(name: string): Promise<(() => void) | undefined> {
         if (!lock) return resolve(undefined)
         return new Promise<void>((release) => resolve(release))
       })
-      .catch(reject)
+      .catch((error: unknown) =>
+        error instanceof DOMException && error.name === 'SecurityError' ? resolve(() => {}) : reject(error),
+      )
   })
 }

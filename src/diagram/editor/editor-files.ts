@@ -19,7 +19,7 @@ export interface EditorFilesOptions {
   readonly finishTyping: () => void
   /** Whether typed text still waits for others to pause. */
   readonly isTyping: () => boolean
-  readonly onSaved: () => void
+  readonly onSaved: (file: Blob) => void
   readonly onFailure: (error: Error) => void
 }
 

@@ -1,6 +1,7 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
-import { requestFileDelivery, type FileDeliveryIntent } from '@/core/host'
+import type { FileDeliveryIntent } from '@/core/host'
 import type { EditorI18nHolder, TextIn } from '@/ui/base'
+import { useFileDelivery } from '@/ui/document'
 import {
   defaultImageState,
   fileExtension,
@@ -48,6 +49,7 @@ export function exportedName(fileName: string, type: string): string {
 /** Turns the editor's picture into files. */
 export function useImageSave({ source, history, i18n, askForPixels, notify }: SavePorts) {
   const text = (key: TextIn<'imageEditor'>) => i18n.value.t(`imageEditor.${key}`)
+  const giveAway = useFileDelivery()
 
   /** The picture that pixel work starts from, and the loaded file where nothing about it changed. */
   async function pictureFor(format: string, state: ImageEditState): Promise<{ picture?: Blob; original?: Blob }> {
@@ -111,9 +113,8 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
           const result = await exportFile(format, { output })
           const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
           const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
-          // A download that the browser carries out alone may still fail: the picture stays unsaved.
-          const isDownload = await requestFileDelivery({ blob: result, fileName, intent })
-          return { result, isSaved: intent !== 'export' && !isDownload }
+          const { isKept } = await giveAway({ blob: result, fileName, intent })
+          return { result, isSaved: intent !== 'export' && isKept }
         })
       } catch (error) {
         if (error instanceof Error && error.name === 'AbortError') return undefined

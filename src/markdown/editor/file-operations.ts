@@ -1,5 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
-import { requestFileDelivery, type FileDeliveryIntent } from '@/core/host'
+import type { FileDeliveryIntent } from '@/core/host'
+import type { useFileDelivery } from '@/ui/document'
 import { markdownMimeType } from '../artifact-plugin'
 import type { MarkdownExportSettings } from '../word/export'
 
@@ -18,6 +19,7 @@ export interface MarkdownFileSource {
 
 export interface MarkdownFilePorts {
   source(): MarkdownFileSource
+  giveAway: ReturnType<typeof useFileDelivery>
   /** This state of the text is in a file. */
   markSaved(saved: Pick<MarkdownFileSource, 'generation' | 'content'>): void
 }
@@ -33,7 +35,7 @@ export interface DownloadFileOptions {
 }
 
 /** The document as files. Saving and downloads run one after another; each works on the text as it was when asked. */
-export function createMarkdownFileOperations({ source, markSaved }: MarkdownFilePorts) {
+export function createMarkdownFileOperations({ source, giveAway, markSaved }: MarkdownFilePorts) {
   let queue: Promise<unknown> = Promise.resolve()
   const inTurn = <T>(work: () => Promise<T>): Promise<T> => {
     const run = queue.then(work)
@@ -75,9 +77,8 @@ export function createMarkdownFileOperations({ source, markSaved }: MarkdownFile
         throwIfEditorTaskAborted(signal)
         const blob = await makeFile(snapshot, target, signal)
         const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
-        const isDownload = await requestFileDelivery({ blob, fileName, intent })
-        // A browser doesn't tell whether a download was kept.
-        if (target === 'md' && !isDownload) markSaved(snapshot)
+        const { isKept } = await giveAway({ blob, fileName, intent })
+        if (target === 'md' && isKept) markSaved(snapshot)
         return blob
       })
     },

@@ -35,7 +35,7 @@ export interface EditorFilesOptions {
   /** Something is typed that isn't in the deck yet. */
   readonly isTyping: () => boolean
   readonly finishTyping: () => void
-  readonly onSaved: (diagnostics: readonly SaveDiagnostic[]) => void
+  readonly onSaved: (file: Blob, diagnostics: readonly SaveDiagnostic[]) => void
   readonly onFailure: (error: Error) => void
 }
 
@@ -60,7 +60,7 @@ export function useEditorFiles(options: EditorFilesOptions): EditorFiles {
         ? (officeMacroEnabledExtensionForMimeType(file.type) ?? ENDING.exec(fileName())?.[0].toLowerCase())
         : undefined,
     finishTyping,
-    onSaved: () => options.onSaved(diagnostics),
+    onSaved: (file) => options.onSaved(file, diagnostics),
     onFailure,
     async write(format, options) {
       if (format === 'pdf' && deck.document.value) return (await makePdf(options)).blob

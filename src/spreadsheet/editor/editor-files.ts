@@ -24,7 +24,7 @@ export interface EditorFilesOptions {
   /** Whether an entry still waits for others to pause. */
   readonly isTyping: () => boolean
   readonly exportPdf: (options: ExportOptions) => Promise<Blob>
-  readonly onSaved: () => void
+  readonly onSaved: (file: Blob) => void
   readonly onFailure: (error: Error) => void
 }
 

@@ -1,7 +1,8 @@
 import { computed, type ComputedRef, ref, shallowRef, type ShallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { checkSavedPackage } from '@/core/kernels'
-import { type FileDeliveryIntent, requestFileDelivery } from '@/core/host'
+import type { FileDeliveryIntent } from '@/core/host'
+import { useFileDelivery } from './file-delivery'
 
 export interface ExportOptions {
   readonly signal?: AbortSignal
@@ -60,7 +61,7 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
   /** What is still being typed belongs into the file. A copy is also made while somebody types, who mustn't notice. */
   readonly finishTyping: (isCopy: boolean) => void
   /** Not called for sessions that save by themselves. */
-  readonly onSaved?: () => void
+  readonly onSaved?: (file: Blob) => void
   /** The browser has taken a file of that name. */
   readonly onDownload?: (fileName: string) => void
   /** The person is told of a failure. */
@@ -94,6 +95,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   ports: DocumentFilesPorts<Format, Options>,
 ): DocumentFiles<Format, Options> {
   const { nativeFormat, finishTyping } = ports
+  const giveAway = useFileDelivery()
   const session = typeof ports.state === 'function' ? undefined : ports.state
   const state = typeof ports.state === 'function' ? ports.state : () => undefined
   const saved = shallowRef<DocumentState>()
@@ -138,7 +140,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     throwIfEditorTaskAborted(signal)
     if (isKept && before && before.session === state()?.session) {
       saved.value = before
-      if (isSame(before, state())) ports.onSaved?.()
+      if (isSame(before, state())) ports.onSaved?.(file)
     }
     return file
   }
@@ -146,15 +148,9 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   async function deliver(format: Format, intent: FileDeliveryIntent, fileName?: string, options: ExportOptions = {}) {
     const send = async (blob: Blob, isCurrent?: () => boolean) => {
       const name = `${baseName(fileName)}.${endingOf(blob, format)}`
-      const isDownload = await requestFileDelivery({
-        blob,
-        fileName: name,
-        intent,
-        ...(isCurrent && { isCurrent }),
-      })
+      const { isDownload, isKept } = await giveAway({ blob, fileName: name, intent, ...(isCurrent && { isCurrent }) })
       if (isDownload) ports.onDownload?.(name)
-      // A browser doesn't tell whether a download was kept.
-      return !isDownload
+      return isKept
     }
     if (format === nativeFormat && intent !== 'export') await saveBy(send)
     else await send(await exportFile(format, options as Options))

@@ -18,17 +18,17 @@ export interface OverlayHandle {
   release(): void
 }
 
-const records = new WeakMap<Document, OverlayRootRecord>()
+const records = new WeakMap<HTMLElement, OverlayRootRecord>()
 
-/** The element at the end of a page that holds whatever floats, made for the first who needs it. */
-export function ensureOverlayRoot(document: Document): OverlayHandle {
-  let record = records.get(document)
+/** The element at the end of a page, or of a layer above it, that holds whatever floats. The first who needs it makes it. */
+export function ensureOverlayRoot(document: Document, layer = document.body): OverlayHandle {
+  let record = records.get(layer)
   if (!record) {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-overlay-root'
     element.setAttribute('data-ui-overlay-root', '')
-    document.body.append(element)
-    records.set(document, (record = { element, users: 0, order: 0 }))
+    layer.append(element)
+    records.set(layer, (record = { element, users: 0, order: 0 }))
   }
   const held = record
   held.users++
@@ -41,7 +41,7 @@ export function ensureOverlayRoot(document: Document): OverlayHandle {
       released = true
       if (--held.users > 0) return
       held.element.remove()
-      records.delete(document)
+      records.delete(layer)
     },
   }
 }

@@ -14,7 +14,22 @@ const themeVariables = `
   .split(/\s+/)
   .map((name) => `--qrn-kit-ui-${name}`)
 
+const DARK = '(prefers-color-scheme: dark)'
 const prefix = /^--(qrn-kit-(ui|docx|pdf|pptx|vsdx|xlsx)|markdown|pdf)-/
+
+/**
+ * Whether an element is light or dark, in the words of CSS. Where the build had to write both colours for older web views,
+ * they go by two properties of its own, which a host's `color-scheme` doesn't set.
+ */
+export function colorSchemeOf(element: Element): Record<string, string> {
+  const { colorScheme } = getComputedStyle(element)
+  const isDark = colorScheme.includes('dark') && (!colorScheme.includes('light') || window.matchMedia(DARK).matches)
+  return {
+    'color-scheme': colorScheme,
+    '--lightningcss-light': isDark ? ' ' : 'initial',
+    '--lightningcss-dark': isDark ? 'initial' : ' ',
+  }
+}
 
 /** The theme in force on an element, from property name to value: what a floating layer needs to look like it. */
 export function collectThemeVariables(element: Element | null | undefined): Record<string, string> {
@@ -23,7 +38,7 @@ export function collectThemeVariables(element: Element | null | undefined): Reco
   const style = view.getComputedStyle(element)
   const names = new Set(themeVariables)
   for (const name of listedProperties(element, style)) if (prefix.test(name)) names.add(name)
-  const variables: Record<string, string> = {}
+  const variables = colorSchemeOf(element)
   for (const name of names) {
     const value = style.getPropertyValue(name).trim()
     if (value) variables[name] = value
@@ -47,7 +62,7 @@ export function watchTheme(source: Element, changed: () => void): () => void {
   for (let element: Element | null = source; element; element = element.parentElement) {
     observer.observe(element, { attributes: true, attributeFilter: themeAttributes })
   }
-  const scheme = window.matchMedia('(prefers-color-scheme: dark)')
+  const scheme = window.matchMedia(DARK)
   scheme.addEventListener('change', changed)
   return () => {
     observer.disconnect()

@@ -1,5 +1,5 @@
 import { getCurrentScope, nextTick, onScopeDispose } from 'vue'
-import { collectThemeVariables, createEditorI18n, useEditorI18n, type TextKey } from '@/ui/base'
+import { collectThemeVariables, createEditorI18n, layerAbove, type TextKey, useEditorI18n } from '@/ui/base'
 import { holdKeys } from './held-keys'
 import type { AlertDialogProps, ConfirmDialogProps, InputDialogProps } from './dialog-props'
 
@@ -98,7 +98,7 @@ export function openEditorDialog<Kind extends DialogKind>(
           const place = document.createElement('div')
           place.className = 'qrn-kit-editor-ui'
           for (const [name, value] of Object.entries(theme)) place.style.setProperty(name, value)
-          document.body.append(place)
+          layerAbove(opener ?? document.body).append(place)
           const unmount = renderQuestion(place, {
             kind,
             text,

@@ -1,0 +1,86 @@
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import { test } from './open-page'
+
+/** How somebody changes a new document of each kind. */
+const writers: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
+  docx: (page) => page.keyboard.type('S'),
+  xlsx: async (page) => {
+    await page.keyboard.type('7')
+    await page.keyboard.press('Enter')
+  },
+  pptx: async (page) => {
+    await page.locator('[data-prompt="Click to add title"]').last().click()
+    await page.keyboard.type('S')
+    await page.keyboard.press('Escape')
+  },
+  vsdx: (page) => page.locator('.qrn-kit-vsdx-editor__stencil-content button').nth(2).click(),
+  md: (page) => page.keyboard.type('S'),
+  txt: (page) => page.keyboard.type('S'),
+  vornpad: async (page) => {
+    await page.mouse.move(400, 500)
+    await page.mouse.down()
+    await page.mouse.move(600, 560, { steps: 8 })
+    await page.mouse.up()
+  },
+}
+
+test('a host shows an editor of each kind, hears of changes and keeps what is saved', async ({ openPage }) => {
+  const page = await openPage({ example: true, locale: 'en-US', viewport: { width: 1500, height: 900 } })
+  const heard = page.getByRole('list', { name: 'Heard' })
+  const state = page.locator('header output').first()
+  const kept = page.getByRole('complementary').last().getByRole('button')
+  for (const [ending, write] of Object.entries(writers)) {
+    await page.getByRole('button', { name: ending, exact: true }).click()
+    await heard.getByText(ending === 'md' ? 'ready' : 'loaded').waitFor()
+    await write(page)
+    await expect.poll(() => state.innerText(), { message: ending }).toBe('changed')
+    await page.keyboard.press('Control+s')
+    await heard.getByText(`save New.${ending}`).waitFor()
+    await expect.poll(() => state.innerText(), { message: ending }).toBe('saved')
+  }
+  expect(await kept.allInnerTexts()).toEqual(Object.keys(writers).map((ending) => `New.${ending}`))
+  // What the host kept opens again.
+  await kept.first().click()
+  await expect.poll(() => page.locator('.qrn-kit-docx-word-paragraph').allInnerTexts()).toEqual(['S'])
+})
+
+test('an editor in the dialog of a host keeps its look, and hands over what is saved', async ({ openPage }) => {
+  const page = await openPage({ embedding: true, locale: 'en', colorScheme: 'dark' })
+  await page.waitForFunction(() => window.embed !== undefined)
+  await page.addStyleTag({
+    content: 'button, main form button { background: red; padding: 20px } svg { max-width: 2px }',
+  })
+  await page.evaluate(async () => {
+    const dialog = document.body.appendChild(document.createElement('dialog'))
+    dialog.style.cssText = 'width: 90vw; height: 90vh'
+    dialog.append(document.querySelector('#editor')!)
+    dialog.showModal()
+    window.host = await window.embed('docx', { locale: 'en-US', recoveryEnabled: false })
+  })
+  await expect.poll(() => page.evaluate(() => window.host.editor.ready!())).toBe(true)
+  // The page says nothing of dark colours, so it stays light, and the editor goes by the page.
+  const look = (selector: string, property: string) =>
+    page.evaluate(
+      ([name, wanted]) => getComputedStyle(document.querySelector(name!)!).getPropertyValue(wanted!),
+      [selector, property],
+    )
+  expect(await look('html', 'color-scheme')).toBe('normal')
+  expect(await look('[data-editor-shell]', '--qrn-kit-ui-surface')).toContain('#fff')
+
+  await page.keyboard.type('Harbour')
+  const button = page.getByRole('button', { name: 'Export' })
+  expect(await button.evaluate((element) => getComputedStyle(element).backgroundColor)).toBe('rgba(0, 0, 0, 0)')
+  await button.click()
+  await page.getByRole('menuitem', { name: 'PDF' }).click({ trial: true })
+  // Escape is the editor's, also when it has nothing to close.
+  for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('menuitem').count()).toBe(0)
+  expect(await page.evaluate(() => document.querySelector('dialog')!.open)).toBe(true)
+
+  await page.keyboard.press('Control+s')
+  const heard = () =>
+    page.evaluate(() => window.host.events.filter(({ payload }) => payload[0] instanceof Blob).map(({ name }) => name))
+  await expect.poll(heard).toEqual(['update:modelValue', 'saved'])
+  expect(await page.evaluate(() => window.host.editor.isDirty!())).toBe(false)
+})
