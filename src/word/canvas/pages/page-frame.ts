@@ -71,8 +71,16 @@ export function pagePlaceProperties(page: Pick<LayoutPage, 'section' | 'geometry
 }
 
 export function pageContentStyle(page: LayoutPage, view: PageView): Style | undefined {
-  if (view === 'web') return undefined
   const { top, right, bottom, left } = pageInsets(page)
+  if (view === 'web') {
+    // There is no paper around the text; objects that a page places stand to it as on paper.
+    return {
+      ...pagePlaceProperties(page),
+      [wordProperties.pageHeight]: px(page.geometry.pageHeight),
+      [wordProperties.pageAnchorX]: left,
+      [wordProperties.pageAnchorY]: top,
+    }
+  }
   return {
     height: px(page.geometry.pageHeight),
     padding: `${top} ${right} ${bottom} ${left}`,
