@@ -37,6 +37,8 @@ export interface DrawingBindingOptions {
   readonly collaborationState: () => Uint8Array | undefined
   readonly actorId: () => string | undefined
   readonly describeFailure: (error: unknown) => string
+  /** Of the person: new drawings have the paper that is usual there. */
+  readonly locale?: () => string
   /** Before anything else is done with the drawing: what is being typed belongs into it. */
   readonly beforeChange: () => void
   readonly onLoaded: (session: VsdxKernelEditorSession) => void
@@ -44,6 +46,9 @@ export interface DrawingBindingOptions {
   readonly onError: (error: Error) => void
   readonly onProgress: (progress: DownloadProgress) => void
 }
+
+/** A4. */
+const CHINESE_PAGE = { pageName: '页-1', widthInches: 210 / 25.4, heightInches: 297 / 25.4 }
 
 export function useDrawingBinding(options: DrawingBindingOptions): DrawingBinding {
   const session = shallowRef<VsdxKernelEditorSession>()
@@ -81,7 +86,7 @@ export function useDrawingBinding(options: DrawingBindingOptions): DrawingBindin
     async load(source, { signal }) {
       const kernelModuleUrl = options.kernelModuleUrl()
       const state = session.value ? undefined : options.collaborationState()
-      return openVsdxEditing(source ?? (await createVsdx()), {
+      return openVsdxEditing(source ?? (await createVsdx(options.locale?.().startsWith('zh') ? CHINESE_PAGE : {})), {
         signal,
         ...(kernelModuleUrl && { kernelModuleUrl }),
         ...(state && { state }),

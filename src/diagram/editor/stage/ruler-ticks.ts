@@ -2,7 +2,7 @@ export interface RulerTick {
   /** Screen pixels from the ruler's start. */
   readonly position: number
   readonly size: 'major' | 'half' | 'minor'
-  /** Whole inches. */
+  /** Whole units. */
   readonly label?: string
 }
 
@@ -20,27 +20,28 @@ export function niceRulerStep(least: number): number {
 const isWhole = (value: number) => Math.abs(value - Math.round(value)) < 0.0001
 
 /**
- * The marks for a length in page pixels, in inches and their parts as far as they can be told apart. Those that lie
- * outside of the window, given in screen pixels from the ruler's start, are left out.
+ * The marks for a length in page pixels, in inches, or another unit of so many pixels, and their parts as far as they can be told
+ * apart. Those that lie outside of the window, given in screen pixels from the ruler's start, are left out.
  */
 export function createRulerTicks(
   length: number,
   zoom: number,
   [from, to]: readonly [from: number, to: number] = [0, Infinity],
+  unitPx = 96,
 ): RulerTick[] {
-  const inch = 96 * zoom
-  const inches = length / 96
-  const labelStep = Math.max(1, niceRulerStep(LABEL / Math.max(inch, 1)))
-  const fine = inch >= 64 ? 8 : inch >= 32 ? 4 : inch >= 16 ? 2 : 1
-  const parts = inches * fine > MOST_TICKS ? 1 : fine
-  const count = Math.min(MOST_TICKS, Math.floor(inches * parts + 0.0001) + 1)
-  const first = Math.max(0, Math.floor((from * parts) / inch))
-  const last = Math.min(count - 1, Math.ceil((to * parts) / inch))
+  const unit = unitPx * zoom
+  const units = length / unitPx
+  const labelStep = Math.max(1, niceRulerStep(LABEL / Math.max(unit, 1)))
+  const fine = unit >= 64 ? 8 : unit >= 32 ? 4 : unit >= 16 ? 2 : 1
+  const parts = units * fine > MOST_TICKS ? 1 : fine
+  const count = Math.min(MOST_TICKS, Math.floor(units * parts + 0.0001) + 1)
+  const first = Math.max(0, Math.floor((from * parts) / unit))
+  const last = Math.min(count - 1, Math.ceil((to * parts) / unit))
   return Array.from({ length: Math.max(0, last - first + 1) }, (_, index) => {
     const place = (first + index) / parts
     const isLabelled = isWhole(place) && isWhole(Math.round(place) / labelStep)
     return {
-      position: place * inch,
+      position: place * unit,
       size: isWhole(place) ? 'major' : isWhole(2 * place) ? 'half' : 'minor',
       ...(isLabelled && { label: String(Math.round(place)) }),
     }
