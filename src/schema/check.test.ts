@@ -63,6 +63,11 @@ describe('refuses', () => {
       },
       'v.bysort is required',
     ],
+    [
+      { adress: 'A1' },
+      { type: 'object', properties: { address: {} }, required: ['address'], additionalProperties: false },
+      'v.address is required (received unknown field adress). Allowed: address',
+    ],
     [7, { anyOf: [{ type: ['string'] }, {}].slice(0, 0) as JsonSchema[] }, 'v does not match any allowed shape'],
     [{}, { const: {} }, 'v must equal {}'],
     [3, { enum: [1, 'b'] }, 'v must be one of 1, "b"'],

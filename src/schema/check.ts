@@ -512,9 +512,11 @@ function sharedMessage(
     case 'maxProperties':
       return `${path} must have at most ${schema.maxProperties} properties, received ${Object.keys(value as object).length}`
     case 'field': {
-      if (missing.length) return `${path}.${missing[0]} is required`
       const allowed = Object.keys(schema.properties ?? {}).toSorted(byCodeUnits)
-      return `${path}.${unknown[0]} is not a known field. Allowed: ${allowed.join(', ')}`
+      if (!missing.length) return `${path}.${unknown[0]} is not a known field. Allowed: ${allowed.join(', ')}`
+      // Most likely that one is meant, misspelt.
+      const stray = unknown.length ? ` (received unknown field ${unknown[0]}). Allowed: ${allowed.join(', ')}` : ''
+      return `${path}.${missing[0]} is required${stray}`
     }
   }
 }

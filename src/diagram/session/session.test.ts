@@ -69,6 +69,20 @@ test('one call inserts shapes and joins them by names of its own', async () => {
   expect(session.peekPages()[0]!.elements).toEqual([])
 })
 
+test('names of one’s own do wherever an element’s id does', async () => {
+  const ends = { fromElementId: 'a', toElementId: 'b' }
+  const { session } = await call(
+    {},
+    [],
+    { type: 'shape.insert', ...at, clientId: 'a' } as never,
+    { type: 'shape.insert', ...at, x: 300, clientId: 'b' } as never,
+    { type: 'connector.connect', pageId: 0, ...ends } as never,
+    { type: 'elements.move', pageId: 0, elementIds: ['b'], dx: 5, dy: 0 } as never,
+  )
+  const [, second, connector] = session.peekPages()[0]!.elements
+  expect([second!.x, connector]).toMatchObject([305, { toShapeId: second!.sourceShapeId }])
+})
+
 test.each([
   ['ReadOnly', { access: 'read' }, { type: 'page.delete', pageId: 0 }],
   ['InvalidArgument', {}, { type: 'shape.inser', ...at }],

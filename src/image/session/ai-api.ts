@@ -8,7 +8,13 @@ import {
   type AiJsonStore,
 } from '@/core/ai'
 import { OfficeKernelError, type OfficeKernelInstance } from '@/core/kernels'
-import { imageManifest, type ImageEditState, type ImageManifest, type ImageSize } from '../model'
+import {
+  imageManifest,
+  type ImageEditState,
+  type ImageManifest,
+  type ImageManifestRequest,
+  type ImageSize,
+} from '../model'
 import { openImageKernel, type ImageKernelOptions } from './open-kernel'
 
 export const ImageAiError = createAiErrorClass('ImageAiError')
@@ -138,7 +144,10 @@ export function createImageAiApi(ports: ImageEditorPorts, options: ImageAiOption
       const { readonly } = ports.getSnapshot()
       own?.request({ op: 'readonly', value: readonly })
       const kernel = ports.kernel ?? own
-      return kernel ? kernel.request<ImageManifest>({ op: 'manifest', request: {} }) : imageManifest(readonly)
+      const ask = (request: ImageManifestRequest) =>
+        kernel ? kernel.request<ImageManifest>({ op: 'manifest', request }) : imageManifest(readonly, request)
+      // Nobody can ask for schemas later, and there are few commands.
+      return ask({ types: ask({}).commands.flatMap(({ type }) => type ?? []) })
     },
     async executeCommands(commands, { baseRevision } = {}) {
       assertAiDeliveryBudget(maxBytes)

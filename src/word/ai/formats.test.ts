@@ -162,6 +162,9 @@ test('lines that are asked for take the place of all that a table has', async ()
   const { borders, borderPreset, rows } = tableOf(controller.getDocument())
   expect(new Set(Object.values<any>(borders).map(({ style }) => style))).toEqual(new Set(['none']))
   expect([borderPreset, rows[0].cells[0].borders]).toEqual([undefined, undefined])
+  // A new style brings lines of its own, which those of the table would hide.
+  await write({ type: 'table.format', tableId: 't', format: { styleId: 'TableGrid' } })
+  expect(tableOf(controller.getDocument())).toMatchObject({ styleId: 'TableGrid', borders: {} })
 })
 
 const tableOf = ({ blocks }: WordDocument): any => blocks.find(({ type }) => type === 'table')

@@ -49,6 +49,8 @@ const defs = Object.fromEntries(
   ]),
 )
 
+const READ_ONLY =
+  'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.'
 const USUAL_RESPONSE_BYTES = 32_768
 const USUAL_INSERTED_LENGTH = 100_000
 const USUAL_MEMORY = 200 * 2 ** 20
@@ -175,10 +177,11 @@ export class DocxAiAdapter {
         'resource.release': 'Release a temporary resource handle.',
       },
       diagnosticsHint: 'Read complete diagnostics using resource.materialize with fullContent.handle in this Host.',
+      readOnlyNotice: READ_ONLY,
       texts: {
+        denied: (type) => `AI action was denied: ${type}`,
         movedRead: 'The read revision changed; reread context and restart pagination.',
-        readOnly:
-          'This editor session is read-only for AI; write commands are not available. Read `access` in context.get before planning a write.',
+        readOnly: READ_ONLY,
       },
       ...(permission && {
         permission: (command: AiCommandInput, context: WordAiContext) =>

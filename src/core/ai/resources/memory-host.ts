@@ -23,6 +23,8 @@ export interface AiHostServices {
   readonly aiContentTransfer: AiContentTransferStore
 }
 
+const KEPT = 'Kept as a draft on this device. The file itself is written when the person saves the document.'
+
 /**
  * The host's side of the AI interface for a page without a native host. Everything is kept in memory; temporary files
  * are object URLs, which scripts of the page's own origin can read.
@@ -40,7 +42,7 @@ export function createMemoryAiHost({ saveDocument, now = Date.now }: MemoryAiHos
         ...(saveDocument && {
           persist: async (request: AiPersistenceRequest) => {
             await saveDocument(artifactId, request)
-            return { persisted: true }
+            return { persisted: true, reason: KEPT }
           },
         }),
       },

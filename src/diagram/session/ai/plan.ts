@@ -121,7 +121,21 @@ export async function planCommand(batch: WriteBatch, command: AiCommandInput, co
   if (!planner) {
     throw vsdxAiError('NotSupported', `Unsupported VSDX write command: ${command.type}`, { commandIndex })
   }
-  return planner(batch, pageOf(batch.pages, command.pageId, commandIndex), command, commandIndex)
+  const page = pageOf(batch.pages, command.pageId, commandIndex)
+  return planner(batch, page, withElementIds(batch.elementsOf(page), command), commandIndex)
+}
+
+const ELEMENT_FIELDS = ['elementId', 'elementIds', 'fromElementId', 'toElementId'] as const
+
+/** Callers may also name elements by the names that they gave them. */
+function withElementIds(elements: readonly VsdxElement[], command: AiCommandInput): AiCommandInput {
+  const idOf = (name: unknown) =>
+    elements.some(({ id }) => id === name) ? name : (elements.find(({ clientId }) => clientId === name)?.id ?? name)
+  const named = ELEMENT_FIELDS.filter((field) => command[field] !== undefined).map((field) => {
+    const { [field]: value } = command
+    return [field, Array.isArray(value) ? value.map(idOf) : idOf(value)]
+  })
+  return { ...command, ...Object.fromEntries(named) }
 }
 
 function planPage(batch: WriteBatch, command: AiCommandInput): Plan {

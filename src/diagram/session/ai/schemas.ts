@@ -359,7 +359,7 @@ export const VSDX_WRITE_COMMANDS: Readonly<Record<string, WriteRow>> = {
   'page.add': row(
     'pages',
     'Add page',
-    'Add an empty page.',
+    'Add an empty page. Of `page-3` in createdIds, 3 is the pageId.',
     { name: text(256) },
     { ...pageFields, isBackground: flag, index: integer() },
   ),

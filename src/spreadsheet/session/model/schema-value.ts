@@ -17,9 +17,11 @@ const dialect: SchemaDialect = {
       case 'maxItems':
         return `${path} must contain at most ${schema.maxItems} items`
       case 'field': {
-        if (missing.length > 0) return `${path}.${missing[0]} is required`
         const allowed = Object.keys(schema.properties ?? {}).join(', ')
-        return `${path}.${unknown[0]} is not allowed${allowed && `. Allowed: ${allowed}`}`
+        if (missing.length === 0) return `${path}.${unknown[0]} is not allowed${allowed && `. Allowed: ${allowed}`}`
+        // Most likely that one is meant, misspelt.
+        const stray = unknown.length > 0 ? ` (received unknown field ${unknown[0]}). Allowed: ${allowed}` : ''
+        return `${path}.${missing[0]} is required${stray}`
       }
       default:
         return undefined

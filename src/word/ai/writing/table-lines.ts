@@ -5,9 +5,12 @@ import { type DocxCommand, findTable, presetBorders, type WordDocument } from '@
 export function formatTable(document: WordDocument, command: AiCommandInput): readonly DocxCommand[] {
   const { format, ...rest } = command as unknown as DocxCommand<'table.format'>
   const { borderPreset, ...others } = format
-  if (typeof borderPreset !== 'string' && !others.borders) return [{ ...rest, format }]
-  const borders = others.borders ?? presetBorders(borderPreset as string)
-  const cells = findTable(document, rest.tableId)?.rows.flatMap((row) => row.cells) ?? []
+  const table = findTable(document, rest.tableId)
+  // A new style brings lines of its own, which show where the table has none.
+  const isRestyled = typeof others.styleId === 'string' && others.styleId !== table?.styleId
+  if (typeof borderPreset !== 'string' && !others.borders && !isRestyled) return [{ ...rest, format }]
+  const borders = others.borders ?? (typeof borderPreset === 'string' ? presetBorders(borderPreset) : {})
+  const cells = table?.rows.flatMap((row) => row.cells) ?? []
   const cellIds = cells.filter((cell) => cell.borders).map(({ id }) => id)
   return [
     { ...rest, format: { ...others, borders, borderPreset: null } },

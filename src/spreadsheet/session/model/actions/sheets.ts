@@ -18,7 +18,12 @@ export const sheetActions = [
     sheet,
     index: number('Zero-based position among the sheets.', { minimum: 0 }),
   }),
-  define('sheet.activate', 'Activate sheet', 'Show a worksheet.', { sheet }),
+  define(
+    'sheet.activate',
+    'Activate sheet',
+    'Choose the worksheet at which the file opens. What people see at the moment stays.',
+    { sheet },
+  ),
   define('sheet.visibility.set', 'Hide or show sheet', 'Hide a worksheet, or show it again.', {
     sheet,
     visibility: choice('Whether the tab is shown.', ['visible', 'hidden', 'veryHidden']),
