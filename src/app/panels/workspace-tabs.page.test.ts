@@ -22,3 +22,22 @@ test('a tab is dragged to another place, and the next click on any tab counts', 
     wrapper.unmount()
   }
 })
+
+test('however many tabs there are, the way home stays in sight, beside the chosen one', async () => {
+  const others = Array.from({ length: 60 }, (_, index) => ({ id: `t${index}`, label: `Document ${index}` }))
+  const items = [{ id: 'home', label: 'Files', fixed: true }, ...others]
+  const wrapper = mount(WorkspaceTabs, { attachTo: document.body, props: { items, activeId: 't59', unsavedLabel: '' } })
+  const place = (id: string) => wrapper.get(`[data-tab-id=${id}]`).element.getBoundingClientRect()
+  try {
+    const strip = wrapper.element.getBoundingClientRect()
+    await expect.poll(() => getComputedStyle(wrapper.element).scrollPaddingLeft).not.toBe('0px')
+    for (const activeId of ['t0', 't59', 't20']) {
+      await wrapper.setProps({ activeId })
+      await expect.poll(() => place(activeId).right <= strip.right + 1).toBe(true)
+      expect(place('home').left).toBeCloseTo(strip.left, 0)
+      expect(place(activeId).left).toBeGreaterThanOrEqual(place('home').right)
+    }
+  } finally {
+    wrapper.unmount()
+  }
+})
