@@ -64,6 +64,15 @@ export interface PresentationEditor {
   present(options?: { readonly fromStart?: boolean; readonly isPresenter?: boolean }): void
   /** Counted from 1. */
   goToSlide(number: number): void
+  /** As redoing, it takes people to what changed. */
+  undo(): void
+  redo(): void
+  readonly canUndo: ComputedRef<boolean>
+  readonly canRedo: ComputedRef<boolean>
+  save(): void
+  print(): void
+  /** Puts the keyboard into the search box. */
+  find(): void
   /** One step to undo. False when it was refused; the editor then says why. */
   run(actions: readonly EditorAction[]): boolean
   /** As `run`, on the selected elements of the current slide. Locked ones are left out unless asked for. */

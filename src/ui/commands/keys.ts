@@ -3,7 +3,14 @@ import type { Command, CommandTable } from './command'
 const MODIFIERS = ['ctrl', 'alt', 'shift'] as const
 
 /** Places of characters that Shift and Alt turn into others. */
-const PLACES: Readonly<Record<string, string>> = { Backquote: '`', Equal: '=', Minus: '-', Semicolon: ';' }
+const PLACES: Readonly<Record<string, string>> = {
+  Backquote: '`',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Equal: '=',
+  Minus: '-',
+  Semicolon: ';',
+}
 const placeOf = (code: string) => /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? PLACES[code]
 
 /** The names that a pressed key may have, the likeliest first. */

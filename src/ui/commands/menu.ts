@@ -51,7 +51,7 @@ export const menuItems = <Editor extends CommandEditor>(editor: Editor, menu: Co
 /** What ribbon buttons and dropdowns show of a command. */
 interface CommandFace {
   readonly label: string
-  /** Its tooltip: why it can't run, or what it does. */
+  /** Its tooltip: why it can't run, or what it does, or its keys. */
   readonly title?: string
   readonly icon?: IconName
   readonly disabled: boolean
@@ -60,9 +60,10 @@ interface CommandFace {
 function faceOf<Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): CommandFace {
   const reason = whyNot(editor, command)
   const label = commandText(editor, command)
-  const hint = command.hint && editor.i18n.value.t(command.hint)
+  const [keys] = command.keys ?? []
+  const about = command.hint ? editor.i18n.value.t(command.hint) : keys && `${label} (${keys})`
   // Buttons may show their icon only.
-  const title = reason === undefined ? hint : `${label} – ${reason}`
+  const title = reason === undefined ? about : `${label} – ${reason}`
   return {
     label,
     disabled: reason !== undefined,

@@ -1,5 +1,7 @@
 import { computed, type ComputedRef, onScopeDispose, ref } from 'vue'
+import type { Command } from '@/ui/commands'
 import {
+  ANIMATION_PRESETS,
   type AnimationPreset,
   animationPresetOf,
   animatedElements,
@@ -15,8 +17,10 @@ import { previewSlide, type SlidePreview } from '../../player'
 import { keepConnected } from '../stage/animated-connectors'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import type { PresentationEditor } from '../editor-context'
 import type { StageView } from '../stage/stage-view'
-import { presetFields } from './animation-names'
+import { ANIMATION_ICONS, presetFields } from './animation-names'
+import { deckCommands, isWritable, selects } from './conditions'
 
 export type AnimationStart = 'clickEffect' | 'withEffect' | 'afterEffect'
 
@@ -205,3 +209,57 @@ export function useSlideAnimations(deck: DeckBinding, selection: DeckSelection, 
     play,
   }
 }
+
+const hasActive = ({ animations }: PresentationEditor) =>
+  animations.active.value !== undefined || 'pptx.cannot.noAnimation'
+const move =
+  (by: 1 | -1) =>
+  ({ animations }: PresentationEditor) =>
+    animations.move(animations.active.value!, by)
+
+export const animationCommands = deckCommands(
+  {
+    'show.playAnimations': {
+      text: 'pptx.animation.play',
+      icon: 'animation-start',
+      can: [({ animations }) => animations.steps.value.length > 0 || 'pptx.cannot.noAnimations'],
+      run: ({ animations }) => animations.play(),
+    },
+    'show.animateEarlier': {
+      text: 'pptx.animation.earlier',
+      icon: 'arrow-up',
+      can: [isWritable, hasActive, ({ animations }) => animations.active.value!.index > 0 || 'pptx.cannot.playsFirst'],
+      run: move(-1),
+    },
+    'show.animateLater': {
+      text: 'pptx.animation.later',
+      icon: 'arrow-down',
+      can: [
+        isWritable,
+        hasActive,
+        ({ animations: { active, steps } }) => active.value!.index < steps.value.length - 1 || 'pptx.cannot.playsLast',
+      ],
+      run: move(1),
+    },
+    'show.removeAnimation': {
+      text: 'pptx.animation.remove',
+      icon: 'trash',
+      can: [isWritable, hasActive],
+      run: ({ animations }) => animations.removeActive(),
+    },
+  },
+  { isUnlisted: true },
+)
+
+/** Gives the selected elements the effect, or changes the one that is chosen beside the slide. */
+export const ANIMATIONS = ANIMATION_PRESETS.map((preset): Command<PresentationEditor> => ({
+  id: `show.animation:${preset}`,
+  text: `pptx.animation.${preset}`,
+  icon: ANIMATION_ICONS[preset],
+  can: [isWritable, (editor) => hasActive(editor) === true || selects(1)(editor)],
+  isOn: ({ animations }) => animations.active.value?.preset === preset,
+  run({ animations, regions }) {
+    animations.choose(preset)
+    regions.dock.value = 'animations'
+  },
+}))

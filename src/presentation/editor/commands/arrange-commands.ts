@@ -1,7 +1,10 @@
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
+import type { IconName, TextIn } from '@/ui/base'
 import type { EditorActions } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import { type DeckSelection, groupOf } from '../deck-selection'
+import { deckCommands, type DeckFacts, isUnlocked, isWritable, selects } from './conditions'
+import { viewCommands } from './view'
 
 export type AlignMode = EditorActions['alignElements']['mode']
 export type OrderMode = EditorActions['arrangeElements']['mode']
@@ -22,8 +25,6 @@ export interface ArrangeCommands {
   /** One element goes by the slide, several by one another unless `isToSlide`. */
   align(mode: AlignMode): void
   readonly isToSlide: Ref<boolean>
-  /** Distributing needs three. */
-  canAlign(mode: AlignMode): boolean
   rotate(degrees: number): void
   group(): void
   ungroup(): void
@@ -82,9 +83,130 @@ export function useArrangeCommands(deck: DeckBinding, selection: DeckSelection):
       if (isPossible.value) deck.run([{ type: 'alignElements', ...free('noMove'), mode, relativeTo }])
     },
     isToSlide,
-    canAlign: (mode) => isPossible.value && (!isDistribution(mode) || selection.elementIds.value.length > 2),
     rotate: (delta) => isPossible.value && void deck.run([{ type: 'rotateSelection', ...free('noRotation'), delta }]),
     group: () => void deck.run([{ type: 'groupElements', ...unlocked() }]),
     ungroup: () => void deck.run([{ type: 'ungroupElements', ...unlocked() }]),
   }
 }
+
+const order = (mode: OrderMode, icon: IconName, keys: string): DeckFacts => ({
+  text: `pptx.arrange.${mode}`,
+  icon,
+  keys: [keys],
+  run: ({ arrange }) => arrange.order(mode),
+})
+export const orderCommands = deckCommands(
+  {
+    'arrange.bringToFront': order('bringToFront', 'bring-front', 'Ctrl+Shift+]'),
+    'arrange.bringForward': order('bringForward', 'bring-forward', 'Ctrl+]'),
+    'arrange.sendBackward': order('sendBackward', 'send-backward', 'Ctrl+['),
+    'arrange.sendToBack': order('sendToBack', 'send-back', 'Ctrl+Shift+['),
+  },
+  { can: [isWritable, selects(1), isUnlocked], isUnlisted: true },
+)
+
+export const groupCommands = deckCommands(
+  {
+    'arrange.group': {
+      text: 'pptx.arrange.group',
+      icon: 'group',
+      keys: ['Ctrl+G'],
+      can: [isWritable, selects(2), isUnlocked, ({ arrange }) => arrange.canGroup.value || 'pptx.cannot.group'],
+      run: ({ arrange }) => arrange.group(),
+    },
+    'arrange.ungroup': {
+      text: 'pptx.arrange.ungroup',
+      icon: 'ungroup',
+      keys: ['Ctrl+Shift+G'],
+      can: [isWritable, selects(1), ({ arrange }) => arrange.canUngroup.value || 'pptx.cannot.noGroup'],
+      run: ({ arrange }) => arrange.ungroup(),
+    },
+  },
+  { isUnlisted: true },
+)
+
+const alignment = (mode: AlignMode, text: TextIn<'pptx.arrange'>, icon: IconName, keys: string): DeckFacts => ({
+  text: `pptx.arrange.${text}`,
+  icon,
+  keys: [keys],
+  run: ({ arrange }) => arrange.align(mode),
+})
+export const alignCommands = deckCommands(
+  {
+    'arrange.alignLeft': alignment('left', 'alignLeft', 'position-left', 'Ctrl+Alt+L'),
+    'arrange.alignCenter': alignment('center', 'alignCenter', 'position-center', 'Ctrl+Alt+C'),
+    'arrange.alignRight': alignment('right', 'alignRight', 'position-right', 'Ctrl+Alt+R'),
+    'arrange.alignTop': alignment('top', 'alignTop', 'align-top', 'Ctrl+Alt+T'),
+    'arrange.alignMiddle': alignment('middle', 'alignMiddle', 'align-middle', 'Ctrl+Alt+M'),
+    'arrange.alignBottom': alignment('bottom', 'alignBottom', 'align-bottom', 'Ctrl+Alt+B'),
+  },
+  { can: [isWritable, selects(1)], isUnlisted: true },
+)
+export const distributeCommands = deckCommands(
+  {
+    'arrange.distributeAcross': alignment(
+      'distributeHorizontal',
+      'distributeHorizontal',
+      'distribute-horizontal',
+      'Ctrl+Alt+H',
+    ),
+    'arrange.distributeDown': alignment(
+      'distributeVertical',
+      'distributeVertical',
+      'distribute-vertical',
+      'Ctrl+Alt+V',
+    ),
+  },
+  { can: [isWritable, selects(3)], isUnlisted: true },
+)
+
+const turn = (text: TextIn<'pptx.arrange'>, icon: IconName, degrees: number): DeckFacts => ({
+  text: `pptx.arrange.${text}`,
+  icon,
+  run: ({ arrange }) => arrange.rotate(degrees),
+})
+export const turnCommands = deckCommands(
+  {
+    'arrange.rotateRight': turn('rotateRight', 'rotate-right', 90),
+    'arrange.rotateLeft': turn('rotateLeft', 'rotate-left', -90),
+    'arrange.turnRight': turn('turnRight', 'rotate-right', 15),
+    'arrange.turnLeft': turn('turnLeft', 'rotate-left', -15),
+  },
+  { can: [isWritable, selects(1)], isUnlisted: true },
+)
+
+const toSlide = deckCommands(
+  {
+    'arrange.toSlide': {
+      text: 'pptx.arrange.toSlide',
+      isOn: ({ arrange }) => arrange.isToSlide.value,
+      run: ({ arrange }) => void (arrange.isToSlide.value = !arrange.isToSlide.value),
+    },
+  },
+  { isUnlisted: true },
+)
+
+export const arrangeMenus = deckCommands(
+  {
+    'arrange.order': {
+      text: 'pptx.arrange.label',
+      icon: 'bring-front',
+      children: () => [Object.values(orderCommands)],
+    },
+    'arrange.grouping': { text: 'pptx.arrange.group', icon: 'group', children: () => [Object.values(groupCommands)] },
+    /** All of it. */
+    'arrange.menu': {
+      text: 'pptx.arrange.label',
+      icon: 'bring-front',
+      children: () => [
+        Object.values(orderCommands),
+        Object.values(groupCommands),
+        Object.values(alignCommands),
+        [...Object.values(distributeCommands), toSlide['arrange.toSlide']],
+        Object.values(turnCommands),
+        [viewCommands['view.objects']],
+      ],
+    },
+  },
+  { can: [isWritable, selects(1), isUnlocked], isUnlisted: true },
+)

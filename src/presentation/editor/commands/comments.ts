@@ -12,6 +12,9 @@ import type { DocumentAuthor } from '@/ui/document'
 import type { PptxComment } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import { focusDockField } from '../dock/dock-field'
+import type { PresentationEditor } from '../editor-context'
+import { deckCommands, hasSlide, isWritable } from './conditions'
 
 /** What people say about the current slide. */
 export interface SlideComments {
@@ -130,3 +133,57 @@ export function useSlideComments(
     remove: (id) => void operations.remove(id),
   }
 }
+
+const threadsOf = ({ deck }: PresentationEditor) =>
+  (deck.document.value?.slides ?? []).flatMap(({ id: slideId, comments = [] }) =>
+    comments.filter(({ parentId }) => parentId === undefined).map(({ id }) => ({ slideId, id })),
+  )
+const hasComments = (editor: PresentationEditor) => threadsOf(editor).length > 0 || 'pptx.cannot.noComments'
+
+/** Of the current slide. */
+const chosenComment = ({ comments }: PresentationEditor) =>
+  comments.items.value.find(({ id }) => id === comments.activeId.value)?.id
+
+/** The next comment of the deck, on whatever slide it is. */
+function stepComment(editor: PresentationEditor, by: 1 | -1) {
+  const { comments, selection, regions } = editor
+  const all = threadsOf(editor)
+  const at = all.findIndex(({ id }) => id === comments.activeId.value)
+  const next = all[(at + by + all.length) % all.length]!
+  if (next.slideId !== selection.slide.value?.id) selection.selectSlide(next.slideId)
+  comments.activeId.value = next.id
+  regions.dock.value = 'comments'
+}
+
+export const commentCommands = deckCommands(
+  {
+    'review.newComment': {
+      text: 'pptx.comment.new',
+      icon: 'comment-add',
+      can: [isWritable, hasSlide],
+      run({ regions }) {
+        regions.dock.value = 'comments'
+        return focusDockField(':is(textarea, [contenteditable="true"])')
+      },
+    },
+    'review.deleteComment': {
+      text: 'pptx.comment.delete',
+      icon: 'comment-delete',
+      can: [isWritable, (editor) => chosenComment(editor) !== undefined || 'pptx.cannot.noComment'],
+      run: (editor) => editor.comments.remove(chosenComment(editor)!),
+    },
+    'review.previousComment': {
+      text: 'pptx.comment.previous',
+      icon: 'comment-previous',
+      can: [hasComments],
+      run: (editor) => stepComment(editor, -1),
+    },
+    'review.nextComment': {
+      text: 'pptx.comment.next',
+      icon: 'comment-next',
+      can: [hasComments],
+      run: (editor) => stepComment(editor, 1),
+    },
+  },
+  { isUnlisted: true },
+)

@@ -1,18 +1,39 @@
-import type { PptxElement } from '../../model'
+import { type Command, commandKeys, runCommand, whyNot } from '@/ui/commands'
 import { areaAt } from '../cell-range'
 import { isSelectable } from '../deck-selection'
 import type { PresentationEditor } from '../editor-context'
-import type { AlignMode } from './arrange-commands'
+import { alignCommands, distributeCommands } from './arrange-commands'
+import { DECK_COMMANDS } from './index'
+import { lookCommands } from './looks'
+import { showCommands } from './show'
+import { paragraphCommands } from './text'
 
 export interface KeyPorts {
   readonly editor: PresentationEditor
-  readonly save: () => void
-  readonly print: () => void
-  readonly openFind: () => void
   readonly openMenu: () => void
   /** Slides are selected, not what stands on one. */
   readonly isInRail: (target: Element) => boolean
 }
+
+const commandOf = commandKeys(DECK_COMMANDS)
+/** What the keys of these commands mean while slides are selected, or a text is typed in. */
+const AMONG_SLIDES: Readonly<Record<string, Command<PresentationEditor>>> = {
+  'arrange.all': DECK_COMMANDS['slides.selectAll'],
+  'edit.duplicate': DECK_COMMANDS['slides.duplicate'],
+}
+const WHILE_TYPING: Readonly<Record<string, Command<PresentationEditor>>> = {
+  'arrange.bringForward': DECK_COMMANDS['format.larger'],
+  'arrange.bringToFront': DECK_COMMANDS['format.larger'],
+  'arrange.sendBackward': DECK_COMMANDS['format.smaller'],
+  'arrange.sendToBack': DECK_COMMANDS['format.smaller'],
+}
+/** A text has keys of its own, which the browser knows. */
+const leavesKeyToText = (id: string) =>
+  id === 'arrange.all' || id in lookCommands || id in alignCommands || id in distributeCommands
+/** With these keys the browser does something useful when there is nothing to do here, such as loading the page anew. */
+const leavesKeyToBrowser = (id: string) => id === 'edit.link' || id in lookCommands || id in paragraphCommands
+const isMeantInField = (id: string, field: Element) =>
+  id === 'file.save' || (id in showCommands && !field.closest('[role="dialog"]'))
 
 /** Letters and numbers, and nothing that stands for a command. */
 const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
@@ -23,18 +44,6 @@ const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
-}
-
-/** With Ctrl and Alt. */
-const ALIGNMENTS: Readonly<Record<string, AlignMode>> = {
-  KeyL: 'left',
-  KeyC: 'center',
-  KeyR: 'right',
-  KeyT: 'top',
-  KeyM: 'middle',
-  KeyB: 'bottom',
-  KeyH: 'distributeHorizontal',
-  KeyV: 'distributeVertical',
 }
 
 const isField = (target: Element) =>
@@ -54,101 +63,25 @@ export function beginTyping({ selection, text }: PresentationEditor, caret: 'all
 }
 
 /** What keys do, wherever in the editor they are pressed. */
-export function createEditorKeys({ editor, save, print, openFind, openMenu, isInRail }: KeyPorts) {
+export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
   const { deck, selection, text, formats, slides, arrange, gestures } = editor
-  /** Whose look Ctrl+Shift+V gives to what is selected then. */
-  let lookSource: PptxElement | undefined
 
-  function applyLook(): boolean {
-    const targetElementIds = selection.unlocked.value.map(({ id }) => id)
-    const slideId = selection.slide.value?.id
-    if (!lookSource || !targetElementIds.length || slideId === undefined) return false
-    deck.run([{ type: 'applyElementFormat', slideId, sourceElement: lookSource, targetElementIds }])
+  /** Answers whether the key did something, or shall do nothing. */
+  function runByKey(found: Command<PresentationEditor>, target: Element): boolean {
+    const isTyping = text.place.value !== undefined
+    if (isTyping && leavesKeyToText(found.id)) return false
+    const command = (isTyping ? WHILE_TYPING : isInRail(target) ? AMONG_SLIDES : {})[found.id] ?? found
+    if (leavesKeyToBrowser(command.id) && whyNot(editor, command) !== undefined) return false
+    void runCommand(editor, command)
     return true
   }
 
-  /** Answers whether the key did something. */
-  function withControl(event: KeyboardEvent, target: Element): boolean {
-    const key = event.key.toLowerCase()
-    const isTyping = text.place.value !== undefined
-    const style = (name: 'bold' | 'italic' | 'underline') => (formats.toggle(name), true)
-    const inRail = isInRail(target)
-    if (event.altKey) {
-      const mode = isTyping ? undefined : ALIGNMENTS[event.code]
-      if (mode && arrange.isPossible.value) arrange.align(mode)
-      return mode !== undefined
-    }
-    switch (key) {
-      case 'enter':
-        return isTyping && endTyping()
-      case 'c':
-        if (!event.shiftKey || isTyping || !selection.elements.value[0]) return false
-        lookSource = selection.elements.value[0]
-        return true
-      case 'v':
-        return event.shiftKey && !isTyping && applyLook()
-      case ' ':
-        if (!inRail || selection.slide.value === undefined) return false
-        selection.selectSlide(slideAt(target) ?? selection.slide.value.id, 'toggle')
-        return true
-      case 's':
-        return (save(), true)
-      case 'p':
-        return (print(), true)
-      case 'f':
-      case 'h':
-        return (openFind(), true)
-      case 'z':
-        return (event.shiftKey ? deck.redo() : deck.undo(), true)
-      case 'y':
-        return (deck.redo(), true)
-      case 'b':
-        return style('bold')
-      case 'i':
-        return style('italic')
-      case 'u':
-        return style('underline')
-      case 'm':
-        return (slides.add(), true)
-      case 'k':
-        return (
-          deck.isEditable.value && selection.elementIds.value.length > 0 && ((editor.panels.open.value = 'link'), true)
-        )
-      case 'd':
-        return (inRail ? slides.duplicate() : arrange.duplicate(), true)
-      case 'a':
-        if (isTyping) return false
-        if (inRail) selection.selectSlides(deck.document.value?.slides.map(({ id }) => id) ?? [])
-        else selection.selectAll()
-        return true
-      case 'g':
-        if (event.shiftKey) arrange.ungroup()
-        else if (arrange.canGroup.value) arrange.group()
-        return true
-      case 'l':
-      case 'e':
-      case 'r':
-      case 'j':
-        if (!formats.isPossible.value) return false
-        formats.styleParagraphs({ align: { l: 'l', e: 'ctr', r: 'r', j: 'just' }[key] })
-        return true
-      case ']':
-      case '[': {
-        const up = key === ']'
-        if (isTyping) formats.stepSize(up ? 1 : -1)
-        else if (event.shiftKey) arrange.order(up ? 'bringToFront' : 'sendToBack')
-        else arrange.order(up ? 'bringForward' : 'sendBackward')
-        return true
-      }
-      case '>':
-      case '.':
-        return event.shiftKey && (formats.stepSize(1), true)
-      case '<':
-      case ',':
-        return event.shiftKey && (formats.stepSize(-1), true)
-      default:
-        return false
-    }
+  function withControl({ key, altKey }: KeyboardEvent, target: Element): boolean {
+    if (altKey) return false
+    if (key === 'Enter') return text.place.value !== undefined && endTyping()
+    if (key !== ' ' || !isInRail(target) || selection.slide.value === undefined) return false
+    selection.selectSlide(slideAt(target) ?? selection.slide.value.id, 'toggle')
+    return true
   }
 
   function endTyping(): true {
@@ -345,19 +278,11 @@ export function createEditorKeys({ editor, save, print, openFind, openMenu, isIn
     if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
     const hasControl = event.ctrlKey || event.metaKey
     const isTyping = text.place.value !== undefined && target.closest('[data-editor-editing]') !== null
-    const isShowing = event.key === 'F5' && !target.closest('[role="dialog"]')
-    if (!isTyping && isField(target) && !isShowing) {
-      if (hasControl && event.key.toLowerCase() === 's') {
-        event.preventDefault()
-        save()
-      }
-      return
-    }
+    const command = commandOf(event)
+    if (!isTyping && isField(target) && !(command && isMeantInField(command.id, target))) return
     let isDone = false
-    if (isShowing) {
-      editor.present({ fromStart: !event.shiftKey, ...(event.altKey && { isPresenter: true }) })
-      isDone = true
-    } else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
+    if (command) isDone = runByKey(command, target)
+    else if (event.key === 'ContextMenu' || (event.shiftKey && event.key === 'F10')) {
       openMenu()
       isDone = true
     } else if (hasControl && !ARROWS[event.key]) isDone = withControl(event, target)

@@ -1,7 +1,7 @@
+import type { CommandItem } from '@/ui/commands'
 import type { MenuItem } from '@/ui/menu'
 import { type MenuItemSource, resolveMenuItems } from '@/ui/menu'
 import type { PptxDeckSelection, PptxElement } from '../../model'
-import type { MenuCommand } from './menu-command'
 
 /** What the menu of the slide is about when a host is asked for its entries, and again when one is chosen. */
 export interface SlideMenuContext {
@@ -21,14 +21,14 @@ export interface HostMenuItem extends MenuItem {
 
 export type HostMenuSource = MenuItemSource<HostMenuItem, SlideMenuContext>
 
-/** The host's entries as commands. Their ids can't be mistaken for those of our own. */
-export async function hostMenuCommands(
+/** The host's entries, which run by themselves. Their ids can't be mistaken for those of our own. */
+export async function hostMenuItems(
   source: HostMenuSource,
   context: () => SlideMenuContext,
-): Promise<readonly MenuCommand[]> {
+): Promise<readonly CommandItem[]> {
   const commandOf =
     (prefix: string) =>
-    ({ action, children, ...item }: HostMenuItem, index: number): MenuCommand => {
+    ({ action, children, ...item }: HostMenuItem, index: number): CommandItem => {
       const id = `${prefix}${index}:${item.id}`
       return {
         ...item,

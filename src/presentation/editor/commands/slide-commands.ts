@@ -1,7 +1,10 @@
 import { computed, type ComputedRef } from 'vue'
+import type { TextIn } from '@/ui/base'
 import { type EditorAction, followingLayout, type PptxFill, type PptxLayout, type PptxSection } from '../../model'
 import type { DeckBinding } from '../deck-binding'
 import type { DeckSelection } from '../deck-selection'
+import type { PresentationEditor } from '../editor-context'
+import { deckCommands, hasSlide, isWritable } from './conditions'
 
 /** What is done with whole slides. All commands work on the slides that are selected in the list. */
 export interface SlideCommands {
@@ -176,4 +179,138 @@ export function useSlideCommands(
       if (index >= 0 && index < sections.value.length) deck.run([{ type: 'moveSection', sectionId, index }])
     },
   }
+}
+
+type Several = 'copy' | 'cut' | 'delete' | 'duplicate' | 'hide' | 'reset' | 'show'
+/** Menus and buttons say whether it is done with several slides. */
+const numbered =
+  (key: Several | ((editor: PresentationEditor) => Several)) =>
+  (editor: PresentationEditor): string => {
+    const one = typeof key === 'string' ? key : key(editor)
+    const text: TextIn<'pptx.slide'> = editor.selection.slideIds.value.length > 1 ? `${one}Several` : one
+    return editor.i18n.value.t(`pptx.slide.${text}`)
+  }
+const leavesOne = ({ slides }: PresentationEditor) => slides.canRemove.value || 'pptx.cannot.lastSlide'
+const canStep = (by: 1 | -1) => (editor: PresentationEditor) =>
+  editor.slides.canStep(by) || (by < 0 ? 'pptx.cannot.firstAlready' : 'pptx.cannot.lastAlready')
+
+/** What people do with the slides that are selected in the list. */
+export const wholeSlideCommands = {
+  ...deckCommands(
+    {
+      'slides.new': {
+        text: 'pptx.slide.new',
+        icon: 'new-slide',
+        keys: ['Ctrl+M'],
+        can: [isWritable],
+        run: ({ slides }) => slides.add(),
+      },
+      'slides.duplicate': {
+        text: numbered('duplicate'),
+        fullText: 'pptx.slide.duplicate',
+        icon: 'duplicate',
+        run: ({ slides }) => slides.duplicate(),
+      },
+      'slides.delete': {
+        text: numbered('delete'),
+        fullText: 'pptx.slide.delete',
+        icon: 'trash',
+        isDanger: true,
+        can: [isWritable, hasSlide, leavesOne],
+        run: ({ slides }) => slides.remove(),
+      },
+      'slides.reset': {
+        text: numbered('reset'),
+        fullText: 'pptx.slide.reset',
+        icon: 'reset-slide',
+        run: ({ slides }) => slides.reset(),
+      },
+    },
+    { can: [isWritable, hasSlide] },
+  ),
+  ...deckCommands(
+    {
+      'slides.selectAll': {
+        text: 'pptx.command.selectAll',
+        icon: 'pane-selection',
+        can: [hasSlide],
+        run: ({ deck, selection }) => selection.selectSlides(deck.document.value!.slides.map(({ id }) => id)),
+      },
+      'slides.cut': {
+        text: numbered('cut'),
+        icon: 'cut',
+        can: [isWritable, hasSlide, leavesOne],
+        run: ({ clipboard }) => clipboard.run('cut', 'slides'),
+      },
+      'slides.copy': {
+        text: numbered('copy'),
+        icon: 'copy',
+        can: [hasSlide],
+        run: ({ clipboard }) => clipboard.run('copy', 'slides'),
+      },
+      'slides.paste': {
+        text: 'pptx.slide.pasteSeveral',
+        icon: 'paste',
+        can: [isWritable],
+        run: ({ clipboard }) => clipboard.run('paste', 'slides'),
+      },
+      'slides.pasteWithLook': {
+        text: 'pptx.command.pasteWithLook',
+        can: [isWritable],
+        run: ({ clipboard }) => clipboard.run('paste', 'slides', 'source'),
+      },
+      'slides.moveUp': {
+        text: 'pptx.slideMenu.up',
+        icon: 'arrow-up',
+        can: [isWritable, hasSlide, canStep(-1)],
+        run: ({ slides }) => slides.step(-1),
+      },
+      'slides.moveDown': {
+        text: 'pptx.slideMenu.down',
+        icon: 'arrow-down',
+        can: [isWritable, hasSlide, canStep(1)],
+        run: ({ slides }) => slides.step(1),
+      },
+      'slides.toggleHidden': {
+        text: numbered(({ slides }) => (slides.areHidden.value ? 'show' : 'hide')),
+        icon: 'eye-off',
+        run: ({ slides }) => slides.toggleHidden(),
+      },
+      'slides.layout': {
+        text: 'pptx.slide.layout',
+        children: ({ slides }) => [
+          slides.layouts.value.map(({ id, name = id }) => ({
+            id: `layout:${id}`,
+            text: () => name,
+            isOn: ({ selection }) => selection.slide.value?.layoutId === id,
+            run: () => slides.setLayout(id),
+          })),
+        ],
+      },
+      'slides.spreadBackground': {
+        text: 'pptx.design.backgroundAll',
+        icon: 'transition-apply-all',
+        run: ({ slides }) => slides.spreadBackground(),
+      },
+      'slides.resetBackground': {
+        text: 'pptx.design.backgroundReset',
+        icon: 'reset-slide',
+        run: ({ run, selection }) =>
+          run(
+            selection.slideIds.value.map((slideId) => ({ type: 'updateSlideBackground', slideId, background: null })),
+          ),
+      },
+      'slides.addSection': {
+        text: 'pptx.section.add',
+        run: ({ slides, i18n }) =>
+          slides.addSection(i18n.value.t('pptx.section.numbered', { number: slides.sections.value.length + 1 })),
+      },
+      'slides.format': {
+        text: 'pptx.command.formatSlide',
+        icon: 'pane-slide',
+        run: ({ regions }) => void (regions.dock.value = 'format'),
+      },
+    },
+    { can: [isWritable, hasSlide], isUnlisted: true },
+  ),
 }

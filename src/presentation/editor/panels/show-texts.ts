@@ -1,7 +1,6 @@
 import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const showTexts = /* @__PURE__ */ defineTexts({
-  'pptx.setup.title': ['Set up slide show', '设置幻灯片放映'],
   'pptx.setup.mode': ['Show type', '放映类型'],
   'pptx.setup.mode.present': ['Presented by a speaker (full screen)', '演讲者放映（全屏幕）'],
   'pptx.setup.mode.browse': ['Browsed by an individual (window)', '观众自行浏览（窗口）'],

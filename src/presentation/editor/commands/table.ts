@@ -1,0 +1,94 @@
+import type { IconName, TextIn } from '@/ui/base'
+import type { EditorAction } from '../../model'
+import type { CellRange } from '../cell-range'
+import type { PresentationEditor } from '../editor-context'
+import { type DeckCondition, deckCommands, type DeckFacts, isWritable } from './conditions'
+import { canMergeCells, canSplitCells } from './table-cells'
+
+/** The selected cells, else the last one: rows and columns are added at the end. */
+function rangeOf({ selection }: PresentationEditor): CellRange {
+  const { rows, colWidths } = selection.table.value!
+  const [row, column] = [rows.length - 1, colWidths.length - 1]
+  return selection.cells.value ?? { startRow: row, endRow: row, startColumn: column, endColumn: column }
+}
+const sizeOf = ({ startRow, endRow, startColumn, endColumn }: CellRange) => ({
+  rows: endRow - startRow + 1,
+  columns: endColumn - startColumn + 1,
+})
+
+const change = (
+  text: TextIn<'pptx.table'>,
+  icon: IconName,
+  make: (target: { readonly slideId: string; readonly elementId: string }, range: CellRange) => EditorAction,
+  ...can: readonly DeckCondition[]
+): DeckFacts => ({
+  text: `pptx.table.${text}`,
+  icon,
+  can: [isWritable, ({ selection }) => selection.table.value !== undefined || 'pptx.cannot.noTable', ...can],
+  run(editor) {
+    const { slide, table } = editor.selection
+    editor.run([make({ slideId: slide.value!.id, elementId: table.value!.id }, rangeOf(editor))])
+  },
+})
+
+/** Rows, columns and cells of the selected table. */
+export const tableCommands = deckCommands(
+  {
+    'insert.rowAbove': change('insertAbove', 'row-add', (target, range) => ({
+      type: 'insertTableRows',
+      ...target,
+      index: range.startRow,
+      count: sizeOf(range).rows,
+    })),
+    'insert.rowBelow': change('insertBelow', 'row-add', (target, range) => ({
+      type: 'insertTableRows',
+      ...target,
+      index: range.endRow + 1,
+      count: sizeOf(range).rows,
+    })),
+    'insert.columnLeft': change('insertLeft', 'column-add', (target, range) => ({
+      type: 'insertTableColumns',
+      ...target,
+      index: range.startColumn,
+      count: sizeOf(range).columns,
+    })),
+    'insert.columnRight': change('insertRight', 'column-add', (target, range) => ({
+      type: 'insertTableColumns',
+      ...target,
+      index: range.endColumn + 1,
+      count: sizeOf(range).columns,
+    })),
+    'edit.deleteRows': change(
+      'deleteRows',
+      'row-delete',
+      (target, range) => ({ type: 'deleteTableRows', ...target, index: range.startRow, count: sizeOf(range).rows }),
+      (editor) => sizeOf(rangeOf(editor)).rows < editor.selection.table.value!.rows.length || 'pptx.cannot.wholeRows',
+    ),
+    'edit.deleteColumns': change(
+      'deleteColumns',
+      'column-delete',
+      (target, range) => ({
+        type: 'deleteTableColumns',
+        ...target,
+        index: range.startColumn,
+        count: sizeOf(range).columns,
+      }),
+      (editor) =>
+        sizeOf(rangeOf(editor)).columns < editor.selection.table.value!.colWidths.length || 'pptx.cannot.wholeColumns',
+    ),
+    'format.mergeCells': change(
+      'mergeCells',
+      'merge-cells',
+      (target, range) => ({ type: 'mergeTableCells', ...target, range }),
+      (editor) => canMergeCells(editor.selection.table.value!, rangeOf(editor)) || 'pptx.cannot.merge',
+    ),
+    'format.splitCells': change(
+      'splitCells',
+      'split-cells',
+      (target, range) => ({ type: 'unmergeTableCells', ...target, range }),
+      ({ selection: { cells, table } }) =>
+        (cells.value !== undefined && canSplitCells(table.value!, cells.value)) || 'pptx.cannot.split',
+    ),
+  },
+  { isUnlisted: true },
+)
