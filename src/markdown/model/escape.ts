@@ -1,11 +1,12 @@
-/** Plain text that Markdown reads as just that text. */
-export function escapeMarkdown(text: string): string {
-  return text
-    .replaceAll(
-      /\[\^[^\s[\]]+\](?![([])|[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
-      // Marks of notes are for the programs that know them.
-      (sign) => (sign.startsWith('[^') ? sign : `\\${sign}`),
-    )
+/** Plain text that Markdown reads as just that text. Within a line no sign can begin a list, a heading or a quote. */
+export function escapeMarkdown(text: string, isLineStart = true): string {
+  const escaped = text.replaceAll(
+    /\[\^[^\s[\]]+\](?![([])|[\\`*[\]<]|~(?=~)|(?<=~)~|&(?=#?\w+;)|\{(?=[^{}]*[.#=][^{}]*\})|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu,
+    // Marks of notes are for the programs that know them.
+    (sign) => (sign.startsWith('[^') ? sign : `\\${sign}`),
+  )
+  if (!isLineStart) return escaped
+  return escaped
     .replace(/^(\s*)(#{1,6}(?=\s)|[-+>](?=\s|$)|=+$|\|?:?-[-|: ]*$)/, String.raw`$1\$2`)
     .replace(/^(\s*\d{1,9})([.)](?=\s|$))/, String.raw`$1\$2`)
 }

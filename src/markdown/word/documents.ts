@@ -13,9 +13,22 @@ interface Projected {
   readonly blocks: readonly WordBlock[]
 }
 
+/** With HTML as the page shows it. */
+const reading = { createdAt: 0, showHtml: () => ({}) }
+
 /** What a block says, whatever its ids are and where its text was cut. */
 function saying(block: WordBlock): string {
-  const left = new Set(['id', 'listId', 'format', 'sourcePath', 'sourceType', 'outlineLevel', 'ast', 'mathMl'])
+  const left = new Set([
+    'id',
+    'sourceId',
+    'listId',
+    'format',
+    'sourcePath',
+    'sourceType',
+    'outlineLevel',
+    'ast',
+    'mathMl',
+  ])
   const text = JSON.stringify(block, (key, value: unknown) => (left.has(key) ? undefined : value))
   return text.replaceAll(/"type":"text",?|"text":"|[\s"{}[\],\\]/g, '')
 }
@@ -28,11 +41,11 @@ export const documents: DocumentKind<Projected> = {
   kernels: ['compact-kernel'],
   open(bytes) {
     const source = new TextDecoder().decode(bytes)
-    return { source, blocks: projectMarkdownToWord(source, { createdAt: 0 }).document.blocks }
+    return { source, blocks: projectMarkdownToWord(source, reading).document.blocks }
   },
   checks: {
     'an untouched document stays as it is'({ source }) {
-      const projection = projectMarkdownToWord(source, { createdAt: 0 })
+      const projection = projectMarkdownToWord(source, reading)
       const { blocks } = projection.document
       const written = new WrittenMarkdown(source, projection, blocks)
       if (written.text !== source) throw new Error('the pieces don’t make up the source')
@@ -43,7 +56,7 @@ export const documents: DocumentKind<Projected> = {
       throw new Error(`would change ${JSON.stringify(before)} to ${JSON.stringify(insert)}`)
     },
     'a letter typed on the page and taken out again changes nothing else': async ({ source }) => {
-      const projection = projectMarkdownToWord(source, { createdAt: 0 })
+      const projection = projectMarkdownToWord(source, reading)
       const editor = createWordEditorController({ document: projection.document })
       await editor.ready()
       const written = new WrittenMarkdown(source, projection, editor.getDocument().blocks)
@@ -57,7 +70,7 @@ export const documents: DocumentKind<Projected> = {
         written.update(editor.getDocument().blocks)
         const [before = '', after, ...others] = written.text.split(LETTER)
         // The block that was typed in is spelled anew.
-        const now = projectMarkdownToWord(before + (after ?? ''), { createdAt: 0 }).document.blocks.map(saying)
+        const now = projectMarkdownToWord(before + (after ?? ''), reading).document.blocks.map(saying)
         const other = said.findIndex((block, index) => block !== now[index])
         if (others.length > 0) wrong.push('the letter came twice')
         else if (other >= 0) wrong.push(`${said[other]!.slice(0, 200)} became ${now[other]?.slice(0, 200)}`)
@@ -76,7 +89,7 @@ export const documents: DocumentKind<Projected> = {
       for (const block of blocks) {
         if (block.type === 'paragraph' && (block.format.listType || block.styleId === markdownStyleIds.quote)) continue
         const text = blockToMarkdown(block)
-        const [first, ...others] = projectMarkdownToWord(text, { createdAt: 0 }).document.blocks
+        const [first, ...others] = projectMarkdownToWord(text, reading).document.blocks
         if (others.length || saying(first!) !== saying(block)) wrong.push(text)
       }
       if (wrong.length)

@@ -32,11 +32,11 @@ export const linkNamesIn = (source: string): LinkNames =>
   new Set(Array.from(source.matchAll(/^[ \t>]*\[([^\]]+)\]:/gm), ([, name]) => linkName(name!)))
 
 /** Dollar signs would begin a formula. */
-function escapeText(text: string, names?: LinkNames, isFollowed = true): string {
-  const escaped = escapeMarkdown(text).replaceAll(/\$(?=\S)/g, '\\$')
+function escapeText(text: string, before: string, names?: LinkNames, isFollowed = true): string {
+  const escaped = escapeMarkdown(text, isLineStart(before)).replaceAll(/\$(?=\S)/g, '\\$')
   if (!names) return escaped
   return escaped.replaceAll(/\\\[([^\\[\]]+)\\\](?!\(|\\\[|:)/g, (brackets, inner: string, at: number) => {
-    const isTask = at === 0 && /^[ xX]$/.test(inner)
+    const isTask = at === 0 && isLineStart(before) && /^[ xX]$/.test(inner)
     const isAtEnd = at + brackets.length === escaped.length
     return isTask || (isAtEnd && isFollowed) || names.has(linkName(inner)) ? brackets : `[${inner}]`
   })
@@ -48,8 +48,13 @@ function attributesOf({ sourceAnchors }: Pick<InlineNode, 'sourceAnchors'>): str
   return typeof attributes === 'string' && attributesAtEnd(attributes) === attributes ? attributes : ''
 }
 
-/** A list of nodes as inline Markdown. Neighbours of one format share their marks. */
-export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: LinkNames): string {
+/** After nothing else on a line, signs may begin a list, a heading or a quote. */
+const isLineStart = (before: string) => /(?:^|\n)[\s\d#>+\-=|:.)]*$/.test(before)
+/** What stands before text that can't begin a line. */
+const withinLine = '['
+
+/** A list of nodes as inline Markdown. Neighbours of one format share their marks. `before` is what they go on from. */
+export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: LinkNames, before = ''): string {
   let text = ''
   for (let index = 0; index < nodes.length;) {
     const node = nodes[index]!
@@ -65,14 +70,14 @@ export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: Link
     if (tag !== undefined && tagEnd >= markEnd) {
       const inner = nodes.slice(index, tagEnd).flatMap((part) => withoutTag(part, tag))
       const { source, name } = tagOf(tag)
-      text += `${source}${inlineNodesToMarkdown(inner, names)}</${name}>`
+      text += `${source}${inlineNodesToMarkdown(inner, names, before + text + source)}</${name}>`
       index = tagEnd
       continue
     }
     if (!mark) {
       // After a break the source may go on in a new line, which says nothing more.
       const isSaid = text.endsWith('\n') && node.type === 'text' && node.sourceType === softBreakType
-      if (!isSaid) text += nodeToMarkdown(node, nodes[index + 1], names)
+      if (!isSaid) text += nodeToMarkdown(node, before + text, nodes[index + 1], names)
       index++
       continue
     }
@@ -81,8 +86,9 @@ export function inlineNodesToMarkdown(nodes: readonly InlineNode[], names?: Link
     const hasOwn = last.type !== 'text' || isCode(last)
     const { sourceAnchors: _, ...bare } = last
     text += hasOwn
-      ? marked(inlineNodesToMarkdown(inner, names), mark[1])
-      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode), names), mark[1]) + attributesOf(last)
+      ? marked(inlineNodesToMarkdown(inner, names, withinLine), mark[1])
+      : marked(inlineNodesToMarkdown(inner.with(-1, bare as InlineNode), names, withinLine), mark[1]) +
+        attributesOf(last)
     index = markEnd
   }
   return text
@@ -97,14 +103,14 @@ const isMarked = (node: InlineNode, mark: Mark): boolean =>
 const withoutMark = (node: InlineNode, mark: Mark): InlineNode =>
   node.type === 'text' ? { ...node, format: { ...node.format, [mark]: false } } : node
 
-function nodeToMarkdown(node: InlineNode, next?: InlineNode, names?: LinkNames): string {
+function nodeToMarkdown(node: InlineNode, before: string, next?: InlineNode, names?: LinkNames): string {
   switch (node.type) {
     case 'text':
       if (node.sourceType === rawTextType) return node.text
       if (node.sourceType === softBreakType && node.text === ' ') return '\n'
       return isCode(node)
         ? codeSpan(node.text) + attributesOf(node)
-        : escapeText(node.text, names, !!next && !(next.type === 'text' && /^[^([:]/.test(next.text)))
+        : escapeText(node.text, before, names, !!next && !(next.type === 'text' && /^[^([:]/.test(next.text)))
     case 'tab':
       return '\t'
     case 'break':
@@ -116,19 +122,19 @@ function nodeToMarkdown(node: InlineNode, next?: InlineNode, names?: LinkNames):
       const isOpen = !next || next.type === 'break' || (next.type === 'text' && /^\s/.test(next.text))
       if (node.sourceType === 'markdown:bare-link' && url.endsWith(text) && isOpen) return text
       if (text === url && /^[a-z][a-z\d+.-]+:/i.test(url)) return `<${url}>`
-      return `[${inlineNodesToMarkdown(node.children)}](${writeDestination(url)}${titleOf(node.tooltip)})${attributesOf(node)}`
+      return `[${inlineNodesToMarkdown(node.children, undefined, withinLine)}](${writeDestination(url)}${titleOf(node.tooltip)})${attributesOf(node)}`
     }
     case 'inlinePicture':
       if (node.sourceType === htmlPictureType) return node.sourcePath ?? ''
-      return `![${escapeText(node.altText ?? '')}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})${attributesOf(node)}`
+      return `![${escapeText(node.altText ?? '', withinLine)}](${writeDestination(node.src ?? '')}${titleOf(node.sourcePath)})${attributesOf(node)}`
     case 'math':
-      return node.sourcePath ?? escapeText(node.textFallback)
+      return node.sourcePath ?? escapeText(node.textFallback, before)
     case 'inlineGroup':
     case 'bookmark':
     case 'field':
     case 'commentAnchor':
     case 'revision':
-      return inlineNodesToMarkdown(node.children, names)
+      return inlineNodesToMarkdown(node.children, names, before)
     default:
       return ''
   }
@@ -157,7 +163,7 @@ export function paragraphToMarkdown(paragraph: ParagraphBlock, names?: LinkNames
   const level = headingLevel(styleId)
   if (level) {
     // Number signs at the end would only close the heading.
-    const text = inlineNodesToMarkdown(children, names)
+    const text = inlineNodesToMarkdown(children, names, withinLine)
       .replaceAll(/\s*\n/g, ' ')
       .replace(/(^|\s)(#+\s*)$/, String.raw`$1\$2`)
     return `${'#'.repeat(level)} ${text}${attributesOf(paragraph)}`.trimEnd()
@@ -198,7 +204,9 @@ export function tableToMarkdown({ rows, columns = [], sourceType }: TableBlock, 
   const cellText = (blocks: readonly WordBlock[] = []) =>
     blocks
       .map((block) =>
-        block.type === 'paragraph' ? inlineNodesToMarkdown(block.children, names) + attributesOf(block) : '',
+        block.type === 'paragraph'
+          ? inlineNodesToMarkdown(block.children, names, withinLine) + attributesOf(block)
+          : '',
       )
       .filter(Boolean)
       .join('<br>')
