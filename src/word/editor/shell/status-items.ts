@@ -36,10 +36,13 @@ export function useDocxStatusItems(
   const languageHere = () => {
     const { document, selection } = editor.snapshot.value
     const letter = selection ? letterAt(document, selection) : ''
-    if (!letter || !isEastAsianScript(classifyScript(letter))) return document.metadata.language
+    const isEastAsian = letter
+      ? isEastAsianScript(classifyScript(letter))
+      : isEastAsianLanguage(editor.editorI18n.value.locale)
+    if (!isEastAsian) return document.metadata.language
     const { __eastAsianLanguage, language } = editor.selectionFormat.value
     const known = [__eastAsianLanguage, language, document.settings?.eastAsianLanguage, document.metadata.language]
-    return known.find((tag) => tag && isEastAsianLanguage(tag)) ?? ''
+    return known.find((tag) => tag && isEastAsianLanguage(tag)) ?? (letter ? '' : document.metadata.language)
   }
   const languageName = () => {
     const language = languageHere()
