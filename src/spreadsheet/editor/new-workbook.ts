@@ -2,14 +2,17 @@ import { regionalSettings } from '@/text/numbers'
 import { createDefaultWorkbookState, readersRegion, type WorkbookState } from '../session'
 import type { XlsxEditorProps } from './editor-props'
 
-/** Chinese letters and digits stand beside one another in most cells. */
-function withChineseFont(state: WorkbookState): WorkbookState {
+const A4 = 9
+
+/** In a font with Chinese letters, which most cells hold, and on the paper that is usual there. */
+function inChinese(state: WorkbookState): WorkbookState {
   const cellStyles = state.cellStyles.map((one) =>
     one.builtinId === 0
       ? { ...one, style: { ...one.style, font: { ...one.style.font, family: '等线', size: 11 } } }
       : one,
   )
-  return { ...state, cellStyles, theme: { ...state.theme, majorFont: '等线 Light', minorFont: '等线' } }
+  const worksheets = state.worksheets.map((sheet) => ({ ...sheet, pageSetup: { paperSize: A4 } }))
+  return { ...state, cellStyles, worksheets, theme: { ...state.theme, majorFont: '等线 Light', minorFont: '等线' } }
 }
 
 /** A workbook for the reader's region with one empty sheet, at least as large as the host wants it. */
@@ -20,7 +23,7 @@ export function newWorkbook({
 }: Pick<XlsxEditorProps, 'fileName' | 'rows' | 'columns'>): WorkbookState {
   const region = readersRegion()
   const usual = createDefaultWorkbookState(fileName.replace(/\.xlsx$/i, ''))
-  const state = region.startsWith('zh') ? withChineseFont(usual) : usual
+  const state = region.startsWith('zh') ? inChinese(usual) : usual
   const sheet = state.worksheets[0]!
   const size = { rowCount: Math.max(sheet.rowCount, rows), columnCount: Math.max(sheet.columnCount, columns) }
   const locale = regionalSettings(region)
