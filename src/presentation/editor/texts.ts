@@ -231,7 +231,7 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.chart.kind': ['Type', '类型'],
   'pptx.chart.sample.actual': ['Actual', '实际'],
   'pptx.chart.sample.plan': ['Plan', '计划'],
-  'pptx.chart.sample.quarter': ['Q{number}', '{number} 季度'],
+  'pptx.chart.sample.quarter': ['Q{number}', '第{number}季度'],
   'pptx.chart.sample.title': ['Revenue by quarter', '季度收入'],
   'pptx.chart.series': ['Series {number}', '系列 {number}'],
   'pptx.chart.title': ['Title', '标题'],
