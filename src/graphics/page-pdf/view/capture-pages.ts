@@ -10,7 +10,7 @@ import { compareLayers, type ElementFacts, factsOf, type Layer, pageFacts } from
 import { captureFormulaPart, captureGrownSign, fractionLines } from './formulas'
 import { PageSpace } from './page-space'
 import { createPictureReader, type PictureReader } from './pictures'
-import { rangeOf, releaseRange } from './ranges'
+import { boxOfText, rangeOf, releaseRange } from './ranges'
 import { rememberedStyle } from './remembered-style'
 import { isDrawn, shapeItem, svgMatrix } from './svg'
 import { captureMarkers } from './svg-markers'
@@ -455,7 +455,7 @@ class PageCapture {
     const texts = captured.map(turnedText)
     const lines = svg ? [] : captureTextLines(node, facts, space)
     if (!texts.length && !lines.length) return
-    const rect = lines.length > 0 || svg ? rangeOf(node).getBoundingClientRect() : aroundAll(captured)
+    const rect = lines.length > 0 || svg ? boxOfText(node, 0, node.length) : aroundAll(captured)
     const { textShadow } = facts.style
     if (textShadow !== 'none' && texts.length > 0) {
       const filters = textShadowFilters(textShadow)

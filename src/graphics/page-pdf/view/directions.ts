@@ -1,4 +1,4 @@
-import { rangeOf } from './ranges'
+import { boxOfText } from './ranges'
 
 /** Letters that run from right to left, and the marks on them. Digits run the other way among them. */
 const RIGHT_TO_LEFT = /[\u0590-\u065f\u066d-\u06ef\u06fa-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
@@ -32,7 +32,7 @@ export function directedParts(node: Text, start: number, end: number, style: CSS
   const parts: { text: string; isLeftward: boolean; first: Place; last: Place; isBracket: boolean; at: number }[] = []
   for (const { segment, index } of graphemes.segment(node.data.slice(start, end))) {
     const at = start + index
-    const place = rangeOf(node, at, at + segment.length).getBoundingClientRect()
+    const place = boxOfText(node, at, at + segment.length)
     const isLeftward = RIGHT_TO_LEFT.test(segment)
     const isBracket = MIRRORED.has(segment)
     const part = parts.at(-1)
@@ -59,7 +59,7 @@ export function directedParts(node: Text, start: number, end: number, style: CSS
 function drawnBracket(node: Text, index: number, { direction }: CSSStyleDeclaration): string {
   const character = node.data[index]!
   const mirrored = MIRRORED.get(character)!
-  const boxOf = (at: number) => rangeOf(node, at, at + 1).getBoundingClientRect()
+  const boxOf = (at: number) => boxOfText(node, at, at + 1)
   const own = boxOf(index)
   const isNeighbour = (box: DOMRect) => box.width > 0 && isBeside(own, box)
   const next = index + 1 < node.length ? boxOf(index + 1) : undefined

@@ -2,7 +2,7 @@ import type { PageItem, Rectangle } from '../plan'
 import { readColor } from './color'
 import type { ElementFacts } from './element-facts'
 import type { PageSpace } from './page-space'
-import { rangeOf } from './ranges'
+import { boxOfText, rangeOf } from './ranges'
 import { faceOf } from './text'
 
 /** Where letters reach through the line under them, as shares of their width. */
@@ -32,7 +32,7 @@ function clearOfLetters(node: Text, line: DOMRect, thickness: number): Stretch[]
   const clear: Stretch[] = []
   let { left } = line
   for (const { 0: letter, index } of node.data.matchAll(ANY_DEEP)) {
-    const box = rangeOf(node, index, index + 1).getBoundingClientRect()
+    const box = boxOfText(node, index, index + 1)
     if (Math.abs(box.top - line.top) > line.height / 2 || box.width === 0) continue
     const [from, to] = DEEP[letter]!
     const start = box.left + from * box.width - thickness

@@ -5,7 +5,7 @@ import { directedParts } from './directions'
 import type { ElementFacts } from './element-facts'
 import { inMathItalics } from './math-italics'
 import type { PageSpace } from './page-space'
-import { rangeOf } from './ranges'
+import { boxOfText, rangeOf } from './ranges'
 
 /** A piece of text where it stands on the screen. */
 interface Piece {
@@ -187,17 +187,17 @@ const hyphenated = (text: string) => (text.endsWith('\u00ad') ? `${text.slice(0,
 
 /** The pieces of some characters, one for each line that they stand on. */
 function piecesOf(node: Text, start: number, end: number, hyphen?: string): Piece[] {
-  const boxes = rangeOf(node, start, end).getClientRects()
-  const [first] = boxes
-  if (!first) return []
   const text = node.data.slice(start, end)
-  if (boxes.length === 1) {
-    // A stop that hangs behind the line takes no room and is seen all the same.
-    return [{ text, left: first.left, top: first.top, width: first.width, height: first.height }]
+  const boxes = rangeOf(node, start, end).getClientRects()
+  if (boxes.length === 0) return []
+  // A stop that hangs behind the line takes no room and is seen all the same.
+  if (boxes.length === 1 || [...boxes].filter(({ width }) => width > 0).length === 1) {
+    const { left, top, width, height } = boxOfText(node, start, end)
+    return [{ text, left, top, width, height }]
   }
   const lines: { text: string; left: number; top: number; right: number; bottom: number }[] = []
   for (const { segment, index } of graphemes.segment(text)) {
-    const place = rangeOf(node, start + index, start + index + segment.length).getBoundingClientRect()
+    const place = boxOfText(node, start + index, start + index + segment.length)
     const { left, top, right, bottom, height } = place
     const line = lines.at(-1)
     // Lines may lie closer than their letters are high.
