@@ -1,4 +1,5 @@
 import { nativeHost } from '@/core/host'
+import { restoreFiles, storeFiles } from '@/core/recovery'
 import { AppFailure } from '../failure'
 import { withDrafts } from './draft-database'
 import type { DraftRecord } from './draft-record'
@@ -29,7 +30,7 @@ export async function openNativeDocumentWindow(document: Omit<NativeWindowReques
     // A copy that this page owns: the file behind the original may vanish before the window reads it.
     ...(source && { source: new Blob([await source.arrayBuffer()], { type: source.type }) }),
   }
-  await withDrafts('readwrite', (store) => store.put(request))
+  await storeFiles(request, (kept) => withDrafts('readwrite', (store) => store.put(kept)))
   try {
     await host.openNativeTab(JSON.stringify({ id: request.id, fileName: request.fileName }))
   } catch (error) {
@@ -38,8 +39,8 @@ export async function openNativeDocumentWindow(document: Omit<NativeWindowReques
   }
 }
 
-export function readWindowRequest(id: string): Promise<NativeWindowRequest | undefined> {
-  return withDrafts('readonly', (store) => store.get(id) as IDBRequest<NativeWindowRequest>)
+export async function readWindowRequest(id: string): Promise<NativeWindowRequest | undefined> {
+  return restoreFiles(await withDrafts('readonly', (store) => store.get(id) as IDBRequest<NativeWindowRequest>))
 }
 
 export async function forgetWindowRequest(id: string): Promise<void> {

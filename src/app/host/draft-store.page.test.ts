@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { DraftRecord } from './draft-record'
 import { addDraft, deleteDraft, listDrafts, putDraft, updateDraft } from './draft-store'
 import { openNativeDocumentWindow, readWindowRequest } from './document-window'
@@ -32,6 +32,25 @@ test('drafts are kept, changed and deleted', async () => {
     ['b', true],
   ])
   expect(await kept[0]!.blob.text()).toBe('newer')
+})
+
+test('drafts are kept where the database refuses files', async () => {
+  const put = IDBObjectStore.prototype.put
+  const refuse = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value) {
+    if (Object.values(value as object).some((field) => field instanceof Blob)) {
+      const request = put.call(this, value)
+      this.transaction.abort()
+      return request
+    }
+    return put.call(this, value)
+  })
+  onTestFinished(() => refuse.mockRestore())
+  await putDraft(record('a'))
+  await addDraft(record('b'))
+  await updateDraft('b', { originalBlob: new Blob(['first'], { type: 'text/plain' }) })
+  const [a, b] = await listDrafts()
+  expect([await a!.blob.text(), await b!.blob.text(), await b!.originalBlob!.text()]).toEqual(['a', 'b', 'first'])
+  expect([b!.originalBlob!.type, await (await addDraft(record('a', 'other'))).blob.text()]).toEqual(['text/plain', 'a'])
 })
 
 test('a document window finds its request, which is no draft', async () => {

@@ -21,3 +21,4 @@ export {
   type VersionHistoryOptions,
 } from './version-history'
 export { holdSnapshot } from './snapshot-places'
+export { restoreFiles, storeFiles } from './stored-files'

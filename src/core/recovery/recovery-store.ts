@@ -1,6 +1,7 @@
 import { answerOf, BrowserDatabase, UpgradeFailure } from './browser-database'
 import { normalizeRecoveryError, RecoveryError, recoveryError } from './recovery-error'
 import { heldSnapshots } from './snapshot-places'
+import { restoreFiles, storeFiles } from './stored-files'
 
 /** Unsaved work of one document, as a whole file. */
 export interface RecoveryRecord {
@@ -70,13 +71,13 @@ export class RecoveryStore {
     const given = Object.entries(record).filter(([, value]) => value !== undefined)
     const key = keyOf(record.documentId, record.format)
     const row = { key, schemaVersion: SCHEMA_VERSION, ...Object.fromEntries(given) }
-    await this.run('readwrite', (store) => answerOf(store.put(row)))
+    await storeFiles(row, (kept) => this.run('readwrite', (store) => answerOf(store.put(kept))))
   }
 
   /** A record that can't be read is removed, so that it fails only once. */
   async get(documentId: string, format: string): Promise<RecoveryRecord | undefined> {
     const key = keyOf(documentId, format)
-    const row = await this.run('readonly', (store) => answerOf<unknown>(store.get(key)))
+    const row = restoreFiles(await this.run('readonly', (store) => answerOf<unknown>(store.get(key))))
     if (row === undefined) return undefined
     if (!isRow(row, key)) {
       await this.delete(documentId, format)
@@ -91,6 +92,7 @@ export class RecoveryStore {
     const rows = await this.run('readonly', (store) => answerOf<unknown[]>(store.getAll()))
     const isOpen = await heldSnapshots()
     return rows
+      .map(restoreFiles)
       .filter((row) => isRow(row) && !isOpen(row))
       .map((row) => row as Row)
       .toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))
@@ -109,7 +111,7 @@ export class RecoveryStore {
     const budget = Math.max(0, maxBytes)
     const isOpen = await heldSnapshots()
     await this.run('readwrite', async (store) => {
-      const rows = await answerOf<unknown[]>(store.getAll())
+      const rows = (await answerOf<unknown[]>(store.getAll())).map(restoreFiles)
       const timeOf = (row: unknown) => (isRow(row) ? Date.parse(row.createdAt) : -Infinity)
       const deletions: Promise<unknown>[] = []
       let total = 0
