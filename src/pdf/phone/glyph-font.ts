@@ -1,5 +1,5 @@
 import { pdfDataUrl } from 'virtual:pdf-data'
-import type { FontResolution, FontResolveRequest } from '@/text/fonts'
+import { type FontResolution, type FontResolveRequest, mergeFontSlices, readSfntCmapCoverage } from '@/text/fonts'
 
 let loading: Promise<Uint8Array> | undefined
 
@@ -17,9 +17,36 @@ function nameLicense(): void {
   document.head.append(link)
 }
 
-/** One font for whatever somebody writes on a page: it has Latin and Chinese letters. Fetched once, with the first text that needs it. */
+/** Many languages need letters that the first font lacks, such as ł, ğ or ή. */
+const widerFamilies = ['Noto Sans SC', 'Noto Sans']
+
+async function widerFont(request: FontResolveRequest, characters: string): Promise<FontResolution | undefined> {
+  const { createOpenFontResolver } = await import('@/text/fonts/view')
+  const fonts = createOpenFontResolver()
+  const found: Uint8Array[] = []
+  for (const family of widerFamilies) {
+    const answer = await fonts.resolve({ ...request, family, characters, purpose: 'export' })
+    if (!(answer.source instanceof Uint8Array)) continue
+    found.push(answer.source)
+    // They are drawn at one scale, so that together they make one font for a form in two languages.
+    const source = mergeFontSlices(found)
+    if (hasAll(source, characters)) return { ...answer, source }
+  }
+  return undefined
+}
+
+function hasAll(font: Uint8Array, characters: string): boolean {
+  const isShown = readSfntCmapCoverage(font)
+  return [...characters].every((character) => /\s/.test(character) || isShown?.(character.codePointAt(0)!))
+}
+
+/**
+ * One font for whatever somebody writes on a page: mostly one with Latin and Chinese letters, fetched once, with the
+ * first text that needs it.
+ */
 export const mobileGlyphFont = {
-  async resolve({ family, signal }: FontResolveRequest): Promise<FontResolution> {
+  async resolve(request: FontResolveRequest): Promise<FontResolution> {
+    const { family, signal, characters = '' } = request
     signal?.throwIfAborted()
     nameLicense()
     loading ??= load().catch((error: unknown) => {
@@ -28,6 +55,8 @@ export const mobileGlyphFont = {
     })
     const source = await loading
     signal?.throwIfAborted()
+    const wider = hasAll(source, characters) ? undefined : await widerFont(request, characters)
+    if (wider) return { ...wider, requestedFamily: family }
     return {
       requestedFamily: family,
       resolvedFamily: 'Noto Sans SC',
