@@ -64,7 +64,7 @@ import type { WriteDispatch } from './writing/write-dispatch'
 export interface DocxEditorCore {
   readonly props: Readonly<DocxEditorProps>
   readonly emit: DocxEditorEmit
-  readonly editorI18n: EditorI18nHolder
+  readonly i18n: EditorI18nHolder
   tr(key: TextKey, parameters?: Readonly<Record<string, unknown>>): string
   /** How much of a list is shown. */
   countOf(shown: number, all: number): string

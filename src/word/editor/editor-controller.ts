@@ -79,9 +79,9 @@ export function createDocxEditorController(
   emit: DocxEditorEmit,
 ): DocxEditorController {
   const editor = {} as DocxEditorController
-  const editorI18n = provideEditorTexts(docxTexts, props)
-  const tr = (key: TextKey, parameters?: Readonly<Record<string, unknown>>) => editorI18n.value.t(key, parameters)
-  const questions = useEditorDialogs(() => ({ locale: editorI18n.value.locale, theme: 'word' }))
+  const i18n = provideEditorTexts(docxTexts, props)
+  const tr = (key: TextKey, parameters?: Readonly<Record<string, unknown>>) => i18n.value.t(key, parameters)
+  const questions = useEditorDialogs(() => ({ locale: i18n.value.locale, theme: 'word' }))
   const returnFocus = () =>
     void setTimeout(() => isDisposed || document.querySelector('[role="dialog"]') || editor.focusDocument())
   const dialogs: typeof questions = {
@@ -179,7 +179,7 @@ export function createDocxEditorController(
       dispatchMany: (intents, options) => controller.dispatchSemanticIntents(intents, options),
     },
     currentUser: () => reviewUser.value,
-    i18n: editorI18n,
+    i18n,
     dialogs,
     onError: reportError,
     onLockedEdit: reportLockedEdit,
@@ -195,7 +195,7 @@ export function createDocxEditorController(
       ...(props.autoConvertAltChunks ? { autoConvertAltChunks: true } : {}),
       ...(props.paragraphAnchorAttributes ? { paragraphAnchorAttributes: props.paragraphAnchorAttributes } : {}),
     }),
-    locale: () => editorI18n.value.locale,
+    locale: () => i18n.value.locale,
     onOpening: () => (pageStatus.value = { current: 0, total: 0 }),
     onLoaded(loaded, { isBeside, isAgain }) {
       const { document } = loaded
@@ -218,7 +218,7 @@ export function createDocxEditorController(
       if (!isBeside && !isAgain) editor.considerHiddenText()
       if (props.layout === 'reading' && !isBeside && !isAgain) editor.setLayout('reading')
     },
-    describeFailure: (error) => failureText(editorI18n.value, error, 'docx'),
+    describeFailure: (error) => failureText(i18n.value, error, 'docx'),
     onError: reportError,
     onProgress: (progress) => emit('progress', progress),
   })
@@ -275,10 +275,10 @@ export function createDocxEditorController(
   const core = {
     props,
     emit,
-    editorI18n,
+    i18n,
     tr,
     countOf(shown: number, all: number) {
-      const number = (value: number) => editorI18n.value.number(value)
+      const number = (value: number) => i18n.value.number(value)
       return tr('docx.dock.shownOf', { count: number(shown), total: number(all) })
     },
     dialogs,
@@ -314,7 +314,7 @@ export function createDocxEditorController(
     reportFailure(reason: unknown) {
       const error = asError(reason)
       if (error.name === 'AbortError' || error.code === 'Aborted') return
-      say(failureText(editorI18n.value, error, 'docx'), 'warning')
+      say(failureText(i18n.value, error, 'docx'), 'warning')
       reportError(error)
     },
     captureDocumentOperation() {
@@ -371,7 +371,7 @@ export function createDocxEditorController(
     ...useDocxParagraphDialog(
       () => selectionFormat.value,
       (format) => editor.applyParagraphFormat(format),
-      () => editorI18n.value.locale,
+      () => i18n.value.locale,
     ),
     ...useDocxViews(props, emit, {
       onLayoutChange() {
@@ -450,7 +450,7 @@ export function createDocxEditorController(
   const frame = useDocumentFrame({
     props,
     emit: emit as DocumentEmit,
-    i18n: editorI18n,
+    i18n,
     format: 'docx',
     theme: 'word',
     document: {

@@ -48,7 +48,7 @@ export function useDocxContentControls(
     | 'emit'
     | 'controller'
     | 'snapshot'
-    | 'editorI18n'
+    | 'i18n'
     | 'tr'
     | 'readonlySurface'
     | 'applyChange'
@@ -162,7 +162,7 @@ export function useDocxContentControls(
       if (!provider) throw new Error(editor.tr('docx.contentControls.dataProviderMissing'))
       isFillingControls.value = true
       try {
-        const { locale } = editor.editorI18n.value
+        const { locale } = editor.i18n.value
         const result = await applyContentControlBindings(editor.controller, provider, { locale, ...options })
         editor.emit('contentControlDataApplied', result)
         return result

@@ -32,16 +32,16 @@ export interface DocxDocumentInfo {
 /** Data of programs that stands among the properties. */
 const isOfPrograms = (name: string) => /^(?:quarnel\.|_dlc_|ContentTypeId$|MSIP_)/.test(name)
 
-export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot' | 'editorI18n'>): DocxDocumentInfo {
+export function useDocxDocumentInfo(editor: Pick<DocxEditorController, 'snapshot' | 'i18n'>): DocxDocumentInfo {
   const labelOf = (name: string) => {
-    const { value: i18n } = editor.editorI18n
+    const { value: i18n } = editor.i18n
     return i18n.has(`docx.info.name.${name}`) ? i18n.textFor(`docx.info.name.${name}`) : name
   }
   return {
     documentInfoTab: ref(),
     documentProperties: computed(() => {
       const { documentProperties = {}, documentPropertyMetadata = {} } = editor.snapshot.value.document
-      const { locale } = editor.editorI18n.value
+      const { locale } = editor.i18n.value
       return Object.entries(documentProperties)
         .filter(([name]) => !isOfPrograms(name))
         .map(([key, value]): DocumentProperty => {

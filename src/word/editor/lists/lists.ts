@@ -45,10 +45,10 @@ const listIdOf = (paragraph: ParagraphBlock | undefined) => paragraph?.listId ??
 export function useDocxLists(
   editor: Pick<
     DocxEditorController,
-    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'applyChange' | 'editorI18n'
+    'snapshot' | 'selectionFormat' | 'selectedParagraphIds' | 'applyParagraphFormat' | 'applyChange' | 'i18n'
   >,
 ): DocxLists {
-  const presets = computed(() => listPresets(editor.editorI18n.value.locale))
+  const presets = computed(() => listPresets(editor.i18n.value.locale))
   const recentListIds = shallowRef<Record<ListKind, readonly string[]>>({ bullet: [], numbering: [], multilevel: [] })
   const listDesignerOpen = ref(false)
   const listDesignerDefinition = shallowRef<NumberingDefinition>()

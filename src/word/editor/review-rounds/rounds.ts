@@ -153,7 +153,7 @@ export function useDocxReviewRounds(editor: DocxEditorController): DocxReviewRou
       comments.length,
       comments.reduce((count, thread) => count + (thread.replies?.length ?? 0), 0),
       revisions.filter(({ status }) => status === 'pending').length,
-    ].map((count) => editor.editorI18n.value.number(count))
+    ].map((count) => editor.i18n.value.number(count))
     editor.showClipboardStatus(t('integrityPassed', { comments: threads, replies, revisions: changes }))
   }
 

@@ -489,7 +489,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       const authors = shownAuthors()
       const isAll = choice === 'all' || authors.length === new Set(comments.value.map(({ author }) => author)).size
       const goes = isAll ? comments.value : comments.value.filter(({ author }) => authors.includes(author))
-      const count = editor.editorI18n.value.number(goes.length)
+      const count = editor.i18n.value.number(goes.length)
       if (!(await editor.dialogs.confirm(tr('docx.comments.deleteAllQuestion', { count })))) return
       run({ type: 'comment.deleteAll', ...(!isAll && { authors }) })
     },

@@ -69,7 +69,7 @@ export function useDocxRevisions(
     | 'controller'
     | 'props'
     | 'dialogs'
-    | 'editorI18n'
+    | 'i18n'
     | 'showClipboardStatus'
   >,
 ): DocxRevisions {
@@ -164,7 +164,7 @@ export function useDocxRevisions(
   function describeBatch(revisions: readonly WordRevision[]): string {
     const t = (key: TextIn<'docx.trackChanges'>, values: Readonly<Record<string, unknown>>) =>
       editor.tr(`docx.trackChanges.${key}`, values)
-    const number = (value: number) => editor.editorI18n.value.number(value)
+    const number = (value: number) => editor.i18n.value.number(value)
     const kinds = (['insert', 'delete', 'format'] as const).flatMap((type) => {
       const count = revisions.filter((one) => one.type === type).length
       return count > 0 ? [t(`batch.${type}`, { count: number(count) })] : []
@@ -187,7 +187,7 @@ export function useDocxRevisions(
     const revisions = decisionsBarred() ? [] : withWholeMoves(permissions.decidableRevisions(given))
     const { revision } = editor.snapshot.value
     if (revisions.length > 1) {
-      const count = editor.editorI18n.value.number(revisions.length)
+      const count = editor.i18n.value.number(revisions.length)
       const title = editor.tr(`docx.trackChanges.${decision}Question`, { count })
       if (!(await editor.dialogs.confirm(describeBatch(revisions), { title }))) return false
       if (editor.snapshot.value.revision !== revision) {

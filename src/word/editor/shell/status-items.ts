@@ -10,7 +10,7 @@ export function useDocxStatusItems(
   editor: Pick<
     DocxEditorController,
     | 'tr'
-    | 'editorI18n'
+    | 'i18n'
     | 'snapshot'
     | 'selectionFormat'
     | 'pageStatus'
@@ -29,7 +29,7 @@ export function useDocxStatusItems(
   const counted = (id: 'word' | 'character' | 'block' | 'change', count: number): StatusBarItem => ({
     id: `${id}s`,
     label: tr(count === 1 ? `docx.status.${id}` : `docx.status.${id}s`, {
-      count: editor.editorI18n.value.number(count),
+      count: editor.i18n.value.number(count),
     }),
   })
   /** Text in East Asian letters has a language of its own, whatever that of the other text is. */
@@ -38,7 +38,7 @@ export function useDocxStatusItems(
     const letter = selection ? letterAt(document, selection) : ''
     const isEastAsian = letter
       ? isEastAsianScript(classifyScript(letter))
-      : isEastAsianLanguage(editor.editorI18n.value.locale)
+      : isEastAsianLanguage(editor.i18n.value.locale)
     if (!isEastAsian) return document.metadata.language
     const { __eastAsianLanguage, language } = editor.selectionFormat.value
     const known = [__eastAsianLanguage, language, document.settings?.eastAsianLanguage, document.metadata.language]
@@ -48,7 +48,7 @@ export function useDocxStatusItems(
     const language = languageHere()
     if (!language) return ''
     try {
-      return new Intl.DisplayNames([editor.editorI18n.value.locale], { type: 'language' }).of(language) ?? language
+      return new Intl.DisplayNames([editor.i18n.value.locale], { type: 'language' }).of(language) ?? language
     } catch {
       return language
     }

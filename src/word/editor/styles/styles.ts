@@ -68,7 +68,7 @@ export function useDocxStyles(
     | 'dispatchConfirmingUnmarked'
     | 'applyParagraphFormat'
     | 'setEditorSelection'
-    | 'editorI18n'
+    | 'i18n'
     | 'tr'
   >,
 ): DocxStyles {
@@ -78,7 +78,7 @@ export function useDocxStyles(
   /** Typing doesn't change it, so the galleries aren't made anew for every letter. */
   const styles = computed(() => editor.snapshot.value.document.styles)
   const orderedStyleDefinitions = computed(() => {
-    const { locale } = editor.editorI18n.value
+    const { locale } = editor.i18n.value
     return orderStyles(styles.value.map((style) => ({ ...style, name: shownStyleName(style.name, locale) })))
   })
   /** Files of some programs recommend no style at all: then none is better than another. */

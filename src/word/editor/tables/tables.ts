@@ -122,7 +122,7 @@ export function useDocxTables(
   editor: Pick<
     DocxEditorController,
     | 'snapshot'
-    | 'editorI18n'
+    | 'i18n'
     | 'applyChange'
     | 'applyChanges'
     | 'dispatchConfirmingUnmarked'
@@ -158,7 +158,7 @@ export function useDocxTables(
     }
   })
   const styles = computed(() => {
-    const { locale } = editor.editorI18n.value
+    const { locale } = editor.i18n.value
     const { tableStyles } = editor.snapshot.value.document
     return tableStyles.map((style) => ({ ...style, name: shownStyleName(style.name, locale) }))
   })
