@@ -75,7 +75,7 @@ export function htmlBlockToMarkdown(node: Node, options: HtmlConversionOptions =
       // A heading has one line.
       const text = inlineChildren(node, options)
         .trim()
-        .replaceAll('\\\n', options.inlineHtml ? '<br>' : ' ')
+        .replaceAll(/\s*\\\n\s*/g, options.inlineHtml ? '<br>' : ' ')
       return text && `${'#'.repeat(Number(name[1]))} ${text}`
     }
     case 'hr':

@@ -88,6 +88,8 @@ interface OpenList {
 const levelIndent = 24
 const hangingIndent = 18
 const widestPicture = 624
+/** Of a page of the usual size, in points. */
+const textWidth = 468
 const headerShading = 'F6F8FA'
 
 const deepestHtml = 8
@@ -286,7 +288,8 @@ class Projection {
           return { id: this.id('table-cell'), blocks, columnSpan, rowSpan, style: {}, ...(look && { shading: look }) }
         }),
       })),
-      columns: Array.from({ length: width }, () => ({})),
+      // Without widths some programs take a merged cell for one column.
+      columns: Array.from({ length: width }, () => ({ width: `${Math.floor(textWidth / width)}pt` })),
       ...tableLook,
     }
   }
