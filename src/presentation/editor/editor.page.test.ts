@@ -3,8 +3,13 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { createEditorI18n } from '@/ui/base'
+import type { Command } from '@/ui/commands'
 import type { PptxElement } from '../model'
+import { DECK_COMMANDS } from './commands'
+import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
+import { editorTexts } from './texts'
 
 // What editors load when they need it takes long the first time, which is no test's fault.
 beforeAll(async () => {
@@ -74,6 +79,30 @@ test('letters of several sizes each grow by a step, and go back together', async
   await expect.poll(sizes).toEqual(['Harb 14', 'our 44'])
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.poll(sizes).toEqual(['Harb 12', 'our 40'])
+})
+
+test('the keys for objects mean slides in their list, and letters while one types', async () => {
+  const { wrapper, text, runs } = await open()
+  const size = runs()[0]?.fontSize ?? 0
+  await text.click()
+  await userEvent.keyboard('{Control>}a]{/Control}')
+  await expect.poll(() => runs()[0]?.fontSize).toBeGreaterThan(size)
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('navigation', { name: 'Slides' }).getByRole('button', { name: 'Slide 1' }).click()
+  await userEvent.keyboard('{Control>}d{/Control}')
+  const shapes = () => wrapper.vm.getDocument()!.slides.map(({ elements }) => elements.length)
+  await expect.poll(shapes).toEqual([2, 2, 0])
+})
+
+test('commands have their texts before any panel is open', () => {
+  const missing: string[] = []
+  const i18n = createEditorI18n({ onMissingKey: (key) => missing.push(key) })
+  i18n.registerCatalogs(editorTexts)
+  for (const { text, fullText, hint } of Object.values<Command<PresentationEditor>>(DECK_COMMANDS)) {
+    for (const key of [text, fullText, hint]) if (typeof key === 'string') i18n.t(key)
+  }
+  // The others belong to buttons that all editors share.
+  expect(missing.filter((key) => key.startsWith('pptx.'))).toEqual([])
 })
 
 test('another effect reaches all selected objects, and leaves with all of them', async () => {

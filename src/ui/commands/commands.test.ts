@@ -51,7 +51,17 @@ test('what can’t run is grey with its reason wherever it is offered, and doesn
   expect(run).toHaveBeenCalledOnce()
 })
 
-const keys = ['Ctrl+G', 'Ctrl+Shift+G', 'Ctrl+Shift+1', 'Ctrl++', 'Ctrl+Shift+=', 'Ctrl+Alt+L', 'Alt+F5', 'Ctrl+1']
+const keys = [
+  'Ctrl+G',
+  'Ctrl+Shift+G',
+  'Ctrl+Shift+1',
+  'Ctrl++',
+  'Ctrl+Shift+=',
+  'Ctrl+Shift+]',
+  'Ctrl+Alt+L',
+  'Alt+F5',
+  'Ctrl+1',
+]
 const byKey = commandKeys(
   commandTables()(
     Object.fromEntries(keys.map((one) => [`edit.${one}`, { text: 'common.open', keys: [one], run }] as const)),
@@ -70,6 +80,7 @@ test.each([
   ['Ctrl+1', '1', 'Numpad1', 'ctrl'],
   ['Ctrl++', '+', 'NumpadAdd', 'ctrl'],
   ['Ctrl+Shift+=', '+', 'Equal', 'ctrl shift'],
+  ['Ctrl+Shift+]', '}', 'BracketRight', 'ctrl shift'],
   ['Ctrl+Alt+L', '¬', 'KeyL', 'ctrl alt'],
   [undefined, 'l', 'KeyL', 'ctrl alt graph'],
   ['Alt+F5', 'F5', 'F5', 'alt'],
