@@ -185,6 +185,7 @@ test('a host of a Word editor chooses panels, puts its own things into it, and s
         recoveryEnabled: false,
         documentName: 'Charter',
         packageSecurity,
+        comments: true,
         mode: 'readonly',
         leftPanelOpen: true,
         objectPanelPlacement: { images: 'left' },
@@ -372,6 +373,7 @@ test('a host of a slide editor works with its slides, hears of the view, and put
   await page.evaluate(async () => {
     const given = {
       locale: 'en-US',
+      comments: true,
       recoveryEnabled: false,
       currentUser: { id: 'ada', name: 'Ada Lovelace', avatarUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=' },
       customRibbonTabs: [{ id: 'ships', label: 'Ships' }],

@@ -11,6 +11,7 @@ export const pptxContribution: FormatContribution = {
     const { presentationHost } = context.services
     const props = {
       ...workspaceProps(context),
+      comments: true,
       ...(presentationHost ? { presentationHost } : {}),
       ...tellingFailures(context),
     }

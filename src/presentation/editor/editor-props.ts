@@ -106,7 +106,6 @@ export const deckDefaults = {
   leftPanelClosable: true,
   rightPanel: true,
   defaultDockOpen: undefined,
-  comments: true,
   titlebarComments: true,
   comparisonLeftPanelOpen: undefined,
   notes: true,

@@ -76,7 +76,6 @@ export const documentDefaults = {
   chrome: true,
   statusBar: true,
   search: true,
-  commands: true,
   aiAutoScroll: true,
 } as const
 

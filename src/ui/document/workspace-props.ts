@@ -23,6 +23,7 @@ export function workspaceProps({
     // The phone's workspace keeps drafts by itself, and nobody wants to be asked twice.
     recoveryEnabled: role === 'editor' && ribbonMode === 'desktop',
     aiAutoScroll: false,
+    commands: true,
     ...(fontResolver && { fontResolver }),
     ...(actor ? { currentUser: actor as DocumentProps['currentUser'] } : {}),
     ...(aiResourceOptions && { aiOptions: aiResourceOptions }),

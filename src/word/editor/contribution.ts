@@ -14,11 +14,17 @@ export const docxContribution: FormatContribution = {
   converters: docxConverters,
   createBinding(context) {
     const { source, ...props } = workspaceProps(context)
-    if (context.role === 'viewer') return { component: DocxViewer, props: { ...props, source } }
+    if (context.role === 'viewer') return { component: DocxViewer, props: { ...props, source, comments: true } }
     const { loadEditor } = context.services
     return {
       component: DocxEditor,
-      props: { ...props, modelValue: source, ...(loadEditor && { embeddedEditors: loadEditor }) },
+      props: {
+        ...props,
+        modelValue: source,
+        comments: true,
+        compareDocuments: true,
+        ...(loadEditor && { embeddedEditors: loadEditor }),
+      },
     }
   },
   adaptExposed: (exposed, context) =>

@@ -229,7 +229,6 @@ export const docxViewDefaults = {
   showStylePanel: true,
   showPageSetup: true,
   contentControls: true,
-  comments: true,
   showChanges: true,
   renderHeaders: true,
   renderFooters: true,
@@ -240,7 +239,6 @@ export const docxViewDefaults = {
   zoneMode: undefined,
   equations: true,
   references: true,
-  compareDocuments: true,
   compareDismissible: true,
 } as const
 

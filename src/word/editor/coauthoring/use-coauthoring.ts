@@ -145,6 +145,11 @@ export function useDocxCoauthoring(
   }
 
   const joinCollaboration: DocxCoauthoring['joinCollaboration'] = async (options) => {
+    if (typeof options?.leases?.onTransactionReady !== 'function') {
+      throw new TypeError(
+        'joinCollaboration needs "leases" with onTransactionReady. Adapters go to connectCollaboration.',
+      )
+    }
     checkIsFree()
     let binding!: DocxSessionBinding
     const { joinDocxSession } = await prepared()

@@ -17,6 +17,7 @@ test('a comment is written, answered and found beside its page', async () => {
     attachTo: host,
     props: {
       source: openDocument(body('The harbour', 'The ships')).save(),
+      comments: true,
       currentUser: { id: 'ann', name: 'Ann' },
       commentThreadAdmission: admitted,
       commentCollaboration: {
