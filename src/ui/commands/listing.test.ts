@@ -1,7 +1,7 @@
 import { effectScope, shallowReactive, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { commandTables } from './command'
-import { useListedCommands } from './listing'
+import { useKeyList, useListedCommands } from './listing'
 import { EditorCommandRegistry } from './registry'
 
 const i18n = shallowRef({ t: (key: string) => key }) as never
@@ -24,4 +24,19 @@ test('editors share the list of their host, but no command reaches the document 
   second.close()
   await commandRegistry.run('docx.edit.undo')
   expect(first.undo).toHaveBeenCalledOnce()
+})
+
+test('people can read all keys, whether or not their commands are listed', () => {
+  const run = vi.fn<() => void>()
+  const table = commandTables()({
+    'edit.undo': { text: 'common.retry', keys: ['Ctrl+Z'], run },
+    'format.bold': { text: 'common.open', keys: ['Ctrl+B', 'Ctrl+Shift+B'], isUnlisted: true, run },
+    'edit.all': { text: 'common.more', fullText: 'common.new', keys: ['Ctrl+A'], run },
+    'edit.none': { text: 'common.next', run },
+  })
+  const keys = effectScope().run(() => useKeyList({ i18n }, table))!.value
+  expect(keys.map(({ title, keys: rows }) => [title, ...rows.map((row) => [row.text, ...row.keys])])).toEqual([
+    ['Edit', ['common.retry', 'Ctrl+Z'], ['common.new', 'Ctrl+A']],
+    ['Format', ['common.open', 'Ctrl+B', 'Ctrl+Shift+B']],
+  ])
 })

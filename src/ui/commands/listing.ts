@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
 import { type EditorI18nHolder, type TextIn, useEditorI18n } from '@/ui/base'
-import { type CommandEditor, type CommandTable, commandText, runCommand, whyNot } from './command'
+import { type Command, type CommandEditor, type CommandTable, commandText, runCommand, whyNot } from './command'
 import { type CommandRegistration, EditorCommandRegistry } from './registry'
 import { paletteTexts } from './texts'
 
@@ -40,6 +40,12 @@ export function useRegistrations(
   return computed(() => registry.value)
 }
 
+/** What the command is called where no group or menu says what it is about. */
+const fullTextOf = <Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): string =>
+  command.fullText ? editor.i18n.value.t(command.fullText) : commandText(editor, command)
+const categoryOf = (own: EditorI18nHolder, { id }: { readonly id: string }): string =>
+  own.value.t(`commandPalette.category.${id.split('.')[0] as TextIn<'commandPalette.category'>}`)
+
 /** Lists all commands of the table but the unlisted ones. */
 export function useListedCommands<Editor extends CommandEditor>(
   document: ListedDocument,
@@ -52,13 +58,12 @@ export function useListedCommands<Editor extends CommandEditor>(
     Object.values(table)
       .filter(({ run, isUnlisted }) => run && !isUnlisted)
       .map((command): CommandRegistration => {
-        const { id, fullText, hint, icon, keys = [], keywords } = command
-        const category = id.split('.')[0] as TextIn<'commandPalette.category'>
+        const { id, hint, icon, keys = [], keywords } = command
         return {
           descriptor: {
             id: `${format}.${id}`,
-            label: fullText ? i18n.value.t(fullText) : commandText(editor, command),
-            category: own.value.t(`commandPalette.category.${category}`),
+            label: fullTextOf(editor, command),
+            category: categoryOf(own, command),
             format,
             ...(icon && { icon }),
             ...(hint && { description: i18n.value.t(hint) }),
@@ -70,4 +75,28 @@ export function useListedCommands<Editor extends CommandEditor>(
         }
       }),
   )
+}
+
+/** Keys and what they do, for people to read. */
+export interface KeyGroup {
+  readonly title: string
+  readonly keys: readonly { readonly text: string; readonly keys: readonly string[] }[]
+}
+
+/** All keys of the commands, by category. Call it in the set-up of a component. */
+export function useKeyList<Editor extends CommandEditor>(
+  editor: Editor,
+  table: CommandTable<Editor>,
+): ComputedRef<readonly KeyGroup[]> {
+  const own = useEditorI18n(paletteTexts)
+  return computed(() => {
+    const groups = new Map<string, KeyGroup['keys']>()
+    for (const command of Object.values(table)) {
+      const title = categoryOf(own, command)
+      const { keys = [] } = command
+      if (keys.length > 0)
+        groups.set(title, [...(groups.get(title) ?? []), { text: fullTextOf(editor, command), keys }])
+    }
+    return [...groups].map(([title, keys]) => ({ title, keys }))
+  })
 }

@@ -124,6 +124,8 @@ export interface DocxEditorCore {
   captureDocumentOperation(): () => boolean
   newFile(): Promise<void>
   readonly shortcutHelpOpen: Ref<boolean>
+  /** Goes to the field in which one types what to find. */
+  find(): void
 }
 
 /** The state and the actions of one editor. Each part owns its members, and reads the others when it runs. */

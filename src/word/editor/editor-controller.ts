@@ -77,6 +77,7 @@ const DEFAULT_NAME = 'Document.docx'
 export function createDocxEditorController(
   props: Readonly<DocxEditorProps>,
   emit: DocxEditorEmit,
+  find: () => void,
 ): DocxEditorController {
   const editor = {} as DocxEditorController
   const i18n = provideEditorTexts(docxTexts, props)
@@ -311,6 +312,7 @@ export function createDocxEditorController(
     returnFocus,
     showClipboardStatus: say,
     shortcutHelpOpen: ref(false),
+    find,
     reportFailure(reason: unknown) {
       const error = asError(reason)
       if (error.name === 'AbortError' || error.code === 'Aborted') return

@@ -1,4 +1,4 @@
-import type { TextIn } from '@/ui/base'
+import type { TextIn, TextKey } from '@/ui/base'
 import { computed, type ComputedRef, ref, type Ref } from 'vue'
 import type { MenuItem } from '@/ui/menu'
 import { isTrackingLocked, tracksChanges, type WordRevision } from '@/word/model'
@@ -10,8 +10,8 @@ export interface DocxTracking {
   readonly trackingEnabled: ComputedRef<boolean>
   /** Tracking can't be switched off, and nothing can be decided, without the password. */
   readonly trackingLocked: ComputedRef<boolean>
-  /** Why tracking can't be switched, though the document can be changed. */
-  readonly trackingFixedReason: ComputedRef<string | undefined>
+  /** The text that says why tracking can't be switched, though the document can be changed. */
+  readonly trackingFixedReason: ComputedRef<TextKey | undefined>
   readonly trackingLockOpen: Ref<boolean>
   readonly markupOptionsOpen: Ref<boolean>
   readonly trackingMenuItems: ComputedRef<MenuItem[]>
@@ -47,8 +47,8 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
   )
   const trackingLockOpen = ref(false)
   const trackingFixedReason = computed(() => {
-    if (editor.isTrackingRequired.value) return t('requiredHint')
-    return trackingLocked.value ? t('lock.lockedHint') : undefined
+    if (editor.isTrackingRequired.value) return 'docx.trackChanges.requiredHint'
+    return trackingLocked.value ? 'docx.trackChanges.lock.lockedHint' : undefined
   })
   const isFixed = () => editor.readonlySurface.value || trackingFixedReason.value !== undefined
 

@@ -1,0 +1,135 @@
+import type { IconName, TextIn } from '@/ui/base'
+import type { DocxEditorController } from '../editor-context'
+import type { TextPatch } from '../formatting/text-formatting'
+import type { ListKind } from '../lists/lists'
+import { hasPanel, inText, isAtText, isLoaded, takesText, wordCommands, type WordFacts } from './conditions'
+
+const letters = (text: WordFacts['text'], icon: IconName, change: (editor: DocxEditorController) => TextPatch) => ({
+  text,
+  icon,
+  run: inText((editor) => editor.applyTextFormat(change(editor))),
+})
+type Toggle = 'bold' | 'italic' | 'strikethrough'
+const toggled = (name: Toggle, text: TextIn<'font'>, icon: IconName): WordFacts => ({
+  ...letters(`font.${text}`, icon, ({ selectionFormat }) => ({ [name]: !selectionFormat.value[name] })),
+  isOn: ({ selectionFormat }) => !!selectionFormat.value[name],
+})
+const raised = (name: 'superscript' | 'subscript'): WordFacts => ({
+  ...letters(`font.${name}`, name, ({ selectionFormat }) => ({
+    superscript: false,
+    subscript: false,
+    [name]: !selectionFormat.value[name],
+  })),
+  isOn: ({ selectionFormat }) => !!selectionFormat.value[name],
+})
+const underlined = (kind: 'single' | 'double', text: TextIn<'font'>, icon: IconName): WordFacts => ({
+  ...letters(`font.${text}`, icon, ({ selectionFormat }) => ({
+    underline: selectionFormat.value.underline === kind ? 'none' : kind,
+  })),
+  isOn: ({ selectionFormat }) => selectionFormat.value.underline === kind,
+})
+
+/** To the next size of the list, from wherever the text is. */
+function stepFontSize(editor: DocxEditorController, step: 1 | -1): void {
+  const { fontSizePt } = editor.selectionFormat.value
+  const sizes = editor.fontSizeItems.map(({ id }) => Number(id))
+  if (fontSizePt === undefined) return
+  const next = step > 0 ? sizes.find((size) => size > fontSizePt) : sizes.findLast((size) => size < fontSizePt)
+  if (next) editor.applyTextFormat({ fontSizePt: next })
+}
+
+const shared = { can: [isLoaded, takesText, isAtText], isUnlisted: true } as const
+
+/** How letters look. */
+export const letterCommands = wordCommands(
+  {
+    'format.bold': { ...toggled('bold', 'bold', 'bold'), keys: ['Ctrl+B'] },
+    'format.italic': { ...toggled('italic', 'italic', 'italic'), keys: ['Ctrl+I'] },
+    'format.underline': { ...underlined('single', 'underline', 'underline'), keys: ['Ctrl+U'] },
+    'format.doubleUnderline': underlined('double', 'doubleUnderline', 'double-underline'),
+    'format.strike': toggled('strikethrough', 'strike', 'strikethrough'),
+    'format.subscript': raised('subscript'),
+    'format.superscript': raised('superscript'),
+    'format.larger': {
+      text: 'docx.shortcuts.larger',
+      icon: 'font-size-increase',
+      keys: ['Ctrl+]'],
+      run: inText((editor) => stepFontSize(editor, 1)),
+    },
+    'format.smaller': {
+      text: 'docx.shortcuts.smaller',
+      icon: 'font-size-decrease',
+      keys: ['Ctrl+['],
+      run: inText((editor) => stepFontSize(editor, -1)),
+    },
+    'format.clear': {
+      text: 'font.clearFormatting',
+      icon: 'clear-formatting',
+      run: inText((editor) => editor.clearTextFormatting()),
+    },
+    'format.painter': {
+      text: 'docx.home.formatPainter',
+      icon: 'format-painter',
+      isOn: ({ isPainterArmed }) => isPainterArmed.value,
+      run: inText((editor) => editor.armFormatPainter()),
+    },
+  },
+  shared,
+)
+
+const aligned = (to: string, text: TextIn<'paragraph'>, icon: IconName): WordFacts => ({
+  text: `paragraph.${text}`,
+  icon,
+  run: inText((editor) => editor.selectParagraphAlignment(to)),
+})
+const list = (kind: ListKind, icon: IconName): WordFacts => ({
+  text: `docx.list.kind.${kind}`,
+  icon,
+  isOn: ({ activeListKind }) => activeListKind.value === kind,
+  run: inText((editor) => editor.primaryListAction(kind)),
+})
+const heading = (level: 1 | 2 | 3): WordFacts => ({
+  text: ({ tr }) => tr('docx.shortcuts.heading', { level }),
+  keys: [`Ctrl+Alt+${level}`],
+  run: inText((editor) => {
+    const { styles } = editor.snapshot.value.document
+    const style = styles.find(({ name }) => name.toLowerCase() === `heading ${level}`)
+    if (style) editor.selectParagraphStyle(style.id)
+  }),
+})
+
+/** How paragraphs look. */
+export const paragraphCommands = {
+  ...wordCommands({
+    'format.paragraph': {
+      text: 'docx.paragraph.dialog',
+      fullText: 'docx.commands.paragraph',
+      keywords: 'indent, spacing, tabs, list',
+      icon: 'paragraph',
+      can: shared.can,
+      run: ({ openParagraphDialog }) => openParagraphDialog(),
+    },
+    'format.styles': {
+      text: 'docx.commands.styles',
+      keywords: 'styles pane, heading',
+      icon: 'font',
+      can: [hasPanel('styles')],
+      run: ({ showDock }) => showDock('styles'),
+    },
+  }),
+  ...wordCommands(
+    {
+      'format.alignLeft': { ...aligned('left', 'alignLeft', 'align-left'), keys: ['Ctrl+L'] },
+      'format.alignCenter': { ...aligned('center', 'alignCenter', 'align-center'), keys: ['Ctrl+E'] },
+      'format.alignRight': { ...aligned('right', 'alignRight', 'align-right'), keys: ['Ctrl+R'] },
+      'format.justify': { ...aligned('justify', 'justify', 'align-justify'), keys: ['Ctrl+J'] },
+      'format.bullets': { ...list('bullet', 'bullet-list'), keys: ['Ctrl+Shift+L'] },
+      'format.numbering': list('numbering', 'numbered-list'),
+      'format.multilevel': list('multilevel', 'multilevel-list'),
+      'format.heading1': heading(1),
+      'format.heading2': heading(2),
+      'format.heading3': heading(3),
+    },
+    shared,
+  ),
+}
