@@ -4,9 +4,11 @@ import { delimiter, join } from 'node:path'
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
 
 /** The browser that tests and screenshots use: the setting CHROMIUM_PATH, else the first one on PATH, else null. */
-export function findChromium() {
-  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH
-  for (const name of NAMES) {
+export const findChromium = () => process.env.CHROMIUM_PATH || findProgram(NAMES)
+
+/** The first of these programs that is on PATH, else null. */
+export function findProgram(names) {
+  for (const name of names) {
     for (const folder of (process.env.PATH ?? '').split(delimiter)) {
       const file = join(folder, name)
       try {
