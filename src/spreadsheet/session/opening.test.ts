@@ -68,3 +68,7 @@ test('a data table opens as a workbook', async () => {
   ])
   await expect(open(2)).rejects.toThrow('JMP table exceeds the 2-cell import budget')
 })
+
+test('what is no workbook is refused by name', async () => {
+  await expect(openWorkbookSource({ a: 1 } as never)).rejects.toMatchObject({ code: 'InvalidDocument' })
+})

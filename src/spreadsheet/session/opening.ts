@@ -143,7 +143,12 @@ export async function openWorkbookSource(
   if (source instanceof Blob || source instanceof ArrayBuffer || source instanceof Uint8Array) {
     return openWorkbookSession(source, { import: GRID_BUDGETS, ...options })
   }
-  return openWorkbookSessionFromState('toJSON' in source ? source.toJSON() : source, options)
+  const state = 'toJSON' in source ? source.toJSON() : source
+  // Hosts may hand over anything.
+  if (!Array.isArray(state.worksheets)) {
+    throw Object.assign(new TypeError('The source is no workbook.'), { code: 'InvalidDocument' })
+  }
+  return openWorkbookSessionFromState(state, options)
 }
 
 /** Language tag of the region for which the reader's device is set. */
