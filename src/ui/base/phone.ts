@@ -27,7 +27,9 @@ export const phoneLayouts = '.android-app, .harmony-app.is-mobile-layout'
 
 /** Whether a control is used on a phone: inside a phone layout, in a phone's browser, or on a small touch screen. */
 export function usePhone(element: () => Element | null | undefined): Readonly<Ref<boolean>> {
-  const small = useMediaQuery('(max-width: 760px) and (pointer: coarse)')
+  const small = useMediaQuery(
+    '(pointer: coarse) and ((max-width: 760px) or (max-device-width: 500px) or (max-device-height: 500px))',
+  )
   const inLayout = useStandsIn(element, phoneLayouts)
   return computed(() => small.value || inLayout.value || /Android|iPhone|iPad/i.test(navigator.userAgent))
 }
