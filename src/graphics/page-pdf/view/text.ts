@@ -6,6 +6,7 @@ import type { ElementFacts } from './element-facts'
 import { inMathItalics } from './math-italics'
 import type { PageSpace } from './page-space'
 import { boxOfText, rangeOf } from './ranges'
+import { forgetWordWidths, wordsInLines } from './words-in-lines'
 
 /** A piece of text where it stands on the screen. */
 interface Piece {
@@ -115,6 +116,7 @@ const metrics = new Map<string, FontMetrics>()
 export function forgetFonts(): void {
   metrics.clear()
   usedFamilies.clear()
+  forgetWordWidths()
 }
 
 function metricsOf(font: string): FontMetrics {
@@ -189,7 +191,11 @@ const hyphenated = (text: string) => (text.endsWith('\u00ad') ? `${text.slice(0,
 function piecesOf(node: Text, start: number, end: number, hyphen?: string): Piece[] {
   const text = node.data.slice(start, end)
   const boxes = rangeOf(node, start, end).getClientRects()
-  if (boxes.length === 0) return []
+  const [first] = boxes
+  if (!first) return []
+  if (boxes.length === 1 && !(node.parentElement instanceof SVGElement)) {
+    return [{ text, left: first.left, top: first.top, width: first.width, height: first.height }]
+  }
   // A stop that hangs behind the line takes no room and is seen all the same.
   if (boxes.length === 1 || [...boxes].filter(({ width }) => width > 0).length === 1) {
     const { left, top, width, height } = boxOfText(node, start, end)
@@ -265,6 +271,8 @@ export function captureText(
   const small = { ...face, size: face.size * 0.7 }
   const signs = HAS_EAST_ASIAN_SIGN.test(node.data) ? BETWEEN_SIGNS : undefined
   const cut = isVertical ? STANDING : isSmallCaps ? CAPITALS : signs
+  const plain = svg || cut || mixesDirections ? undefined : wordsInLines(node, facts)
+  if (plain) return plain.map((word) => placed(word, facts, face, space, svg))
   const texts: TurnedText[] = []
   for (const word of node.data.matchAll(WORDS)) {
     const parts = cut ? [...word[0].matchAll(cut)] : [word]

@@ -9,8 +9,10 @@ import {
   lineTo,
   moveTo,
   type PDFFont,
-  type PDFName,
+  PDFContentStream,
+  PDFName,
   type PDFOperator,
+  PDFRawStream,
   type PDFPage,
   popGraphicsState,
   pushGraphicsState,
@@ -30,6 +32,7 @@ import {
 import type { LineItem, PageItem, PathItem, PlanPage, TextItem } from '../plan'
 import { gradientOperators, outlineOf } from './gradients'
 import { colorOf, type PdfExport } from './pdf-export'
+import { deflated } from './pictures'
 import { losesLetters, textOperators } from './text'
 
 const LINE_CAPS = { round: LineCapStyle.Round, square: LineCapStyle.Projecting }
@@ -39,6 +42,7 @@ const LINE_JOINS = { round: LineJoinStyle.Round, bevel: LineJoinStyle.Bevel }
 export class PageWriter {
   readonly #states = new Map<string, PDFName>()
   readonly #fonts = new Map<PDFFont, PDFName>()
+  #drawn: PDFOperator[] = []
 
   constructor(
     private readonly shared: PdfExport,
@@ -85,29 +89,45 @@ export class PageWriter {
       fill: background ?? '#ffffff',
       opacity: 1,
     }
-    this.page.pushOperators(pushGraphicsState(), concatTransformationMatrix(1, 0, 0, -1, 0, height))
+    this.#drawn.push(pushGraphicsState(), concatTransformationMatrix(1, 0, 0, -1, 0, height))
     await this.#items([paper, ...items])
-    this.page.pushOperators(popGraphicsState())
+    this.#drawn.push(popGraphicsState())
+    this.#pack()
+  }
+
+  /** What is drawn takes a tenth of the room once it is packed, which happens beside the page's own thread. */
+  #pack() {
+    const { document, packing } = this.shared
+    const { context } = document
+    const bytes = PDFContentStream.of(context.obj({}), this.#drawn, false).getUnencodedContents()
+    this.#drawn = []
+    const contents = context.nextRef()
+    this.page.node.set(PDFName.of('Contents'), contents)
+    packing.push(
+      deflated(bytes).then((packed) =>
+        context.assign(contents, PDFRawStream.of(context.obj({ Filter: 'FlateDecode' }), packed)),
+      ),
+    )
   }
 
   async #items(items: readonly PageItem[]): Promise<void> {
     for (const item of items) {
       this.shared.signal?.throwIfAborted()
       if (item.kind === 'group') {
-        this.page.pushOperators(pushGraphicsState())
-        if (item.transform) this.page.pushOperators(concatTransformationMatrix(...item.transform))
+        this.#drawn.push(pushGraphicsState())
+        if (item.transform) this.#drawn.push(concatTransformationMatrix(...item.transform))
         if (item.clip) {
           const { x, top, width, height } = item.clip
-          this.page.pushOperators(rectangle(x, top, width, height), clip(), endPath())
+          this.#drawn.push(rectangle(x, top, width, height), clip(), endPath())
         }
         if (item.outline !== undefined) {
-          this.page.pushOperators(...outlineOf(item.outline), item.isEvenOdd ? clipEvenOdd() : clip(), endPath())
+          this.#drawn.push(...outlineOf(item.outline), item.isEvenOdd ? clipEvenOdd() : clip(), endPath())
         }
-        if (item.blend) this.page.pushOperators(setGraphicsState(this.#blend(item.blend)))
+        if (item.blend) this.#drawn.push(setGraphicsState(this.#blend(item.blend)))
         await this.#items(item.items)
-        this.page.pushOperators(popGraphicsState())
+        this.#drawn.push(popGraphicsState())
       } else if (item.kind === 'text') await this.#text(item)
-      else this.page.pushOperators(pushGraphicsState(), ...(await this.#operators(item)), popGraphicsState())
+      else this.#drawn.push(pushGraphicsState(), ...(await this.#operators(item)), popGraphicsState())
     }
   }
 
@@ -117,7 +137,7 @@ export class PageWriter {
     const picture = font && losesLetters(font, item.text) ? await shared.drawText?.(item) : undefined
     if (picture) return this.#items([picture])
     const operators = await textOperators(item, shared, (one) => this.fontKey(one))
-    this.page.pushOperators(pushGraphicsState(), ...this.#opacity(item.opacity), ...operators, popGraphicsState())
+    this.#drawn.push(pushGraphicsState(), ...this.#opacity(item.opacity), ...operators, popGraphicsState())
   }
 
   async #operators(item: Exclude<PageItem, { kind: 'group' | 'text' }>): Promise<PDFOperator[]> {

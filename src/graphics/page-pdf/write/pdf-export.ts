@@ -13,6 +13,8 @@ export interface PageDiagnostic {
 export interface PdfExport {
   readonly document: PDFDocument
   readonly diagnostics: PageDiagnostic[]
+  /** Pages whose drawing is still being packed. The file is complete after them. */
+  readonly packing: Promise<void>[]
   readonly signal?: AbortSignal
   /** Whether the export rather fails than replaces or leaves out letters. */
   readonly isStrict: boolean

@@ -1,4 +1,5 @@
 import { PDFBool, type PDFDocument, PDFName, PDFRawStream, type PDFRef } from '@cantoo/pdf-lib'
+import { zlibSync } from 'fflate'
 import type { ImageItem, PackedPixels } from '../plan'
 
 /** More pixels are brought into the form of the file in several turns, between which the page lives on. */
@@ -35,7 +36,9 @@ async function channelsOf({ data, width, height }: ImageData): Promise<Channels>
   return { colors, alpha, isOpaque }
 }
 
-async function deflated(bytes: Uint8Array): Promise<Uint8Array> {
+export async function deflated(bytes: Uint8Array): Promise<Uint8Array> {
+  // Older browsers pack in the page's own thread.
+  if (typeof CompressionStream !== 'function') return zlibSync(bytes)
   const { body } = new Response(bytes as Uint8Array<ArrayBuffer>)
   const stream = body!.pipeThrough(new CompressionStream('deflate'))
   return new Uint8Array(await new Response(stream).arrayBuffer())

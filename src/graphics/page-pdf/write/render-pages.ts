@@ -84,6 +84,7 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
   const shared: PdfExport = {
     document,
     diagnostics,
+    packing: [],
     ...(signal && { signal }),
     ...(options.drawText && !isStrict && { drawText: options.drawText }),
     isStrict,
@@ -103,6 +104,7 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
     await new PageWriter(shared, document.addPage([page.width, page.height])).write(page)
     onPage?.(index + 1, plan.pages.length)
   }
+  await Promise.all(shared.packing)
   addPdfLinks(document, plan)
   addPdfOutline(document, bookmarks)
   if (isArchive) await applyPdfA2b(document)
