@@ -27,11 +27,13 @@ export const editorTexts = /* @__PURE__ */ defineTexts({
   'pptx.animation.zoom': ['Zoom', '缩放'],
   'pptx.border.label': ['Borders', '边框'],
   'pptx.cannot.firstAlready': ['No slide comes before it.', '前面没有其他幻灯片。'],
+  'pptx.cannot.firstSection': ['It is the first section already.', '它已是第一节。'],
   'pptx.cannot.group': [
     'Tables and placeholders can’t be grouped, nor what is one group already.',
     '表格和占位符无法组合，已是同一组合的对象也无法再组合。',
   ],
   'pptx.cannot.lastAlready': ['No slide comes after it.', '后面没有其他幻灯片。'],
+  'pptx.cannot.lastSection': ['It is the last section already.', '它已是最后一节。'],
   'pptx.cannot.lastSlide': ['A presentation keeps its last slide.', '演示文稿必须保留最后一张幻灯片。'],
   'pptx.cannot.loading': ['The presentation is still loading.', '演示文稿仍在加载。'],
   'pptx.cannot.locked': ['What is selected is locked.', '所选内容已锁定。'],
