@@ -1,4 +1,5 @@
 import { type ComputedRef, inject, provide, type InjectionKey } from 'vue'
+import type { FileDeliveryIntent } from '@/core/host'
 import type { EditorI18nHolder } from '@/ui/base'
 import type { DocumentAuthor } from '@/ui/document'
 import type { CellEditing } from './grid/typing/cell-editing'
@@ -48,7 +49,20 @@ export interface WorkbookEditor {
   readonly author: ComputedRef<DocumentAuthor>
   /** What others have selected on the sheet. */
   readonly presence: ComputedRef<readonly PresenceRange[]>
+  /** In the workbook's own format. */
+  save(intent: FileDeliveryIntent): void
+  /** The active sheet unless told otherwise. */
+  print(scope?: 'sheet' | 'workbook'): void
+  /** False where the host wants no search. */
+  readonly hasFind: ComputedRef<boolean>
+  /** These put the keyboard into the search box, and into the box with the cell's name. */
+  openFind(): void
+  openNameBox(): void
+  /** The panel of earlier versions, if the host keeps them. */
+  readonly versions: ComputedRef<{ isOpen(): boolean; toggle(): void } | undefined>
   readonly i18n: EditorI18nHolder
+  /** Of commands, where one gives the keyboard back. */
+  readonly beforeCommand?: () => void
 }
 
 const editorKey: InjectionKey<WorkbookEditor> = Symbol('WorkbookEditor')

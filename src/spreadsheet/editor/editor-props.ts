@@ -2,7 +2,7 @@ import type { DocumentEvents, DocumentProps, PanelEvents, PanelProps } from '@/u
 import type { ClipboardAdapter, CommentHost } from '@/ui/canvas'
 import type { WorkbookSelection, WorkbookSource, WorkbookState } from '../session'
 import type { OpenableWorkbook } from './workbook-binding'
-import type { ContextMenuSource } from './commands/editor-menus'
+import type { ContextMenuSource } from './commands/menus'
 import type { TextMark } from './compare/text-marks'
 import type { GridParticipant } from './grid/presence'
 

@@ -1,8 +1,11 @@
 import type { EditorI18nHolder, IconName, TextIn, TextKey } from '@/ui/base'
+import type { MenuItem } from '@/ui/menu'
 
 /** What commands need of an editor, whatever else it has. */
 export interface CommandEditor {
   readonly i18n: EditorI18nHolder
+  /** Called before each command that runs, to give the keyboard back to the document say. */
+  readonly beforeCommand?: () => void
 }
 
 /** True, or the key of the text that says why not. */
@@ -19,6 +22,8 @@ export type CommandFacts<Editor> = {
   /** Other words by which people look for it, parted by commas. */
   readonly keywords?: string
   readonly icon?: IconName
+  /** What its menu entry shows besides. */
+  readonly entry?: Pick<MenuItem, 'description' | 'sectionLabel' | 'swatch'>
   /** "Ctrl+Shift+G", where Ctrl stands for Cmd too. The first is shown to people. */
   readonly keys?: readonly string[]
   /** What must hold for it to run. The first condition that doesn't says why. */
@@ -79,5 +84,8 @@ export function whyNot<Editor extends CommandEditor>(
 }
 
 /** The only way to run a command: one that can't run now does nothing. */
-export const runCommand = <Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): unknown =>
-  whyNot(editor, command) === undefined ? command.run?.(editor) : undefined
+export function runCommand<Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): unknown {
+  if (whyNot(editor, command) !== undefined) return undefined
+  editor.beforeCommand?.()
+  return command.run?.(editor)
+}

@@ -61,6 +61,8 @@ const keys = [
   'Ctrl+Alt+L',
   'Alt+F5',
   'Ctrl+1',
+  'Ctrl+;',
+  'Alt+Shift+→',
 ]
 const byKey = commandKeys(
   commandTables()(
@@ -84,6 +86,9 @@ test.each([
   ['Ctrl+Alt+L', '¬', 'KeyL', 'ctrl alt'],
   [undefined, 'l', 'KeyL', 'ctrl alt graph'],
   ['Alt+F5', 'F5', 'F5', 'alt'],
+  ['Ctrl+;', 'ж', 'Semicolon', 'ctrl'],
+  [undefined, 'm', 'Semicolon', 'ctrl'],
+  ['Alt+Shift+→', 'ArrowRight', 'ArrowRight', 'alt shift'],
 ])('%s is pressed by %s at %s with %s', (id, key, code, held) => {
   const isHeld = (one: string) => held.split(' ').includes(one)
   const event = {

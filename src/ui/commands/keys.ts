@@ -13,13 +13,16 @@ const PLACES: Readonly<Record<string, string>> = {
 }
 const placeOf = (code: string) => /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? PLACES[code]
 
+/** Keys that people read by other names. */
+const SIGNS: Readonly<Record<string, string>> = { ' ': 'space', ArrowLeft: '←', ArrowRight: '→' }
+
 /** The names that a pressed key may have, the likeliest first. */
 function namesOf({ key, code, shiftKey, altKey }: KeyboardEvent): readonly (string | undefined)[] {
-  const character = key === ' ' ? 'space' : key.toLowerCase()
+  const character = SIGNS[key] ?? key.toLowerCase()
   if (/^[a-z]$/.test(character) && !altKey) return [character]
   if (shiftKey || altKey) return [placeOf(code), character]
   // Keyboards for other scripts have their letters, and French ones signs in the place of digits.
-  return [character, PLACES[code] ? undefined : placeOf(code)]
+  return [character, PLACES[code] && /^[!-~]$/.test(character) ? undefined : placeOf(code)]
 }
 
 const named = (modifiers: readonly string[], name: string) =>

@@ -23,6 +23,7 @@ export const runMenuItem = (item: MenuItem): unknown => (item.disabled ? undefin
 function menuItem<Editor extends CommandEditor>(editor: Editor, command: Command<Editor>): CommandItem {
   const reason = whyNot(editor, command)
   return {
+    ...command.entry,
     id: command.id,
     label: commandText(editor, command),
     disabled: reason !== undefined,
@@ -95,7 +96,11 @@ export function commandsFor<Editor extends CommandEditor, Id extends CommandName
     /** `<UiIconButton v-bind="iconButton('arrange.group')" />` */
     iconButton(one: One) {
       const command = rowOf(one)
-      return { ...faceOf(editor, command), onClick: () => void runCommand(editor, command) }
+      return {
+        ...faceOf(editor, command),
+        ...(command.isOn && { active: command.isOn(editor) }),
+        onClick: () => void runCommand(editor, command),
+      }
     },
     /** `<UiDropdown presentation="ribbon" v-bind="dropdown('arrange.menu')" />`, for a command with children. */
     dropdown(one: One) {

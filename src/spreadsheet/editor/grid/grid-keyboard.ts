@@ -1,45 +1,41 @@
-import type { FileDeliveryIntent } from '@/core/host'
-import type { DataCommands } from '../commands/data-commands'
-import type { FormatCommands } from '../commands/format-commands'
-import { numberPresetCode } from '../commands/format-commands'
-import type { SheetCommands } from '../commands/sheet-commands'
-import { shiftSelectedCells } from '../commands/shift-cells'
-import type { DataPanels } from '../panels/data-panels'
-import type { WorkbookBinding } from '../workbook-binding'
-import type { GridClipboard } from '../clipboard/grid-clipboard'
-import { arrowStep, type CellEditing } from './typing/cell-editing'
-import { findDataEdge, type GridSelection, type HeaderSelection } from './grid-selection'
-import type { GridView } from './grid-view'
-import type { SelectedObjects } from './objects/selected-object'
+import { type Command, commandKeys, runCommand, whyNot } from '@/ui/commands'
+import { cellCommands } from '../commands/cells'
+import { dataCommands } from '../commands/data'
+import { contentCommands } from '../commands/edit'
+import { WORKBOOK_COMMANDS } from '../commands'
+import { insertCommands } from '../commands/insert'
+import { lookCommands } from '../commands/look'
+import type { WorkbookEditor } from '../editor-context'
+import { arrowStep } from './typing/cell-editing'
+import { findDataEdge } from './grid-selection'
 import { stepFrom } from '../../session/render'
 import { countOf } from './headers/dimension-ranges'
 
 export interface GridKeyboardPorts {
-  readonly workbook: WorkbookBinding
-  readonly view: GridView
-  readonly selection: GridSelection
-  readonly headers: HeaderSelection
-  readonly editing: CellEditing
-  readonly clipboard: GridClipboard
-  readonly sheets: SheetCommands
-  readonly formats: FormatCommands
-  readonly data: DataCommands
-  readonly panels: DataPanels
-  readonly objects: SelectedObjects
-  /** The editor's own save, so that it knows what was saved. */
-  readonly save: (intent: FileDeliveryIntent) => void
-  readonly openFind: () => void
+  readonly editor: WorkbookEditor
   readonly openContextMenu: () => void
-  readonly focusNameBox: () => void
   /** Opens the list of the active cell, or the filter of its column; false when it has neither. */
   readonly openChoices: () => boolean
+}
+
+const commandOf = commandKeys(WORKBOOK_COMMANDS)
+const CHANGE_CELLS = {
+  ...cellCommands,
+  ...contentCommands,
+  ...dataCommands,
+  ...insertCommands,
+  ...lookCommands,
 }
 
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'altKey'> & { readonly isCommand: boolean }
 
 /** Keys of the grid, while no cell is being edited. Each row says whether it took the key. */
-export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEvent) => void {
-  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, data, panels, objects } = ports
+export function createGridKeyboard({
+  editor,
+  openContextMenu,
+  openChoices,
+}: GridKeyboardPorts): (event: KeyboardEvent) => void {
+  const { workbook, view, selection, headers, editing, clipboard, sheets, formats, panels, objects } = editor
   const { sheet, isEditable } = workbook
 
   function goTo(target: { row: number; column: number }, extend: boolean) {
@@ -58,7 +54,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
   function move(key: Key): boolean {
     const step = arrowStep(key.key)
     if (!step) return false
-    if (key.altKey && key.key === 'ArrowDown' && ports.openChoices()) return true
+    if (key.altKey && key.key === 'ArrowDown' && openChoices()) return true
     const [down, right] = step
     const from = origin(key.shiftKey)
     const { rows, columns } = view.geometry.value
@@ -107,100 +103,21 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
     return false
   }
 
-  function command(key: Key): boolean {
-    const { code, shiftKey, isCommand, altKey } = key
-    const letter = key.key.toLowerCase()
-    if (!isCommand || altKey) return false
-    switch (letter) {
-      case 'z':
-        if (shiftKey) workbook.redo()
-        else workbook.undo()
-        return true
-      case 'y':
-        workbook.redo()
-        return true
-      case 's':
-        ports.save(shiftKey ? 'save-as' : 'save')
-        return true
-      case 'f':
-      case 'h':
-        ports.openFind()
-        return true
-      case 'g':
-        ports.focusNameBox()
-        return true
+  function runByKey(command: Command<WorkbookEditor>): boolean {
+    if (command.id in CHANGE_CELLS) {
+      // The browser has uses of its own for these keys.
+      if (!isEditable.value) return false
+      // They would change the cells behind the object.
+      if (objects.clicked.value) return true
+      workbook.message.value = whyNot(editor, command) ?? ''
     }
-    if (code === 'Backquote' && !shiftKey) {
-      view.showFormulas.value = !view.showFormulas.value
-      return true
-    }
-    return false
+    void runCommand(editor, command)
+    return true
   }
 
-  /** Keys with Ctrl and Shift that give the usual number formats. */
-  const formatKeys: Readonly<Record<string, string>> = {
-    Backquote: 'General',
-    Digit1: '#,##0.00',
-    Digit2: 'h:mm AM/PM',
-    Digit3: 'd-mmm-yy',
-    Digit4: '"$"#,##0.00_);[Red]\\("$"#,##0.00\\)',
-    Digit5: numberPresetCode('percentage', 'en').replace('.00', ''),
-    Digit6: '0.00E+00',
-  }
-
-  function edit(key: Key): boolean {
-    if (!isEditable.value) return false
-    const { code, shiftKey, altKey, isCommand } = key
-    const letter = key.key.toLowerCase()
-    if (objects.clicked.value) {
-      if (key.key === 'Delete' || key.key === 'Backspace') return objects.deleteClicked()
-      // Other keys that change cells leave those behind the object alone.
-      return isCommand && !/^(?:[acvx ]|Arrow.*|Home|End|Page.*)$/i.test(key.key)
-    }
-    if (altKey && shiftKey && !isCommand && /^Arrow(?:Left|Right)$/.test(key.key)) {
-      sheets.group(key.key === 'ArrowRight' ? 'group' : 'ungroup')
-      return true
-    }
-    if (altKey && !isCommand && (code === 'Equal' || letter === '=')) {
-      data.aggregate('SUM')
-      return true
-    }
-    if (key.key === 'Delete' || (key.key === 'Backspace' && !isCommand)) {
-      formats.clear('contents')
-      return true
-    }
-    if (isCommand && altKey && code === 'KeyV') {
-      panels.open('pasteSpecial')
-      return true
-    }
-    if (!isCommand || altKey) return false
-    if (shiftKey) {
-      if (formatKeys[code]) formats.setNumberFormat(formatKeys[code])
-      else if (code === 'Digit7') formats.setBorders('outside')
-      else if (code === 'Minus') formats.setBorders('none')
-      else if (code === 'Digit9') sheets.setHidden('row', false)
-      else if (code === 'Digit0') sheets.setHidden('column', false)
-      else if (code === 'Semicolon') data.stamp('time')
-      else if (letter === 'l') data.toggleFilter()
-      else if (code === 'Equal') shiftSelectedCells(ports, 'insert')
-      else return false
-      return true
-    }
-    if (code === 'Digit1') {
-      panels.open('numberFormat')
-      return true
-    }
-    const toggles = { b: 'bold', i: 'italic', u: 'underline', 5: 'strike' } as const
-    if (letter in toggles) formats.toggle(toggles[letter as keyof typeof toggles])
-    else if (letter === 'k') panels.open('hyperlink')
-    else if (letter === 'd') data.fill('down')
-    else if (letter === 'r') data.fill('right')
-    else if (code === 'Semicolon') data.stamp('date')
-    else if (code === 'Digit9') sheets.setHidden('row', true)
-    else if (code === 'Digit0') sheets.setHidden('column', true)
-    else if (letter === '+') shiftSelectedCells(ports, 'insert')
-    else if (letter === '-') shiftSelectedCells(ports, 'delete')
-    else return false
+  function remove({ key, isCommand }: Key): boolean {
+    if (!isEditable.value || (key !== 'Delete' && (key !== 'Backspace' || isCommand))) return false
+    if (!objects.deleteClicked()) formats.clear('contents')
     return true
   }
 
@@ -234,23 +151,7 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       return true
     }
     if (key.key === 'ContextMenu' || (key.key === 'F10' && shiftKey)) {
-      ports.openContextMenu()
-      return true
-    }
-    if (key.key === 'F5') {
-      ports.focusNameBox()
-      return true
-    }
-    if (key.key === 'F9' && !shiftKey && !isCommand) {
-      workbook.recalculate()
-      return true
-    }
-    if (key.key === 'F2' && shiftKey && !isCommand) {
-      panels.open('comments')
-      return true
-    }
-    if (key.key === 'F3' && shiftKey && !isCommand) {
-      panels.open('insertFunction')
+      openContextMenu()
       return true
     }
     if (key.key === 'F2' && !shiftKey) {
@@ -264,13 +165,15 @@ export function createGridKeyboard(ports: GridKeyboardPorts): (event: KeyboardEv
       selection.advance(key.key, shiftKey)
       return true
     }
-    return command(key) || edit(key) || select(key) || move(key) || page(key) || jump(key)
+    return remove(key) || select(key) || move(key) || page(key) || jump(key)
   }
 
   return (event) => {
     if (event.isComposing || event.keyCode === 229 || event.defaultPrevented || editing.cell.value) return
     const { key, code, shiftKey, altKey, ctrlKey, metaKey } = event
-    if (!act({ key, code, shiftKey, altKey, isCommand: ctrlKey || metaKey })) return
+    const command = commandOf(event)
+    const isDone = command ? runByKey(command) : act({ key, code, shiftKey, altKey, isCommand: ctrlKey || metaKey })
+    if (!isDone) return
     event.preventDefault()
     event.stopPropagation()
   }

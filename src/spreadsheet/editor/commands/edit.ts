@@ -1,0 +1,152 @@
+import type { IconName } from '@/ui/base'
+import type { WorkbookEditor } from '../editor-context'
+import { hasCells, isLoaded, isWritable, opens, spans, workbookCommands, type WorkbookFacts } from './conditions'
+import type { FillDirection } from './data-commands'
+
+export const fileCommands = {
+  ...workbookCommands(
+    {
+      'file.download': {
+        text: 'xlsx.commands.download',
+        icon: 'save',
+        keys: ['Ctrl+S'],
+        run: ({ save }) => save('save'),
+      },
+      'file.print': { text: 'xlsx.page.print', icon: 'print', keys: ['Ctrl+P'], run: ({ print }) => print() },
+      'file.printWorkbook': {
+        text: 'xlsx.page.printWorkbook',
+        fullText: 'xlsx.commands.printWorkbook',
+        icon: 'print',
+        run: ({ print }) => print('workbook'),
+      },
+      'file.versionHistory': {
+        text: 'xlsx.commands.versionHistory',
+        icon: 'history',
+        can: [isLoaded, ({ versions }) => versions.value !== undefined || 'xlsx.cannot.noVersions'],
+        run: ({ versions }) => versions.value!.isOpen() || versions.value!.toggle(),
+      },
+    },
+    { can: [isLoaded] },
+  ),
+  ...workbookCommands(
+    { 'file.saveAs': { text: 'common.saveAs', keys: ['Ctrl+Shift+S'], run: ({ save }) => save('save-as') } },
+    { can: [isLoaded], isUnlisted: true },
+  ),
+}
+
+/** Steps and searches, which go beyond the selected cells. */
+export const stepCommands = {
+  ...workbookCommands({
+    'edit.undo': {
+      text: 'xlsx.commands.undo',
+      icon: 'undo',
+      keys: ['Ctrl+Z'],
+      can: [
+        isWritable,
+        ({ workbook, editing }) =>
+          workbook.snapshot.value.history.canUndo || editing.cell.value !== undefined || 'xlsx.cannot.noUndo',
+      ],
+      run: ({ workbook }) => workbook.undo(),
+    },
+    'edit.redo': {
+      text: 'xlsx.commands.redo',
+      icon: 'redo',
+      keys: ['Ctrl+Y', 'Ctrl+Shift+Z'],
+      can: [isWritable, ({ workbook }) => workbook.snapshot.value.history.canRedo || 'xlsx.cannot.noRedo'],
+      run: ({ workbook }) => workbook.redo(),
+    },
+    'edit.find': {
+      text: 'xlsx.commands.find',
+      icon: 'search',
+      keys: ['Ctrl+F', 'Ctrl+H'],
+      can: [({ hasFind }) => hasFind.value || 'xlsx.cannot.search', isLoaded],
+      run: ({ openFind }) => openFind(),
+    },
+  }),
+  ...workbookCommands(
+    { 'edit.goTo': { text: 'xlsx.grid.nameBox', keys: ['Ctrl+G', 'F5'], run: ({ openNameBox }) => openNameBox() } },
+    { isUnlisted: true },
+  ),
+}
+
+/** Of what was copied here; all that is on the clipboard where that came from elsewhere. */
+const pasteOnly =
+  (mode: 'formulas' | 'formats') =>
+  async ({ clipboard }: WorkbookEditor) =>
+    (await clipboard.pasteSpecial({ mode })) || clipboard.run('paste')
+
+/** The keys for these are the browser's own. */
+export const clipboardCommands = workbookCommands(
+  {
+    'edit.cut': { text: 'xlsx.grid.cut', icon: 'cut', run: ({ clipboard }) => clipboard.run('cut') },
+    'edit.copy': {
+      text: 'xlsx.grid.copy',
+      icon: 'copy',
+      can: [isLoaded],
+      run: ({ clipboard }) => clipboard.run('copy'),
+    },
+    'edit.paste': { text: 'xlsx.grid.paste', icon: 'paste', run: ({ clipboard }) => clipboard.run('paste') },
+    'edit.pasteValues': { text: 'xlsx.ribbon.pasteValues', run: ({ clipboard }) => clipboard.pasteAs('values') },
+    'edit.pasteFormulas': { text: 'xlsx.ribbon.pasteFormulas', run: pasteOnly('formulas') },
+    'edit.pasteFormats': { text: 'xlsx.ribbon.pasteFormatting', run: pasteOnly('formats') },
+    'edit.pasteTransposed': {
+      text: 'xlsx.ribbon.pasteTranspose',
+      run: ({ clipboard }) => clipboard.pasteAs('transposed'),
+    },
+  },
+  { can: [hasCells], isUnlisted: true },
+)
+
+const clearing = (what: 'all' | 'comments' | 'hyperlinks'): WorkbookFacts => ({
+  text: `xlsx.clear.${what}`,
+  run: ({ formats }) => formats.clear(what),
+})
+const filling = (direction: FillDirection, icon: IconName, keys: readonly string[] = []): WorkbookFacts => ({
+  text: `xlsx.fill.${direction}`,
+  icon,
+  keys,
+  can: [hasCells, spans(direction === 'down' || direction === 'up' ? 'row' : 'column')],
+  run: ({ data }) => data.fill(direction),
+})
+
+/** Change what the selected cells hold. */
+export const contentCommands = workbookCommands(
+  {
+    'edit.pasteSpecial': {
+      text: 'xlsx.menu.pasteSpecial',
+      keys: ['Ctrl+Alt+V'],
+      can: [hasCells, ({ clipboard }) => clipboard.source.value !== undefined || 'xlsx.ui.pasteSpecialNothing'],
+      run: opens('pasteSpecial'),
+    },
+    'edit.clearAll': clearing('all'),
+    'edit.clearContents': {
+      text: 'xlsx.clear.contents',
+      fullText: 'xlsx.grid.clearContents',
+      icon: 'clear-contents',
+      run: ({ formats }) => formats.clear('contents'),
+    },
+    'edit.clearFormats': {
+      text: 'xlsx.clear.formats',
+      fullText: 'xlsx.grid.clearFormats',
+      icon: 'clear-formatting',
+      run: ({ formats }) => formats.clear('formats'),
+    },
+    'edit.clearComments': clearing('comments'),
+    'edit.clearHyperlinks': clearing('hyperlinks'),
+    'edit.fillDown': filling('down', 'arrow-down', ['Ctrl+D']),
+    'edit.fillRight': filling('right', 'arrow-right', ['Ctrl+R']),
+    'edit.fillUp': filling('up', 'arrow-up'),
+    'edit.fillLeft': filling('left', 'arrow-left'),
+    'edit.fillSeries': {
+      text: 'xlsx.fill.series',
+      icon: 'fill-series',
+      can: [hasCells, (editor) => spans('row')(editor) === true || spans('column')(editor)],
+      run({ data, selection }) {
+        const { start, end } = selection.range.value
+        data.fill(end.row - start.row >= end.column - start.column ? 'down' : 'right', 'series')
+      },
+    },
+    'edit.chooseEntry': { text: 'xlsx.grid.chooseEntry', icon: 'bullet-list', run: ({ choices }) => choices.open() },
+  },
+  { can: [hasCells], isUnlisted: true },
+)
