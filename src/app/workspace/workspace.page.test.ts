@@ -375,8 +375,8 @@ test('new documents get names of their own', async () => {
   await createNewDocument(workspace, 'text')
   await createNewDocument(workspace, 'text')
   expect(workspace.state.tabs.map(({ fileName, mobileMode }) => [fileName, mobileMode])).toEqual([
-    ['Notes.txt', 'editing'],
-    ['Notes 2.txt', 'editing'],
+    ['文本.txt', 'editing'],
+    ['文本 2.txt', 'editing'],
   ])
 })
 
