@@ -6,8 +6,8 @@ import { type DeckSelection, groupOf } from '../deck-selection'
 import { deckCommands, type DeckFacts, isUnlocked, isWritable, selects } from './conditions'
 import { viewCommands } from './view'
 
-export type AlignMode = EditorActions['alignElements']['mode']
-export type OrderMode = EditorActions['arrangeElements']['mode']
+type AlignMode = EditorActions['alignElements']['mode']
+type OrderMode = EditorActions['arrangeElements']['mode']
 
 /** What is done with the selected elements as a whole. */
 export interface ArrangeCommands {
