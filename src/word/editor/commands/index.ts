@@ -3,9 +3,11 @@ import { commandsFor, type EditorCommandRegistry, useListedCommands } from '@/ui
 import { type DocxEditorController, useDocxEditor } from '../editor-context'
 import { editCommands, fileCommands } from './edit'
 import { insertCommands } from './insert'
+import { listCommands } from './lists'
 import { citationCommands, contentsCommands, indexCommands, noteCommands, referenceCommands } from './references'
 import { reviewCommands } from './review'
-import { letterCommands, paragraphCommands } from './text'
+import { tableCommands } from './table'
+import { letterCommands, pageCommands, paragraphCommands } from './text'
 import { viewCommands } from './view'
 
 /** All that people can do in a Word document. */
@@ -22,6 +24,9 @@ export const WORD_COMMANDS = {
   ...noteCommands,
   ...reviewCommands,
   ...viewCommands,
+  ...listCommands,
+  ...tableCommands,
+  ...pageCommands,
 }
 
 export const commandsOf = (editor: DocxEditorController) => commandsFor(editor, WORD_COMMANDS)

@@ -28,7 +28,7 @@ export const referenceCommands = wordCommands({
     fullText: 'docx.commands.citation',
     keywords: 'citation, csl, bibliography, reference',
     icon: 'quote',
-    can: [hasReferences, takesText, ({ canCite }) => canCite.value || 'docx.cannot.noSelection'],
+    can: [hasReferences, takesText, isInBody, ({ canCite }) => canCite.value || 'docx.cannot.noSelection'],
     run: ({ openCitationBuilder }) => openCitationBuilder(),
   },
   'references.crossReference': {

@@ -82,6 +82,12 @@ const aligned = (to: string, text: TextIn<'paragraph'>, icon: IconName): WordFac
   icon,
   run: inText((editor) => editor.selectParagraphAlignment(to)),
 })
+/** By points. */
+const indented = (step: number): WordFacts => ({
+  text: step > 0 ? 'paragraph.increaseIndent' : 'paragraph.decreaseIndent',
+  icon: step > 0 ? 'indent-increase' : 'indent-decrease',
+  run: inText((editor) => editor.adjustIndent(step)),
+})
 const list = (kind: ListKind, icon: IconName): WordFacts => ({
   text: `docx.list.kind.${kind}`,
   icon,
@@ -97,6 +103,41 @@ const heading = (level: 1 | 2 | 3): WordFacts => ({
     if (style) editor.selectParagraphStyle(style.id)
   }),
 })
+
+async function askWatermark(editor: DocxEditorController) {
+  const { tr, activeSection } = editor
+  const text = await editor.dialogs.prompt(tr('docx.layout.watermarkText'), {
+    title: tr('docx.layout.watermark'),
+    value: activeSection.value.watermark ?? '',
+    confirmLabel: tr('docx.dialog.apply'),
+  })
+  if (text !== null && text !== undefined) editor.formatSection({ watermark: text.trim() })
+  editor.focusDocument()
+}
+const hasBorder = ({ activeSection }: DocxEditorController) => activeSection.value.pageBorder?.preset === 'box'
+
+/** How the pages of a section look. */
+export const pageCommands = wordCommands(
+  {
+    'format.watermark': {
+      text: 'docx.layout.watermark',
+      icon: 'watermark',
+      isOn: ({ activeSection }) => !!activeSection.value.watermark,
+      run: askWatermark,
+    },
+    'format.pageBorder': {
+      text: 'docx.layout.pageBorder',
+      icon: 'page-border',
+      isOn: hasBorder,
+      run: inText((editor) =>
+        editor.formatSection({
+          pageBorder: { preset: hasBorder(editor) ? 'none' : 'box', color: '808080', sizePt: 1 },
+        }),
+      ),
+    },
+  },
+  { can: [isLoaded, takesText], isUnlisted: true },
+)
 
 /** How paragraphs look. */
 export const paragraphCommands = {
@@ -123,6 +164,8 @@ export const paragraphCommands = {
       'format.alignCenter': { ...aligned('center', 'alignCenter', 'align-center'), keys: ['Ctrl+E'] },
       'format.alignRight': { ...aligned('right', 'alignRight', 'align-right'), keys: ['Ctrl+R'] },
       'format.justify': { ...aligned('justify', 'justify', 'align-justify'), keys: ['Ctrl+J'] },
+      'format.decreaseIndent': indented(-18),
+      'format.increaseIndent': indented(18),
       'format.bullets': { ...list('bullet', 'bullet-list'), keys: ['Ctrl+Shift+L'] },
       'format.numbering': list('numbering', 'numbered-list'),
       'format.multilevel': list('multilevel', 'multilevel-list'),
