@@ -17,7 +17,7 @@ export interface ListedDocument {
  * registry; in one of the editor's own when there is none, or when another document has its commands of the same names
  * there, so that nobody's commands reach the wrong document.
  */
-export function useRegistrations(
+function useRegistrations(
   { props, i18n, format }: ListedDocument,
   registrations: () => readonly CommandRegistration[],
 ): ComputedRef<EditorCommandRegistry> {
