@@ -117,3 +117,22 @@ export const sourceCommands = workbookCommands(
   },
   { can: [hasCells], isUnlisted: true },
 )
+
+/** Menus of the ribbon. */
+export const dataMenus = workbookCommands(
+  {
+    'data.sortAndFilter': {
+      text: 'xlsx.ribbon.sortAndFilter',
+      icon: 'filter',
+      children: () => [
+        [
+          dataCommands['data.sortAscending'],
+          dataCommands['data.sortDescending'],
+          { ...dataCommands['data.sort'], text: 'xlsx.ribbon.customSortEllipsis' },
+        ],
+        [dataCommands['data.filter'], dataCommands['data.filterBy'], dataCommands['data.clearFilter']],
+      ],
+    },
+  },
+  { can: [hasCells], isUnlisted: true },
+)

@@ -150,3 +150,44 @@ export const contentCommands = workbookCommands(
   },
   { can: [hasCells], isUnlisted: true },
 )
+
+/** Menus of the ribbon. */
+export const editMenus = workbookCommands(
+  {
+    'file.printMenu': {
+      text: 'xlsx.page.print',
+      icon: 'print',
+      can: [isLoaded],
+      children: () => [
+        [{ ...fileCommands['file.print'], text: 'xlsx.page.printSheet' }, fileCommands['file.printWorkbook']],
+      ],
+    },
+    'edit.fill': {
+      text: 'xlsx.ribbon.fill',
+      icon: 'fill-series',
+      children: () => [
+        [
+          contentCommands['edit.fillDown'],
+          contentCommands['edit.fillRight'],
+          contentCommands['edit.fillUp'],
+          contentCommands['edit.fillLeft'],
+        ],
+        [contentCommands['edit.fillSeries']],
+      ],
+    },
+    'edit.clear': {
+      text: 'xlsx.ribbon.clearMenu',
+      icon: 'clear-contents',
+      children: () => [
+        [
+          contentCommands['edit.clearAll'],
+          contentCommands['edit.clearFormats'],
+          contentCommands['edit.clearContents'],
+          contentCommands['edit.clearComments'],
+          contentCommands['edit.clearHyperlinks'],
+        ],
+      ],
+    },
+  },
+  { can: [hasCells], isUnlisted: true },
+)

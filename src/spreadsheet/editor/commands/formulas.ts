@@ -1,4 +1,7 @@
 import type { IconName } from '@/ui/base'
+import type { Command } from '@/ui/commands'
+import { functionCatalog, type FunctionCategory } from '../../session'
+import type { WorkbookEditor } from '../editor-context'
 import { hasCells, isLoaded, opens, workbookCommands, type WorkbookFacts } from './conditions'
 
 const auditing = (kind: 'cell' | 'errors' | 'watch', icon: IconName): WorkbookFacts => ({
@@ -7,6 +10,43 @@ const auditing = (kind: 'cell' | 'errors' | 'watch', icon: IconName): WorkbookFa
   can: [isLoaded],
   run: opens('formulaAudit', { kind }),
 })
+
+const FUNCTIONS: readonly (readonly [FunctionCategory, IconName])[] = [
+  ['financial', 'function-financial'],
+  ['logical', 'function-logical'],
+  ['text', 'text'],
+  ['dateTime', 'date-time'],
+  ['lookup', 'search'],
+  ['maths', 'math-trig'],
+  ['statistical', 'chart'],
+  ['engineering', 'calculation-options'],
+  ['information', 'info'],
+  ['database', 'table-grid'],
+]
+const inserted = (name: string, description?: string): Command<WorkbookEditor> => ({
+  id: name,
+  text: () => name,
+  ...(description && { entry: { description } }),
+  run: ({ functions }) => functions.insert(name),
+})
+
+/** A menu for each kind of functions. */
+export const functionMenus = FUNCTIONS.map(([category, icon]): Command<WorkbookEditor> => ({
+  id: category,
+  text: `xlsx.formulas.${category}`,
+  icon,
+  can: [hasCells],
+  children: () => [
+    [...functionCatalog().values()]
+      .filter((entry) => entry.category === category)
+      .map(({ name, description }) => inserted(name, description)),
+  ],
+}))
+
+const namesFor = ({ workbook }: WorkbookEditor) =>
+  workbook.snapshot.value.workbook.definedNames.filter(
+    ({ scopeSheetId }) => !scopeSheetId || scopeSheetId === workbook.sheet.value.id,
+  )
 
 export const formulaCommands = {
   ...workbookCommands({
@@ -24,6 +64,25 @@ export const formulaCommands = {
         icon: 'insert-function',
         keys: ['Shift+F3'],
         run: opens('insertFunction'),
+      },
+      'insert.recentFunction': {
+        text: 'xlsx.formulas.recent',
+        icon: 'history',
+        can: [hasCells, ({ functions }) => functions.recent.value.length > 0 || 'xlsx.cannot.noFunctions'],
+        children: ({ functions }) => [functions.recent.value.map((name) => inserted(name))],
+      },
+      'insert.nameInFormula': {
+        text: 'xlsx.formulas.useName',
+        icon: 'tag',
+        can: [hasCells, (editor) => namesFor(editor).length > 0 || 'xlsx.cannot.noNames'],
+        children: (editor) => [
+          namesFor(editor).map(({ name, formula }) => ({
+            id: name,
+            text: () => name,
+            entry: { description: formula },
+            run: ({ functions }) => functions.insertName(name),
+          })),
+        ],
       },
       'data.createNames': { text: 'xlsx.formulas.createNames', icon: 'data-edit', run: opens('createNames') },
       'data.explainFormula': auditing('cell', 'trace-precedents'),

@@ -1,8 +1,8 @@
 import { commandsFor } from '@/ui/commands'
 import { useWorkbookEditor, type WorkbookEditor } from '../editor-context'
 import { cellCommands } from './cells'
-import { dataCommands, sourceCommands } from './data'
-import { clipboardCommands, contentCommands, fileCommands, stepCommands } from './edit'
+import { dataCommands, dataMenus, sourceCommands } from './data'
+import { clipboardCommands, contentCommands, editMenus, fileCommands, stepCommands } from './edit'
 import { formulaCommands } from './formulas'
 import { insertCommands } from './insert'
 import { lookCommands } from './look'
@@ -22,6 +22,8 @@ export const WORKBOOK_COMMANDS = {
   ...clipboardCommands,
   ...contentCommands,
   ...dataCommands,
+  ...dataMenus,
+  ...editMenus,
   ...freezeCommands,
   ...insertCommands,
   ...lookCommands,
@@ -33,6 +35,8 @@ export const WORKBOOK_COMMANDS = {
   ...viewCommands,
   ...workbookSheetCommands,
 }
+
+export type WorkbookCommandName = keyof typeof WORKBOOK_COMMANDS
 
 export const commandsOf = (editor: WorkbookEditor) => commandsFor(editor, WORKBOOK_COMMANDS)
 

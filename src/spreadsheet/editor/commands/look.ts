@@ -1,6 +1,6 @@
 import type { IconName, TextIn } from '@/ui/base'
 import { hasCells, opens, workbookCommands, type WorkbookFacts } from './conditions'
-import type { BorderPreset, MergeKind } from './format-commands'
+import { accountingCode, type BorderPreset, type MergeKind, NUMBER_PRESETS, numberPresetCode } from './format-commands'
 
 const letters = (flag: 'bold' | 'italic' | 'strike', keys: readonly string[]): WorkbookFacts => ({
   text: `xlsx.ribbon.${flag}`,
@@ -46,6 +46,12 @@ const borders = (preset: BorderPreset, key: string): WorkbookFacts => ({
   keys: [`Ctrl+Shift+${key}`],
   run: ({ formats }) => formats.setBorders(preset),
 })
+const SIGNS = [
+  ['$', 'dollar'],
+  ['€', 'euro'],
+  ['£', 'pound'],
+  ['¥', 'yuan'],
+] as const
 const ROTATIONS = [0, 45, 135, 255, 90, 180] as const
 
 /** How the selected cells look. */
@@ -129,6 +135,36 @@ export const lookCommands = workbookCommands(
       text: 'xlsx.ribbon.decreaseDecimal',
       icon: 'decimal-decrease',
       run: ({ formats }) => formats.stepDecimals(-1),
+    },
+    'format.numbers': {
+      text: ({ formats, i18n }) => i18n.value.t(`xlsx.numberFormat.${formats.numberPreset.value ?? 'custom'}`),
+      children: ({ formats, workbook, i18n }) => [
+        NUMBER_PRESETS.map((preset) => ({
+          id: preset,
+          text: `xlsx.numberFormat.${preset}`,
+          isOn: () => formats.numberPreset.value === preset,
+          run() {
+            const { locale = i18n.value.locale } = workbook.snapshot.value.workbook.locale ?? {}
+            formats.setNumberFormat(numberPresetCode(preset, locale))
+          },
+        })),
+        [{ id: 'more', text: 'xlsx.ui.moreNumberFormats', run: opens('numberFormat') }],
+      ],
+    },
+    'format.accounting': {
+      text: 'xlsx.numberFormat.accounting',
+      icon: 'number-accounting',
+      children: ({ formats }) => [
+        SIGNS.map(([sign, name]) => ({
+          id: sign,
+          text: ({ i18n }) => `${sign} ${i18n.value.t(`xlsx.currency.${name}`)}`,
+          run: () => formats.setNumberFormat(accountingCode(sign)),
+        })),
+      ],
+    },
+    'format.borders': {
+      text: ({ formats, i18n }) => i18n.value.t(`xlsx.borders.${formats.lastBorder.value}`),
+      run: ({ formats }) => formats.setBorders(formats.lastBorder.value),
     },
     'format.outsideBorders': borders('outside', '7'),
     'format.noBorders': borders('none', '-'),

@@ -1,6 +1,6 @@
 import type { CommandMenu } from '@/ui/commands'
 import type { WorkbookEditor } from '../editor-context'
-import { isWritable, opens, workbookCommands } from './conditions'
+import { isWritable, opens, type WorkbookCondition, workbookCommands } from './conditions'
 
 export const TAB_COLORS = ['C00000', 'E97132', 'FFC000', '4EA72E', '0F7D5C', '156082', '2A62C4', '7346B5'] as const
 
@@ -9,6 +9,8 @@ const indexOf = ({ workbook }: WorkbookEditor, sheetId: string) =>
 
 const hiddenSheets = ({ workbook }: WorkbookEditor) =>
   workbook.snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'hidden')
+
+const hasHiddenSheet: WorkbookCondition = (editor) => hiddenSheets(editor).length > 0 || 'xlsx.cannot.noHiddenSheet'
 
 const tabColors =
   (sheetId: string) =>
@@ -100,8 +102,7 @@ export const workbookSheetCommands = workbookCommands(
     'format.showSheets': {
       text: 'xlsx.sheetTab.unhide',
       icon: 'eye',
-      can: [isWritable, (editor) => hiddenSheets(editor).length > 0 || 'xlsx.cannot.noHiddenSheet'],
-      run: opens('unhideSheets'),
+      can: [isWritable, hasHiddenSheet],
       children: (editor) => [
         hiddenSheets(editor).map(({ id, name }) => ({
           id: `show:${id}`,
@@ -110,12 +111,17 @@ export const workbookSheetCommands = workbookCommands(
         })),
         [
           hiddenSheets(editor).length > 1 && {
-            id: 'show',
+            id: 'several',
             text: 'xlsx.grid.unhideSeveral',
             run: opens('unhideSheets'),
           },
         ],
       ],
+    },
+    'format.chooseHiddenSheets': {
+      text: 'xlsx.cells.unhideSheet',
+      can: [isWritable, hasHiddenSheet],
+      run: opens('unhideSheets'),
     },
   },
   { can: [isWritable], isUnlisted: true },

@@ -1,19 +1,21 @@
 import { computed } from 'vue'
 import { failureText, useEditorI18n, type TextIn } from '@/ui/base'
+import { hasCells } from '../commands/conditions'
 import { useWorkbookEditor } from '../editor-context'
 import { ribbonTexts } from './texts'
 
-/** What every tab of the ribbon needs. */
+/** What tabs of the ribbon need beside commands: texts, and how to choose values such as sizes and colours. */
 export function useRibbonActions() {
-  const { workbook, editing } = useWorkbookEditor('XLSX editor ribbon')
+  const editor = useWorkbookEditor('XLSX editor ribbon')
+  const { workbook, editing } = editor
   const i18n = useEditorI18n(ribbonTexts)
   const t = (key: TextIn<'xlsx'>, parameters?: Readonly<Record<string, unknown>>) =>
     i18n.value.t(`xlsx.${key}`, parameters)
   return {
     t,
-    /** For readers, and while a chart sheet hides the cells. */
-    isOff: computed(() => !workbook.isEditable.value || workbook.chartSheet.value !== undefined),
-    /** Commands give the keyboard back to the cells. */
+    /** Values can't be chosen here: there are no cells to change. */
+    isOff: computed(() => hasCells(editor) !== true),
+    /** Whoever has chosen a value has the keyboard in the cells again. */
     act(run: () => unknown) {
       void run()
       editing.focus()
