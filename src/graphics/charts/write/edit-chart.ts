@@ -416,6 +416,16 @@ export class ChartEdit {
     this.part.root.remove('mc:AlternateContent').put(newElement('c:style', { val: String(style) }))
   }
 
+  /** The pivot table that the chart shows, as "[book]sheet!name". */
+  setPivotSource(name: string | undefined): void {
+    const { root } = this.part
+    if (name === undefined) root.remove('c:pivotSource')
+    else if (root.child('c:pivotSource')?.child('c:name')?.text !== name) {
+      const named = newElement('c:name', {}, [], name)
+      root.put(newElement('c:pivotSource', {}, [named, newElement('c:fmtId', { val: '0' })]))
+    }
+  }
+
   /** The colour of all texts that have none of their own. */
   setTextColor(color: string): void {
     const { root } = this.part

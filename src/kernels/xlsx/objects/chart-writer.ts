@@ -5,18 +5,20 @@ import { sheetChart, sheetSeries } from '@/spreadsheet/session/model'
 
 /**
  * The part of a chart with what its record says. With the part that it had, everything else in it stays: axes' scales,
- * text formats, unknown children. `before` is the record of that part.
+ * text formats, unknown children. `before` is the record of that part, `pivotSource` names the chart's pivot table.
  */
 export function writeChart(
   chart: ChartRecord,
   data: ChartData | undefined,
   source?: string,
   before?: ChartRecord,
+  pivotSource?: string,
 ): string {
   const { background, plotBackground, textColor } = chart.style ?? {}
   if (source === undefined || before === undefined) {
     const made = new ChartEdit(newChartMarkup(sheetChart(chart, data?.series)))
     if (textColor) made.setTextColor(textColor)
+    made.setPivotSource(pivotSource)
     return made.markup
   }
   const differs = (...names: readonly (keyof ChartRecord)[]) =>
@@ -53,6 +55,7 @@ export function writeChart(
     background === before.style?.background ? undefined : background,
     plotBackground === before.style?.plotBackground ? undefined : plotBackground,
   )
+  edit.setPivotSource(pivotSource)
   return edit.markup
 }
 

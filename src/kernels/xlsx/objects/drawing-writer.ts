@@ -42,6 +42,8 @@ const isChart = (object: SheetObject): object is ChartRecord => 'series' in obje
 export interface DrawingSources {
   readonly geometry: SheetGeometry
   chartData(chart: ChartRecord): ChartData | undefined
+  /** The name by which a chart's part knows its pivot table. */
+  pivotSource(chart: ChartRecord): string | undefined
   /** The chart of the file that a copied one began as: its part, and what was read from it. */
   origin(chart: ChartRecord): { readonly text: string; readonly record: ChartRecord } | undefined
   /** Bytes of pictures that are held elsewhere, by asset id. */
@@ -277,7 +279,9 @@ class DrawingWriter {
     const { anchor: _, ...content } = chart
     const { anchor: __, ...old } = before
     if (target && JSON.stringify(content) !== JSON.stringify(old)) {
-      this.editor.write(target, writeChart(chart, this.sources.chartData(chart), this.editor.text(target), before))
+      const data = this.sources.chartData(chart)
+      const pivotSource = this.sources.pivotSource(chart)
+      this.editor.write(target, writeChart(chart, data, this.editor.text(target), before, pivotSource))
     }
     return renamed(this.source.slice(node.start, node.end), chart.name, before.name)
   }
@@ -364,6 +368,7 @@ class DrawingWriter {
         this.sources.chartData(object),
         origin && withoutParts(origin.text),
         origin?.record,
+        this.sources.pivotSource(object),
       )
       this.editor.add({
         path: part,

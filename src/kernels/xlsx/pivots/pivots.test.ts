@@ -286,5 +286,12 @@ describe('a pivot table', () => {
     expect(chart().series).toMatchObject([{ valuesSource: 'Sheet1!$G$2:$G$4', categoriesSource: 'Sheet1!$F$2:$F$4' }])
     change(workbook, { type: 'cell.set', sheet, address: 'A4', cell: { value: 'East' } }, refresh)
     expect(chart().series[0]!.valuesSource).toBe('Sheet1!$G$2:$G$5')
+
+    // So it does after reopening, also by its table's new name.
+    change(workbook, { type: 'pivot.update', pivotTable: 'PivotTable1', patch: { name: 'By region' } })
+    const again = OpenWorkbook.open(OpenWorkbook.open(workbook.save(), CLOCK).save(), CLOCK)
+    change(again, { type: 'cell.set', sheet, address: 'A2', cell: { value: 'South' } })
+    change(again, { type: 'pivot.refresh', pivotTable: 'By region' })
+    expect(again.introduce().model.worksheets[0]!.charts[0]!.series[0]!.valuesSource).toBe('Sheet1!$G$2:$G$4')
   })
 })

@@ -23,6 +23,7 @@ import { adoptFilter } from './filter-values'
 import { readDynamicArrayEntries } from './metadata'
 import { readPasswordHash } from '../password-hash'
 import { readSharedStrings } from './shared-strings'
+import { findPivotTable } from '../../pivots/pivot-charts'
 import { type PivotParts, readPivots, readSlicers, type SlicerParts } from '../../pivots/read-pivots'
 import { findSourceRange } from '../../objects/chart-series'
 import { readDrawing } from '../../objects/drawing-reader'
@@ -233,7 +234,11 @@ export function* readWorkbookInSteps(
   )
   for (const sheet of workbook.content.sheets) {
     if (!sheet.settings.charts.length) continue
-    const found = sheet.settings.charts.map((chart) => ({ ...chart, ...findSourceRange(workbook, chart) }))
+    const found = sheet.settings.charts.map((chart) => ({
+      ...chart,
+      ...findSourceRange(workbook, chart),
+      ...(pivots.size > 0 && findPivotTable(workbook.content.sheets, file.load(charts.get(chart.id)!)!)),
+    }))
     sheet.settings = { ...sheet.settings, charts: found }
   }
   const content = workbook.keep()

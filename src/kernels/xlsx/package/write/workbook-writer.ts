@@ -16,6 +16,7 @@ import { appendStyles } from '../../styles/style-writer'
 import { writePivots } from '../../pivots/write-pivots'
 import { withSlicerCaches, writeSheetSlicers, writeSlicerCaches } from '../../pivots/write-slicers'
 import { readChartData } from '../../objects/chart-data'
+import { pivotSourceOf } from '../../pivots/pivot-charts'
 import { moveControls } from '../../objects/control-anchors'
 import { writeDrawing } from '../../objects/drawing-writer'
 import { SheetGeometry } from '../../objects/sheet-geometry'
@@ -221,6 +222,7 @@ export class WorkbookWriter {
     const drawing = writeDrawing(editor, path, sheet, before, {
       geometry: new SheetGeometry(sheet, workbook.rowFormats),
       chartData: (chart) => readChartData(workbook, this.engine, sheet, chart),
+      pivotSource: (chart) => pivotSourceOf(workbook.content.sheets, chart),
       origin: ({ id }) => this.originOf(id),
       asset: (id) => this.assets.get(id),
     })
