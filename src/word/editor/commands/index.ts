@@ -5,7 +5,16 @@ import { editCommands, fileCommands } from './edit'
 import { insertCommands } from './insert'
 import { listCommands } from './lists'
 import { citationCommands, contentsCommands, indexCommands, noteCommands, referenceCommands } from './references'
-import { reviewCommands } from './review'
+import {
+  acceptCommands,
+  changeCommands,
+  commentCommands,
+  compareCommands,
+  rejectCommands,
+  resultCommands,
+  reviewCommands,
+  trackingCommands,
+} from './review'
 import { tableCommands } from './table'
 import { letterCommands, pageCommands, paragraphCommands } from './text'
 import { viewCommands } from './view'
@@ -23,6 +32,13 @@ export const WORD_COMMANDS = {
   ...indexCommands,
   ...noteCommands,
   ...reviewCommands,
+  ...commentCommands,
+  ...trackingCommands,
+  ...acceptCommands,
+  ...rejectCommands,
+  ...changeCommands,
+  ...compareCommands,
+  ...resultCommands,
   ...viewCommands,
   ...listCommands,
   ...tableCommands,

@@ -2,7 +2,16 @@ import type { IconName, TextIn } from '@/ui/base'
 import type { DocxEditorController } from '../editor-context'
 import type { TextPatch } from '../formatting/text-formatting'
 import type { ListKind } from '../lists/lists'
-import { hasPanel, inText, isAtText, isLoaded, takesText, wordCommands, type WordFacts } from './conditions'
+import {
+  hasPanel,
+  inText,
+  isAtText,
+  isLoaded,
+  takesText,
+  type WordCondition,
+  wordCommands,
+  type WordFacts,
+} from './conditions'
 
 const letters = (text: WordFacts['text'], icon: IconName, change: (editor: DocxEditorController) => TextPatch) => ({
   text,
@@ -88,9 +97,11 @@ const indented = (step: number): WordFacts => ({
   icon: step > 0 ? 'indent-increase' : 'indent-decrease',
   run: inText((editor) => editor.adjustIndent(step)),
 })
+const takesLists: WordCondition = ({ textRegion }) => !textRegion.value?.isPlain || 'docx.cannot.plainText'
 const list = (kind: ListKind, icon: IconName): WordFacts => ({
   text: `docx.list.kind.${kind}`,
   icon,
+  can: [...shared.can, takesLists],
   isOn: ({ activeListKind }) => activeListKind.value === kind,
   run: inText((editor) => editor.primaryListAction(kind)),
 })

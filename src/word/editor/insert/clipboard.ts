@@ -1,16 +1,9 @@
 import { hasPasteableContent, readSystemClipboard } from '@/ui/canvas'
-import type { IconName, TextIn, TextKey } from '@/ui/base'
+import type { TextIn } from '@/ui/base'
 import { MATCHING_PASTE_MIME, renderTextAsPicture, TEXT_PICTURE_DENSITY } from '@/word/canvas'
 import type { DocxEditorController } from '../editor-context'
 
 export type PasteOption = 'source' | 'match' | 'picture' | 'text'
-
-export const PASTE_OPTIONS: readonly (readonly [id: PasteOption, icon: IconName, text: TextKey])[] = [
-  ['source', 'paste', 'docx.canvas.keepSourceFormatting'],
-  ['match', 'format-painter', 'docx.canvas.matchFormatting'],
-  ['picture', 'pane-picture', 'docx.canvas.pastePicture'],
-  ['text', 'text', 'docx.canvas.keepTextOnly'],
-]
 
 /** Cut, copy and paste by button. Keys and the browser's own menu go to the pages. */
 export interface DocxClipboard {

@@ -37,6 +37,9 @@ export interface CommentFilters {
   readonly unreadOnly: boolean
 }
 
+/** The active thread, those that are shown, or all. */
+type CommentsToDelete = 'delete' | 'shown' | 'all'
+
 type Content = readonly [
   text: string,
   parentId: string | undefined,
@@ -85,9 +88,9 @@ export interface DocxComments extends Pick<DocxCommentCollaboration, 'refreshCom
   ): Promise<void>
   updateComment(item: CommentItem, text: string, isDone: boolean, richText?: readonly CommentParagraph[]): void
   removeComment(item: Pick<CommentItem, 'id'>): void
-  /** The active thread, those that are shown, or all. */
-  readonly commentDeletionItems: ComputedRef<readonly MenuItem[]>
-  deleteComments(choice: string): Promise<void>
+  /** True, or the text that says why not. */
+  mayDeleteComments(choice: CommentsToDelete): true | TextKey
+  deleteComments(choice: CommentsToDelete): Promise<void>
   settleSuggestion(item: CommentItem, action: SuggestionAction): void
   selectComment(item: Pick<CommentItem, 'id' | 'parentId'>): void
   /** The thread about a place; of several, the one about the least text. */
@@ -362,27 +365,17 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
   const mayDelete = (list: readonly WordComment[]) =>
     list.every((thread) => [thread, ...(thread.replies ?? [])].every(({ id }) => permissions.allows(id, 'canDelete')))
   const shownAuthors = () => [...new Set(threads.value.map(({ author }) => author))]
-  const commentDeletionItems = computed((): readonly MenuItem[] => {
+  function mayDeleteComments(choice: CommentsToDelete): true | TextKey {
     const active = threadOf(activeCommentId.value)
+    if (choice === 'delete') {
+      if (!active) return 'docx.cannot.noComment'
+      return permissions.allows(active.id, 'canDelete') || 'docx.cannot.othersComments'
+    }
     const authors = shownAuthors()
-    return [
-      {
-        id: 'delete',
-        label: tr('docx.comments.delete'),
-        disabled: !active || !permissions.allows(active.id, 'canDelete'),
-      },
-      {
-        id: 'shown',
-        label: tr('docx.comments.deleteAllShown'),
-        disabled: authors.length === 0 || !mayDelete(comments.value.filter(({ author }) => authors.includes(author))),
-      },
-      {
-        id: 'all',
-        label: tr('docx.comments.deleteAll'),
-        disabled: comments.value.length === 0 || !mayDelete(comments.value),
-      },
-    ]
-  })
+    const goes = choice === 'all' ? comments.value : comments.value.filter(({ author }) => authors.includes(author))
+    if (goes.length === 0) return 'docx.cannot.noComments'
+    return mayDelete(goes) || 'docx.cannot.othersComments'
+  }
 
   const commentHighlights = computed((): readonly TextHighlight[] => {
     if (threads.value.length === 0 || !editor.revisionMarkup.value.showComments) return []
@@ -438,7 +431,7 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
     }),
     commentHost: operations.host,
     refreshCommentCollaboration: collaboration.refreshCommentCollaboration,
-    commentDeletionItems,
+    mayDeleteComments,
     async openNewCommentComposer() {
       if (editor.readonlySurface.value || !commentTarget.value) return
       editor.setEditorSelection(commentTarget.value)

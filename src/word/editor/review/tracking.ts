@@ -5,6 +5,9 @@ import { isTrackingLocked, tracksChanges, type WordRevision } from '@/word/model
 import type { DocxEditorController } from '../editor-context'
 import type { Decision } from './revisions'
 
+/** Changes that are accepted or rejected together; or the one at the caret, after which the next is shown. */
+export type ChangesToSettle = 'next' | 'this' | 'shown' | 'all' | 'allAndStop'
+
 /** Switches tracking on and off, for everybody or for this person, and locks it. */
 export interface DocxTracking {
   readonly trackingEnabled: ComputedRef<boolean>
@@ -14,13 +17,14 @@ export interface DocxTracking {
   readonly trackingFixedReason: ComputedRef<TextKey | undefined>
   readonly trackingLockOpen: Ref<boolean>
   readonly markupOptionsOpen: Ref<boolean>
-  readonly trackingMenuItems: ComputedRef<MenuItem[]>
+  /** For whom changes are tracked, if they are. */
+  readonly trackingScope: ComputedRef<'everyone' | 'mine' | undefined>
   readonly showMarkupItems: ComputedRef<MenuItem[]>
-  decisionItems(decision: Decision): MenuItem[]
   toggleTrackChanges(): void
-  selectTrackingItem(id: string): void
+  trackChangesOf(scope: 'everyone' | 'mine'): void
   selectShowMarkupItem(id: string): void
-  selectDecisionItem(decision: Decision, id: string): Promise<void>
+  changesToSettle(which: ChangesToSettle): readonly WordRevision[]
+  settleChanges(decision: Decision, which: ChangesToSettle): Promise<void>
 }
 
 type Balloons = 'balloons' | 'inline' | 'formatting'
@@ -70,33 +74,21 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
     return [...new Set(authors)]
   })
 
+  function changesToSettle(which: ChangesToSettle): readonly WordRevision[] {
+    if (which === 'this') return editor.revisionAtSelection.value ? [editor.revisionAtSelection.value] : []
+    return which === 'next' || which === 'shown' ? editor.shownPendingRevisions.value : editor.pendingRevisions.value
+  }
+
   return {
     trackingEnabled,
     trackingLocked,
     trackingFixedReason,
     trackingLockOpen,
     markupOptionsOpen: ref(false),
-    trackingMenuItems: computed(() => [
-      {
-        id: 'everyone',
-        label: t('forEveryone'),
-        checked: isDocumentTracked() || editor.isTrackingRequired.value,
-        disabled: isFixed(),
-      },
-      {
-        id: 'mine',
-        label: t('justMine'),
-        checked: trackingEnabled.value && !isDocumentTracked() && !editor.isTrackingRequired.value,
-        disabled: isFixed(),
-      },
-      {
-        id: 'lock',
-        icon: trackingLocked.value ? 'unlock' : 'lock',
-        label: t(trackingLocked.value ? 'unlockTracking' : 'lockTracking'),
-        disabled: editor.readonlySurface.value,
-        separatorBefore: true,
-      },
-    ]),
+    trackingScope: computed(() => {
+      if (isDocumentTracked() || editor.isTrackingRequired.value) return 'everyone'
+      return trackingEnabled.value ? 'mine' : undefined
+    }),
     showMarkupItems: computed(() => {
       const options = markup()
       const { hiddenReviewers } = options
@@ -130,37 +122,15 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
         { id: 'options', label: t('options'), separatorBefore: true },
       ]
     }),
-    decisionItems(decision) {
-      const isOff = !editor.revisionDecisionsAvailable.value
-      const { value: shown } = editor.shownPendingRevisions
-      const { value: current } = editor.revisionAtSelection
-      const isNone = (revisions: readonly WordRevision[]) => editor.decidableRevisions(revisions).length === 0
-      const hasNone = isOff || isNone(editor.pendingRevisions.value)
-      const rows = [
-        ['moveNext', 'AndMoveNext', shown.length === 0],
-        ['this', 'This', !current || isNone([current])],
-        ['allShown', 'AllShown', hasNone || isNone(shown)],
-        ['all', 'All', hasNone],
-        ['allAndStop', 'AllAndStop', hasNone],
-      ] as const
-      return rows.map(([id, suffix, isMissing]) => ({
-        id,
-        label: t(`${decision}${suffix}`),
-        disabled: isOff || isMissing,
-        separatorBefore: id === 'allShown',
-      }))
-    },
+    changesToSettle,
     toggleTrackChanges() {
       if (isFixed()) return
       const isOn = !trackingEnabled.value
       if (!isMine()) setDocumentTracking(isOn)
       else if (setDocumentTracking(false)) setPersonal(isOn)
     },
-    selectTrackingItem(id) {
-      if (id === 'lock') trackingLockOpen.value = true
-      else if ((id === 'everyone' || id === 'mine') && !isFixed() && setDocumentTracking(id === 'everyone')) {
-        setPersonal(id === 'mine', id)
-      }
+    trackChangesOf(scope) {
+      if (!isFixed() && setDocumentTracking(scope === 'everyone')) setPersonal(scope === 'mine', scope)
     },
     selectShowMarkupItem(id) {
       const options = markup()
@@ -178,14 +148,16 @@ export function useDocxTracking(editor: DocxEditorController): DocxTracking {
         write({ hiddenReviewers: isHidden ? others : [...others, author] })
       }
     },
-    async selectDecisionItem(decision, id) {
-      if (id === 'moveNext') return editor.decideAndMoveNext(decision)
-      const current = editor.revisionAtSelection.value
-      if (id === 'this') return void (current && (await editor.decideRevisions(decision, [current.id])))
-      const list = id === 'allShown' ? editor.shownPendingRevisions.value : editor.pendingRevisions.value
-      const ends = id === 'allAndStop'
+    async settleChanges(decision, which) {
+      if (which === 'next') return editor.decideAndMoveNext(decision)
+      const changes = changesToSettle(which)
+      if (which === 'this') {
+        const [current] = changes
+        return void (current && (await editor.decideRevisions(decision, [current.id])))
+      }
+      const ends = which === 'allAndStop'
       const stop = ends && isDocumentTracked() ? [{ type: 'tracking.set', enabled: false } as const] : []
-      if ((await editor.decideMany(decision, list, stop)) && ends) setPersonal(false)
+      if ((await editor.decideMany(decision, changes, stop)) && ends) setPersonal(false)
     },
   }
 }
