@@ -28,7 +28,7 @@ export function useStatusItems({
       : t(view.mode.value === 'gallery' ? 'status.pages' : 'status.page', { number, count })
     const { length } = selection.elementIds.value
     return [
-      { id: 'page', label: page ? position : '' },
+      { id: 'page', label: page ? position : '', isSpoken: true },
       { id: 'selection', label: length ? t('status.selected', { count: length }) : '' },
       ...sharing(),
     ]

@@ -155,6 +155,19 @@ test('a status without text keeps its place, and the default tone writes nothing
   expect([empty!.attributes('hidden'), saved!.attributes('data-tone')]).toEqual(['', undefined])
 })
 
+test('the status bar says aloud what matters, and keeps quiet about what changes with every key', () => {
+  const items = [
+    { id: 'words', label: '12 words' },
+    { id: 'page', label: 'Page 1 of 2', isSpoken: true },
+    { id: 'state', label: 'This cell is locked.', tone: 'danger' },
+  ] as const
+  const bar = mount(UiStatusBar, { props: { items } })
+  expect(bar.findAll('[data-status-id]:not([aria-live="off"])').map((item) => item.text())).toEqual([
+    'Page 1 of 2',
+    'This cell is locked.',
+  ])
+})
+
 test('a field tells each edit, and once when it is done', async () => {
   const field = mount(UiTextField, { props: { label: 'Width' }, attachTo: document.body })
   field.get('input').element.focus()

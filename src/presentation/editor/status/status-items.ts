@@ -50,7 +50,7 @@ export function useStatusItems(
     const { value: tool } = gestures.tool
     const hasSelection = selection.elementIds.value.length > 0 || selection.slideIds.value.length > 1
     return [
-      { id: 'slide', label: t('position', { number: selection.slideIndex.value + 1, count }) },
+      { id: 'slide', label: t('position', { number: selection.slideIndex.value + 1, count }), isSpoken: true },
       { id: 'objects', label: objects === 1 ? t('object') : t('objects', { count: objects }) },
       { id: 'selection', label: selected(), tone: hasSelection ? 'accent' : 'default' },
       {
@@ -58,7 +58,7 @@ export function useStatusItems(
         label: tool?.kind === 'painter' ? t(tool.isKept ? 'painterLocked' : 'painter') : '',
         tone: 'accent',
       },
-      { id: 'import', label: imports.status.value },
+      { id: 'import', label: imports.status.value, isSpoken: true },
       { id: 'search', label: findStatus(), tone: 'accent' },
       shared(),
     ]

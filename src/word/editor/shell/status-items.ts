@@ -72,7 +72,7 @@ export function useDocxStatusItems(
     const { words, characters, blocks } = editor.statistics.value
     const { value: refusal } = editor.writeRefusalStatus
     const items: StatusBarItem[] = [
-      { id: 'page', label: total ? tr('docx.status.page', { current, total }) : '' },
+      { id: 'page', label: total ? tr('docx.status.page', { current, total }) : '', isSpoken: true },
       counted('word', words),
       counted('character', characters),
       counted('block', blocks),
@@ -84,7 +84,7 @@ export function useDocxStatusItems(
       if (editor.trackingEnabled.value)
         items.push({ id: 'tracking', label: tr('docx.status.tracking'), tone: 'warning' })
       const { value: saving } = editor.frame.saving
-      if (saving) items.push({ id: 'save', ...saving })
+      if (saving) items.push({ id: 'save', ...saving, isSpoken: true })
     }
     if (editor.comparedOriginal.value) {
       const { length } = editor.compareDiffs.value
