@@ -1,4 +1,5 @@
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
+import { useEditorI18n } from '@/ui/base'
 import { createBlankDocument, tableCellGrid, findTable, type WordSelection } from '@/word/model'
 import { currentFontEpoch, numberNotes, onFontsLoaded } from '@/word/layout'
 import {
@@ -10,6 +11,7 @@ import {
   type WordRendering,
 } from '@/word/render'
 import type { WordCanvasProps } from './canvas-props'
+import { canvasTexts } from './texts'
 
 const NONE: ReadonlySet<string> = new Set()
 
@@ -52,6 +54,8 @@ export function useCanvasRendering(
     },
     { immediate: true },
   )
+  const i18n = useEditorI18n(canvasTexts)
+  follow('commentLabel', () => i18n.value.t('docx.canvas.comment'))
   follow('readonly', () => props.mode === 'readonly')
   follow('revisionsView', () =>
     revisionsViewFor(props.revisionDisplayMode ?? 'simple', props.revisionMarkup ?? defaultReviewDisplay.preferences),

@@ -2,6 +2,7 @@ import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const canvasTexts = /* @__PURE__ */ defineTexts({
   'docx.canvas.document': ['Document text', '文档正文'],
+  'docx.canvas.comment': ['Comment', '批注'],
   'docx.canvas.footnotes': ['Footnotes', '脚注'],
   'docx.canvas.endnotes': ['Endnotes', '尾注'],
   'docx.canvas.pasteOptions': ['Paste options', '粘贴选项'],

@@ -34,6 +34,8 @@ export interface WordRendering {
   themeFonts: WordDocument['themeFonts']
   contentControls: readonly ContentControl[]
   comments: readonly WordComment[]
+  /** What a screen reader says before the text of a comment. */
+  commentLabel: string
   revisions: readonly WordRevision[]
 
   readonly: boolean
@@ -80,6 +82,7 @@ export type RenderedDocument = Pick<WordDocument, 'styles' | 'tableStyles' | 'se
 export function createWordRendering(document: RenderedDocument, options: Partial<WordRendering> = {}): WordRendering {
   return shallowReactive<WordRendering>({
     ...documentPart(document),
+    commentLabel: '',
     readonly: false,
     exporting: false,
     revisionsView: 'final',

@@ -7,6 +7,7 @@ export const renderTexts = /* @__PURE__ */ defineTexts({
   'docx.references.tableOfContents': ['Table of contents', '目录'],
   'docx.inline.openEmbeddedObject': ['Open the embedded file', '打开嵌入的文件'],
   'docx.inline.embeddedObject': ['File', '文件'],
+  'docx.inline.picture': ['Picture', '图片'],
   'docx.inline.pictureUnavailable': ['This picture can’t be shown', '无法显示此图片'],
   'docx.inline.resizePicture': ['Resize, {direction}', '调整大小（{direction}）'],
   'docx.inline.cropPicture': ['Crop, {direction}', '裁剪（{direction}）'],

@@ -3,6 +3,7 @@ import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
 import {
   createBlankDocument,
   createParagraph,
+  type InlineNode,
   type ParagraphBlock,
   type TableBlock,
   type WordBlock,
@@ -63,6 +64,37 @@ test('a changed paragraph is drawn again, its neighbours keep their elements unt
   await nextTick()
   await expect.poll(() => [...drawn]).toEqual(['b'])
   expect(element.textContent).toContain('two!')
+})
+
+test('headings, links, changes and commented words are told apart without sight', () => {
+  const text = (said: string) => [{ id: said, type: 'text' as const, text: said, format: {} }]
+  const children: InlineNode[] = [
+    { id: '1', type: 'hyperlink', anchor: 'quay', children: text('link') },
+    { id: '2', type: 'revision', revisionId: 'r', changeType: 'insert', children: text('new') },
+    { id: '3', type: 'revision', revisionId: 's', changeType: 'delete', children: text('old') },
+    { id: '4', type: 'commentAnchor', commentId: 'c', children: text('word') },
+  ]
+  const heading = { ...paragraph('a', 'Title'), styleId: 'Heading2' }
+  const { element } = mountBlocks(
+    [heading, { ...heading, id: 'b', children: [] }, { ...paragraph('c', ''), children }],
+    {
+      revisionsView: 'markup',
+      comments: [{ id: 'c', author: 'Ann', text: 'Really?' }],
+      commentLabel: 'Comment',
+    },
+  )
+  const said = [...element.querySelectorAll('[role]')].map((one) => [
+    one.getAttribute('role'),
+    one.textContent,
+    one.getAttribute('aria-level') ?? one.getAttribute('aria-description'),
+  ])
+  expect(said).toEqual([
+    ['heading', 'Title', '2'],
+    ['link', 'link', null],
+    ['insertion', 'new', null],
+    ['deletion', 'old', null],
+    ['mark', 'word', 'Comment: Really?'],
+  ])
 })
 
 test.each([

@@ -1,5 +1,15 @@
 import { computed, ref, type ComputedRef, type Ref } from 'vue'
-import { type BookmarkListing, collectBookmarkTargets } from '@/word/model'
+import {
+  type BookmarkListing,
+  childrenOf,
+  collectBookmarkTargets,
+  fieldLinkTarget,
+  findParagraph,
+  type InlineNode,
+  inlineLength,
+  type WordDocument,
+  type WordSelection,
+} from '@/word/model'
 import type { DocxEditorController } from '../editor-context'
 import { isCollapsed } from '../formatting/text-formatting'
 
@@ -7,11 +17,15 @@ import { isCollapsed } from '../formatting/text-formatting'
 export interface DocxBookmarks {
   readonly linkDialogOpen: Ref<boolean>
   readonly linkUrl: Ref<string>
-  /** Some text of one paragraph is selected. */
+  /** The link with the caret, or around the selected text. */
+  readonly linkHere: ComputedRef<LinkHere | undefined>
+  /** Some text of one paragraph is selected, or the caret stands in a link. */
   readonly canInsertLink: ComputedRef<boolean>
   readonly linkUrlValid: ComputedRef<boolean>
   openLinkDialog(): void
+  /** Links the selected text, or leads the link there to another place. */
   addLink(): void
+  followLink(): void
 
   readonly bookmarkManagerOpen: Ref<boolean>
   /** None while a document is loading. */
@@ -23,6 +37,39 @@ export interface DocxBookmarks {
   /** Answers the new name. */
   renameBookmark(bookmark: BookmarkListing): Promise<string | undefined>
   deleteBookmark(bookmark: BookmarkListing): Promise<void>
+}
+
+export interface LinkHere {
+  /** An address, or "#name" for a place in the document. */
+  readonly target: string
+  /** Links that are fields have none: they can't be edited. */
+  readonly linkId?: string
+}
+
+/** The innermost link around the whole selection. */
+export function linkAt(document: WordDocument, { anchor, focus }: WordSelection): LinkHere | undefined {
+  const paragraph = anchor.blockId === focus.blockId ? findParagraph(document, anchor.blockId) : undefined
+  const [from, to] = [Math.min(anchor.offset, focus.offset), Math.max(anchor.offset, focus.offset)]
+  const visit = (nodes: readonly InlineNode[], offset: number): LinkHere | undefined => {
+    let start = offset
+    for (const node of nodes) {
+      const end = start + inlineLength([node])
+      const children = childrenOf(node)
+      if (children && start <= from && to <= end && start < end) {
+        const inner = visit(children, start)
+        if (inner) return inner
+        if (node.type === 'hyperlink') {
+          const target = `${node.url ?? ''}${node.anchor ? `#${node.anchor}` : ''}`
+          return { target, linkId: node.id }
+        }
+        const target = node.type === 'field' ? fieldLinkTarget(node) : undefined
+        if (target) return { target }
+      }
+      start = end
+    }
+    return undefined
+  }
+  return visit(paragraph?.children ?? [], 0)
 }
 
 const WEB_ADDRESS = new Set(['http:', 'https:', 'mailto:', 'tel:'])
@@ -76,9 +123,14 @@ export function useDocxBookmarks(
   const linkDialogOpen = ref(false)
   const linkUrl = ref('')
   const bookmarkManagerOpen = ref(false)
+  const linkHere = computed(() => {
+    const { document, selection: selected } = target.snapshot.value
+    return selected ? linkAt(document, selected) : undefined
+  })
   const canInsertLink = computed(() => {
     const { selection: selected } = target.snapshot.value
-    return !!selected && !isCollapsed(selected) && selected.anchor.blockId === selected.focus.blockId
+    if (!selected || selected.anchor.blockId !== selected.focus.blockId) return false
+    return !isCollapsed(selected) || linkHere.value !== undefined
   })
   const linkUrlValid = computed(() => isLinkTarget(fullAddress(linkUrl.value)))
   const bookmarks = computed(() => (editor.loading.value ? [] : collectBookmarkTargets(editor.analyzedDocument.value)))
@@ -106,13 +158,26 @@ export function useDocxBookmarks(
   return {
     linkDialogOpen,
     linkUrl,
+    linkHere,
     canInsertLink,
     linkUrlValid,
-    openLinkDialog: () => (linkDialogOpen.value = true),
+    openLinkDialog() {
+      linkUrl.value = linkHere.value?.target ?? ''
+      linkDialogOpen.value = true
+    },
+    followLink() {
+      const url = fullAddress(linkUrl.value)
+      if (!isLinkTarget(url)) return
+      linkDialogOpen.value = false
+      if (url.startsWith('#')) void editor.revealNavigationBookmark(url.slice(1))
+      else window.open(url, '_blank', 'noopener,noreferrer')
+    },
     addLink() {
       const range = target.snapshot.value.selection
       if (!range || !canInsertLink.value || !linkUrlValid.value) return
-      target.applyChange({ type: 'link.add', range, url: fullAddress(linkUrl.value) })
+      const url = fullAddress(linkUrl.value)
+      const { linkId } = linkHere.value ?? {}
+      target.applyChange(linkId === undefined ? { type: 'link.add', range, url } : { type: 'link.edit', linkId, url })
       linkDialogOpen.value = false
       linkUrl.value = ''
       editor.focusDocument()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ParagraphBlock, WordBlock, WordDocument } from '@/word/model'
 import { occurrenceEnds } from './authorities'
-import { isLinkTarget } from './bookmarks'
+import { isLinkTarget, linkAt } from './bookmarks'
 import { nextCaptionNumber } from './caption-number'
 import { USUAL_NUMBERING } from './caption-preferences'
 import { splitCaptionText } from './captions'
@@ -53,6 +53,29 @@ test.each([
   ['\tShips', { textSeparator: 'tab', text: 'Ships' }],
   ['', { textSeparator: 'space' }],
 ])('typed behind a caption: %j', (typed, parts) => expect(splitCaptionText(typed)).toEqual(parts))
+
+test.each([
+  [4, 4, undefined],
+  [5, 5, 'https://quay.example/#map'],
+  [6, 8, 'https://quay.example/#map'],
+  [6, 12, undefined],
+  [12, 12, '#harbour'],
+])('the link around %i to %i leads to %s', (from, to, target) => {
+  const text = (id: string, said: string) => ({ id, type: 'text', text: said })
+  const link = {
+    id: 'link',
+    type: 'hyperlink',
+    url: 'https://quay.example/',
+    anchor: 'map',
+    children: [text('b', 'quay')],
+  }
+  const field = { id: 'field', type: 'field', instruction: 'HYPERLINK \\l "harbour"', children: [text('d', 'port')] }
+  const children = [text('a', 'The  '), link, text('c', ', '), field]
+  const blocks = [{ ...paragraph('p', ''), children } as unknown as ParagraphBlock]
+  const place = (offset: number) => ({ blockId: 'p', offset })
+  const selection = { kind: 'text', anchor: place(to), focus: place(from) } as const
+  expect(linkAt({ ...document, blocks }, selection)?.target).toBe(target)
+})
 
 test.each([
   ['#quay', true],

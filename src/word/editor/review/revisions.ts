@@ -1,4 +1,4 @@
-import type { TextIn } from '@/ui/base'
+import { announce, type TextIn } from '@/ui/base'
 import { computed, type ComputedRef, nextTick, ref, type Ref, shallowRef, watch, type WritableComputedRef } from 'vue'
 import {
   authorNameAt,
@@ -18,7 +18,7 @@ import {
 import type { DocxEditorController } from '../editor-context'
 import { type DocxReviewPermissions, useDocxReviewPermissions } from './review-permissions'
 import { inTextOrder, revisionPlaces, revisionsAt } from './revision-places'
-import { revisionTextRange } from './revision-texts'
+import { describeRevisions, describeStructure, revisionLabelKey, revisionTextRange } from './revision-texts'
 
 export type Decision = 'accept' | 'reject'
 
@@ -138,6 +138,16 @@ export function useDocxRevisions(
     editor.setEditorSelection({ anchor: { ...at, offset: start }, focus: { ...at, offset: end } })
     void editor.revealBlock(paragraph.id)
   }
+  /** The caret stays silent: what became of the text, and how many changes there are, is only seen. */
+  function goTo(list: readonly WordRevision[], index: number) {
+    const revision = list[index]!
+    selectRevision(revision)
+    const { document } = editor.snapshot.value
+    const text =
+      describeStructure(document, revision, editor.tr) ?? describeRevisions(document, editor.tr).get(revision.id)
+    const what = [editor.tr(revisionLabelKey(revision)), text?.trim()].filter(Boolean).join(': ')
+    announce(editor.tr('docx.revisions.said', { what, number: index + 1, count: list.length }))
+  }
   const shownInOrder = () => inTextOrder(editor.snapshot.value.document, shownPendingRevisions.value)
 
   async function decideRevisions(
@@ -225,7 +235,7 @@ export function useDocxRevisions(
       if (list.length === 0) return
       const index = nearest(list, revisionAtSelection.value?.id ?? activeRevisionId.value)
       const next = index < 0 ? (step > 0 ? 0 : list.length - 1) : (index + step + list.length) % list.length
-      selectRevision(list[next]!)
+      goTo(list, next)
     },
     decideRevisions,
     async decideAndMoveNext(decision) {
@@ -233,15 +243,13 @@ export function useDocxRevisions(
       const before = shownInOrder()
       const index = before.findIndex(({ id }) => id === current?.id)
       if (!current || index < 0) {
-        const [first] = before
-        if (first) selectRevision(first)
+        if (before.length > 0) goTo(before, 0)
         return
       }
       if (!(await decideRevisions(decision, [current.id]))) return
       await nextTick()
       const list = shownInOrder()
-      const next = list[index] ?? list.at(-1)
-      if (next) selectRevision(next)
+      if (list.length > 0) goTo(list, Math.min(index, list.length - 1))
     },
   }
 }

@@ -80,6 +80,7 @@ export const reviewTexts = /* @__PURE__ */ defineTexts({
   'docx.revisions.empty': ['No text', '无文本'],
   'docx.revisions.formatting': ['Formats', '格式'],
   'docx.revisions.formattingChanged': ['Format', '格式已更改'],
+  'docx.revisions.said': ['{what}, {number} of {count}', '{what}，第 {number} 处，共 {count} 处'],
   'docx.revisions.inserted': ['Inserted', '已插入'],
   'docx.revisions.insertions': ['Insertions', '插入'],
   'docx.revisions.kind': ['What changed', '更改类型'],

@@ -4,7 +4,7 @@ import { outlineLevelOf, paragraphStyleId, resolveStyle } from '../looks/style-c
 import { paragraphText } from '../text/text'
 
 /** A paragraph's heading level, 1 to 9, by its style's name or its outline level. */
-export function headingLevelOf(document: WordDocument, paragraph: ParagraphBlock): number | undefined {
+export function headingLevelOf(document: Pick<WordDocument, 'styles'>, paragraph: ParagraphBlock): number | undefined {
   const styleId = paragraphStyleId(paragraph)
   const byId = /^heading([1-9])$/i.exec(styleId)?.[1]
   if (byId) return Number(byId)

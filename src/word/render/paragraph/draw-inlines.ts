@@ -48,6 +48,10 @@ export function drawInlines(nodes: readonly InlineNode[], offset: number, contex
   return drawn
 }
 
+/** While a text is written, Tab belongs to it. */
+const linkRole = ({ rendering, isInLink }: InlineContext) =>
+  isInLink ? {} : { role: 'link', tabindex: rendering.readonly && !rendering.exporting ? 0 : undefined }
+
 const placeOf = (offset: number, length: number) => ({
   [marks.inlineOffsetStart]: offset,
   [marks.inlineOffsetEnd]: offset + length,
@@ -88,7 +92,12 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
     case 'commentAnchor': {
       const isShown = context.rendering.review.preferences.showComments && !context.rendering.exporting
       const className = isShown ? `${INLINE} ${classes.comment}` : INLINE
-      const props = { key: node.id, class: className, [marks.commentId]: node.commentId }
+      const { comments, commentLabel } = context.rendering
+      const said = isShown && {
+        role: 'mark',
+        'aria-description': `${commentLabel}: ${comments.find(({ id }) => id === node.commentId)?.text ?? ''}`,
+      }
+      const props = { key: node.id, class: className, [marks.commentId]: node.commentId, ...said }
       return h('span', props, drawInlines(node.children, offset, context))
     }
     case 'hyperlink': {
@@ -99,8 +108,9 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
         class: `${INLINE} ${INLINE}--hyperlink`,
         'data-word-hyperlink': target,
         title: tooltip,
+        ...linkRole(context),
       }
-      return h('span', props, drawInlines(node.children, offset, context))
+      return h('span', props, drawInlines(node.children, offset, { ...context, isInLink: true }))
     }
     case 'inlineGroup':
       return drawGroup(node, offset, context)
@@ -180,12 +190,14 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   const { rendering, showsHidden } = context
   if (isTcField(node) || (isHiddenHyperlinkField(node) && !showsHidden)) return undefined
   const type = fieldTypeOf(node)
+  const target = fieldLinkTarget(node)
   const length = context.length ?? inlineLength(node.children)
   const props = {
     key: node.id,
     class: `${INLINE} ${INLINE}--field`,
     [marks.fieldType]: type,
-    'data-word-hyperlink': fieldLinkTarget(node),
+    'data-word-hyperlink': target,
+    ...(target && linkRole(context)),
     ...placeOf(offset, length),
   }
   const { checkBox } = node.formField ?? {}
@@ -197,7 +209,7 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
   }
   const text = rendering.fieldTexts.get(node.id)
   const result = isPageNumberField(node) ? { class: `${props.class} ${INLINE}--field-result` } : {}
-  const children = drawInlines(node.children, offset, context)
+  const children = drawInlines(node.children, offset, target ? { ...context, isInLink: true } : context)
   if (text === undefined) return h('span', { ...props, ...result }, children)
   // The stored result may belong to pages of another time. Its look holds.
   const first = children.find(({ props: run }) => run?.class === TEXT_CLASS)
@@ -206,6 +218,8 @@ function drawField(node: FieldNode, offset: number, context: InlineContext): VNo
     h('span', { key: 'text', class: TEXT_CLASS, style: style as string }, text),
   ])
 }
+
+const REVISION_ROLES = { insert: 'insertion', delete: 'deletion', format: undefined } as const
 
 /** Marks that stand in the place of deleted text. */
 const DELETION_SIGNS: Readonly<Record<string, string>> = { caret: '^', pound: '#' }
@@ -236,6 +250,7 @@ function drawRevision(node: RevisionNode, offset: number, context: InlineContext
     [marks.revisionId]: node.revisionId,
     [marks.revisionMark]: mark ?? undefined,
     'data-revision-kind': kind,
+    role: REVISION_ROLES[node.changeType],
     'data-revision-sign': sign,
     style: mark && color ? cssText(revisionMarkStyle(mark, color)) : undefined,
   }

@@ -25,6 +25,8 @@ export interface InlineContext {
   readonly gaps?: ReadonlyMap<number, number>
   /** Pixels that East Asian marks give up of their room, by their places. */
   readonly punctuation?: ReadonlyMap<number, number>
+  /** Page numbers in a table of contents lead where their line leads. */
+  readonly isInLink?: boolean
   readonly column: ObjectColumn
   /** Takes objects that stand beside the text: they begin with their paragraph, wherever their anchor is. */
   readonly floating?: VNode[]
