@@ -64,6 +64,14 @@ export const canChangeShapeType = (element: PptxElement): boolean =>
 
 export const paragraphText = ({ runs }: Pick<PptxParagraph, 'runs'>): string => runs.map(({ text }) => text).join('')
 
+const isTitle = ({ placeholder }: PptxElement) => placeholder?.type === 'title' || placeholder?.type === 'ctrTitle'
+
+/** What stands in the slide's title; empty without one. */
+export function slideTitle({ elements }: Pick<PptxSlide, 'elements'>): string {
+  const title = elements.find(isTitle)
+  return title?.type === 'text' ? title.paragraphs.map(paragraphText).join(' ').trim() : ''
+}
+
 /** Where equations stand in a paragraph's text. */
 export function mathRanges({ runs }: Pick<PptxParagraph, 'runs'>): { start: number; end: number }[] {
   const ranges: { start: number; end: number }[] = []

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { emf } from '@/graphics/metafile/metafile.fixture'
 import { toDataUrl } from '@/ooxml'
 import type { PptxDocument, PptxElement, PptxSlide, PptxTextElement } from '../model'
@@ -184,4 +185,26 @@ test('on phones swipes go on, and taps bring the controls', async () => {
   touch('touchend', 120)
   expect(player.emitted('slide')).toEqual([[0], [1]])
   player.unmount()
+})
+
+test('Tab stays in the show, each slide is said, and the page behind comes back', async () => {
+  const behind = document.body.appendChild(document.createElement('button'))
+  const title = { ...box('a', 'Tides'), placeholder: { type: 'title' } } as PptxTextElement
+  const slides: PptxSlide[] = [
+    { id: 's', elements: [] },
+    { id: 't', elements: [title] },
+  ]
+  const deck: PptxDocument = { id: 'deck', version: 1, slideSize: { width: 960, height: 540 }, slides }
+  const player = mount(PresentationPlayer, { props: { deck, parts }, attachTo: document.body })
+  const said = () => document.querySelector('body > [aria-live]')?.textContent
+  await expect.poll(said).toBe('Slide 1 of 2')
+  await userEvent.keyboard('{Tab}{Tab}')
+  expect(document.activeElement?.closest('.vornhall-player__controls')).not.toBeNull()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(said).toBe('Slide 2 of 2: Tides')
+  behind.focus()
+  expect(document.activeElement).not.toBe(behind)
+  player.unmount()
+  behind.focus()
+  expect(document.activeElement).toBe(behind)
 })

@@ -21,6 +21,7 @@ export const playerTexts = /* @__PURE__ */ defineTexts({
   'presentation.notes': ['Notes', '备注'],
   'presentation.noNotes': ['This slide has no notes.', '此幻灯片没有备注。'],
   'presentation.slideOf': ['Slide {number} of {count}', '第 {number} 张，共 {count} 张'],
+  'presentation.titledSlideOf': ['Slide {number} of {count}: {title}', '第 {number} 张，共 {count} 张：{title}'],
   'presentation.elapsed': ['Time since the start', '已用时间'],
   'presentation.restartTimer': ['Restart the clock', '重新计时'],
   'presentation.audienceClosed': ['The audience’s window is closed.', '观众窗口已关闭。'],

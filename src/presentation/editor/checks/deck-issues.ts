@@ -8,6 +8,7 @@ import {
   type PptxParagraph,
   type PptxRun,
   type PptxSlide,
+  slideTitle,
 } from '../../model'
 import type { TextHit } from '../../session'
 import { replacingActions, type TextReplacement } from '../find'
@@ -74,11 +75,6 @@ function textsOf({ elements, notes = [] }: PptxSlide): readonly (readonly [PptxP
     )
   })
   return [...inside, ...notes.map((paragraph, index) => [paragraph, index, {}] as const)]
-}
-
-export function slideTitle({ elements }: PptxSlide): string {
-  const title = elements.find(({ placeholder }) => placeholder?.type === 'title' || placeholder?.type === 'ctrTitle')
-  return title?.type === 'text' ? title.paragraphs.map(paragraphText).join(' ').trim() : ''
 }
 
 function accessibilityIssues({ slides }: PptxDocument): DeckIssue[] {

@@ -2,7 +2,7 @@ import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { PdfExportResult } from '@/graphics/page-pdf'
 import type { FontResolver } from '@/text/fonts'
 import type { ExportOptions } from '@/ui/document'
-import { paragraphText, type PptxDocument, type PptxSlide } from '../../model'
+import { type PptxDocument, slideTitle } from '../../model'
 import type { PartCache } from '../../render'
 import { drawSlides } from './drawn-slides'
 
@@ -12,11 +12,6 @@ export interface SlidesPdfOptions extends ExportOptions {
 }
 
 const AT_ONCE = 4
-
-const titleOf = ({ elements, name }: PptxSlide) => {
-  const title = elements.find((one) => one.type === 'text' && /^(?:title|ctrTitle)$/.test(one.placeholder?.type ?? ''))
-  return (title?.type === 'text' ? title.paragraphs.map(paragraphText).join(' ') : '').trim() || name || ''
-}
 
 /** A page for each slide, with text that can be searched, and titles as bookmarks. */
 export async function exportSlidesAsPdf(
@@ -34,7 +29,7 @@ export async function exportSlidesAsPdf(
   document.body.append(container)
   const shown = deck.slides.filter(({ hidden }) => !hidden)
   const bookmarks = shown.flatMap((slide, pageIndex) => {
-    const name = titleOf(slide)
+    const name = slideTitle(slide) || slide.name
     return name ? [{ title: name, level: 1, pageIndex, x: 0, top: 0 }] : []
   })
   const draw = (first: number, end: number) => {

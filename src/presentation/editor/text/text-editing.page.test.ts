@@ -64,7 +64,7 @@ function join(service: TestService, source: Uint8Array, name: string, isAtStart:
     editing.follow()
   }
   const layer = node('div', document.body)
-  editing.attach({ layer, elementNode: () => drawn, focus() {} })
+  editing.attach({ layer, elementNode: () => drawn, nameOf: () => 'Title', focus() {} })
   const client = new CoauthoringSession(session, service.join(name, { baseRevision: 0 }), {
     leaseIdleMs: 400,
     onRollback: (id) => typed.takeBack(id),

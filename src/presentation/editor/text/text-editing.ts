@@ -36,6 +36,8 @@ export interface TextStage {
   /** Lies over the slide and has its coordinates. */
   readonly layer: HTMLElement
   elementNode(id: string): HTMLElement | undefined
+  /** What a screen reader calls the text. */
+  nameOf(place: TextPlace): string
   focus(): void
 }
 
@@ -274,6 +276,9 @@ export function useTextEditing(
       host.contentEditable = 'true'
       host.dataset.editorEditing = 'true'
       host.spellcheck = false
+      host.setAttribute('role', 'textbox')
+      host.setAttribute('aria-multiline', 'true')
+      host.setAttribute('aria-label', stage!.nameOf(place.value!))
       stage!.layer.replaceChildren(copy)
       listen(host)
       const text = () => wholeText(readParagraphs(nextHost))
