@@ -3,6 +3,7 @@ export {
   editorTaskAbortError,
   throwIfEditorTaskAborted,
   withEditorTaskAbort,
+  keepingSlice,
   SLICE_MS,
   workInSlices,
   yieldToPage,

@@ -43,12 +43,17 @@ export function withEditorTaskAbort<T>(promise: Promise<T>, signal?: AbortSignal
 
 /** Between the parts of long work: the page draws and answers its reader first. Timers would be slow in hidden pages. */
 export async function yieldToPage(signal?: AbortSignal): Promise<void> {
+  const page = globalThis.document as Document | undefined
   await new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel()
-    port1.onmessage = () => {
+    const goOn = () => {
       port1.close()
+      page?.removeEventListener('visibilitychange', goOn)
       resolve()
     }
+    port1.onmessage = goOn
+    // A page that is being closed runs no further task.
+    page?.addEventListener('visibilitychange', goOn)
     port2.postMessage(undefined)
   })
   throwIfEditorTaskAborted(signal)
@@ -56,6 +61,9 @@ export async function yieldToPage(signal?: AbortSignal): Promise<void> {
 
 /** Short enough that nobody notices it while typing or scrolling. */
 export const SLICE_MS = 12
+
+/** A slice of work that keeps what people have done: a page that nobody sees may end at any time, so there it is all. */
+export const keepingSlice = (): number => (globalThis.document?.visibilityState === 'hidden' ? Infinity : SLICE_MS)
 
 /**
  * Does long work piece by piece, as long as `next` says that there is more. The page lives on meanwhile; what takes no

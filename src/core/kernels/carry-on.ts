@@ -8,6 +8,8 @@ export interface CarryOnOptions {
   readonly signal?: AbortSignal
   /** Told which share of the work is done, where the kernel knows. */
   readonly onProgress?: (share: number) => void
+  /** How many milliseconds each part may take. */
+  readonly slice?: () => number
 }
 
 /**
@@ -17,12 +19,12 @@ export interface CarryOnOptions {
 export async function carryOn<Answer>(
   request: (request: StepRequest) => unknown,
   call: () => unknown,
-  { signal, onProgress }: CarryOnOptions = {},
+  { signal, onProgress, slice = () => SLICE_MS }: CarryOnOptions = {},
 ): Promise<Answer> {
   const begun = request({ op: 'beginNext' }) as { readonly call: number }
   call()
   for (;;) {
-    const state = request({ op: 'carryOn', ...begun, milliseconds: SLICE_MS }) as { answer?: Answer; progress?: number }
+    const state = request({ op: 'carryOn', ...begun, milliseconds: slice() }) as { answer?: Answer; progress?: number }
     if (state.answer !== undefined) return state.answer
     if (state.progress !== undefined) onProgress?.(state.progress)
     await yieldToPage(signal)

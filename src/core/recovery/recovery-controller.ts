@@ -39,9 +39,9 @@ export interface RecoveryState {
   readonly error?: RecoveryError
 }
 
-/** Large documents take long to write, and nobody can work meanwhile: their snapshots are rarer. */
-const PAUSE_PER_COST = 10
-const LONGEST_PAUSE = 30_000
+/** Large documents take long to write, which costs power: their snapshots are rarer. */
+const PAUSE_PER_COST = 3
+const LONGEST_PAUSE = 10_000
 
 const WEEK = 7 * 24 * 60 * 60 * 1000
 

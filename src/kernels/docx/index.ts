@@ -2,6 +2,7 @@ import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex } from '@noble/hashes/utils.js'
 import {
   defineKernel,
+  finish,
   isSteps,
   kernelErrorRecord,
   KernelFailure,
@@ -45,6 +46,11 @@ function* enveloped(answer: Envelope | Steps<Envelope>): Steps<Uint8Array> {
   return writeEnvelope(isSteps(answer) ? yield* answer : answer)
 }
 
+function* withReceipt(steps: ReturnType<WordKernel['saveInSteps']>): Steps<Uint8Array> {
+  const { bytes, commentIdentities } = yield* steps
+  return writeEnvelope({ header: commentIdentities, payload: bytes })
+}
+
 const decoder = new TextDecoder('utf-8', { fatal: true })
 
 export const createKernel = defineKernel(
@@ -55,12 +61,10 @@ export const createKernel = defineKernel(
     let liveBase: Uint8Array | undefined
     const tell: ReportProgress = (...step) => progress.report(...step)
     const report = (phase: string, total: number) => (done: number) => progress.report(phase, done, total, 'bytes')
-    const save = () => {
-      return kernel.save(progress.isOn ? tell : undefined)
-    }
+    const save = () => kernel.saveInSteps(progress.isOn ? tell : undefined)
     return {
       requests: {},
-      save,
+      save: () => finish(save()).bytes,
       exports: {
         compact_request: frame.bytesCall((bytes) => {
           if (kernel.maxRequestBytes !== undefined && bytes.length > kernel.maxRequestBytes) {
@@ -81,16 +85,12 @@ export const createKernel = defineKernel(
           }, failureText),
         compact_binary: frame.bytesCall((bytes) => enveloped(binaryRequest(kernel, readEnvelope(bytes))), failureText),
         compact_register_media: frame.bytesCall((bytes) => registerMedia(kernel, bytes), failureText),
-        compact_save_with_receipt: () =>
-          frame.call(() => {
-            const payload = save()
-            return writeEnvelope({ header: kernel.commentIdentities, payload })
-          }),
+        compact_save_with_receipt: () => frame.call(() => withReceipt(save())),
         compact_save_external: () =>
           frame.call(() => {
-            const bytes = save()
+            const { bytes, commentIdentities } = finish(save())
             writeToSink(frame, bytes, report('write', bytes.length))
-            return kernel.commentIdentities
+            return commentIdentities
           }),
         // Ranges are written from the document, so none is ever in need of repair.
         compact_take_save_diagnostic: () => 0,

@@ -83,6 +83,23 @@ interface Source {
   saver?: DocumentSaver
 }
 
+/** A written package, with the names that its comments have in it. */
+interface SavedDocument {
+  readonly bytes: Uint8Array<ArrayBuffer>
+  readonly commentIdentities: readonly SavedCommentIdentity[]
+}
+
+function* savedDocument(
+  saver: DocumentSaver,
+  document: WordDocument,
+  latest: LastChange | undefined,
+  report: ReportProgress | undefined,
+): Steps<SavedDocument> {
+  const bytes = yield* saver.save(document, latest, report)
+  checkPackageSize(bytes.length)
+  return { bytes, commentIdentities: saver.commentIdentities(document) }
+}
+
 /** One document with its package, and all that can be asked of it. */
 export class WordKernel {
   /** A longer request as JSON is refused. */
@@ -236,14 +253,12 @@ export class WordKernel {
   }
 
   save(report?: ReportProgress): Uint8Array<ArrayBuffer> {
-    const bytes = this.saver.save(this.document, this.latest, report)
-    checkPackageSize(bytes.length)
-    return bytes
+    return finish(this.saveInSteps(report)).bytes
   }
 
-  /** How the comments are named in the package as it is saved now. */
-  get commentIdentities(): readonly SavedCommentIdentity[] {
-    return this.saver.commentIdentities(this.document)
+  /** The document as it stands at the call, whatever is changed between the steps. */
+  saveInSteps(report?: ReportProgress): Steps<SavedDocument> {
+    return savedDocument(this.saver, this.document, this.latest, report)
   }
 
   /** An estimate of what the instance holds beside its blocks. */

@@ -1,4 +1,4 @@
-import { StateTrail, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
+import { keepingSlice, StateTrail, throwIfEditorTaskAborted, yieldToPage } from '@/core/artifacts'
 import { beginSession, beginSessionInSteps, KernelSession } from '@/core/documents'
 import {
   KernelAssetUnavailableError,
@@ -475,10 +475,11 @@ export class XlsxKernelSession extends KernelSession<[change: WorkbookChange], C
       const { handle } = kernel.request<{ handle: number }>({ op: 'checkpoint' })
       try {
         // Long sheets are packed in parts, between which the page lives on.
-        const milliseconds = 12
-        while (!this.live().request<{ isReady: boolean }>({ op: 'prepareSave', handle, milliseconds }).isReady) {
-          await yieldToPage()
+        const isReady = () => {
+          const request = { op: 'prepareSave', handle, milliseconds: keepingSlice() }
+          return this.live().request<{ isReady: boolean }>(request).isReady
         }
+        while (!isReady()) await yieldToPage()
         await assets
         return this.saveWithAssets(this.live(), mirror, () => saveCheckpoint(kernel, handle))
       } finally {

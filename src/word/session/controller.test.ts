@@ -69,6 +69,21 @@ test('a document is as unsaved as it differs from its file', async () => {
   expect(isDirty()).toBe(true)
 })
 
+test('a long document is saved as it stood when one asked, while people write on', async () => {
+  const editor = await openTexts(Array.from({ length: 4000 }, (_, index) => `Clause ${index} binds both parties`))
+  await editor.save()
+  const all = { anchor: at('p1', 0), focus: at('p4000', 6) }
+  editor.transact([{ type: 'text.format', range: all, format: { bold: true } }])
+  const saved = editor.save()
+  await Promise.resolve()
+  editor.transact([insert('p4000', 0, 'Late: ')])
+  const reopened = createWordEditorController()
+  await reopened.loadView(await saved)
+  const texts = textsOf(reopened)
+  expect([texts.length, texts.at(-1)]).toEqual([4000, 'Clause 3999 binds both parties'])
+  expect(editor.getSnapshot().dirty).toBe(true)
+})
+
 test('a refused transaction leaves nothing behind, and neither does a trial', async () => {
   const editor = await openTexts(['One'])
   const events: WordEditorEvent[] = []

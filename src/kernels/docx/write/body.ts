@@ -1,4 +1,5 @@
 import { type DeflatedPiece, deflatePiece, namedLinks } from '@/ooxml'
+import type { Steps } from '@/kernels/frame'
 import type { WordBlock, WordDocument } from '@/word/model'
 import type { ReadDocument } from '../read/document'
 import type { BodySource } from '../read/body-source'
@@ -29,28 +30,23 @@ class Piece {
 
 /** Compressed pieces of the main part, kept from save to save. */
 export class PieceCache {
-  private pieces = new Map<string, DeflatedPiece>()
+  private pieces = new Map<string, DeflatedPiece>();
 
   /** The pieces for these texts; those that aren't asked for are forgotten. */
-  compress(pieces: readonly Piece[]): DeflatedPiece[] {
+  *compress(pieces: readonly Piece[]): Steps<DeflatedPiece[]> {
     const next = new Map<string, DeflatedPiece>()
-    const all = pieces.map(({ key, texts }) => {
-      const piece = next.get(key) ?? this.pieces.get(key) ?? deflatePiece(encoder.encode(texts.join('')))
+    const all: DeflatedPiece[] = []
+    for (const { key, texts } of pieces) {
+      let piece = next.get(key) ?? this.pieces.get(key)
+      if (!piece) {
+        piece = deflatePiece(encoder.encode(texts.join('')))
+        yield
+      }
       next.set(key, piece)
-      return piece
-    })
+      all.push(piece)
+    }
     this.pieces = next
     return all
-  }
-
-  /** Compresses pieces ahead of a save, until it is that time. True once none is left. */
-  prepare(pieces: readonly Piece[], until: number): boolean {
-    return pieces.every(({ key, texts }) => {
-      if (this.pieces.has(key)) return true
-      if (Date.now() >= until) return false
-      this.pieces.set(key, deflatePiece(encoder.encode(texts.join(''))))
-      return true
-    })
   }
 }
 
@@ -61,13 +57,15 @@ export interface WrittenBody {
   readonly lostLinks: Iterable<string>
 }
 
-export function writeBody(
+export function* writeBody(
   part: PartWriter,
   { body, document: original }: ReadDocument,
   document: WordDocument,
-): WrittenBody {
+): Steps<WrittenBody> {
   const writer = new BodyWriter(part, body, original, document)
-  return { pieces: writer.write(), lostLinks: writer.lostLinks() }
+  const pieces = yield* writer.write()
+  yield
+  return { pieces, lostLinks: writer.lostLinks() }
 }
 
 class BodyWriter {
@@ -90,7 +88,7 @@ class BodyWriter {
     this.lacksIds = body.children.lacksIds
   }
 
-  write(): readonly Piece[] {
+  *write(): Steps<readonly Piece[]> {
     const { source } = this.body.part
     const { blocks } = this.document
     const { head, tail } = withDocumentRoot(source.slice(0, this.body.start), source.slice(this.body.end))
@@ -113,6 +111,7 @@ class BodyWriter {
         index += this.writeBlocks(index, from)
         if (group !== undefined) next = group + 1
       }
+      yield
     }
     this.add(this.lastSection(), undefined)
     this.add(tail, undefined)

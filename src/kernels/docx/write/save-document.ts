@@ -13,7 +13,7 @@ import {
   type WordComment,
   type WordDocument,
 } from '@/word/model'
-import { KernelFailure } from '@/kernels/frame'
+import { goOn, KernelFailure, type Steps } from '@/kernels/frame'
 import type { SavedCommentIdentity } from '@/word/session/model'
 import { embeddedChunks } from '../convert/chunk'
 import { noteMarks } from '../edit/note-marks'
@@ -22,7 +22,7 @@ import { collectFacts, factsPart, writeFacts } from '../package/own-facts'
 import type { ReadDocument } from '../read/document'
 import { childOf } from '../xml/element'
 import { BlockWriter } from './block-writer'
-import { lastSectionElement, PieceCache, type WrittenBody, writeBody } from './body'
+import { lastSectionElement, PieceCache, writeBody } from './body'
 import { withTypedFacts, writeBoundValues } from './bound-values'
 import { writeComments } from './comments'
 import { renumberedNotes, risingNumbers, writeNotes } from './notes'
@@ -77,7 +77,12 @@ export class DocumentSaver {
     )
   }
 
-  save(current: WordDocument, latest: LastChange | undefined, report?: ReportProgress): Uint8Array<ArrayBuffer> {
+  /** What changes between the steps isn't in the file. */
+  *save(
+    current: WordDocument,
+    latest: LastChange | undefined,
+    report?: ReportProgress,
+  ): Steps<Uint8Array<ArrayBuffer>> {
     const { document: original, body } = this.read
     const total = current.blocks.length
     report?.('serialize', 0, total, 'blocks')
@@ -93,8 +98,8 @@ export class DocumentSaver {
 
     const lostLinks = new Map<string, Iterable<string>>()
     if (needsBody(document, original)) {
-      const written = writeBody(main, this.read, document)
-      editor.write(mainPath, this.pieces.compress(written.pieces))
+      const written = yield* writeBody(main, this.read, document)
+      editor.write(mainPath, yield* this.pieces.compress(written.pieces))
       lostLinks.set(mainPath, written.lostLinks)
     }
     for (const kind of ['footnote', 'endnote'] as const) {
@@ -141,31 +146,36 @@ export class DocumentSaver {
     report?.('serialize', total, total, 'blocks')
     const size = this.file.entries.size
     report?.('compress', 0, size, 'bytes')
+    yield* editor.packing()
     const bytes = editor.finish() as Uint8Array<ArrayBuffer>
     report?.('compress', size, size, 'bytes')
+    yield
     auditReview(bytes, document, (id) => save.comments.of(id))
     return bytes
   }
 
-  private waiting: WrittenBody['pieces'] | undefined
+  private preparation: Steps<unknown> | undefined
+  private isPrepared = false
 
   /**
    * Compresses the document as it was opened for about so long, since the first save of a long one would take too much
    * time at once. True when all is ready; from then on a save only costs what has changed.
    */
   prepare(milliseconds: number): boolean {
+    if (this.isPrepared) return true
+    this.preparation ??= this.prepareInSteps()
+    this.isPrepared = goOn(this.preparation, milliseconds).done ?? false
+    return this.isPrepared
+  }
+
+  private *prepareInSteps(): Steps<unknown> {
     const { mainPart } = this.file
-    if (mainPart === undefined) return true
-    const until = Date.now() + milliseconds
-    if (!this.waiting) {
-      const { document, body } = this.read
-      const save = this.context(document, new PackageEditor(this.file, undefined))
-      const main = new PartWriter(save, mainPart, body.part.source, body.part.relationships)
-      this.waiting = writeBody(main, this.read, document).pieces
-    }
-    const isReady = this.pieces.prepare(this.waiting, until)
-    if (isReady) this.waiting = []
-    return isReady
+    if (mainPart === undefined) return
+    const { document, body } = this.read
+    const save = this.context(document, new PackageEditor(this.file, undefined))
+    const main = new PartWriter(save, mainPart, body.part.source, body.part.relationships)
+    const { pieces } = yield* writeBody(main, this.read, document)
+    yield* this.pieces.compress(pieces)
   }
 
   /** What the format has no place for. An item of before goes when there is nothing left to hold. */
@@ -328,7 +338,7 @@ export class DocumentSaver {
     }
   }
 
-  private readonly stored = new Map<PackageEditor, Map<string, string>>()
+  private readonly stored = new WeakMap<PackageEditor, Map<string, string>>()
 
   /** The part that holds another program's file: a package, or else a compound file. */
   private storeEmbedding(editor: PackageEditor, assetId: string) {
@@ -353,10 +363,7 @@ export class DocumentSaver {
 
   private storeOnce(editor: PackageEditor, key: string, store: () => string): string {
     let parts = this.stored.get(editor)
-    if (!parts) {
-      this.stored.clear()
-      this.stored.set(editor, (parts = new Map()))
-    }
+    if (!parts) this.stored.set(editor, (parts = new Map()))
     let path = parts.get(key)
     if (path === undefined) parts.set(key, (path = store()))
     return path

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { finish } from '@/kernels/frame'
 import { assertOfficePackageIntegrity, OpenXmlPackage, PackageEditor, readZip } from '@/ooxml'
 import type { DocxCommand, WordComment, WordDocument } from '@/word/model'
 import { body, ids, openDocument, range, run } from '../document.fixture'
@@ -190,7 +191,9 @@ test('a file that lacks something of the review never leaves', () => {
   run(kernel, { type: 'text.insert', at: at(kernel, 1, 0), text: 'New' }, { intents: [{ tracked: true }] })
   const bytes = kernel.save()
   const { document } = kernel
-  const numbers = new Map(kernel.commentIdentities.map(({ commentId, wordId }) => [commentId, wordId!]))
+  const numbers = new Map(
+    finish(kernel.saveInSteps()).commentIdentities.map(({ commentId, wordId }) => [commentId, wordId!]),
+  )
   const audit = (comment: Partial<WordComment>, change: Partial<WordDocument> = {}) =>
     auditReview(
       bytes,
@@ -297,7 +300,7 @@ test('comments of a file get numbers above those of new notes, which some progra
   expect(new Set(numbers()).size).toBe(1)
   expect(numbers()).toHaveLength(4)
   // The session tells what it has saved, and saves again.
-  kernel.operations.setSavedCommentIdentities!({ identities: kernel.commentIdentities })
+  kernel.operations.setSavedCommentIdentities!({ identities: finish(kernel.saveInSteps()).commentIdentities })
   expect(numbers()[0]).toBeGreaterThan(1)
   kernel.operations.navigate!({ undo: true, count: 1, projection: true, projectionDelta: true })
   run(kernel, { type: 'text.insert', at: at(kernel, 1, 3), text: '!' })

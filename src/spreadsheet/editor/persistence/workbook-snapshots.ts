@@ -40,11 +40,17 @@ export function createWorkbookSnapshots({ workbook, files, editing }: SnapshotPo
   }
 }
 
-/** Keys and scrolling come first. */
+/** Keys and scrolling come first, unless nobody sees the page: then it may end at any time. */
 const idle = () =>
-  new Promise<unknown>((resolve) => {
-    if (typeof requestIdleCallback === 'function') requestIdleCallback(resolve, { timeout: 500 })
-    else setTimeout(resolve, 30)
+  new Promise<void>((resolve) => {
+    if (document.visibilityState === 'hidden') return resolve()
+    const goOn = () => {
+      document.removeEventListener('visibilitychange', goOn)
+      resolve()
+    }
+    document.addEventListener('visibilitychange', goOn)
+    if (typeof requestIdleCallback === 'function') requestIdleCallback(goOn, { timeout: 500 })
+    else setTimeout(goOn, 30)
   })
 
 /** A large workbook is packed bit by bit, so that nobody notices. */

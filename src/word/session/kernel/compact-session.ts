@@ -1,3 +1,4 @@
+import { keepingSlice } from '@/core/artifacts'
 import {
   carryOn,
   evaluatedKernel,
@@ -43,6 +44,11 @@ interface WordKernelExports {
 export interface SaveReceipt {
   readonly bytes: Uint8Array<ArrayBuffer>
   readonly commentIdentities: readonly SavedCommentIdentity[]
+}
+
+function receiptOf(saved: Uint8Array<ArrayBuffer>): SaveReceipt {
+  const { header, payload } = readEnvelope(saved)
+  return { bytes: payload, commentIdentities: header as readonly SavedCommentIdentity[] }
 }
 
 const encoder = new TextEncoder()
@@ -168,8 +174,14 @@ export class CompactWordSession {
   }
 
   saveWithReceipt(): SaveReceipt {
-    const { header, payload } = readEnvelope(this.takeOutput(this.live().compact_save_with_receipt()))
-    return { bytes: payload, commentIdentities: header as readonly SavedCommentIdentity[] }
+    return receiptOf(this.takeOutput(this.live().compact_save_with_receipt()))
+  }
+
+  /** The document as it stands at the call, written in parts between which the page lives on. */
+  async saveInSteps(signal?: AbortSignal): Promise<SaveReceipt> {
+    const save = () => this.takeOutput(this.live().compact_save_with_receipt())
+    const options = { slice: keepingSlice, ...(signal && { signal }) }
+    return receiptOf(await carryOn<Uint8Array<ArrayBuffer>>((request) => this.ask(request), save, options))
   }
 
   /** A request that brings bytes, or gets some. */

@@ -1,3 +1,4 @@
+import { keepingSlice, yieldToPage } from '@/core/artifacts'
 import { officePackageBytesMimeType } from '@/ooxml'
 import { throwIfAborted, type WordDocument } from '@/word/model'
 import { markSaved } from '../history/session-log'
@@ -43,9 +44,6 @@ export interface OutputPorts {
 
 const TEXT_TYPES = { html: 'text/html;charset=utf-8', text: 'text/plain;charset=utf-8' } as const
 
-/** So long the page may stand still. */
-const SLICE_MS = 8
-
 const packageOf = ({ bytes }: SaveReceipt): Blob =>
   new Blob([bytes], { type: officePackageBytesMimeType(bytes, DOCX_MIME_TYPE) })
 
@@ -67,9 +65,10 @@ export class WordOutput {
     const preparation = this.prepare(options, operation)
     if (preparation) await preparation
     const { document } = this.state
-    const receipt = this.write('save', options)
+    const writing = this.write('save', options)
     const previous = this.queue
     const saved = (async () => {
+      const receipt = await writing
       await previous
       const { signal, check, deliver, onProgress } = options
       throwIfAborted(signal, operation)
@@ -104,7 +103,7 @@ export class WordOutput {
     const operation = 'DOCX export'
     const preparation = this.prepare(options, operation)
     if (preparation) await preparation
-    const file = await this.seal(packageOf(this.write('export', options)), options.signal)
+    const file = await this.seal(packageOf(await this.write('export', options)), options.signal)
     throwIfAborted(options.signal, operation)
     options.onProgress?.({ percent: 100 })
     return file
@@ -134,21 +133,19 @@ export class WordOutput {
       await media
       throwIfAborted(signal, operation)
       while (!this.prepareKernel()) {
-        await new Promise((resolve) => setTimeout(resolve))
+        await yieldToPage()
         throwIfAborted(signal, operation)
       }
     })()
   }
 
   private prepareKernel(): boolean {
-    // A page that nobody sees may end at any time.
-    const isHidden = globalThis.document?.visibilityState === 'hidden'
-    return requireKernel(this.state, 'saving DOCX').prepareSave(isHidden ? Infinity : SLICE_MS)
+    return requireKernel(this.state, 'saving DOCX').prepareSave(keepingSlice())
   }
 
-  private write(operation: 'save' | 'export', options: OutputOptions): SaveReceipt {
+  private write(operation: 'save' | 'export', options: OutputOptions): Promise<SaveReceipt> {
     const { session } = requireKernel(this.state, 'saving DOCX')
-    return session.withProcessing(operation, options, () => session.saveWithReceipt())
+    return session.withProcessing(operation, options, () => session.saveInSteps(options.signal))
   }
 
   private async seal(blob: Blob, signal: AbortSignal | undefined): Promise<Blob> {
