@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { change, workbookOf } from '../workbook.fixture'
+import { OpenWorkbook } from '../open-workbook'
+import { change, CLOCK, workbookOf } from '../workbook.fixture'
 
 const sheet = 'sheet-1'
 
@@ -30,4 +31,23 @@ test.each([
   const { series, look } = chartOf()
   expect([series.length, look!.series.length]).toEqual([count, count])
   expect(look!.series[0]).toEqual(before.look!.series[0])
+})
+
+test.each([
+  // Names in the first column, values in the third.
+  ['A1:A3,C1:C3', 'columns', 'Sheet1!$A$2:$A$3', 'Sheet1!$C$2:$C$3', 'Sheet1!A1:A3,Sheet1!D1:D3'],
+  // Names in the first row, values in the third.
+  ['A1:C1;A3:C3', 'rows', 'Sheet1!$B$1:$C$1', 'Sheet1!$B$3:$C$3', 'Sheet1!A1:D1,Sheet1!A3:D3'],
+] as const)('a chart takes separate ranges: %s', (range, seriesIn, categoriesSource, valuesSource, moved) => {
+  const cells = { A1: 'x', B1: 'a', C1: 'b', A2: 'p', B2: 1, C2: 2, A3: 'q', B3: 4, C3: 5 }
+  const workbook = workbookOf(cells)
+  change(workbook, { type: 'chart.create', sheet, range })
+  const chartOf = (one = workbook) => one.introduce().model.worksheets[0]!.charts[0]!
+  expect(chartOf()).toMatchObject({ seriesIn, series: [{ categoriesSource, valuesSource }] })
+  expect(chartOf().series).toHaveLength(1)
+  change(workbook, { type: 'column.insert', sheet, index: 2, count: 1 })
+  expect(chartOf().sourceRange).toBe(moved)
+  expect(chartOf(OpenWorkbook.open(workbook.save(), CLOCK))).toMatchObject({ seriesIn, sourceRange: moved })
+  const uneven = { type: 'chart.create', sheet, range: 'A1:A3,C1:C2' } as const
+  expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })

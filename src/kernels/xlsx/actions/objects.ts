@@ -7,7 +7,7 @@ import type {
   SpreadsheetActionOf,
 } from '@/spreadsheet/session/model'
 import { lookAfterChange, lookOfNewChart } from '../objects/chart-reader'
-import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceText } from '../objects/chart-series'
+import { deriveSeries, guessLayout, readSourceRange, type SeriesLayout, sourceRangeText } from '../objects/chart-series'
 import type { Sheet } from '../store'
 import { type ActionContext, type ActionHandlers } from './context'
 
@@ -22,7 +22,7 @@ export const objectHandlers: ActionHandlers = {
     const sheet = context.edit(reference)
     const source = readSourceRange(context.workbook, sheet, range)
     const type = options.type ?? 'column'
-    const layout = { ...guessLayout(source.sheet, source.area, type), ...layoutOf(options) }
+    const layout = { ...guessLayout(source.sheet, source.areas, type), ...layoutOf(options) }
     const { charts } = sheet.settings
     const chart: ChartRecord = {
       legend: { visible: true, position: 'right' },
@@ -34,15 +34,15 @@ export const objectHandlers: ActionHandlers = {
       id: context.newId('chart'),
       name: options.name ?? freeName('Chart', [...charts, ...sheet.settings.drawings]),
       type,
-      sourceRange: sourceText(source.sheet, source.area).replaceAll('$', ''),
+      sourceRange: sourceRangeText(source.sheet, source.areas),
       anchor: {
-        ...freeAnchor(sheet, source.area.top, source.area.right + 2),
+        ...freeAnchor(sheet, source.areas[0].top, Math.max(...source.areas.map(({ right }) => right)) + 2),
         width: 480,
         height: 288,
         ...options.anchor,
       },
       style: { ...CHART_GROUND, ...options.style },
-      series: options.series?.length ? options.series : deriveSeries(source.sheet, source.area, type, layout),
+      series: options.series?.length ? options.series : deriveSeries(source.sheet, source.areas, type, layout),
     }
     const look = lookOfNewChart(chart, context.looks.originalTheme)
     context.set(sheet, { charts: [...charts, { ...chart, ...(look && { look }) }] })
@@ -237,8 +237,8 @@ function seriesOf(
   const changesAxes = takes(next) !== takes(before)
   if (!next.sourceRange || (isSame && !changesAxes)) return given
   const source = readSourceRange(context.workbook, sheet, next.sourceRange)
-  const layout = { ...guessLayout(source.sheet, source.area, next.type), ...layoutOf(next) }
-  return deriveSeries(source.sheet, source.area, next.type, layout).map((series, index) => {
+  const layout = { ...guessLayout(source.sheet, source.areas, next.type), ...layoutOf(next) }
+  return deriveSeries(source.sheet, source.areas, next.type, layout).map((series, index) => {
     const { color, pointColors, axis, trendline, errorBars } = given[index] ?? {}
     return {
       ...series,

@@ -11,7 +11,7 @@ import type {
 } from '@/spreadsheet/session/model'
 import { finish } from '@/kernels/frame'
 import { lookAfterChange } from '../objects/chart-reader'
-import { deriveSeries, sourceText } from '../objects/chart-series'
+import { deriveSeries, sourceRangeText } from '../objects/chart-series'
 import { areaName, cellName, parseArea } from '../package/references'
 import { buildPivot, occupiedAreas } from '../pivots/built-pivot'
 import type { PivotCell, PivotLayout } from '../pivots/pivot-layout'
@@ -537,8 +537,8 @@ function chartSource(
   const shape = { seriesIn: 'columns', firstRowAsHeaders: true, firstColumnAsCategories: true } as const
   return {
     ...shape,
-    sourceRange: sourceText(sheet, area).replaceAll('$', ''),
-    series: deriveSeries(sheet, area, 'column', shape).map((series, index) => {
+    sourceRange: sourceRangeText(sheet, [area]),
+    series: deriveSeries(sheet, [area], 'column', shape).map((series, index) => {
       const names = columnNames(layout, index)
       if (names.length < 2) return series
       const { nameSource: _, ...own } = series

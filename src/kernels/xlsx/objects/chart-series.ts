@@ -21,30 +21,44 @@ export function sourceText(sheet: Sheet, { top, left, bottom, right }: Area): st
   return `${name}!${top === bottom && left === right ? first : `${first}:${cell(bottom, right)}`}`
 }
 
-/** The series of a range: one for each column (row) but that of the categories. */
-export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: SeriesLayout): ChartSeries[] {
+/** Ranges that a chart takes together: side by side over the same rows, or one above the other in the same columns. */
+export type SourceAreas = readonly [Area, ...Area[]]
+
+const standSideBySide = ([first, ...rest]: SourceAreas) =>
+  rest.every(({ top, bottom }) => top === first.top && bottom === first.bottom)
+
+/** The range of a chart as people write it; several stand behind each other with commas. */
+export const sourceRangeText = (sheet: Sheet, areas: SourceAreas): string =>
+  areas.map((area) => sourceText(sheet, area).replaceAll('$', '')).join(',')
+
+/** The series of a range: one for each column (row) but that of the categories. Separate ranges settle the direction. */
+export function deriveSeries(sheet: Sheet, areas: SourceAreas, type: string, layout: SeriesLayout): ChartSeries[] {
   const { seriesIn, firstRowAsHeaders, firstColumnAsCategories } = layout
-  const inColumns = seriesIn === 'columns'
+  const inColumns = areas.length > 1 ? standSideBySide(areas) : seriesIn === 'columns'
   // "First row" and "first column" mean the same cells whichever way the series run.
-  const top = area.top + (firstRowAsHeaders ? 1 : 0)
-  const left = area.left + (firstColumnAsCategories ? 1 : 0)
-  const hasNames = inColumns ? firstRowAsHeaders : firstColumnAsCategories
-  const hasCategories = inColumns ? firstColumnAsCategories : firstRowAsHeaders
-  const line = (index: number): Area =>
-    inColumns
-      ? { top, bottom: area.bottom, left: index, right: index }
-      : { left, right: area.right, top: index, bottom: index }
-  const [first, last] = inColumns ? [left, area.right] : [top, area.bottom]
-  const categories = hasCategories ? sourceText(sheet, line(inColumns ? area.left : area.top)) : undefined
+  const [hasNames, hasCategories] = inColumns
+    ? [firstRowAsHeaders, firstColumnAsCategories]
+    : [firstColumnAsCategories, firstRowAsHeaders]
+  const lines = areas.flatMap((area) => {
+    const [first, last] = inColumns ? [area.left, area.right] : [area.top, area.bottom]
+    return Array.from({ length: last - first + 1 }, (_, index) => first + index)
+  })
+  const { top, left, bottom, right } = areas[0]
+  const nameOf = (line: number): Area =>
+    inColumns ? { top, bottom: top, left: line, right: line } : { top: line, bottom: line, left, right: left }
+  const valuesOf = (line: number): Area => {
+    const [start, skipped] = [nameOf(line), hasNames ? 1 : 0]
+    return inColumns ? { ...start, top: top + skipped, bottom } : { ...start, left: left + skipped, right }
+  }
+  const categories = hasCategories ? sourceText(sheet, valuesOf(lines.shift()!)) : undefined
   const series: ChartSeries[] = []
   // Bubbles have their sizes beside them.
-  const step = type === 'bubble' && last > first && (last - first) % 2 === 1 ? 2 : 1
-  for (let index = first; index <= last; index += step) {
-    const values = line(index)
+  const step = type === 'bubble' && lines.length > 1 && lines.length % 2 === 0 ? 2 : 1
+  for (let index = 0; index < lines.length; index += step) {
+    const line = lines[index]!
+    const values = valuesOf(line)
     if (values.bottom < values.top || values.right < values.left) break
-    const name = inColumns
-      ? { top: area.top, bottom: area.top, left: index, right: index }
-      : { top: index, bottom: index, left: area.left, right: area.left }
+    const name = nameOf(line)
     series.push({
       id: `series-${series.length}`,
       name: (hasNames && String(sheet.cells.value(name.top, name.left) ?? '')) || `Series ${series.length + 1}`,
@@ -53,7 +67,7 @@ export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: Ser
         ? { [chartKind(type)?.axes === 'values' ? 'xValuesSource' : 'categoriesSource']: categories }
         : {}),
       valuesSource: sourceText(sheet, values),
-      ...(step === 2 ? { bubbleSizesSource: sourceText(sheet, line(index + 1)) } : {}),
+      ...(step === 2 ? { bubbleSizesSource: sourceText(sheet, valuesOf(lines[index + 1]!)) } : {}),
       axis: 'primary',
     })
   }
@@ -61,16 +75,17 @@ export function deriveSeries(sheet: Sheet, area: Area, type: string, layout: Ser
 }
 
 /** A layout that fits the cells: headers are texts above or beside numbers, and the longer side holds the values. */
-export function guessLayout(sheet: Sheet, area: Area, type: string): SeriesLayout {
+export function guessLayout(sheet: Sheet, areas: SourceAreas, type: string): SeriesLayout {
+  const [{ top, left, bottom }] = areas
+  const end = areas.at(-1)!
   const isText = (row: number, column: number) => {
     const value = sheet.cells.value(row, column)
-    return typeof value === 'string' || (value === null && row === area.top && column === area.left)
+    return typeof value === 'string' || (value === null && row === top && column === left)
   }
-  const rows = area.bottom - area.top + 1
-  const columns = area.right - area.left + 1
-  const firstRowAsHeaders = rows > 1 && isText(area.top, area.right)
-  const firstColumnAsCategories = columns > 1 && (isText(area.bottom, area.left) || chartKind(type)?.axes === 'values')
-  return { seriesIn: rows >= columns ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
+  const firstRowAsHeaders = end.bottom > top && isText(top, end.right)
+  const firstColumnAsCategories = end.right > left && (isText(bottom, left) || chartKind(type)?.axes === 'values')
+  const isHigh = areas.length > 1 ? standSideBySide(areas) : bottom - top >= end.right - left
+  return { seriesIn: isHigh ? 'columns' : 'rows', firstRowAsHeaders, firstColumnAsCategories }
 }
 
 type Derived = Pick<ChartRecord, 'sourceRange' | 'seriesIn' | 'firstRowAsHeaders' | 'firstColumnAsCategories'>
@@ -114,13 +129,15 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
       .join('\n')
   const wanted = key(chart.series)
   for (const seriesIn of ['columns', 'rows'] as const) {
-    for (const firstRowAsHeaders of [true, false]) {
-      for (const firstColumnAsCategories of [true, false]) {
-        const layout = { seriesIn, firstRowAsHeaders, firstColumnAsCategories }
-        const lines = seriesIn === 'columns' ? bounds.right - bounds.left : bounds.bottom - bounds.top
-        if (lines > 2 * chart.series.length + 1) continue
-        if (key(deriveSeries(sheet, bounds, chart.type, layout)) === wanted) {
-          return { sourceRange: sourceText(sheet, bounds).replaceAll('$', ''), ...layout }
+    const lines = seriesIn === 'columns' ? bounds.right - bounds.left : bounds.bottom - bounds.top
+    const whole = lines > 2 * chart.series.length + 1 ? [] : [[bounds] as const]
+    for (const areas of [...whole, ...separateAreas(chart, bounds, seriesIn)]) {
+      for (const firstRowAsHeaders of [true, false]) {
+        for (const firstColumnAsCategories of [true, false]) {
+          const layout = { seriesIn, firstRowAsHeaders, firstColumnAsCategories }
+          if (key(deriveSeries(sheet, areas, chart.type, layout)) === wanted) {
+            return { sourceRange: sourceRangeText(sheet, areas), ...layout }
+          }
         }
       }
     }
@@ -128,12 +145,43 @@ export function findSourceRange(workbook: Workbook, chart: ChartRecord): Derived
   return undefined
 }
 
-/** The sheet and area that a chart's source range names; without a sheet it is the chart's own. */
+/** The lines of a chart's sources where others stand between them: as high (wide) as all, neighbours in one area. */
+function separateAreas(chart: ChartRecord, bounds: Area, seriesIn: 'columns' | 'rows'): SourceAreas[] {
+  const [start, end] = seriesIn === 'columns' ? (['left', 'right'] as const) : (['top', 'bottom'] as const)
+  const [first] = chart.series
+  const sources = [
+    first?.categoriesSource ?? first?.xValuesSource,
+    ...chart.series.flatMap((one) => [one.valuesSource, one.bubbleSizesSource]),
+  ]
+  const areas: Area[] = []
+  for (const source of sources) {
+    const area = source && parseArea(source.slice(source.lastIndexOf('!') + 1))
+    if (!area) continue
+    const last = areas.at(-1)
+    if (last && area[start] === last[end] + 1) areas[areas.length - 1] = { ...last, [end]: area[end] }
+    else areas.push({ ...bounds, [start]: area[start], [end]: area[end] })
+  }
+  return areas.length > 1 ? [areas as [Area, ...Area[]]] : []
+}
+
+/** The sheet and areas that a chart's source range names; without a sheet it is the chart's own. */
 export function readSourceRange(
   workbook: Workbook,
   own: Sheet,
   range: string,
-): { readonly sheet: Sheet; readonly area: Area } {
+): { readonly sheet: Sheet; readonly areas: SourceAreas } {
+  const found = (range.match(/(?:'(?:[^']|'')+'|[^',;])+/g) ?? ['']).map((part) => readArea(workbook, own, part.trim()))
+  const [{ sheet, area: first }] = found as [(typeof found)[number]]
+  const areas: SourceAreas = [first, ...found.slice(1).map(({ area }) => area)]
+  const isAligned =
+    standSideBySide(areas) || areas.every(({ left, right }) => left === first.left && right === first.right)
+  if (!isAligned || found.some((one) => one.sheet !== sheet)) {
+    throw new Error('The ranges of a chart must have the same rows, or the same columns')
+  }
+  return { sheet, areas }
+}
+
+function readArea(workbook: Workbook, own: Sheet, range: string): { readonly sheet: Sheet; readonly area: Area } {
   const match = /^(?:'((?:[^']|'')+)'!|([^'!]+)!)?(.+)$/.exec(range.replaceAll('$', ''))
   const name = match?.[1]?.replaceAll("''", "'") ?? match?.[2]
   const sheet =

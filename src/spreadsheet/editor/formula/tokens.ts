@@ -185,6 +185,10 @@ export function cycleReferenceAnchoring(text: string): string {
 
 const escape = (sign: string) => sign && '$$'
 
+/** The references of a list such as "A1:A9,'Last year'!C1:C9". */
+export const splitReferences = (text: string): readonly string[] =>
+  Array.from(text.match(/(?:'(?:[^']|'')+'|[^',;])+/g) ?? [], (reference) => reference.trim())
+
 /** A cell or range with or without a sheet, as typed into the name box or written in a defined name. */
 export function readReferenceTarget(text: string): { readonly sheet?: string; readonly range: string } | undefined {
   const match = /^(?:'(?:[^']|'')+'!|[^!'\s]+!)?\$?[A-Za-z]{1,3}\$?\d+(?::\$?[A-Za-z]{1,3}\$?\d+)?$/.exec(text.trim())

@@ -8,7 +8,7 @@ import {
   type PivotTableRecord,
   type TableRecord,
 } from '../../../session'
-import { readReferenceTarget } from '../../formula/tokens'
+import { readReferenceTarget, splitReferences } from '../../formula/tokens'
 import { cellAtPoint, startOf } from '../../../session/render'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type GridSelection, isInRange } from '../grid-selection'
@@ -60,27 +60,27 @@ export function useSelectedObjects(
     { flush: 'sync' },
   )
 
-  function selectWith(id: string, range: string) {
+  function selectWith(id: string, ranges: readonly string[]) {
     isOwnMove = true
     try {
       // What was clicked is in view already.
-      selection.selectRanges([range])
+      selection.selectRanges(ranges)
     } finally {
       isOwnMove = false
     }
-    selection.anchor.value = parseRangeAddress(range).start
+    selection.anchor.value = parseRangeAddress(ranges[0]!).start
     clickedId.value = id
   }
 
-  /** The cells of the active sheet that a reference names. */
-  function ownRange(reference: string | undefined): string | undefined {
-    const target = reference === undefined ? undefined : readReferenceTarget(reference)
-    return !target?.sheet || target.sheet.toLowerCase() === sheet.value.name.toLowerCase() ? target?.range : undefined
-  }
-  const holdsActive = (reference: string | undefined) => {
-    const range = ownRange(reference)
-    return range !== undefined && isInRange(parseRangeAddress(range), selection.active.value)
-  }
+  /** The cells of the active sheet that references name. */
+  const ownRanges = (references = '') =>
+    splitReferences(references).flatMap((reference) => {
+      const target = readReferenceTarget(reference)
+      const isOwn = !target?.sheet || target.sheet.toLowerCase() === sheet.value.name.toLowerCase()
+      return target && isOwn ? [target.range] : []
+    })
+  const holdsActive = (references: string | undefined) =>
+    ownRanges(references).some((range) => isInRange(parseRangeAddress(range), selection.active.value))
   const clickedOf = <T extends { readonly id: string }>(list: readonly T[]) =>
     list.find(({ id }) => id === clickedId.value)
   const clicked = computed((): ClickedObject | undefined => {
@@ -100,12 +100,12 @@ export function useSelectedObjects(
     return clickedOf(charts) ?? charts.find(({ sourceRange }) => holdsActive(sourceRange))
   })
 
-  function selectChart({ id, sourceRange }: ChartRecord) {
-    const range = ownRange(sourceRange)
-    if (range) selectWith(id, range)
-    else clickedId.value = id
+  function selectChart(chart: ChartRecord) {
+    const ranges = ownRanges(chart.sourceRange)
+    if (ranges.length) selectWith(chart.id, ranges)
+    else clickedId.value = chart.id
   }
-  const selectDrawing = ({ id, anchor }: DrawingRecord) => selectWith(id, formatCellAddress(anchor))
+  const selectDrawing = ({ id, anchor }: DrawingRecord) => selectWith(id, [formatCellAddress(anchor)])
 
   const places = objectPlaces(workbook, view)
   function select(id: string) {

@@ -107,7 +107,7 @@ function withValues(
   })
   const named = (axis: RenderAxis, text: string | undefined) => ({
     ...axis,
-    title: text,
+    title: text || undefined,
     textStyle: inColor(axis.textStyle),
   })
   const showsValues = drawing.dataLabels?.showValue === true

@@ -14,6 +14,7 @@ import {
   type WorksheetState,
 } from '../../../session'
 import { lastUsedCell } from '../../grid/grid-selection'
+import { splitReferences } from '../../formula/tokens'
 import { readRange } from '../data/data-range'
 
 const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, accent6 } }: WorkbookTheme) => [
@@ -25,11 +26,14 @@ const accentsOf = ({ colors: { accent1, accent2, accent3, accent4, accent5, acce
   accent6,
 ]
 
+/** The cells of a chart. Separate ranges have the same rows, or the same columns. */
+export type ChartSources = readonly [CellRange, ...CellRange[]]
+
 /** What a new chart begins with. */
 export interface NewChart {
   readonly name: string
   readonly type: string
-  readonly source: CellRange
+  readonly sources: ChartSources
   readonly firstRowAsHeaders?: boolean
   readonly firstColumnAsCategories?: boolean
 }
@@ -37,12 +41,14 @@ export interface NewChart {
 /** Rows and columns as people count them, from 1; sizes in pixels. */
 export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart, theme: WorkbookTheme) {
   const { legend, style, anchor } = chart ?? {}
-  const { name, type, source } = fresh
+  const { name, type, sources } = fresh
+  const right = Math.max(...sources.map(({ end }) => end.column))
+  const isStack = sources.length > 1 && sources[1]!.start.column === sources[0].start.column
   return {
     name: chart?.name ?? name,
     type: chart?.type ?? type,
-    source: chart ? (chart.sourceRange ?? '') : formatRangeAddress(source),
-    seriesIn: chart?.seriesIn ?? ('columns' as const),
+    source: chart ? (chart.sourceRange ?? '') : sources.map(formatRangeAddress).join(','),
+    seriesIn: chart?.seriesIn ?? (isStack ? ('rows' as const) : ('columns' as const)),
     firstRowAsHeaders: chart?.firstRowAsHeaders ?? fresh.firstRowAsHeaders ?? true,
     firstColumnAsCategories: chart?.firstColumnAsCategories ?? fresh.firstColumnAsCategories ?? true,
     title: chart?.title ?? '',
@@ -57,8 +63,8 @@ export function readChartFields(chart: ChartRecord | undefined, fresh: NewChart,
     textColor: style?.textColor ?? '#242424',
     palette: [...(style?.palette?.length ? style.palette : accentsOf(theme))],
     // One column stays free between the data and a new chart.
-    row: (anchor?.row ?? source.start.row) + 1,
-    column: (anchor?.column ?? source.end.column + 2) + 1,
+    row: (anchor?.row ?? sources[0].start.row) + 1,
+    column: (anchor?.column ?? right + 2) + 1,
     width: anchor?.width ?? 480,
     height: anchor?.height ?? 288,
   }
@@ -121,11 +127,14 @@ function recordOf(fields: ChartFields): Partial<ChartRecord> {
   }
 }
 
-/** "A1:C9", also with a sheet before it; nothing when it is no range. */
+/** "A1:C9" or "A1:A9,C1:C9", also with a sheet before each; nothing when it is no range. */
 export function readChartSource(text: string): string | undefined {
-  const [, sheet = '', range = ''] = /^(.*!)?([^!]*)$/.exec(text.trim()) ?? []
-  const area = readRange(range)
-  return area && sheet + formatRangeAddress(area)
+  const ranges = splitReferences(text).map((reference) => {
+    const [, sheet = '', range = ''] = /^(.*!)?([^!]*)$/.exec(reference) ?? []
+    const area = readRange(range)
+    return area && sheet + formatRangeAddress(area)
+  })
+  return ranges.length && !ranges.includes(undefined) ? ranges.join(',') : undefined
 }
 
 /** A new chart has the colours of the theme unless others were chosen. */
@@ -182,7 +191,7 @@ function filledStart({ cells }: Pick<WorksheetState, 'cells'>, { start, end }: C
 }
 
 /** What of a range holds something: whoever selects all cells means the filled ones. */
-export function filledRange(sheet: WorksheetState, range: CellRange): CellRange {
+function filledRange(sheet: WorksheetState, range: CellRange): CellRange {
   const last = lastUsedCell(sheet)
   const { start, end } = range
   if (end.row <= last.row && end.column <= last.column) return range
@@ -191,24 +200,46 @@ export function filledRange(sheet: WorksheetState, range: CellRange): CellRange 
   return { ...filled, start: filledStart(sheet, filled) }
 }
 
+/** The selected ranges where a chart can take them together, else the filled cells of one region. */
+export function chartSources(sheet: WorksheetState, ranges: readonly CellRange[], region: CellRange): ChartSources {
+  const last = lastUsedCell(sheet)
+  // Whole columns end together.
+  const [first, ...rest] = ranges.map(({ start, end }) => ({
+    start,
+    end: {
+      row: Math.max(start.row, Math.min(end.row, last.row)),
+      column: Math.max(start.column, Math.min(end.column, last.column)),
+    },
+  }))
+  const isAligned = (['row', 'column'] as const).some((axis) =>
+    rest.every(({ start, end }) => start[axis] === first!.start[axis] && end[axis] === first!.end[axis]),
+  )
+  return first && rest.length && isAligned ? [first, ...rest] : [filledRange(sheet, region)]
+}
+
 /**
  * Texts over or beside numbers are taken for names. Empty cells say nothing. Points with two values have the first of them
  * in the first column.
  */
-export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, range: CellRange, kind?: string) {
-  const { end } = range
-  const start = filledStart(sheet, range)
+export function guessChartHeaders(sheet: Pick<WorksheetState, 'cells'>, sources: ChartSources, kind?: string) {
+  const [first, ...rest] = sources
+  const start = rest.length ? first.start : filledStart(sheet, first)
+  const placesOf = (axis: 'row' | 'column') => {
+    const places = [{ start, end: first.end }, ...rest].flatMap(({ start: { [axis]: from }, end }) =>
+      Array.from({ length: Math.min(end[axis] - from + 1, MOST_LOOKED_AT) }, (_, index) => from + index),
+    )
+    return [...new Set(places)]
+  }
   const isNamed = (axis: 'row' | 'column') => {
-    const first = Math.min(start[axis] + 1, end[axis])
-    const count = Math.min(end[axis] - first + 1, MOST_LOOKED_AT)
-    const values = Array.from({ length: count }, (_, index) => {
-      const cell = { ...start, [axis]: first + index }
+    const places = placesOf(axis)
+    const values = (places.length > 1 ? places.slice(1) : places).map((place) => {
+      const cell = { ...start, [axis]: place }
       return plainCellValue(cellAt(sheet.cells, cell.row, cell.column)) ?? ''
     })
     return typeof values.find((value) => value !== '') === 'string'
   }
   return {
-    firstRowAsHeaders: end.row > start.row && isNamed('column'),
-    firstColumnAsCategories: end.column > start.column && (standsByValue(kind) || isNamed('row')),
+    firstRowAsHeaders: placesOf('row').length > 1 && isNamed('column'),
+    firstColumnAsCategories: placesOf('column').length > 1 && (standsByValue(kind) || isNamed('row')),
   }
 }

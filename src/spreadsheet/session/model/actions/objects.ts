@@ -1,5 +1,5 @@
 import { type Field, flag, internal, list, map, number, record, text } from '@/schema'
-import { address, range, sheet } from './cells'
+import { address, sheet } from './cells'
 import { define } from './definition'
 import {
   chartFields,
@@ -18,7 +18,7 @@ export const chartActions = [
     'chart.create',
     'Create chart',
     'Draw the values of a range as a chart.',
-    { sheet, range },
+    { sheet, range: text('A1-style range; also several, such as A1:A9,D1:D9, with the same rows or columns.') },
     { options: chartFields },
   ),
   define('chart.update', 'Edit chart', 'Change a chart.', {
