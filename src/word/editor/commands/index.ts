@@ -4,6 +4,7 @@ import { type DocxEditorController, useDocxEditor } from '../editor-context'
 import { editCommands, fileCommands } from './edit'
 import { insertCommands } from './insert'
 import { listCommands } from './lists'
+import { elementCommands, equationCommands, objectCommands } from './objects'
 import { citationCommands, contentsCommands, indexCommands, noteCommands, referenceCommands } from './references'
 import {
   acceptCommands,
@@ -43,6 +44,9 @@ export const WORD_COMMANDS = {
   ...listCommands,
   ...tableCommands,
   ...pageCommands,
+  ...objectCommands,
+  ...elementCommands,
+  ...equationCommands,
 }
 
 export const commandsOf = (editor: DocxEditorController) => commandsFor(editor, WORD_COMMANDS)

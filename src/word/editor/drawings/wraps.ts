@@ -36,12 +36,6 @@ export const wrapFormat = (
 })
 
 export type Side = 'left' | 'center' | 'right'
-export const SIDES: readonly (readonly [Side, IconName])[] = [
-  ['left', 'position-left'],
-  ['center', 'position-center'],
-  ['right', 'position-right'],
-]
-
 /** Objects in a line go with their paragraph; the others stand at that side of the text. */
 export function objectSideCommands(
   { snapshot }: Pick<DocxEditorController, 'snapshot'>,
