@@ -157,6 +157,18 @@ test('rows are as high as their shapes, which people may have scaled and given a
   ])
 })
 
+test.each(['dir', 'nothing'])('an organisation chart whose layout asks for "%s" is mirrored', (asked) => {
+  const list = [{ id: 'top', text: 'Top' }, ...['a', 'b', 'c'].map((id) => ({ id, parentId: 'top', text: id }))]
+  const { data, layout } = createDrawingmlSmartArt('x', { layout: 'orgChart1', items: list })
+  const source = drawingmlOfficeSmartArtLayoutXml('orgChart1')!.replaceAll('arg="dir"', `arg="${asked}"`)
+  const names = (direction: string) => {
+    const { nodes } = layoutDrawingmlDiagram({ ...data, direction }, { ...layout, source }, 600, 400)
+    const below = nodes.filter(({ node }) => node.text !== 'Top')
+    return below.toSorted((a, b) => a.x - b.x).map(({ node }) => node.text)
+  }
+  expect(names('rev')).toEqual(names('norm').toReversed())
+})
+
 test.each(['std', 'hang', 'l', 'r'] as const)(
   'lines of an organisation chart with branches "%s" cross nobody',
   (branch) => {

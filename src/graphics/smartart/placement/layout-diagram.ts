@@ -101,10 +101,16 @@ function flatScene(
   // A ring says nothing about what belongs below what.
   const connections = kind === 'cycle' && isSimpleCycle(nodes, joined) ? [] : forestConnections(joined)
   const custom = points.filter(({ type }) => type === 'pres')
-  const isReversed = data.direction === 'rev'
-  const place = (definition: DefinitionElement | undefined, shown: readonly DrawingmlDiagramNode[], frame: Box) =>
-    definition &&
-    placeByDefinition(definition, dataTree(shown, connections), frame, { appearance, ...options, isReversed, custom })
+  const place = (definition: DefinitionElement | undefined, shown: readonly DrawingmlDiagramNode[], frame: Box) => {
+    if (!definition) return undefined
+    const tree = dataTree(shown, connections)
+    const placed = (isReversed: boolean) =>
+      placeByDefinition(definition, tree, frame, { appearance, ...options, isReversed, custom })
+    if (data.direction !== 'rev') return placed(false)
+    const found = placed(true)
+    // Some layouts of older files don't ask for the direction of their branches.
+    return kind === 'hierarchy' && found && hasSamePlaces(found, placed(false)) ? mirrored(found, frame) : found
+  }
 
   const frame = { x: 0, y: 0, width, height }
   const own = definitionOf(layout)
@@ -120,6 +126,27 @@ function flatScene(
   const main = place(definition, nodes, { ...frame, height: height * (1 - share) }) ?? found
   const rest = place(builtInDefinition('default'), missing, strip)
   return { kind, ...main, nodes: [...main.nodes, ...(rest?.nodes ?? [])] }
+}
+
+const placesOf = ({ nodes }: DefinitionPlacement) => nodes.map(({ x, y }) => `${x} ${y}`).join()
+const hasSamePlaces = (one: DefinitionPlacement, other: DefinitionPlacement | undefined) =>
+  other !== undefined && placesOf(one) === placesOf(other)
+
+function mirrored({ nodes, connections, transitions }: DefinitionPlacement, { x, width }: Box): DefinitionPlacement {
+  const edges = 2 * x + width
+  const turned = <Part extends Box>(part: Part): Part => ({ ...part, x: edges - part.x - part.width })
+  return {
+    nodes: nodes.map((node) => ({
+      ...turned(node),
+      shapes: node.shapes.map(turned),
+      ...(node.pictureFrame && { pictureFrame: turned(node.pictureFrame) }),
+    })),
+    connections: connections.map((connection) => ({
+      ...connection,
+      points: connection.points.map((point) => ({ ...point, x: edges - point.x })),
+    })),
+    transitions: transitions.map(turned),
+  }
 }
 
 function missingNodes(nodes: readonly DrawingmlDiagramNode[], { nodes: scenes }: DefinitionPlacement) {
