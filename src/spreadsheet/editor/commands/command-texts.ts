@@ -34,7 +34,6 @@ export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.commands.closeDock': ['Close', '关闭'],
   'xlsx.commands.comments': ['Comments and notes', '批注和备注'],
   'xlsx.commands.download': ['Save workbook', '保存工作簿'],
-  'xlsx.commands.find': ['Find in workbook', '在工作簿中查找'],
   'xlsx.commands.now': ['Time of now', '当前时间'],
   'xlsx.commands.printWorkbook': ['Print all sheets', '打印所有工作表'],
   'xlsx.commands.redo': ['Redo', '恢复'],

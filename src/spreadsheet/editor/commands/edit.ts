@@ -56,7 +56,7 @@ export const stepCommands = {
       run: ({ workbook }) => workbook.redo(),
     },
     'edit.find': {
-      text: 'xlsx.commands.find',
+      text: 'xlsx.find.label',
       icon: 'search',
       keys: ['Ctrl+F', 'Ctrl+H'],
       can: [({ hasFind }) => hasFind.value || 'xlsx.cannot.search', isLoaded],

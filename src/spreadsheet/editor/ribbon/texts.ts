@@ -129,6 +129,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.currency.pound': ['Pound', '英镑'],
   'xlsx.currency.yuan': ['Yuan, Yen', '人民币、日元'],
   'xlsx.dialog.rowHeightTitle': ['Row height', '行高'],
+  'xlsx.find.label': ['Find in workbook', '在工作簿中查找'],
   'xlsx.formulas.audit': ['Auditing', '公式审核'],
   'xlsx.formulas.calculateNow': ['Calculate now', '开始计算'],
   'xlsx.formulas.calculation': ['Calculation', '计算'],
