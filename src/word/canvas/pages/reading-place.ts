@@ -3,9 +3,9 @@ import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
 import { caretRectInHost, scrollCaretIntoView } from '../mapping/caret-geometry'
 
-/** A place in the text: so much of a block, from 0 to 1, stands above the upper edge of the window. */
+/** So much of an element, from 0 to 1, stands above the upper edge of the window. */
 interface Place {
-  readonly blockId: string
+  readonly selector: string
   readonly share: number
 }
 
@@ -18,6 +18,8 @@ const SETTLING_FRAMES = 20
  */
 export function useReadingPlace({ props, root, host }: CanvasPorts) {
   let place: Place | undefined
+  /** Somebody has scrolled away from it, and reads elsewhere. */
+  let lostCaret: CanvasPorts['props']['selection']
   let size = { width: 0, height: 0 }
   let frame = 0
   let noting = 0
@@ -26,33 +28,36 @@ export function useReadingPlace({ props, root, host }: CanvasPorts) {
     cancelAnimationFrame(noting)
   })
 
-  const isWriting = () => props.mode === 'edit' && props.selection != null && !!host()?.contains(document.activeElement)
+  const isWriting = () => !!host()?.contains(document.activeElement)
 
   function placeNow(): Place | undefined {
     const box = root()?.getBoundingClientRect()
     if (!box || !root()!.scrollTop) return undefined
-    // A gap between two paragraphs is nobody's.
+    // Lines of pages never wrap anew, and a block may stand on several of them.
+    const [kind, mark] = props.view === 'web' ? [classes.block, marks.blockId] : [classes.page, marks.pageIndex]
+    // A gap between two paragraphs, or pages, is nobody's.
     for (const y of [2, 14, 40, 80]) {
-      const hit = document.elementFromPoint(box.left + box.width / 2, box.top + y)
-      const block = hit?.closest(`.${classes.block}[${marks.blockId}]`)
-      if (!block || !host()?.contains(block)) continue
-      const { top, height } = block.getBoundingClientRect()
-      return { blockId: block.getAttribute(marks.blockId)!, share: height ? (box.top - top) / height : 0 }
+      const hit = document.elementFromPoint(box.left + box.width * 0.4, box.top + y)
+      const element = hit?.closest(`.${kind}[${mark}]`)
+      if (!element || !host()?.contains(element)) continue
+      const { top, height } = element.getBoundingClientRect()
+      const selector = `.${kind}[${mark}="${CSS.escape(element.getAttribute(mark)!)}"]`
+      return { selector, share: height ? (box.top - top) / height : 0 }
     }
     return undefined
   }
 
-  function returnTo({ blockId, share }: Place) {
-    const block = host()?.querySelector(`.${classes.block}[${marks.blockId}="${CSS.escape(blockId)}"]`)
+  function returnTo({ selector, share }: Place) {
+    const found = host()?.querySelector(selector)
     const element = root()
-    if (!block || !element) return
-    const { top, height } = block.getBoundingClientRect()
+    if (!found || !element) return
+    const { top, height } = found.getBoundingClientRect()
     const shift = top + share * height - element.getBoundingClientRect().top
     if (Math.abs(shift) >= 1) element.scrollTop += shift
   }
 
-  /** The caret was in a window of that height. */
-  function wasCaretSeen(height: number): boolean {
+  /** Whether the caret is in a window of that height. */
+  function isCaretIn(height: number): boolean {
     const caret = caretRectInHost(host()!, props.selection!.focus)
     const top = root()!.getBoundingClientRect().top
     return !!caret && caret.bottom > top && caret.top < top + height
@@ -75,7 +80,9 @@ export function useReadingPlace({ props, root, host }: CanvasPorts) {
       if (frame || noting) return
       noting = requestAnimationFrame(() => {
         noting = 0
-        if (!frame) place = placeNow()
+        if (frame || !host()) return
+        place = placeNow()
+        lostCaret = props.selection && !isCaretIn(size.height) ? props.selection : undefined
       })
     },
     /** The window has another size. */
@@ -87,7 +94,9 @@ export function useReadingPlace({ props, root, host }: CanvasPorts) {
       size = { width, height }
       if (!before.width) return
       const isTurned = width !== before.width
-      if (isWriting() && (isTurned || wasCaretSeen(before.height))) {
+      // Commands that open below the text may have taken the focus.
+      const hasCaret = props.mode === 'edit' && props.selection != null
+      if (hasCaret && (isTurned ? isWriting() && props.selection !== lostCaret : isCaretIn(before.height))) {
         settle(() => props.selection && scrollCaretIntoView(element, host()!, props.selection.focus))
       } else if (isTurned && place) settle(() => returnTo(place!))
     },
