@@ -500,8 +500,17 @@ function readAxis(node: XmlElement, read: Reader): RenderAxis {
     tickMarkSkip: numberOf(node, 'tickMarkSkip'),
     title: chartText(childOf(node, 'title')),
     titleStyle: { bold: true, ...read.textStyle(childOf(node, 'title')) },
+    titleRuns: titleRunsOf(childOf(node, 'title')),
     textStyle: read.textStyle(childOf(node, 'txPr')),
   })
+}
+
+function titleRunsOf(title: XmlElement | undefined): RenderAxis['titleRuns'] {
+  const body = childOf(childOf(childOf(title, 'tx'), 'rich') ?? childOf(title, 'txPr'), 'a:bodyPr')
+  if (/^wordArtVert/.test(attributeOf(body, 'vert') ?? '')) return 'stacked'
+  return toNumber(attributeOf(body, 'rot')) === 0 && /^(?:horz)?$/.test(attributeOf(body, 'vert') ?? '')
+    ? 'level'
+    : undefined
 }
 
 function readPrint(settings: XmlElement | undefined): RenderPrint | undefined {

@@ -275,6 +275,8 @@ export interface RenderAxis {
   readonly tickMarkSkip?: number
   readonly title?: string
   readonly titleStyle?: RenderTextStyle
+  /** Titles beside a plot run along it, unless their lines are level or their letters stand below each other. */
+  readonly titleRuns?: 'level' | 'stacked'
   readonly textStyle?: RenderTextStyle
 }
 

@@ -4,6 +4,8 @@ import { appendCategoryTicks, categoryAxisOf, chartCategoryCenters, horizontalCe
 import { appendValueGridlines } from './gridlines'
 import { applyChartSvgTextStyle, drawnFontSize } from './label-texts'
 import { appendSvg, type ChartBox, type ChartPaper, chartSize, classes, numberFact, rounded } from './svg'
+import { textWidth } from './text-width'
+import { sideTitleLines } from './title-lines'
 import {
   chartCategoryAxisCrossing,
   type ChartValueScale,
@@ -136,11 +138,19 @@ function titleBelow({ svg, plot }: ChartPaper, axis: RenderAxis | undefined): nu
 
 const TITLE_SIZE = 3.4
 
+interface TitleLook {
+  readonly angle?: number
+  /** What stands below each other; else the whole title is one line. */
+  readonly lines?: readonly string[]
+  readonly role?: string
+  readonly name?: string
+}
+
 function appendChartAxisTitle(
   { context, svg, prefix }: ChartPaper,
   axis: RenderAxis | undefined,
   [x, y]: readonly [number, number],
-  { angle, role, name }: { readonly angle?: number; readonly role?: string; readonly name?: string } = {},
+  { angle, lines, role, name }: TitleLook = {},
 ): void {
   if (!axis?.title || isHidden(axis)) return
   const [cx, cy] = [rounded(x), rounded(y)]
@@ -156,7 +166,23 @@ function appendChartAxisTitle(
     transform: angle === undefined ? undefined : `rotate(${angle} ${cx} ${cy})`,
   })
   applyChartSvgTextStyle(text, axis.titleStyle)
-  text.textContent = axis.title
+  if (!lines) text.textContent = axis.title
+  for (const [index, line] of lines?.entries() ?? []) {
+    appendSvg(context, text, 'tspan', { x: cx, dy: index ? '1.1em' : 0 }, line)
+  }
+}
+
+/** The title of the axis to the left of the plot. */
+function appendSideTitle(paper: ChartPaper, axis: RenderAxis | undefined, middle: number, look: TitleLook = {}): void {
+  if (!axis?.title || !axis.titleRuns) {
+    return appendChartAxisTitle(paper, axis, [titleLeft(paper), middle], { angle: -90, ...look })
+  }
+  const { svg, plot } = paper
+  const size = axis.titleStyle?.fontSize ? drawnFontSize(svg, axis.titleStyle.fontSize) : TITLE_SIZE
+  const lines = sideTitleLines(axis, size, chartSize(svg).width)
+  const half = Math.max(...lines.map((line) => textWidth(line, size, true))) / 2
+  const x = Math.max(half + 0.5, plot.x - (numberFact(svg, 'plotInsetLeft') ?? 0) + half + 1)
+  appendChartAxisTitle(paper, axis, [x, middle + (0.9 - 0.55 * lines.length) * size], { lines, ...look })
 }
 
 export function appendChartAxisTitles(paper: ChartPaper, chart: RenderChart, isHorizontal = false): void {
@@ -166,7 +192,7 @@ export function appendChartAxisTitles(paper: ChartPaper, chart: RenderChart, isH
   const [beside, below] = isHorizontal ? [category, value] : [value, category]
   const [cx, cy] = [x + width / 2, y + height / 2]
   appendChartAxisTitle(paper, below, [cx, titleBelow(paper, below)])
-  appendChartAxisTitle(paper, beside, [titleLeft(paper), isHorizontal ? cy : cy - 1], { angle: -90 })
+  appendSideTitle(paper, beside, isHorizontal ? cy : cy - 1)
   if (isHorizontal) return
   const secondary = { angle: 90, role: 'secondaryValue', name: 'chart-secondary-value-axis-title' }
   appendChartAxisTitle(paper, chart.axes?.secondaryValue, [x + width + 8, cy - 1], secondary)
@@ -176,7 +202,7 @@ export function appendScatterValueAxisTitles(paper: ChartPaper, chart: RenderCha
   const { x: left, y: top, width, height } = paper.plot
   const { x, y } = scatterAxes(chart)
   const xLook = { role: 'xValue', name: 'chart-x-value-axis-title' }
-  const yLook = { angle: -90, role: 'value', name: 'chart-y-value-axis-title' }
+  const yLook = { role: 'value', name: 'chart-y-value-axis-title' }
   appendChartAxisTitle(paper, x, [left + width / 2, titleBelow(paper, x)], xLook)
-  appendChartAxisTitle(paper, y, [titleLeft(paper), top + height / 2 - 1], yLook)
+  appendSideTitle(paper, y, top + height / 2 - 1, yLook)
 }

@@ -23,7 +23,7 @@ import {
 import { applyChartLineStyle, chartSeriesFillColor } from './series-styles'
 import { appendSvg, type ChartBox, type ChartContext, clamped, classes, rounded, setAttributes, setFacts } from './svg'
 import { textWidth, truncateChartText, widestOf } from './text-width'
-import { chartTitleLines } from './title-lines'
+import { chartTitleLines, sideTitleLines } from './title-lines'
 import {
   chartDisplayUnits,
   chartSeriesScales,
@@ -344,11 +344,13 @@ const textsOf = (chart: RenderChart, axis: RenderAxis | undefined): string[] =>
 const showsLabels = (axis: RenderAxis | undefined): boolean =>
   axis?.visible !== false && axis?.tickLabelPosition !== 'none'
 
-/** What the title of an axis takes beside its labels. */
-const titleRoom = (axis: RenderAxis | undefined, textScale: number): number =>
-  axis?.title === undefined || axis.visible === false
-    ? 0
-    : 1.3 * Math.min(LARGEST_TEXT, ((axis.titleStyle?.fontSize ?? 10) / 4) * textScale)
+/** What the title of an axis takes beside its labels; one at the side of a chart of that width may be level. */
+function titleRoom(axis: RenderAxis | undefined, textScale: number, width?: number): number {
+  if (axis?.title === undefined || axis.visible === false) return 0
+  const size = Math.min(LARGEST_TEXT, ((axis.titleStyle?.fontSize ?? 10) / 4) * textScale)
+  if (!width || !axis.titleRuns) return 1.3 * size
+  return 1.5 + Math.max(...sideTitleLines(axis, size, width).map((line) => textWidth(line, size, true)))
+}
 
 /** Under a plot, for its legend and the edge. */
 export const roomUnderAxis = ({ legend }: Pick<RenderChart, 'legend'>): number =>
@@ -379,7 +381,7 @@ export function plotInsets(
   const opposite = isHorizontal || isByValue ? 0 : tickWidth(chart, atRight, textScale)
   const hasTitle = chart.axes?.[atRight]?.title !== undefined
   const hasTitles = isByValue || /^(?:bar|line|area)$/.test(family ?? '')
-  const besideTitle = hasTitles ? titleRoom(beside, textScale) : 0
+  const besideTitle = hasTitles ? titleRoom(beside, textScale, width) : 0
   const left = hasAxes ? Math.max(10, labels + 2 + (besideTitle && Math.max(5, besideTitle))) : 10
   const right = opposite > 0 ? opposite + 1 + (hasTitle ? 5 : 0) : 0
 

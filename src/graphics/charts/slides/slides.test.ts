@@ -230,3 +230,16 @@ test.each([
   const node = draw({ type: 'lineChart', series: [series(values, { trendlines })] })
   expect(texts(withClass(node, 'chart-trendline-label'))).toEqual(said)
 })
+
+test.each([
+  [undefined, ['rotate(-90'], 'Sales in Oslo'],
+  ['level', [], 'Sales in|Oslo'],
+  ['stacked', [], 'S|a|l|e|s| |i|n| |O|s|l|o'],
+] as const)('a title beside a plot that runs "%s" stands clear of it', (titleRuns, turned, lines) => {
+  const value = { title: 'Sales in Oslo', titleRuns, titleStyle: { fontSize: 12 } }
+  const node = draw({ type: 'barChart', series: [series([1, 2], { categories })], axes: { value } })
+  const [title] = withClass(node, 'chart-axis-title')
+  expect((title!.getAttribute('transform') ?? '').match(/^rotate\(-90/g) ?? []).toEqual(turned)
+  const parts = Array.from(title!.getElementsByTagName('tspan'))
+  expect(parts.length ? texts(parts).join('|') : title!.textContent).toBe(lines)
+})

@@ -1,3 +1,6 @@
+import type { RenderAxis } from '../model/render-chart'
+import { textWidth } from './text-width'
+
 const MOST_LINES = 3
 
 const isSpace = (letter: string | undefined): boolean => letter !== undefined && /\s/.test(letter)
@@ -29,4 +32,12 @@ export function chartTitleLines(title: string, room: number, widthOf: (letter: s
     lines.push(`${last.join('').trimEnd()}…`)
   }
   return lines
+}
+
+/** The lines of a title beside a plot that doesn't run along it, in a chart of that width. */
+export function sideTitleLines({ title = '', titleRuns }: RenderAxis, size: number, width: number): string[] {
+  const letters = [...title.trim()]
+  return titleRuns === 'stacked'
+    ? letters.slice(0, Math.floor(54 / size))
+    : chartTitleLines(title, 0.2 * width, (letter) => textWidth(letter, size, true))
 }
