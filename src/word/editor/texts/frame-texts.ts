@@ -28,7 +28,7 @@ export const frameTexts = /* @__PURE__ */ defineTexts({
   'docx.cannot.noSelection': ['Click into the text first.', '请先单击正文。'],
   'docx.cannot.noSources': ['Add a source first.', '请先添加来源。'],
   'docx.cannot.noTable': ['Click into a table first.', '请先单击表格。'],
-  'docx.cannot.notHere': ['Notes, headers and text boxes take words only.', '脚注、页眉和文本框中只能输入文字。'],
+  'docx.cannot.notHere': ['This goes into the text of the pages only.', '只能用于页面正文。'],
   'docx.cannot.nothingSelected': ['Select something first.', '请先选择内容。'],
   'docx.cannot.notPages': ['This needs the view of pages.', '仅适用于页面视图。'],
   'docx.cannot.noUndo': ['There is nothing to undo.', '没有可撤销的操作。'],
