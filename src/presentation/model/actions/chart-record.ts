@@ -170,6 +170,7 @@ const axis = recordOf<RenderAxis>()(
     tickMarkSkip: number,
     title: text,
     titleStyle: textStyle,
+    titleRuns: oneOf('level', 'stacked'),
     textStyle,
   },
 )
