@@ -15,6 +15,7 @@ export { normalizeFontFamilyKey } from './family-key'
 export { fontLineHeightRatios } from './line-heights'
 export {
   expandFontFamilyStack,
+  FURTHER_LETTERS,
   helpingFamilies,
   learnFontKinds,
   officeFontCustomProperties,

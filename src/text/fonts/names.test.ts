@@ -43,27 +43,35 @@ describe('the catalog', () => {
 
 describe('font stacks', () => {
   it.each([
-    ['Calibri', 'latin', '"Calibri", "Carlito", "Noto Sans", sans-serif'],
-    ['Consolas, monospace', 'latin', '"Consolas", "Cousine", "Liberation Mono", "Noto Sans Mono", monospace'],
-    ['SimSun', 'hans', '"SimSun", "Noto Serif SC", serif'],
-    ['SimSun', 'latin', '"SimSun", "Noto Serif SC", "Noto Serif", serif'],
-    ['Helvetica', 'latin', '"Helvetica", "Arial", "Liberation Sans", "Noto Sans", sans-serif'],
-    ['Foo', 'arab', '"Foo", "Noto Sans Arabic", sans-serif'],
-    ['Foo', 'unknown', '"Foo", sans-serif'],
-    ['serif, Georgia', 'latin', '"Georgia", "Gelasio", "Noto Serif", serif'],
-    ['"A, B", -apple-system', 'unknown', '"A, B", -apple-system, sans-serif'],
+    ['Calibri', 'latin', '"Calibri", "Carlito", "Noto Sans", "Further Letters", sans-serif'],
+    [
+      'Consolas, monospace',
+      'latin',
+      '"Consolas", "Cousine", "Liberation Mono", "Noto Sans Mono", "Further Letters", monospace',
+    ],
+    ['SimSun', 'hans', '"SimSun", "Noto Serif SC", "Further Letters", serif'],
+    ['SimSun', 'latin', '"SimSun", "Noto Serif SC", "Noto Serif", "Further Letters", serif'],
+    ['Helvetica', 'latin', '"Helvetica", "Arial", "Liberation Sans", "Noto Sans", "Further Letters", sans-serif'],
+    ['Foo', 'arab', '"Foo", "Noto Sans Arabic", "Further Letters", sans-serif'],
+    ['Foo', 'unknown', '"Foo", "Further Letters", sans-serif'],
+    ['serif, Georgia', 'latin', '"Georgia", "Gelasio", "Noto Serif", "Further Letters", serif'],
+    ['"A, B", -apple-system', 'unknown', '"A, B", -apple-system, "Further Letters", sans-serif'],
     ['Arial, "Wingdings 2"', 'latin', '"Arial", "Wingdings 2"'],
-    ['x;background:url(//a.b)', 'unknown', String.raw`"x\3b background\3a url\28 \2f \2f a.b\29 ", sans-serif`],
+    [
+      'x;background:url(//a.b)',
+      'unknown',
+      String.raw`"x\3b background\3a url\28 \2f \2f a.b\29 ", "Further Letters", sans-serif`,
+    ],
     ["Wingdings, x';color:red", 'latin', String.raw`"Wingdings", "x\27 \3b color\3a red"`],
-    ['var(--a);color:red', 'unknown', String.raw`"var\28 --a\29 \3b color\3a red", sans-serif`],
-    [String.raw`"A\26 B"`, 'unknown', String.raw`"A\26 B", sans-serif`],
+    ['var(--a);color:red', 'unknown', String.raw`"var\28 --a\29 \3b color\3a red", "Further Letters", sans-serif`],
+    [String.raw`"A\26 B"`, 'unknown', String.raw`"A\26 B", "Further Letters", sans-serif`],
     ['var(--font)', 'latin', 'var(--font)'],
     ['inherit', 'latin', 'inherit'],
   ] as const)('%s for %s', (families, script, stack) => expect(expandFontFamilyStack(families, script)).toBe(stack))
 
   it('passes slots on as custom properties, and looks for missing ones there', () => {
     expect(officeFontCustomProperties({ eastAsia: 'SimSun', ascii: '' })).toEqual({
-      '--office-font-eastAsia': '"SimSun", "Noto Serif SC", "Noto Serif", serif',
+      '--office-font-eastAsia': '"SimSun", "Noto Serif SC", "Noto Serif", "Further Letters", serif',
     })
     const chain =
       'var(--office-font-eastAsia, var(--office-font-ascii, var(--office-font-hAnsi, var(--office-font-cs, inherit))))'
@@ -71,7 +79,7 @@ describe('font stacks', () => {
       resolveRunFontsByScript(...fonts).map((run) => run.family)
     expect(families('中')).toEqual([chain])
     expect(families('中', { ascii: 'Arial' })).toEqual([chain])
-    expect(families('中', undefined, 'SimSun')).toEqual(['"SimSun", "Noto Serif SC", serif'])
+    expect(families('中', undefined, 'SimSun')).toEqual(['"SimSun", "Noto Serif SC", "Further Letters", serif'])
   })
 })
 

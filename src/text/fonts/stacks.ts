@@ -19,12 +19,18 @@ const GENERIC_OF_KIND: Readonly<Record<FontKind, string>> = { serif: 'serif', sa
 /** References to custom properties, and nothing that could end a declaration. */
 const OWN_PROPERTIES = /^var\(--[\w\s,()-]+$/
 
+/**
+ * The name under which a page knows the open letters of Asian scripts and emoji, for text in which nobody has looked for
+ * them.
+ */
+export const FURTHER_LETTERS = 'Further Letters'
+
 const fontStackCache = new Map<string, string>()
 const STACK_LIMIT = 1024
 
 /**
- * The `font-family` of a CSS family list: each family with its replacements, then the families of the script, then the
- * generic one. Lists with custom properties come back unchanged; those with symbol fonts, whose codes other fonts would
+ * The `font-family` of a CSS family list: each family with its replacements, then the families of the script, then
+ * further letters and the generic one. Lists with custom properties come back unchanged; those with symbol fonts, whose codes other fonts would
  * show as letters, get no others. Names may come from anywhere: the answer is safe within a style text.
  */
 export function expandFontFamilyStack(families: string, script: ScriptTag = 'latin'): string {
@@ -43,6 +49,7 @@ export function expandFontFamilyStack(families: string, script: ScriptTag = 'lat
   const isGeneric = (name: string) => GENERIC_FAMILIES.has(name)
   const ordered = [
     ...candidates.filter((name) => !isGeneric(name)),
+    FURTHER_LETTERS,
     ...candidates.filter(isGeneric),
     GENERIC_OF_KIND[kind],
   ]

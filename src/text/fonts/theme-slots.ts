@@ -13,18 +13,16 @@ export interface ThemeFonts {
   readonly minor?: ThemeFontScheme
 }
 
-const SUPPLEMENTAL_TAGS: Readonly<Record<ScriptTag, string>> = {
+/** Scripts that themes call otherwise. */
+const OTHER_TAGS: Readonly<Partial<Record<ScriptTag, string>>> = {
   latin: 'Latn',
-  hans: 'Hans',
-  hant: 'Hant',
-  jpan: 'Jpan',
   kore: 'Hang',
-  arab: 'Arab',
-  hebr: 'Hebr',
   math: 'Zmth',
   symbol: 'Zsym',
-  unknown: '',
 }
+
+const supplementalTag = (script: ScriptTag): string =>
+  OTHER_TAGS[script] ?? script.charAt(0).toUpperCase() + script.slice(1)
 
 /**
  * The family that a theme reference names, in the form of drawings ("+mn-lt") or of Word ("minorHAnsi"); nothing when
@@ -42,5 +40,5 @@ export function resolveThemeFontSlot(
   const slot = (reference[2] ?? reference[4]!).toLowerCase()
   if (slot === 'lt' || slot === 'ascii' || slot === 'hansi') return scheme?.latin || undefined
   const own = slot === 'ea' || slot === 'eastasia' ? scheme?.eastAsia : scheme?.complexScript
-  return own || scheme?.supplemental?.[SUPPLEMENTAL_TAGS[script]] || scheme?.latin || undefined
+  return own || scheme?.supplemental?.[supplementalTag(script)] || scheme?.latin || undefined
 }

@@ -6,7 +6,7 @@ export interface FontSlots {
   readonly ascii?: string
   readonly hAnsi?: string
   readonly eastAsia?: string
-  /** Complex scripts: Arabic and Hebrew. */
+  /** Complex scripts, such as Arabic and Hebrew, Thai, and those of India. */
   readonly cs?: string
 }
 

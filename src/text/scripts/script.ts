@@ -1,6 +1,24 @@
 export type ChineseScript = 'hans' | 'hant'
 export type EastAsianScript = ChineseScript | 'jpan' | 'kore'
-export type ComplexScript = 'arab' | 'hebr'
+
+/** Scripts that run from right to left, or whose letters change and move beside others. */
+const COMPLEX_SCRIPTS = {
+  // Its comma, semicolon and question mark serve its neighbours too.
+  arab: /\p{Script_Extensions=Arabic}/u,
+  hebr: /\p{Script=Hebrew}/u,
+  thai: /\p{Script=Thai}/u,
+  deva: /\p{Script=Devanagari}/u,
+  beng: /\p{Script=Bengali}/u,
+  guru: /\p{Script=Gurmukhi}/u,
+  gujr: /\p{Script=Gujarati}/u,
+  orya: /\p{Script=Oriya}/u,
+  taml: /\p{Script=Tamil}/u,
+  telu: /\p{Script=Telugu}/u,
+  knda: /\p{Script=Kannada}/u,
+  mlym: /\p{Script=Malayalam}/u,
+  mymr: /\p{Script=Myanmar}/u,
+} as const
+export type ComplexScript = keyof typeof COMPLEX_SCRIPTS
 
 /** The script that decides which font draws a character. */
 export type ScriptTag = EastAsianScript | ComplexScript | 'latin' | 'symbol' | 'math' | 'unknown'
@@ -10,7 +28,7 @@ export function isEastAsianScript(script: ScriptTag): script is EastAsianScript 
 }
 
 export function isComplexScript(script: ScriptTag): script is ComplexScript {
-  return script === 'arab' || script === 'hebr'
+  return Object.hasOwn(COMPLEX_SCRIPTS, script)
 }
 
 /**
@@ -37,11 +55,9 @@ const OWN_SCRIPTS: readonly (readonly [RegExp, OwnScript])[] = [
   [/[\p{Script=Hiragana}\p{Script=Katakana}\u3099-\u309C\u30A0\u30FC]/u, 'jpan'],
   [/\p{Script=Hangul}/u, 'kore'],
   [/[\p{Script=Han}\u3000-\u303F\u30FB\u3190-\u33FF\uFE30-\uFE6F\uFF00-\uFFEF]/u, 'han'],
-  // Its comma, semicolon and question mark serve its neighbours too.
-  [/\p{Script_Extensions=Arabic}/u, 'arab'],
-  [/\p{Script=Hebrew}/u, 'hebr'],
+  ...Object.entries(COMPLEX_SCRIPTS).map(([script, pattern]) => [pattern, script as ComplexScript] as const),
   [/\p{Script=Latin}/u, 'latin'],
-  [/\p{Extended_Pictographic}/u, 'symbol'],
+  [/[\p{Extended_Pictographic}\u20E3]/u, 'symbol'],
   [/\p{Math}/u, 'math'],
   [/\p{Symbol}/u, 'symbol'],
   // oxlint-disable-next-line no-control-regex -- all of ASCII is meant

@@ -56,6 +56,8 @@ type Run = { readonly width: number } & (
 
 const JOINED = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
 const DIGITS = /[\u0660-\u0669\u06f0-\u06f9]/
+/** Scripts of India, Thailand and Burma, in which vowels and marks aren't drawn where they are read. */
+const REORDERED = /[\u0900-\u0e7f\u1000-\u109f]/
 const startOf = (text: string) => JSON.stringify(text.slice(0, 24))
 
 /** Pieces that one font draws each, with how wide they are by themselves. */
@@ -72,7 +74,7 @@ function runsOf(font: PDFFont, item: TextItem, shared: PdfExport): Run[] {
     isSubstituted ||= substituted
     if (!drawn) return []
     // Arabic and Persian digits share their shapes.
-    const isRead = substituted || (DIGITS.test(piece.text) && !/\p{L}/u.test(piece.text))
+    const isRead = substituted || REORDERED.test(piece.text) || (DIGITS.test(piece.text) && !/\p{L}/u.test(piece.text))
     const meant = piece.actualText ?? (isRead ? piece.text : undefined)
     const size = measured(piece.font, drawn, fontSize, isKerned)
     return [{ font: piece.font, text: drawn, ...size, ...(meant !== undefined && { actualText: meant }), ...given }]
@@ -99,8 +101,12 @@ function measured(
   return { places, width: fontSize * places.reduce((sum, { advance }) => sum + advance, 0) }
 }
 
-/** Whether letters would be lost, so that a picture of them is better. */
+/** Emoji have their colours from fonts that no PDF file can hold. */
+const COLOURED = /\p{Emoji_Presentation}|\p{Emoji}\ufe0f/u
+
+/** Whether letters or their colours would be lost, so that a picture of them is better. */
 export const losesLetters = (font: PDFFont, text: string): boolean =>
+  COLOURED.test(text) ||
   encodeTextRuns(font, text).some(
     (piece) =>
       'font' in piece &&

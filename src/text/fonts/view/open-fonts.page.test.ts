@@ -43,9 +43,14 @@ it('draws letters as wide as those of the font they stand in for', async () => {
   expect(await widthsIn('HGP創英角ｺﾞｼｯｸUB', 'aコ中')).toEqual([520, 793, 1000])
 })
 
-it('gives Arabic text a font that has its letters', async () => {
-  const { fallbackFonts } = await resolver.resolve({ ...request, family: 'Calibri', characters: 'aسلام' })
-  expect(fallbackFonts).toMatchObject([{ resolvedFamily: 'Noto Sans Arabic' }])
+it.each([
+  ['aسلام', 'Noto Sans Arabic'],
+  ['aשלום', 'Noto Sans Hebrew'],
+  ['aहिन्दी', 'Noto Sans Devanagari'],
+  ['aสวัสดี', 'Noto Sans Thai'],
+])('gives %s a font that has its letters', async (characters, resolvedFamily) => {
+  const { fallbackFonts } = await resolver.resolve({ ...request, family: 'Calibri', characters })
+  expect(fallbackFonts).toMatchObject([{ resolvedFamily }])
 })
 
 it.each([

@@ -4,6 +4,7 @@ import {
   type FontResolution,
   type FontResolver,
   type FontResolveRequest,
+  FURTHER_LETTERS,
   isInRanges,
   mergeFontSlices,
   normalizeFontFamilyKey,
@@ -27,11 +28,19 @@ const FURTHER_FILES: Readonly<Record<string, FontFiles>> = {
   kr: () => import('./korean-font-files'),
   tc: () => import('./traditional-chinese-font-files'),
   latin: () => import('./further-latin-font-files'),
+  asian: () => import('./asian-letters-font-files'),
+  emoji: () => import('./emoji-font-files'),
 }
 const FURTHER_LATIN = /^(?:archivo narrow|comic neue|eb garamond|montserrat|source sans pro)$/
+const ASIAN =
+  /^noto sans (?:hebrew|thai|devanagari|bengali|gurmukhi|gujarati|oriya|tamil|telugu|kannada|malayalam|myanmar)$/
 function filesOf(family: string): FontFiles {
   const key = normalizeFontFamilyKey(family)
-  const further = FURTHER_LATIN.test(key) ? 'latin' : /^noto (?:sans|serif|naskh) (\w+)$/.exec(key)?.[1]
+  const further = FURTHER_LATIN.test(key)
+    ? 'latin'
+    : ASIAN.test(key)
+      ? 'asian'
+      : /^noto (?:sans|serif|naskh|color) (\w+)$/.exec(key)?.[1]
   return FURTHER_FILES[further ?? ''] ?? commonFiles
 }
 
@@ -40,11 +49,23 @@ const installed = new WeakMap<FontFaceSet, Map<FontFiles, Promise<void>>>()
 /**
  * Makes the open fonts known to the page: Arimo, Tinos, Cousine, Carlito and others, which are as wide as the common
  * office fonts, and the Noto fonts for everything else, Chinese, symbols and equations among it. The browser loads each
- * file when a text first needs one of its characters. Arabic, Japanese, Korean and Traditional Chinese come with the
- * resolver.
+ * file when a text first needs one of its characters. Japanese, Korean and Traditional Chinese come with the resolver.
  */
-export const installOpenFonts = (fontSet: FontFaceSet = document.fonts): Promise<void> =>
-  installFiles(fontSet, commonFiles)
+export async function installOpenFonts(fontSet: FontFaceSet = document.fonts): Promise<void> {
+  await Promise.all([installFiles(fontSet, commonFiles), installFurtherLetters(fontSet)])
+}
+
+const withLetters = new WeakSet<FontFaceSet>()
+
+async function installFurtherLetters(fontSet: FontFaceSet): Promise<void> {
+  if (withLetters.has(fontSet)) return
+  withLetters.add(fontSet)
+  const lists = [FURTHER_FILES.arabic!, FURTHER_FILES.asian!, FURTHER_FILES.emoji!]
+  for (const { openFontSlices } of await Promise.all(lists.map((files) => files()))) {
+    for (const slice of openFontSlices)
+      if (slice.family !== 'Noto Naskh Arabic') fontSet.add(faceOf(slice, FURTHER_LETTERS))
+  }
+}
 
 function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
   let known = installed.get(fontSet)
@@ -70,8 +91,17 @@ export async function addEastAsianLetters(family: string, name: string): Promise
   }
 }
 
+/** Devices draw emoji by themselves, not all by files with colours. */
+const OWN_EMOJI = ['Apple Color Emoji', 'Segoe UI Emoji', 'Noto Color Emoji']
+  .map((name) => `local("${name}"), `)
+  .join('')
+
 const faceOf = ({ family, weight, style, unicodeRange, url }: OpenFontSlice, name = family): FontFace =>
-  new FontFace(name, `url(${JSON.stringify(url)})`, { weight: String(weight), style, unicodeRange })
+  new FontFace(name, `${family === 'Noto Color Emoji' ? OWN_EMOJI : ''}url(${JSON.stringify(url)})`, {
+    weight: String(weight),
+    style,
+    unicodeRange,
+  })
 
 /** Merged fonts can have megabytes; the last ones serve the other texts of the same export. */
 const FONTS_KEPT = 8
@@ -85,6 +115,9 @@ export function createOpenFontResolver(fontSet: FontFaceSet = document.fonts): F
   async function answer(request: FontResolveRequest, standIn?: StandIn): Promise<FontResolution> {
     throwIfFontResolutionAborted(request)
     const files = filesOf(standIn?.family ?? request.family)
+    if (files === FURTHER_FILES.emoji && request.purpose === 'export') {
+      return { requestedFamily: request.family, missing: true, message: 'Emoji are exported as pictures.' }
+    }
     const { openFontSlices } = await files()
     const slices = slicesFor(openFontSlices, {
       ...request,
