@@ -130,8 +130,8 @@ export interface FormulaEngine {
    * the source is written, `place` the one for which it is asked. Parsed forms are kept by source.
    */
   evaluate(source: string, base: CellPlace, place: CellPlace): FormulaResult
-  /** The format of a date or time that a formula gives by its form; nothing for other results. */
-  dateFormat(formula: number, place: CellPlace): string | undefined
+  /** The format of a date, a time or money that a formula gives by its form; nothing for other results. */
+  resultFormat(formula: number, place: CellPlace): string | undefined
   /** The same for many places, as long as no cell changes: what is learned about whole columns is kept for the next one. */
   prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult
   /** The areas that a source refers to, as far as they stand in the text; nothing for one that is more than references. */

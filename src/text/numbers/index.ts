@@ -13,6 +13,7 @@ export {
 export { type Region, regionOf } from './region'
 export {
   isDateFormat,
+  isMoneyFormat,
   type NumberFormatSection,
   type NumberFormatToken,
   splitNumberFormatSections,

@@ -257,5 +257,8 @@ function dateTokens(tokens: readonly NumberFormatToken[]): NumberFormatToken[] {
 
 const PLAIN = { point: '.', comma: ',', percent: '%', slash: '/' } as const
 
+/** Whether numbers with this format have the sign of a currency; a bracket may name it, or a language only. */
+export const isMoneyFormat = (code = ''): boolean => /\p{Sc}/u.test(code.replaceAll(/\[\$-[^\]]*\]/g, ''))
+
 /** Whether numbers with this format are shown as dates or times. */
 export const isDateFormat = (code = ''): boolean => tokenizeNumberFormatSection(code.split(';')[0]!).isDate

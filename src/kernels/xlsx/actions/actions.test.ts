@@ -743,8 +743,13 @@ test.each([
   ['=A1+30', 'yyyy-mm-dd'],
   ['=A1-A1', undefined],
   ['=YEAR(A1)', undefined],
+  ['=SUM(A2:A3)', '"¥"#,##0'],
+  ['=A2+A3*2', '"¥"#,##0'],
+  ['=A2/A3', undefined],
+  ['=SUM(A1:A1)', undefined],
 ])('the typed formula %s gets the format %s', (formula, numberFormat) => {
-  const workbook = workbookOf({ A1: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
+  const yen = { value: 8500, style: { numberFormat: '"¥"#,##0' } }
+  const workbook = workbookOf({ A1: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } }, A2: yen, A3: yen })
   change(workbook, { type: 'cell.set', sheet, address: 'B1', cell: { formula }, validateInput: true })
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })

@@ -19,7 +19,7 @@ export const cellHandlers: ActionHandlers = {
     const inputWarning = validateInput ? checkInput(context, sheet, row, column, cell) : undefined
     inheritStyle(context, sheet, row, column)
     writeCell(context, sheet, row, column, cell)
-    if (validateInput) showDate(context, sheet, row, column)
+    if (validateInput) showResult(context, sheet, row, column)
     if (validateInput) growTable(context, sheet, row, column)
     return inputWarning ? { count: 1, result: { inputWarning } } : 1
   },
@@ -46,7 +46,7 @@ export const cellHandlers: ActionHandlers = {
         const cell = line[offset] ?? {}
         if (!source) {
           writeCell(context, sheet, row, column, cell)
-          if (cell.formula && !cell.style) showDate(context, sheet, row, column)
+          if (cell.formula && !cell.style) showResult(context, sheet, row, column)
           continue
         }
         const from = { row: source.row + ((row - target.top) % height), column: source.column + offset }
@@ -94,13 +94,13 @@ export const cellHandlers: ActionHandlers = {
   },
 }
 
-/** A typed formula that gives a date shows one, unless the cell has a number format of its own. */
-function showDate(context: ActionContext, sheet: Sheet, row: number, column: number): void {
+/** A typed formula that gives a date or money shows it, unless the cell has a number format of its own. */
+function showResult(context: ActionContext, sheet: Sheet, row: number, column: number): void {
   const formula = sheet.cells.formula(row, column)
   if (formula <= 0) return
   const style = effectiveStyle(context, sheet, row, column)
   const { numberFormat: own = 'General' } = context.workbook.styles.get(style ? style - 1 : 0)
-  const numberFormat = /^general$/i.test(own) && context.engine.dateFormat(formula, { sheet: sheet.key, row, column })
+  const numberFormat = /^general$/i.test(own) && context.engine.resultFormat(formula, { sheet: sheet.key, row, column })
   if (numberFormat) writeStyle(context, sheet, row, column, { numberFormat })
 }
 

@@ -20,7 +20,7 @@ import { WorkbookNames } from './compile/names'
 import { resolveArea } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
-import { dateFormatOf } from './date-format'
+import { resultFormatOf } from './result-format'
 import { type Expression, type ExpressionOf, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
@@ -367,16 +367,16 @@ export class Engine implements FormulaEngine {
     return this.prepare(source, base)(place)
   }
 
-  dateFormat(formula: number, place: CellPlace): string | undefined {
+  resultFormat(formula: number, place: CellPlace): string | undefined {
     const expression = this.shapes.get(formula)?.expression
     const formatAt = (one: ExpressionOf<'area'>) => {
       const sheet = one.span ? this.names.sheetKey(one.span.sheet) : place.sheet
-      const { top, left, bottom, right } = resolveArea(one.area, place.row, place.column)
-      if (one.span?.book !== undefined || sheet === undefined || top !== bottom || left !== right) return undefined
+      if (one.span?.book !== undefined || sheet === undefined) return undefined
+      const { top, left } = resolveArea(one.area, place.row, place.column)
       const style = this.workbook.sheet(sheet)?.cells.style(top, left) ?? 0
       return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
     }
-    return expression && dateFormatOf(expression, formatAt)
+    return expression && resultFormatOf(expression, formatAt)
   }
 
   prepare(source: string, base: CellPlace): (place: CellPlace) => FormulaResult {

@@ -208,6 +208,8 @@ export function useDataCommands(workbook: WorkbookBinding, selection: GridSelect
     sheet: sheet.value.id,
     address: formatCellAddress(position),
     cell: { formula },
+    // As if it were typed: the sum of money looks like money.
+    validateInput: true,
   })
 
   return {

@@ -1,0 +1,56 @@
+import { isDateFormat, isMoneyFormat } from '@/text/numbers'
+import type { Expression, ExpressionOf } from './syntax/expression'
+
+const DATE = 'm/d/yyyy'
+const FORMATS: Readonly<Record<string, string>> = {
+  TODAY: DATE,
+  DATE,
+  EDATE: DATE,
+  EOMONTH: DATE,
+  DATEVALUE: DATE,
+  WORKDAY: DATE,
+  'WORKDAY.INTL': DATE,
+  NOW: 'm/d/yyyy h:mm',
+  TIME: 'h:mm AM/PM',
+  TIMEVALUE: 'h:mm AM/PM',
+}
+/** What they give of money is money. */
+const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
+
+/**
+ * The format that shows what a formula gives, when that is a date, a time or money: by its function, or as the cells that
+ * it reads, sums up or counts on from. `formatAt` tells the format of an area's first cell.
+ */
+export function resultFormatOf(
+  expression: Expression,
+  formatAt: (area: ExpressionOf<'area'>) => string | undefined,
+): string | undefined {
+  const of = (one: Expression) => resultFormatOf(one, formatAt)
+  switch (expression.type) {
+    case 'call':
+      if (OF_MONEY.has(expression.name)) {
+        return expression.arguments
+          .map((one) => (one.type === 'area' ? formatAt(one) : of(one)))
+          .find((format) => isMoneyFormat(format))
+      }
+      return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
+    case 'area': {
+      const { top, left, bottom, right } = expression.area
+      const format = top === bottom && left === right ? formatAt(expression) : undefined
+      return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
+    }
+    case 'plus':
+    case 'single':
+      return of(expression.operand)
+    case 'binary': {
+      const { operator, left, right } = expression
+      const [first, second] = [of(left), of(right)]
+      if (isMoneyFormat(first ?? second)) return operator === '+' || operator === '-' ? (first ?? second) : undefined
+      if (operator === '+') return first && second ? undefined : (first ?? second)
+      // Between two dates lie days.
+      return operator === '-' && !second ? first : undefined
+    }
+    default:
+      return undefined
+  }
+}
