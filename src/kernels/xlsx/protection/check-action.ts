@@ -1,4 +1,12 @@
-import type { CellStyle, SheetProtection, SpreadsheetAction, WorkbookProtection } from '@/spreadsheet/session/model'
+import {
+  type CellStyle,
+  isForbidden,
+  isStructureLocked,
+  type ProtectedFeature,
+  type SheetProtection,
+  type SpreadsheetAction,
+  type WorkbookProtection,
+} from '@/spreadsheet/session/model'
 import { KernelFailure } from '@/kernels/frame'
 import { parseArea } from '../package/references'
 import type { Area } from '../store'
@@ -17,12 +25,10 @@ export interface ProtectedWorkbook {
   sheet(reference: string | number): ProtectedSheet | undefined
 }
 
-type Flag = Exclude<keyof SheetProtection, 'enabled' | 'hash'>
-
 /** What an action needs: cells that aren't locked, a flag that isn't set, or both. */
 interface Needs {
   readonly cells?: readonly string[]
-  readonly flag?: Flag
+  readonly flag?: ProtectedFeature
 }
 
 const STRUCTURE = new Set([
@@ -37,23 +43,16 @@ const STRUCTURE = new Set([
 /** Refuses what the protection of a workbook or sheet forbids. */
 export function checkProtection(workbook: ProtectedWorkbook, action: SpreadsheetAction, index: number): void {
   const { type } = action
-  const { protection } = workbook
-  if (STRUCTURE.has(type) && protection?.enabled && protection.lockStructure !== false) {
+  if (STRUCTURE.has(type) && isStructureLocked(workbook.protection)) {
     refuse('The workbook’s structure is protected.', index)
   }
   for (const [reference, needs] of needsOf(action)) {
     const sheet = workbook.sheet(reference)
     if (!sheet?.protection?.enabled) continue
-    const isForbidden = needs.flag !== undefined && isSet(sheet.protection, needs.flag)
     const isLocked = needs.cells?.some((range) => !sheet.isUnlocked(parseArea(range))) ?? false
-    if (isForbidden || isLocked) refuse(`The sheet "${sheet.name}" is protected.`, index)
+    if (isLocked || (needs.flag && isForbidden(sheet.protection, needs.flag)))
+      refuse(`The sheet "${sheet.name}" is protected.`, index)
   }
-}
-
-const FREE_BY_DEFAULT: readonly Flag[] = ['objects', 'scenarios', 'selectLockedCells', 'selectUnlockedCells']
-
-function isSet(protection: SheetProtection, flag: Flag): boolean {
-  return protection[flag] ?? !FREE_BY_DEFAULT.includes(flag)
 }
 
 function refuse(message: string, commandIndex: number): never {

@@ -1,7 +1,7 @@
 import type { IconName, TextIn } from '@/ui/base'
 import type { Axis } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
-import { hasCells, leavesSome, opens, workbookCommands, type WorkbookFacts } from './conditions'
+import { allows, hasCells, leavesSome, opens, workbookCommands, type WorkbookFacts } from './conditions'
 import { shiftSelectedCells } from './shift-cells'
 
 const named = (axis: Axis) => (axis === 'row' ? 'Row' : 'Column')
@@ -9,30 +9,33 @@ const named = (axis: Axis) => (axis === 'row' ? 'Row' : 'Column')
 const inserting = (axis: Axis): WorkbookFacts => ({
   text: `xlsx.cells.insert${named(axis)}s`,
   icon: `${axis}-add`,
+  can: [hasCells, allows(`insert${named(axis)}s`)],
   run: ({ sheets }) => sheets.insert(axis),
 })
 const deleting = (axis: Axis): WorkbookFacts => ({
   text: `xlsx.cells.delete${named(axis)}s`,
   icon: `${axis}-delete`,
-  can: [hasCells, leavesSome(axis)],
+  can: [hasCells, allows(`delete${named(axis)}s`), leavesSome(axis)],
   run: ({ sheets }) => sheets.delete(axis),
 })
 const fitting = (axis: Axis): WorkbookFacts => ({
   text: axis === 'row' ? 'xlsx.cells.autoFitRowHeight' : 'xlsx.cells.autoFitColumnWidth',
   icon: `autofit-${axis}`,
+  can: [hasCells, allows(`format${named(axis)}s`)],
   run: ({ sheets }) => sheets.autoFit(axis),
 })
 const hiding = (axis: Axis, key: string): WorkbookFacts => ({
   text: `xlsx.cells.hide${named(axis)}s`,
   icon: 'eye-off',
   keys: [key],
-  can: [hasCells, leavesSome(axis)],
+  can: [hasCells, allows(`format${named(axis)}s`), leavesSome(axis)],
   run: ({ sheets }) => sheets.setHidden(axis, true),
 })
 const showing = (axis: Axis, key: string): WorkbookFacts => ({
   text: `xlsx.cells.unhide${named(axis)}s`,
   icon: 'eye',
   keys: [key],
+  can: [hasCells, allows(`format${named(axis)}s`)],
   run: ({ sheets }) => sheets.setHidden(axis, false),
 })
 const moving = (axis: Axis, step: 1 | -1, text: TextIn<'xlsx.ribbon'>, icon: IconName): WorkbookFacts => ({
@@ -63,11 +66,13 @@ export const cellCommands = workbookCommands(
     'insert.rowsBelow': {
       text: 'xlsx.grid.insertRowsBelow',
       icon: 'row-add',
+      can: [hasCells, allows('insertRows')],
       run: ({ sheets }) => sheets.insert('row', 'after'),
     },
     'insert.columnsRight': {
       text: 'xlsx.grid.insertColumnsRight',
       icon: 'column-add',
+      can: [hasCells, allows('insertColumns')],
       run: ({ sheets }) => sheets.insert('column', 'after'),
     },
     'edit.deleteCells': { text: 'xlsx.menu.deleteCells', icon: 'clear-contents', run: opens('deleteCells') },
@@ -76,11 +81,13 @@ export const cellCommands = workbookCommands(
     'format.rowHeight': {
       text: 'xlsx.cells.rowHeight',
       icon: 'match-height',
+      can: [hasCells, allows('formatRows')],
       run: ({ sheets }) => sheets.askSize('row'),
     },
     'format.columnWidth': {
       text: 'xlsx.cells.columnWidth',
       icon: 'match-width',
+      can: [hasCells, allows('formatColumns')],
       run: ({ sheets }) => sheets.askSize('column'),
     },
     'format.fitRows': fitting('row'),

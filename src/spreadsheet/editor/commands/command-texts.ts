@@ -30,6 +30,7 @@ export const commandTexts = /* @__PURE__ */ defineTexts({
   'xlsx.cannot.protected': ['End the protection of the sheet first.', '请先取消工作表保护。'],
   'xlsx.cannot.readonly': ['This workbook is open for reading only.', '此工作簿以只读方式打开。'],
   'xlsx.cannot.search': ['Finding is switched off here.', '此处已关闭查找功能。'],
+  'xlsx.cannot.structure': ['End the protection of the workbook first.', '请先取消工作簿保护。'],
   'xlsx.commands.accessibility': ['Check accessibility', '检查辅助功能'],
   'xlsx.commands.closeDock': ['Close', '关闭'],
   'xlsx.commands.comments': ['Comments and notes', '批注和备注'],

@@ -1,4 +1,5 @@
 import { type CommandFacts, commandTables, type Condition } from '@/ui/commands'
+import { isForbidden, type ProtectedFeature } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { countOf } from '../grid/headers/dimension-ranges'
 import type { DataPanelId, PanelSubject } from '../panels/data-panels'
@@ -22,6 +23,12 @@ export const hasCells: WorkbookCondition = (editor) => {
   const answer = isWritable(editor)
   return answer === true ? editor.workbook.chartSheet.value === undefined || 'xlsx.cannot.chartSheet' : answer
 }
+
+/** The sheet's protection doesn't forbid it. Single cells may be locked all the same, and say so when they are changed. */
+export const allows =
+  (feature: ProtectedFeature): WorkbookCondition =>
+  ({ workbook }) =>
+    !isForbidden(workbook.sheet.value.protection, feature) || 'xlsx.cannot.protected'
 
 /** Several rows are selected, or columns. */
 export const spans =

@@ -1,6 +1,14 @@
 import type { IconName, TextIn } from '@/ui/base'
 import { isFiltered } from '../../session'
-import { hasCells, isLoaded, opens, type WorkbookCondition, workbookCommands, type WorkbookFacts } from './conditions'
+import {
+  allows,
+  hasCells,
+  isLoaded,
+  opens,
+  type WorkbookCondition,
+  workbookCommands,
+  type WorkbookFacts,
+} from './conditions'
 
 const hasOutline: WorkbookCondition = ({ workbook }) =>
   (workbook.sheet.value.rowOutlineLevels ?? workbook.sheet.value.columnOutlineLevels) !== undefined ||
@@ -13,6 +21,7 @@ const summing = (name: string, text: TextIn<'xlsx.ribbon'>): WorkbookFacts => ({
 const sorting = (direction: 'ascending' | 'descending', icon: IconName): WorkbookFacts => ({
   text: direction === 'ascending' ? 'xlsx.ribbon.sortAscending' : 'xlsx.ribbon.sortDescending',
   icon,
+  can: [hasCells, allows('sort')],
   run: ({ data }) => data.sort(direction),
 })
 const stamping = (kind: 'date' | 'time', key: string): WorkbookFacts => ({
@@ -47,24 +56,35 @@ export const dataCommands = workbookCommands(
     'insert.now': stamping('time', 'Ctrl+Shift+;'),
     'data.sortAscending': sorting('ascending', 'arrow-up'),
     'data.sortDescending': sorting('descending', 'arrow-down'),
-    'data.sort': { text: 'xlsx.ribbon.customSort', icon: 'sort', run: opens('sort') },
+    'data.sort': {
+      text: 'xlsx.ribbon.customSort',
+      icon: 'sort',
+      can: [hasCells, allows('sort')],
+      run: opens('sort'),
+    },
     'data.filter': {
       text: 'xlsx.ribbon.filter',
       icon: 'filter',
       keys: ['Ctrl+Shift+L'],
+      can: [hasCells, allows('autoFilter')],
       isOn: ({ data }) => data.hasFilter.value,
       run: ({ data }) => data.toggleFilter(),
     },
     'data.filterHere': {
       text: 'xlsx.ribbon.filter',
       icon: 'filter',
+      can: [hasCells, allows('autoFilter')],
       run: ({ panels, data }) => panels.openColumnFilter() || data.toggleFilter(),
     },
-    'data.filterBy': { text: 'xlsx.ribbon.filterBy', run: opens('filter') },
+    'data.filterBy': { text: 'xlsx.ribbon.filterBy', can: [hasCells, allows('autoFilter')], run: opens('filter') },
     'data.clearFilter': {
       text: 'xlsx.ribbon.clear',
       icon: 'filter-remove',
-      can: [hasCells, ({ workbook }) => isFiltered(workbook.sheet.value) || 'xlsx.cannot.noFilter'],
+      can: [
+        hasCells,
+        allows('autoFilter'),
+        ({ workbook }) => isFiltered(workbook.sheet.value) || 'xlsx.cannot.noFilter',
+      ],
       run: ({ data }) => data.clearFilter(),
     },
     'data.validation': { text: 'xlsx.data.validation', icon: 'data-validation', run: opens('validation') },

@@ -1,5 +1,5 @@
 import type { IconName, TextIn } from '@/ui/base'
-import { hasCells, opens, workbookCommands, type WorkbookFacts } from './conditions'
+import { allows, hasCells, opens, workbookCommands, type WorkbookFacts } from './conditions'
 import { accountingCode, type BorderPreset, type MergeKind, NUMBER_PRESETS, numberPresetCode } from './format-commands'
 
 const letters = (flag: 'bold' | 'italic' | 'strike', keys: readonly string[]): WorkbookFacts => ({
@@ -34,6 +34,7 @@ const upright = (vertical: 'top' | 'center' | 'bottom', icon: IconName): Workboo
 })
 const merging = (kind: MergeKind): WorkbookFacts => ({
   text: `xlsx.merge.${kind}`,
+  can: kind === 'center' ? [hasCells, allows('formatCells')] : [hasCells],
   run: ({ formats }) => formats.merge(kind),
 })
 const numbers = (text: TextIn<'xlsx'>, code: string, key: string): WorkbookFacts => ({
@@ -169,7 +170,7 @@ export const lookCommands = workbookCommands(
     'format.outsideBorders': borders('outside', '7'),
     'format.noBorders': borders('none', '-'),
     'format.cells': { text: 'xlsx.cells.formatCells', icon: 'font', keys: ['Ctrl+1'], run: opens('numberFormat') },
-    'format.richText': { text: 'xlsx.grid.richText', icon: 'text', run: opens('richText') },
+    'format.richText': { text: 'xlsx.grid.richText', icon: 'text', can: [hasCells], run: opens('richText') },
   },
-  { can: [hasCells], isUnlisted: true },
+  { can: [hasCells, allows('formatCells')], isUnlisted: true },
 )

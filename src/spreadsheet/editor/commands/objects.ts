@@ -1,7 +1,15 @@
 import type { TextIn } from '@/ui/base'
 import type { SpreadsheetAction, TableRecord, TableStyle } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
-import { hasCells, isLoaded, opens, type WorkbookCondition, workbookCommands, type WorkbookFacts } from './conditions'
+import {
+  allows,
+  hasCells,
+  isLoaded,
+  opens,
+  type WorkbookCondition,
+  workbookCommands,
+  type WorkbookFacts,
+} from './conditions'
 
 const hasClicked: WorkbookCondition = ({ objects }) => objects.clicked.value !== undefined || 'xlsx.cannot.noObject'
 const hasChart: WorkbookCondition = ({ objects }) => objects.chart.value !== undefined || 'xlsx.cannot.noObject'
@@ -16,7 +24,7 @@ export const objectCommands = workbookCommands(
     'edit.object': {
       text: 'xlsx.grid.editObject',
       icon: 'editor',
-      can: [hasCells, hasClicked],
+      can: [hasCells, allows('objects'), hasClicked],
       run({ objects, panels }) {
         const { kind, record } = objects.clicked.value!
         panels.open(kind, { id: record.id })
@@ -26,13 +34,13 @@ export const objectCommands = workbookCommands(
       text: 'xlsx.grid.deleteObject',
       icon: 'trash',
       isDanger: true,
-      can: [hasCells, hasClicked],
+      can: [hasCells, allows('objects'), hasClicked],
       run: ({ objects }) => objects.deleteClicked(),
     },
     'edit.chart': {
       text: 'xlsx.insert.editChart',
       icon: 'editor',
-      can: [hasCells, hasChart],
+      can: [hasCells, allows('objects'), hasChart],
       run: ({ objects, panels }) => panels.open('chart', { id: objects.chart.value!.id }),
     },
     'format.shape': {
@@ -59,7 +67,7 @@ export const objectCommands = workbookCommands(
         ]),
     },
   },
-  { can: [hasCells, hasDrawing], isUnlisted: true },
+  { can: [hasCells, allows('objects'), hasDrawing], isUnlisted: true },
 )
 
 const changing =

@@ -1,4 +1,5 @@
 import type { CommandMenu } from '@/ui/commands'
+import { isStructureLocked } from '../../session'
 import type { WorkbookEditor } from '../editor-context'
 import { isWritable, opens, type WorkbookCondition, workbookCommands } from './conditions'
 
@@ -9,6 +10,9 @@ const indexOf = ({ workbook }: WorkbookEditor, sheetId: string) =>
 
 const hiddenSheets = ({ workbook }: WorkbookEditor) =>
   workbook.snapshot.value.workbook.worksheets.filter(({ visibility }) => visibility === 'hidden')
+
+const hasOpenStructure: WorkbookCondition = ({ workbook }) =>
+  !isStructureLocked(workbook.snapshot.value.workbook.protection) || 'xlsx.cannot.structure'
 
 const hasHiddenSheet: WorkbookCondition = (editor) => hiddenSheets(editor).length > 0 || 'xlsx.cannot.noHiddenSheet'
 
@@ -52,6 +56,7 @@ export const sheetCommands = (
       'review.protectSheet': {
         text: 'xlsx.sheetTab.protect',
         icon: 'lock',
+        can: [isWritable],
         run({ sheets, panels }) {
           sheets.activate(sheetId)
           panels.open('protection')
@@ -60,7 +65,7 @@ export const sheetCommands = (
       'arrange.sheetLeft': {
         text: 'xlsx.grid.moveLeft',
         icon: 'chevron-left',
-        can: [isWritable, (editor) => indexOf(editor, sheetId) > 0 || 'xlsx.cannot.firstSheet'],
+        can: [isWritable, hasOpenStructure, (editor) => indexOf(editor, sheetId) > 0 || 'xlsx.cannot.firstSheet'],
         run: (editor) => editor.sheets.move(sheetId, indexOf(editor, sheetId) - 1),
       },
       'arrange.sheetRight': {
@@ -68,17 +73,27 @@ export const sheetCommands = (
         icon: 'chevron-right',
         can: [
           isWritable,
+          hasOpenStructure,
           (editor) =>
             indexOf(editor, sheetId) < editor.workbook.snapshot.value.workbook.worksheets.length - 1 ||
             'xlsx.cannot.lastSheet',
         ],
         run: (editor) => editor.sheets.move(sheetId, indexOf(editor, sheetId) + 1),
       },
-      'format.tabColor': { text: 'xlsx.sheetTab.tabColor', icon: 'palette', children: tabColors(sheetId) },
+      'format.tabColor': {
+        text: 'xlsx.sheetTab.tabColor',
+        icon: 'palette',
+        can: [isWritable],
+        children: tabColors(sheetId),
+      },
       'format.hideSheet': {
         text: 'xlsx.grid.hideSheet',
         icon: 'eye-off',
-        can: [isWritable, ({ workbook }) => workbook.visibleSheets.value.length > 1 || 'xlsx.cannot.onlySheet'],
+        can: [
+          isWritable,
+          hasOpenStructure,
+          ({ workbook }) => workbook.visibleSheets.value.length > 1 || 'xlsx.cannot.onlySheet',
+        ],
         run: ({ sheets }) => sheets.hide(sheetId),
       },
       'edit.deleteSheet': {
@@ -87,12 +102,13 @@ export const sheetCommands = (
         isDanger: true,
         can: [
           isWritable,
+          hasOpenStructure,
           ({ workbook }) => workbook.snapshot.value.workbook.worksheets.length > 1 || 'xlsx.cannot.onlySheet',
         ],
         run: ({ sheets }) => sheets.remove(sheetId),
       },
     },
-    { can: [isWritable], isUnlisted: true },
+    { can: [isWritable, hasOpenStructure], isUnlisted: true },
   )
 
 /** For all sheets. */
@@ -102,7 +118,7 @@ export const workbookSheetCommands = workbookCommands(
     'format.showSheets': {
       text: 'xlsx.sheetTab.unhide',
       icon: 'eye',
-      can: [isWritable, hasHiddenSheet],
+      can: [isWritable, hasOpenStructure, hasHiddenSheet],
       children: (editor) => [
         hiddenSheets(editor).map(({ id, name }) => ({
           id: `show:${id}`,
@@ -120,9 +136,9 @@ export const workbookSheetCommands = workbookCommands(
     },
     'format.chooseHiddenSheets': {
       text: 'xlsx.cells.unhideSheet',
-      can: [isWritable, hasHiddenSheet],
+      can: [isWritable, hasOpenStructure, hasHiddenSheet],
       run: opens('unhideSheets'),
     },
   },
-  { can: [isWritable], isUnlisted: true },
+  { can: [isWritable, hasOpenStructure], isUnlisted: true },
 )

@@ -41,6 +41,7 @@ export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
 export { sheetChart, sheetSeries } from './sheet-chart'
 export { sheetPrefixText } from './sheet-prefix'
+export * from './protection'
 export * from './workbook-state'
 export type { CellInput, PivotInput } from './actions/records'
 export {
