@@ -106,8 +106,13 @@ export function createObjectRequests({ props, emit, host, write, dropPosition }:
       verticalPosition: movedPosition(node.verticalPosition, deltaY, 'paragraph', (box.top - text.top) / scale),
     }
     const holder = box.top < text.top ? holderAbove(page, paragraph, box.top) : undefined
-    if (!holder) return formatCommand(node, placement)
     const { verticalPosition: vertical } = placement
+    if (!holder) {
+      // Text above makes way for it, and moves its paragraph: it stays where it was put.
+      const isAbove = box.top < text.top && vertical.relativeTo === 'paragraph'
+      if (isAbove) placement.verticalPosition = { relativeTo: 'page', offsetPx: (box.top - sheet.top) / scale }
+      return formatCommand(node, placement)
+    }
     if (vertical.relativeTo === 'paragraph') vertical.offsetPx = (box.top - holder.getBoundingClientRect().top) / scale
     const at = { blockId: holder.getAttribute(marks.blockId)!, offset: 0 }
     const moved = moveInText(props.document!, node, paragraph.getAttribute(marks.blockId)!, at, placement)

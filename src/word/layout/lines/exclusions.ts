@@ -117,6 +117,61 @@ function wrappedObjects(nodes: readonly InlineNode[], view: string): Placed[] {
   })
 }
 
+/** Where an object begins whose height the page gives, from the top of the page. */
+function startOnPage({ heightPx = 150, verticalPosition }: Placed, geometry: PageGeometry): number {
+  const { pageHeight, bodyTop } = geometry
+  const { relativeTo = '', offsetPx = 0, align } = verticalPosition ?? {}
+  const bottom = bodyTop + bodySize(geometry).height
+  const [from, to] =
+    relativeTo === 'page'
+      ? [0, pageHeight]
+      : relativeTo === 'topMargin'
+        ? [0, bodyTop]
+        : relativeTo === 'bottomMargin'
+          ? [bottom, pageHeight]
+          : [bodyTop, bottom]
+  return from + (align === undefined ? offsetPx : (SHARES[align] ?? 0) * (to - from - heightPx))
+}
+
+/** The box of an object with the room around it. Pixels from the left edge of its column and the top of its text. */
+export interface ObjectBox {
+  readonly left: number
+  readonly right: number
+  readonly top: number
+  readonly bottom: number
+  /** Text stands only above and below. */
+  readonly isBand: boolean
+  readonly nodeId: string
+  /** The top of the object itself, from the top of the page. */
+  readonly pageTop: number
+}
+
+/** The objects of a paragraph that text flows around. `top` is where its text begins, from the top of the page. */
+export const objectBoxes = (
+  paragraph: ParagraphBlock,
+  column: number,
+  room: ParagraphRoom,
+  top: number,
+  geometry: PageGeometry,
+  view: string,
+): readonly ObjectBox[] =>
+  wrappedObjects(paragraph.children, view).map((node) => {
+    const { widthPx = 240, heightPx = 150, distanceFromTextPx: distance = {} } = node
+    const start = floatStart(node, widthPx, column)
+    const from = isPlacedByPage(node) ? startOnPage(node, geometry) - top : floatTop(node, room.above)
+    const reach = outlineReach(node)
+    const { y } = turnedReach(node)
+    return {
+      left: start - reach.left - (distance.left ?? 0),
+      right: start + widthPx + reach.right + (distance.right ?? 0),
+      top: from - y - (distance.top ?? 0),
+      bottom: from + heightPx + y + (distance.bottom ?? 0),
+      isBand: isBand(node),
+      nodeId: node.id,
+      pageTop: top + from,
+    }
+  })
+
 /**
  * The room that objects of a paragraph take whose height the page gives. `top` is where the paragraph's text begins, from
  * the top of the page: text above it doesn't flow around them.
@@ -128,21 +183,10 @@ export function pageExclusions(
   geometry: PageGeometry,
   view: string,
 ): readonly Exclusion[] {
-  const { pageHeight, bodyTop } = geometry
   const found = wrappedObjects(paragraph.children, view).flatMap((node): Exclusion[] => {
     if (!isPlacedByPage(node)) return []
-    const { heightPx = 150, verticalPosition: { relativeTo = '', offsetPx = 0, align } = {} } = node
-    const bottom = bodyTop + bodySize(geometry).height
-    const [from, to] =
-      relativeTo === 'page'
-        ? [0, pageHeight]
-        : relativeTo === 'topMargin'
-          ? [0, bodyTop]
-          : relativeTo === 'bottomMargin'
-            ? [bottom, pageHeight]
-            : [bodyTop, bottom]
-    const share = align === undefined ? 0 : (SHARES[align] ?? 0)
-    const start = from + (align === undefined ? offsetPx : share * (to - from - heightPx)) - top
+    const start = startOnPage(node, geometry) - top
+    const { heightPx = 150 } = node
     const { top: above = 0, bottom: below = 0 } = node.distanceFromTextPx ?? {}
     const exclusion = floatExclusion(node, column, undefined, true)
     const reach = turnedReach(node).y

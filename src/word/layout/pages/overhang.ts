@@ -1,15 +1,52 @@
-import { LEAST_BESIDE } from '../lines/exclusions'
+import { LEAST_BESIDE, type ObjectBox } from '../lines/exclusions'
 import type { PageGeometry } from '../page'
 import type { Exclusion } from '../piece'
 
 type Column = PageGeometry['columns'][number]
 
-/** An object that reaches from one section of a page into the next. Pixels from the top left corner of the latter. */
+/**
+ * An object that reaches into text which isn't below it in its own column: that of another section of the page, of
+ * another column, or above its paragraph. Pixels from the top left corner of the section.
+ */
 export interface Overhang {
   readonly left: number
   readonly right: number
+  readonly top: number
   readonly bottom: number
+  /** The only column that it counts for. */
+  readonly column?: number
+  /** No text stands beside it. */
+  readonly isBand?: boolean
 }
+
+/** An object with the column of its paragraph, and where the text of that begins. Pixels as above. */
+export interface PlacedBox extends ObjectBox {
+  readonly column: number
+  readonly text: number
+}
+
+/** What text must flow around that was placed before the object was. */
+export const reachingObjects = (
+  objects: readonly PlacedBox[],
+  columns: readonly Column[],
+): readonly (Overhang & PlacedBox)[] =>
+  objects.flatMap((box) =>
+    columns.flatMap(({ left, width }, column) => {
+      const bottom = column === box.column ? Math.min(box.text, box.bottom) : box.bottom
+      const top = Math.max(0, box.top)
+      const isThere = box.left < left + width && box.right > left && bottom - top >= 1
+      return isThere ? [{ ...box, top, bottom, column }] : []
+    }),
+  )
+
+/** Whether text that flows around the one flows around the other. */
+export const isSameReach = (one: readonly Overhang[], other: readonly Overhang[]): boolean =>
+  one.length === other.length &&
+  one.every((a, index) => {
+    const b = other[index]!
+    const isNear = (key: 'left' | 'right' | 'top' | 'bottom') => Math.abs(a[key] - b[key]) < 1
+    return a.column === b.column && isNear('left') && isNear('right') && isNear('top') && isNear('bottom')
+  })
 
 /** What reaches out of a section of some height: objects of its last column, and of sections above. */
 export function overhangBelow(
@@ -19,9 +56,11 @@ export function overhangBelow(
 ): readonly Overhang[] {
   const own = exclusions.map((one) => {
     const from = left + (one.side === 'right' ? width - one.width : (one.left ?? 0))
-    return { left: from, right: from + one.width, bottom: one.bottom }
+    return { left: from, right: from + one.width, top: 0, bottom: one.bottom }
   })
-  return [...overhang, ...own].flatMap((one) => (one.bottom > height ? [{ ...one, bottom: one.bottom - height }] : []))
+  return [...overhang, ...own].flatMap((one) =>
+    one.bottom > height ? [{ ...one, top: 0, bottom: one.bottom - height }] : [],
+  )
 }
 
 /** The room that it takes from a column, for text that begins at a height. */
@@ -30,7 +69,8 @@ export const overhangIn = (overhang: readonly Overhang[], column: Column, top: n
     const end = column.left + column.width
     if (one.bottom <= top || one.right <= column.left || one.left >= end) return []
     const [before, after] = [one.left - column.left, end - one.right]
-    const reach = { top: 0, bottom: one.bottom - top }
+    const reach = { top: Math.max(0, one.top - top), bottom: one.bottom - top }
+    if (one.isBand) return [{ side: 'left', ...reach, width: column.width }]
     if (Math.min(before, after) >= LEAST_BESIDE) {
       return [{ side: 'middle', ...reach, left: before, width: one.right - one.left }]
     }

@@ -20,11 +20,18 @@ import {
   withLineParts,
   withSpacing,
 } from '../blocks/paragraph-piece'
-import { isMiddleTaken, movedExclusions, nextFreeHeight, pageExclusions, takenAt } from '../lines/exclusions'
+import {
+  isMiddleTaken,
+  movedExclusions,
+  nextFreeHeight,
+  objectBoxes,
+  pageExclusions,
+  takenAt,
+} from '../lines/exclusions'
 import { FootnotePlacer, NO_FOOTNOTES } from '../notes/footnote-area'
 import { noteReferencesOf } from '../notes/note-numbers'
 import type { FootnoteCarry, LayoutPage, PageContinuation, PageGeometry, PlacedFootnote, SectionBand } from '../page'
-import type { LayoutPiece } from '../piece'
+import type { Exclusion, LayoutPiece } from '../piece'
 import { inlineOffsetText, splitAtPageBreaks } from '../rules/offset-text'
 import { borderExtentPt, sharesBorders } from '../rules/paragraph-borders'
 import { pointsToPx } from '../rules/lengths'
@@ -38,7 +45,8 @@ import { tableExtraHeight, tableRowHeights } from '../tables/row-heights'
 import { resolveRunningHeaderFooter, type RunningVariants } from './page-geometry'
 import { expandJoined, sourceCount } from '../blocks/joined-paragraphs'
 import { addPiece, beginColumn, beginPage, copyFlow, enterSection, type PageFlow, pageNumberStart } from './page-flow'
-import { overhangBelow, overhangIn } from './overhang'
+import { isSameReach, overhangBelow, overhangIn, reachingObjects } from './overhang'
+import { withObjectsInColumn } from './objects-in-column'
 import { type FlowStep, type PageStart, rememberFacts } from './page-start'
 
 export interface AssemblyInput {
@@ -56,6 +64,9 @@ export interface AssemblyInput {
 /** Less room for text than this isn't worth beginning a text beside carried notes. Pixels. */
 const LEAST_BODY = 28
 
+/** So often a section is laid out again on a page, until its text stands still around its objects. */
+const MOST_REPEATS = 5
+
 /** Space above a paragraph that asks for a new page counted there until Word 2013. */
 const keepsSpaceAboveNewPage = (): boolean => compatibilityModeOr12() < 15
 
@@ -70,6 +81,8 @@ export class PageAssembler {
   /** While columns are made equal: their height, and whether it was too small. */
   private trial: { readonly height: number; hasOverflowed: boolean } | undefined
   private isDone = false
+  /** The current section has to be laid out again on its page: as it begins, and the pages before it. */
+  private repeat: { readonly began: PageFlow; readonly pageCount: number } | undefined
   private readonly footnotes: FootnotePlacer
   private readonly geometries = new Map<WordSection, Map<string, PageGeometry>>()
 
@@ -89,6 +102,7 @@ export class PageAssembler {
     while (!this.isDone) {
       if (mustPause()) return false
       this.step()
+      if (this.repeat) this.beginAgain(this.repeat)
     }
     return true
   }
@@ -211,15 +225,16 @@ export class PageAssembler {
     else this.placeBlock(piece)
   }
 
-  private placeParagraph(piece: LayoutPiece<ParagraphBlock>): void {
+  private placeParagraph(source: LayoutPiece<ParagraphBlock>): void {
     const { flow } = this
     const { context } = this.input
     const width = this.columnWidth()
+    const piece = withObjectsInColumn(source, this.column(), flow.section, flow.pinned)
     const { gridPitchPx } = this.geometry()
     let box = paragraphBox(piece, width, this.context, gridPitchPx)
     if (box.height === 0) return this.addHidden(piece)
     const isTop = flow.previous === undefined
-    if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(piece)
+    if (!isTop && this.mustMoveWithNext(piece, box)) return this.moveOn(source)
 
     const space = this.spaceAbove(piece, box)
     const { styles } = context
@@ -227,15 +242,19 @@ export class PageAssembler {
     const joined = sharesBorders(flow.previous, piece, styles) ? flow.bottomBorder : 0
     const top = flow.y - joined + space + pointsToPx(borderExtentPt(flow.previous, piece, styles, 'top'))
     const bottomBorder = pointsToPx(borderExtentPt(undefined, piece, styles, 'bottom'))
-    const beside = [
-      ...pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view),
-      ...(isTop ? overhangIn(flow.overhang, this.column(), top) : []),
-    ]
-    if (flow.exclusions.length + beside.length > 0) {
-      const known = [...movedExclusions(flow.exclusions, -top), ...beside]
-      box = paragraphBox(piece, width, this.context, gridPitchPx, known)
+    const onPage = pageExclusions(piece, width, this.bodyTop() + top, this.geometry(), context.view)
+    let beside = onPage
+    for (let isMeasured = flow.exclusions.length + onPage.length === 0; ; isMeasured = false) {
+      if (!isMeasured) {
+        const known = [...movedExclusions(flow.exclusions, -top), ...beside]
+        box = paragraphBox(piece, width, this.context, gridPitchPx, known)
+      }
+      // What makes a paragraph higher may let it reach down to the next object.
+      const all = [...onPage, ...this.reachingUntil(top + box.height, top)]
+      if (all.length <= beside.length) break
+      beside = all
     }
-    if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(piece)
+    if (!isTop && this.lacksRoomForObjects(box, top)) return this.moveOn(source)
     const around = [...flow.exclusions, ...movedExclusions([...box.exclusions, ...beside], top)]
     const hanging = box.lines.at(-1)?.leading ?? 0
     const bottom = top + box.height + bottomBorder
@@ -243,12 +262,13 @@ export class PageAssembler {
     if (notes) {
       const whole = isTop && space === 0 && box.before > 0 ? withSpacing(piece, { spaceBeforePt: 0 }) : piece
       this.put(withExclusions(withLineParts(whole, box), beside), bottom, box.after)
-      Object.assign(flow, { notes, exclusions: around, bottomBorder })
+      Object.assign(flow, { notes, exclusions: around, bottomBorder, knownTo: top + box.height })
+      this.rememberObjects(piece, top)
       return
     }
     const cut = this.findCut(piece, box, top, isTop)
     if (cut === undefined) {
-      if (!isTop) return this.moveOn(piece)
+      if (!isTop) return this.moveOn(source)
       // Nothing can make it smaller: it runs over the end of the column.
       this.put(withLineParts(piece, box), bottom, box.after)
       return
@@ -260,7 +280,58 @@ export class PageAssembler {
     const head = isTop && space === 0 && box.before > 0 ? withSpacing(first, { spaceBeforePt: 0 }) : first
     flow.notes = this.notesFor(first, top + height - (box.lines[cut - 1]!.leading ?? 0)) ?? flow.notes
     this.put(withExclusions(withLineParts(head, box, cut), beside), top + height, 0)
-    this.moveOn(paragraphPiece(piece, end, textLength(piece, view), view))
+    this.rememberObjects(first, top)
+    this.moveOn(paragraphPiece(source, end, textLength(source, view), view))
+  }
+
+  /** The room that objects of other columns, sections and paragraphs take from text between what is known and a height. */
+  private reachingUntil(bottom: number, top: number): readonly Exclusion[] {
+    const { overhang, reaching, column, knownTo } = this.flow
+    if (overhang.length + reaching.length === 0) return []
+    const isNew = (one: (typeof overhang)[number]) =>
+      (one.column ?? column) === column && one.top >= knownTo && one.top < bottom
+    return overhangIn([...overhang, ...reaching].filter(isNew), this.column(), top)
+  }
+
+  private rememberObjects(piece: LayoutPiece<ParagraphBlock>, top: number): void {
+    const { flow } = this
+    const geometry = this.geometry()
+    if (geometry.isVertical) return
+    const { left, width } = this.column()
+    const { spaceBeforePt } = resolveParagraphFormats(this.input.context.styles, piece).paragraphFormat
+    const room = { left: 0, right: 0, above: pointsToPx(spaceBeforePt) }
+    const boxes = objectBoxes(piece, width, room, this.bodyTop() + top, geometry, this.input.context.view)
+    if (boxes.length === 0) return
+    const placed = boxes.map((box) => ({
+      ...box,
+      left: left + box.left,
+      right: left + box.right,
+      top: top + box.top,
+      bottom: top + box.bottom,
+      column: flow.column,
+      text: top,
+    }))
+    flow.objects = [...flow.objects, ...placed]
+  }
+
+  /** Asks for the current section once more if its objects reach into text that was placed before them. */
+  private findReaching(): void {
+    const { objects, reaching, repeats, pinned, lastSeen } = this.flow
+    if (this.repeat || repeats === MOST_REPEATS || objects.length + reaching.length === 0) return
+    const found = reachingObjects(objects, this.geometry().columns)
+    if (isSameReach(found, reaching)) return
+    // Objects move with text that makes way for them: after a while they stay, and only text moves.
+    const places = repeats > 0 ? [...found.map(({ nodeId, pageTop }) => [nodeId, pageTop] as const), ...pinned] : []
+    const began = { ...this.bandBegan, reaching: found, repeats: repeats + 1, pinned: new Map(places), lastSeen }
+    this.repeat = { began, pageCount: this.pages.length }
+  }
+
+  private beginAgain({ began, pageCount }: NonNullable<typeof this.repeat>): void {
+    this.repeat = undefined
+    this.isDone = false
+    this.pages.length = pageCount
+    this.bandBegan = began
+    this.flow = copyFlow(began)
   }
 
   /** Whether an object beside the text would run over the end of the column, but not over that of the next one. */
@@ -349,9 +420,10 @@ export class PageAssembler {
     const isPlaced = block.type === 'table' && block.position
     const piece = isPlaced ? this.placeFloating(block, width, height, isTop) : block
     if (!piece) return
-    const beside = isTop ? overhangIn(flow.overhang, this.column(), flow.y) : []
-    if (isTop) flow.exclusions = movedExclusions(beside, flow.y)
     const from = flow.y + flow.after
+    const beside = this.reachingUntil(from + 1, from)
+    if (beside.length > 0) flow.exclusions = [...flow.exclusions, ...movedExclusions(beside, from)]
+    flow.knownTo = from + 1
     const top = this.topBeside(piece, width, from)
     const isCleared = top > from && isMiddleTaken(flow.exclusions, from, Infinity)
     const placed = (own: LayoutPiece) => withExclusions(isCleared ? withClearance(own, top - from) : own, beside)
@@ -535,6 +607,7 @@ export class PageAssembler {
   /** Ends the part of the page that belongs to the current section; its columns are made equally high. */
   private closeBand(isBalanced: boolean): void {
     if (isBalanced) this.balanceColumns()
+    this.findReaching()
     const { flow } = this
     if (flow.columnNotes.length > 0) {
       // Sections that follow stand above the notes of all columns.
@@ -550,7 +623,7 @@ export class PageAssembler {
       flow.bandStart = flow.blocks.length
       flow.frames = []
     }
-    flow.tallest = 0
+    Object.assign(flow, { tallest: 0, objects: [], reaching: [], repeats: 0, pinned: new Map() })
     beginColumn(flow, 0, true)
   }
 
@@ -608,6 +681,7 @@ export class PageAssembler {
       this.trial.hasOverflowed = true
       return
     }
+    this.findReaching()
     const { flow } = this
     this.pages.push(this.makePage())
     const restart = section && pageNumberStart(section)

@@ -2,7 +2,7 @@ import type { WordSection } from '@/word/model'
 import { type FootnoteArea, NO_FOOTNOTES } from '../notes/footnote-area'
 import type { ColumnFrame, PlacedFootnote, SectionBand } from '../page'
 import type { Exclusion, LayoutPiece } from '../piece'
-import type { Overhang } from './overhang'
+import type { Overhang, PlacedBox } from './overhang'
 import type { FlowStep, PageStart } from './page-start'
 
 /** A page while it fills, and where in the document it has come. Heights are pixels. */
@@ -46,6 +46,16 @@ export interface PageFlow {
   exclusions: readonly Exclusion[]
   /** What reaches down from the sections above, from the top left corner of the band. */
   overhang: readonly Overhang[]
+  /** Objects of the current section on this page. */
+  objects: readonly PlacedBox[]
+  /** What is known to reach from them into other columns and into text above, once the section is laid out again. */
+  reaching: readonly Overhang[]
+  /** How often it was. */
+  repeats: number
+  /** Objects that stay at a height of the page, however their paragraphs move. By id, from the top of the page. */
+  pinned: ReadonlyMap<string, number>
+  /** Down to this height the column's text knows what reaches into it. */
+  knownTo: number
 }
 
 export const beginPage = (start: PageStart): PageFlow => ({
@@ -73,6 +83,11 @@ export const beginPage = (start: PageStart): PageFlow => ({
   columnNotesHeight: 0,
   exclusions: [],
   overhang: [],
+  objects: [],
+  reaching: [],
+  repeats: 0,
+  pinned: new Map(),
+  knownTo: -Infinity,
 })
 
 /** Where a section begins to count its pages anew. */
@@ -103,5 +118,6 @@ export function addPiece(flow: PageFlow, piece: LayoutPiece): void {
 }
 
 export function beginColumn(flow: PageFlow, column: number, keepsSpace = false): void {
-  Object.assign(flow, { column, y: 0, after: 0, bottomBorder: 0, previous: undefined, keepsSpace, exclusions: [] })
+  const top = { y: 0, after: 0, bottomBorder: 0, previous: undefined, exclusions: [], knownTo: -Infinity }
+  Object.assign(flow, { column, keepsSpace, ...top })
 }

@@ -197,6 +197,33 @@ describe('sections', () => {
     expect((withTable!.blocks.at(-1) as LayoutPiece).__layoutPageExclusions).toHaveLength(1)
   })
 
+  test('text of all columns, and that above its own paragraph, flows around a picture', () => {
+    const columns: WordSection = { ...section, columnCount: 2, columnGap: 20 }
+    const roomsWith = (paragraph: number, left: number, top: number) => {
+      const picture = {
+        id: 'p',
+        type: 'inlinePicture',
+        wrap: 'square',
+        widthPx: 60,
+        heightPx: 40,
+        horizontalPosition: { relativeTo: 'page', offsetPx: left },
+        verticalPosition: { relativeTo: 'paragraph', offsetPx: top },
+      }
+      const blocks = Array.from({ length: 10 }, (_, index) => lines(`b${index}`, 2))
+      const holder = blocks[paragraph]!
+      blocks[paragraph] = { ...holder, children: [picture as InlineNode, ...holder.children] }
+      const [page] = pagesOf(blocks, undefined, { sections: [columns] })
+      return page!.blocks.flatMap((block) => {
+        const room = (block as LayoutPiece).__layoutPageExclusions
+        return room ? [[block.id, ...room.map((one) => `${one.side} ${one.top}-${one.bottom} ${one.width}`)]] : []
+      })
+    }
+    // The columns stand at 20 and 160 of the page.
+    expect(roomsWith(1, 120, 10)).toEqual([['b6', 'left 10-50 20']])
+    expect(roomsWith(6, 120, 10)).toEqual([['b1', 'right 10-50 20']])
+    expect(roomsWith(3, 20, -60)).toEqual([['b1', 'left 20-60 60']])
+  })
+
   test('lines above a picture that has no text beside it stay there', () => {
     const place = { relativeTo: 'paragraph', offsetPx: 45 }
     const picture = { id: 'p', type: 'inlinePicture', wrap: 'topBottom', verticalPosition: place, widthPx: 50 }
