@@ -66,3 +66,22 @@ test('F6 leads out of a text, which takes the Tab key, and back to it', async ({
   await page.keyboard.type('More ')
   await expect.poll(() => text.innerText()).toContain('More ')
 })
+
+test('F6 goes through ribbon, panels and document in the order of the page, and always back to the text', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.getByRole('button', { name: 'New' }).first().click()
+  await page.getByRole('menuitem', { name: 'Presentation' }).click()
+  const slide = page.getByRole('application', { name: 'Slide 1' })
+  const listed = page.getByRole('navigation', { name: 'Slides' }).getByRole('button', { name: 'Slide 1' })
+  await listed.waitFor()
+  await slide.focus()
+  const has = (place: typeof slide) => place.evaluate((element) => element === document.activeElement)
+  await page.keyboard.press('Shift+F6')
+  expect(await has(listed)).toBe(true)
+  await page.keyboard.press('Shift+F6')
+  expect(await has(page.getByRole('tab', { name: 'Home', exact: true }))).toBe(true)
+  for (let count = 0; count < 2; count++) await page.keyboard.press('F6')
+  expect(await has(slide)).toBe(true)
+})

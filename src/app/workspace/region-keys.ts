@@ -1,42 +1,87 @@
-/** The parts of the screen in their order: what belongs to them, and what takes the focus. */
-const regions = [
-  { area: '.harmony-app__strip', target: '[role="tab"][aria-selected="true"]' },
-  { area: '.qrn-kit-ui-ribbon-surface', target: '[role="tab"][aria-selected="true"], button' },
-  {
-    area: '.qrn-kit-ui-editor-workspace, .start-page',
-    target: '[contenteditable="true"], textarea, [tabindex="0"], button',
-  },
-  { area: '.qrn-kit-ui-status-bar', target: 'button:enabled, input:enabled' },
-] as const
+import { focusHome } from '@/ui/shell'
 
-/** The place of the document among them. */
-const DOCUMENT = 2
+/** The parts of the screen, and what takes the focus in each. Panels and the document find their own. */
+const BARS: readonly (readonly [area: string, target: string])[] = [
+  ['.harmony-app__strip', '[role="tab"][aria-selected="true"]'],
+  ['.qrn-kit-ui-ribbon-surface', '[role="tab"][aria-selected="true"], button'],
+  ['.qrn-kit-ui-status-bar', 'button:enabled, input:enabled'],
+]
+const PANELS = ['aside', 'nav', '[role="complementary"]', '[role="navigation"]', '.qrn-kit-ui-editor-dock']
+  .map((panel) => `.harmony-app__body ${panel}`)
+  .join()
+/** The first that is there: some documents have no frame around them. */
+const DOCUMENTS = ['[data-workspace-region="stage"]', '.vornix-epub-stage', '.start-page', '.harmony-app__main']
+
+const FOCUSABLE = [
+  ':is(button, input, textarea, select):enabled',
+  'a[href]',
+  'iframe',
+  '[contenteditable="true"]',
+  '[tabindex]',
+]
+  .map((control) => `${control}:not([tabindex="-1"])`)
+  .join()
+/** What a list shows as chosen comes before its first item. */
+const CHOSEN = ':is([aria-current="true"], [aria-selected="true"]:not([role="tab"]), [data-active="true"])'
+
+interface Region {
+  readonly area: Element
+  focus(): boolean
+}
 
 const isShown = (element: Element) => element.checkVisibility() && element.getClientRects().length > 0
 const shownIn = (root: ParentNode, selector: string) => [...root.querySelectorAll<HTMLElement>(selector)].find(isShown)
+const focusOn = (target: HTMLElement | undefined) => {
+  target?.focus()
+  return target !== undefined && target.contains(document.activeElement)
+}
 
-/** Where a document had the focus last: one comes back to the text where one left it. */
+/** Where a part had the focus last: one comes back to where one left it. */
 const left = new WeakMap<Element, HTMLElement>()
+const lastIn = (area: Element) => {
+  const last = left.get(area)
+  return last && area.contains(last) && isShown(last) ? last : undefined
+}
+
+/** In the order of the page. */
+function regionsOnScreen(): readonly Region[] {
+  const bars = BARS.flatMap(([selector, target]): Region[] => {
+    const area = shownIn(document, selector)
+    return area ? [{ area, focus: () => focusOn(shownIn(area, target)) }] : []
+  })
+  const panels = [...document.querySelectorAll(PANELS)]
+    .filter((area, _, all) => isShown(area) && !all.some((other) => other !== area && other.contains(area)))
+    .map((area): Region => {
+      const chosen = () => [...area.querySelectorAll<HTMLElement>(CHOSEN)].find((one) => one.matches(FOCUSABLE))
+      return { area, focus: () => focusOn(lastIn(area) ?? chosen() ?? shownIn(area, FOCUSABLE)) }
+    })
+  const stage = DOCUMENTS.map((selector) => shownIn(document, selector)).find(Boolean)
+  const isBeside = (target: Element) => panels.some(({ area }) => area.contains(target))
+  const text = (area: Element) =>
+    lastIn(area) ?? [...area.querySelectorAll<HTMLElement>(FOCUSABLE)].find((one) => isShown(one) && !isBeside(one))
+  const documents = stage ? [{ area: stage, focus: () => focusHome(stage) || focusOn(text(stage)) }] : []
+  return [...bars, ...panels, ...documents].toSorted((a, b) =>
+    a.area.compareDocumentPosition(b.area) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
+  )
+}
 
 /**
- * F6 takes the focus to the next part of the screen, with Shift to the one before. Texts take the Tab key for themselves:
- * this is the way out of them. Answers whether the key was meant for this.
+ * F6 takes the focus to the next part of the screen, with Shift to the one before: bars, panels and the document. Texts
+ * take the Tab key for themselves: this is the way out of them. Answers whether the key was meant for this.
  */
 export function handleRegionKey(event: KeyboardEvent): boolean {
   if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey) return false
-  const areas = regions.map(({ area }) => shownIn(document, area))
   const { activeElement } = document
-  const from = areas.findIndex((area) => area?.contains(activeElement))
-  if (from === DOCUMENT && activeElement instanceof HTMLElement) left.set(areas[from]!, activeElement)
+  if (activeElement?.closest('[data-ui-overlay]')) return false
+  const regions = regionsOnScreen()
+  // Panels may lie in the area of the document.
+  const from = regions.findLastIndex(({ area }) => area.contains(activeElement))
+  if (from >= 0 && activeElement instanceof HTMLElement) left.set(regions[from]!.area, activeElement)
   const step = event.shiftKey ? -1 : 1
   for (let count = 1; count <= regions.length; count++) {
     const index = (Math.max(from, 0) + step * count + regions.length * 2) % regions.length
-    const area = areas[index]
-    const last = area && left.get(area)
-    const target = last && area.contains(last) && isShown(last) ? last : area && shownIn(area, regions[index]!.target)
-    if (!target) continue
+    if (!regions[index]!.focus()) continue
     event.preventDefault()
-    target.focus()
     return true
   }
   return false

@@ -100,6 +100,14 @@ function giveKeys(home: KnownHome): void {
   root.focus({ preventScroll: true })
 }
 
+/** Gives the keys to the document around an element, its caret or selection as it was; false where there is none. */
+export function focusHome(element: Element): boolean {
+  const home = homeOf(element)
+  if (!home || home.isOff?.()) return false
+  home.focus()
+  return !isLost()
+}
+
 function settle(): void {
   timer = undefined
   // Another document came in its place.
