@@ -465,6 +465,12 @@ export function useDocxComments(editor: DocxEditorController, ports: CommentPort
       })
       // What was written stays for another try.
       if (id === undefined) throw new Error('The comment could not be added. Try again.')
+      // Whoever writes on doesn't mean the word that the comment is about.
+      const { range } = editor.snapshot.value.document.comments.find((comment) => comment.id === id) ?? {}
+      if (!range) return
+      const { anchor, focus } = range
+      const end = anchor.blockId === focus.blockId && anchor.offset > focus.offset ? anchor : focus
+      editor.setEditorSelection({ anchor: end, focus: end })
     },
     updateComment({ id }, text, isDone, richText) {
       operations.update(id, text, isDone, richText)
