@@ -507,7 +507,7 @@ function readAxis(node: XmlElement, read: Reader): RenderAxis {
 
 function titleRunsOf(title: XmlElement | undefined): RenderAxis['titleRuns'] {
   const body = childOf(childOf(childOf(title, 'tx'), 'rich') ?? childOf(title, 'txPr'), 'a:bodyPr')
-  if (/^wordArtVert/.test(attributeOf(body, 'vert') ?? '')) return 'stacked'
+  if ((attributeOf(body, 'vert') ?? '').startsWith('wordArtVert')) return 'stacked'
   return toNumber(attributeOf(body, 'rot')) === 0 && /^(?:horz)?$/.test(attributeOf(body, 'vert') ?? '')
     ? 'level'
     : undefined
