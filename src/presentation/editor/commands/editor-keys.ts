@@ -196,6 +196,8 @@ export function createEditorKeys({ editor, openMenu, isInRail }: KeyPorts) {
         if (gestures.tool.value) gestures.cancel()
         else if (editor.cropping.value !== undefined) editor.cropping.value = undefined
         else if (selection.diagramNodeId.value !== undefined) selection.selectDiagramNode(undefined)
+        // From the cells to their table, which can be moved and deleted then.
+        else if (selection.cells.value) selection.select([selection.table.value!.id])
         else {
           gestures.cancel()
           selection.clear()

@@ -9,6 +9,7 @@ import type { DeckSelection } from '../deck-selection'
 import type { ConnectorEnd } from '../stage/connector-ends'
 import type { StageTool } from '../stage/gestures'
 import type { Point } from '../stage/stage-view'
+import type { TextPlace } from '../text/typed-texts'
 import { filmPoster, soundPoster } from './media-poster'
 
 export const PICTURE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml,image/bmp,.emf,.wmf'
@@ -83,10 +84,23 @@ export async function pictureDataUrl(file: Blob): Promise<string> {
 const dataUrlOf = async (file: Blob, type = file.type) =>
   toDataUrl(new Uint8Array(await file.arrayBuffer()), type || 'application/octet-stream')
 
+/** Rooms for several pictures, in rows that fit their area. */
+function sideBySide({ x, y, width, height }: Box, count: number): Box[] {
+  const columns = Math.min(count, Math.ceil(Math.sqrt((count * width) / height)))
+  const rows = Math.ceil(count / columns)
+  const gap = count > 1 ? 16 : 0
+  const cell = { width: (width - gap * (columns - 1)) / columns, height: (height - gap * (rows - 1)) / rows }
+  return Array.from({ length: count }, (_, index) => ({
+    x: x + (index % columns) * (cell.width + gap),
+    y: y + Math.floor(index / columns) * (cell.height + gap),
+    ...cell,
+  }))
+}
+
 export function useInsertCommands(
   deck: DeckBinding,
   selection: DeckSelection,
-  startTyping: (elementId: string) => void,
+  startTyping: (elementId: string, cell?: TextPlace['cell']) => void,
   words: Words,
 ): InsertCommands {
   const slideId = () => selection.slide.value?.id
@@ -187,15 +201,15 @@ export function useInsertCommands(
       const size = deck.document.value?.slideSize
       if (id === undefined || !size) return
       const actions: EditorAction[] = []
-      const place = files.length === 1 ? placeFor(['pic', 'obj']) : undefined
+      const free = placeFor(files.length === 1 ? ['pic', 'obj'] : ['obj'])
+      const rooms = sideBySide(free?.box ?? middleOf(size.width, size.height), files.length)
       for (const [index, file] of files.entries()) {
         const own = (await pictureSize(file)) ?? { width: 360, height: 270 }
-        const room = place?.box ?? { x: 0, y: 0, width: size.width * SHARE, height: size.height * SHARE }
-        const factor = Math.min(place ? Infinity : 1, room.width / own.width, room.height / own.height)
+        const room = rooms[index]!
+        const place = index === 0 ? free : undefined
+        const factor = Math.min(free ? Infinity : 1, room.width / own.width, room.height / own.height)
         const [width, height] = [own.width * factor, own.height * factor]
-        const [x, y] = place
-          ? [place.box.x + (place.box.width - width) / 2, place.box.y + (place.box.height - height) / 2]
-          : [(size.width - width) / 2 + 24 * index, (size.height - height) / 2 + 24 * index]
+        const [x, y] = [room.x + (room.width - width) / 2, room.y + (room.height - height) / 2]
         const name = file instanceof File ? file.name : undefined
         const elementId = commands.newElementId()
         actions.push({
@@ -251,7 +265,10 @@ export function useInsertCommands(
         ? { x: place.box.x, y: place.box.y, width: place.box.width, height: 40 * rows }
         : { x: (size.width - width) / 2, y: Math.max(0, (size.height - 40 * rows) / 2), width, height: 40 * rows }
       const values = Array.from({ length: rows }, () => Array.from({ length: columns }, () => ''))
-      add([{ type: 'addTable', slideId: id, values, ...box, ...filling(place) }])
+      if (!add([{ type: 'addTable', slideId: id, values, ...box, ...filling(place) }])) return
+      const tableId = selection.elementIds.value[0]!
+      selection.selectCells(tableId, 0, 0)
+      startTyping(tableId, { row: 0, column: 0 })
     },
     chart(type) {
       const id = slideId()

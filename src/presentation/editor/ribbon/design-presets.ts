@@ -1,4 +1,4 @@
-/** Looks for single slides: their ground, and shapes and text that go well with it. */
+/** Looks for some slides or all: their ground, and shapes and text that go well with it. */
 export const DESIGN_PRESETS: readonly {
   readonly id: string
   readonly name: readonly [english: string, chinese: string]
