@@ -60,21 +60,25 @@ export function useNotesOnPages(
       const view = note && viewport()
       if (view) sized.observe(view)
       measure()
+      if (isNew && note) void drawPageOf(note.kind, note.id).then(measure)
     },
     { flush: 'post' },
   )
 
-  /** Brings a note into view, and opens it where notes can be changed. */
-  async function revealNote(kind: NoteKind, id: string) {
+  /** Only pages near the view are drawn, and endnotes stand on the last ones. */
+  async function drawPageOf(kind: NoteKind, id: string) {
     const isThere = ({ endnotes = [], footnotes = [] }: CanvasPage) =>
       (kind === 'endnote' ? endnotes : footnotes).some((note) => note.first && note.noteId === id)
     const page = pages.value.find(isThere)
-    if (page) {
-      host()?.children[page.index]?.scrollIntoView({ block: 'start' })
-      trackViewport()
-      await new Promise((resolve) => requestAnimationFrame(resolve))
-      await nextTick()
-    }
+    if (!page) return
+    host()?.children[page.index]?.scrollIntoView({ block: 'start' })
+    trackViewport()
+    await new Promise((resolve) => requestAnimationFrame(resolve))
+    await nextTick()
+  }
+  /** Brings a note into view, and opens it where notes can be changed. */
+  async function revealNote(kind: NoteKind, id: string) {
+    await drawPageOf(kind, id)
     const element = host()?.querySelector(`#${CSS.escape(`qrn-kit-docx-${kind}-${id}`)}`)
     element?.scrollIntoView({ block: 'center' })
     if (props.mode !== 'readonly') emit('noteActivate', { kind, id })

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { body } from '@/kernels/docx/document.fixture'
 import { type DrawingNode, type ParagraphBlock, paragraphText } from '@/word/model'
 import { openEditor } from '../editor.fixture'
 
@@ -81,4 +82,15 @@ test('letters go into the note that is pressed after a text box, and a pressed w
     .dblClick({ force: true, position: { x: 50, y: 6 } })
   await userEvent.keyboard('letters')
   await expect.poll(texts).toEqual([before!.replace('words', 'letters'), 'Ann Said', 'Inside'])
+})
+
+test('a new endnote takes what is typed, though its page is far away', async () => {
+  const editor = await openEditor(body('The harbour', ...Array.from({ length: 200 }, (_, index) => `Ship ${index}`)))
+  await page.getByText('The harbour', { exact: true }).click()
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await page.getByRole('button', { name: 'Endnote' }).click()
+  await userEvent.keyboard('Seen there.')
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toContain('Seen there.'), 10_000)
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(editor.getDocument().endnotes).toMatchObject([{ text: 'Seen there.' }]))
 })
