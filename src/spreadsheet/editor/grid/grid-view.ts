@@ -65,6 +65,8 @@ export interface GridView {
   boxOf(range: CellRange): Box | undefined
   /** The cell under a pointer; beyond the edges the nearest one that way. */
   cellAt(event: { readonly clientX: number; readonly clientY: number }): CellPosition
+  /** Whether nothing of the cell lies outside. */
+  isInView(position: CellPosition): boolean
   /** Scrolls as little as is needed. */
   reveal(position: Partial<CellPosition>): void
   /** Scrolls so that the cell is the first in view, beside what is frozen. */
@@ -237,6 +239,17 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
     scroll.height = element.clientHeight / scale.value - columnHeaderHeight
   }
 
+  function isColumnInView(column: number) {
+    const { columns: layout, frozenColumns, frozenWidth } = geometry.value
+    const [start, size] = [startOf(layout, column), sizeOf(layout, column)]
+    return column < frozenColumns || revealedOffset(start, size, scroll.left, scroll.width, frozenWidth) === undefined
+  }
+  function isRowInView(row: number) {
+    const { rows: layout, frozenRows: count, frozenHeight } = geometry.value
+    const [start, size] = [startOf(layout, row), sizeOf(layout, row)]
+    return row < count || revealedOffset(start, size, scroll.top, scroll.height, frozenHeight) === undefined
+  }
+
   function setZoom(wanted: number) {
     const { value: element } = scroller
     const { left, top } = scroll
@@ -310,6 +323,7 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
         y < frozenHeight && y >= 0 ? y : y + scroll.top,
       )
     },
+    isInView: ({ row, column }) => isRowInView(row) && isColumnInView(column),
     reveal({ row, column }) {
       const { rows: rowsNow, columns: columnsNow, frozenRows: top, frozenColumns: left, ...sizesNow } = geometry.value
       const to: { left?: number; top?: number } = {}
@@ -332,16 +346,12 @@ export function useGridView({ session, snapshot, sheet, fillWindow }: WorkbookBi
       scrollPage({ left: left * scale.value, top: top * scale.value })
     },
     scrollTo({ row, column }) {
-      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth, ...frozen } = geometry.value
+      const { rows: rowsNow, columns: columnsNow, frozenHeight, frozenWidth } = geometry.value
       const [x, width] = [startOf(columnsNow, column), sizeOf(columnsNow, column)]
       const [y, height] = [startOf(rowsNow, row), sizeOf(rowsNow, row)]
-      const isColumnInView =
-        column < frozen.frozenColumns || revealedOffset(x, width, scroll.left, scroll.width, frozenWidth) === undefined
-      const isRowInView =
-        row < frozen.frozenRows || revealedOffset(y, height, scroll.top, scroll.height, frozenHeight) === undefined
       scrollPage({
-        ...(isColumnInView ? {} : { left: Math.max(0, x - frozenWidth - width) * scale.value }),
-        ...(isRowInView ? {} : { top: Math.max(0, y - frozenHeight - 2 * height) * scale.value }),
+        ...(isColumnInView(column) ? {} : { left: Math.max(0, x - frozenWidth - width) * scale.value }),
+        ...(isRowInView(row) ? {} : { top: Math.max(0, y - frozenHeight - 2 * height) * scale.value }),
       })
     },
   }
