@@ -1,4 +1,4 @@
-import { readRenderChart, type RenderChart } from '@/graphics/charts'
+import { readRenderChart, type RenderChart, withThemeFonts } from '@/graphics/charts'
 import { parseXmlElement } from '@/ooxml'
 import type { PptxElement } from '@/presentation/model'
 import { themeColorDigits } from '@/presentation/model'
@@ -38,7 +38,10 @@ function loadChart(path: string, scope: Scope): { chart: RenderChart } | { chart
   }
 }
 
-/** The record of a chart part's markup, in the colours of a slide. */
+/** The record of a chart part's markup, in the colours and fonts of a slide. */
 export function readChartMarkup(source: string, { inheritance: { palette } }: Scope): RenderChart {
-  return readRenderChart(parseXmlElement(source), (name) => themeColorDigits(palette.theme, palette.slotOf(name)))
+  const { theme } = palette
+  const colorOf = (name: string) => themeColorDigits(theme, palette.slotOf(name))
+  const fonts = { major: theme.majorFont?.latin, minor: theme.minorFont?.latin }
+  return withThemeFonts(readRenderChart(parseXmlElement(source), colorOf, true), fonts)
 }
