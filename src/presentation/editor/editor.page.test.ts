@@ -5,7 +5,7 @@ import type { DocumentVersion, VersionAdapter } from '@/core/recovery'
 import { Deck } from '@/kernels/pptx/kernel.fixture'
 import { createEditorI18n } from '@/ui/base'
 import type { Command } from '@/ui/commands'
-import type { PptxElement } from '../model'
+import { paragraphText, type PptxElement } from '../model'
 import { DECK_COMMANDS } from './commands'
 import type { PresentationEditor } from './editor-context'
 import PptxEditor from './PptxEditor.vue'
@@ -59,6 +59,21 @@ test('an equation comes to the caret, and typing goes on behind it', async () =>
   await expect
     .poll(() => runs().map(({ text: own, math }) => (math ? `[${own}]` : own)))
     .toEqual(['Harbour ', '[x2]', ' is full'])
+})
+
+test('a new table is typed in cell by cell, and leaves as a whole', async () => {
+  const { wrapper } = await open()
+  const tables = () =>
+    wrapper.vm.getDocument()!.slides[0]!.elements.flatMap((one) => (one.type === 'table' ? [one.rows] : []))
+  await page.getByRole('tab', { name: 'Insert' }).click()
+  await button('Table').click()
+  await page.getByLabelText('2 × 2 table', { exact: true }).click()
+  await userEvent.keyboard('Ship{Tab}Crew{Tab}Ida{Escape}')
+  const texts = () =>
+    tables().map((rows) => rows.flatMap(({ cells }) => cells.map(({ text }) => text.map(paragraphText).join())))
+  await expect.poll(texts).toEqual([['Ship', 'Crew', 'Ida', '']])
+  await userEvent.keyboard('{Escape}{Delete}')
+  await expect.poll(texts).toEqual([])
 })
 
 test('letters of several sizes each grow by a step, and go back together', async () => {
