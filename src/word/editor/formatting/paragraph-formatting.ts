@@ -56,8 +56,6 @@ export interface ParagraphFormatting {
   selectedParagraphIds(): readonly string[]
   applyParagraphFormat(format: ParagraphPatch): void
   selectParagraphAlignment(alignment: string): void
-  /** Takes the list away when the paragraphs already have it. */
-  toggleParagraphList(listType: 'bullet' | 'decimal' | 'multilevel'): void
   /** Moves each paragraph by some points; never beyond the margin. */
   adjustIndent(step: number): void
 }
@@ -79,8 +77,6 @@ export function useDocxParagraphFormatting(
     selectedParagraphIds,
     applyParagraphFormat,
     selectParagraphAlignment: (alignment) => applyParagraphFormat({ alignment }),
-    toggleParagraphList: (listType) =>
-      applyParagraphFormat({ listType: editor.selectionFormat.value.listType === listType ? null : listType }),
     adjustIndent(step) {
       const { document } = editor.snapshot.value
       const changes = selectedParagraphIds().flatMap((blockId): DocxCommand[] => {
