@@ -675,6 +675,19 @@ test('changes of charts and diagrams are in every save after the theme changed, 
   }
 })
 
+test('letters of charts and diagrams follow the fonts of the theme', () => {
+  const deck = Deck.create()
+  const slideId = deck.model.slides[1]!.id
+  deck.run({ ...chart, slideId }, { type: 'addSmartArt', slideId, layout: 'default', width: 640, height: 400 })
+  deck.run({ type: 'restyleDeck', theme: { colors: {}, minorFont: { latin: 'Georgia' } } })
+  for (const one of [deck, deck.saved()]) {
+    for (const drawn of [one.element('chart', 1), one.element('diagram', 1).diagramDrawingElements]) {
+      const families = JSON.stringify(drawn).match(/(?<="fontFamily":")[^"+]+/g)
+      expect([...new Set(families)]).toEqual(['Georgia'])
+    }
+  }
+})
+
 test('the animation of a group goes with it', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -42,6 +42,7 @@ function loadChart(path: string, scope: Scope): { chart: RenderChart } | { chart
 export function readChartMarkup(source: string, { inheritance: { palette } }: Scope): RenderChart {
   const { theme } = palette
   const colorOf = (name: string) => themeColorDigits(theme, palette.slotOf(name))
-  const fonts = { major: theme.majorFont?.latin, minor: theme.minorFont?.latin }
-  return withThemeFonts(readRenderChart(parseXmlElement(source), colorOf, true), fonts)
+  // What new files write where the theme names no font.
+  const { majorFont: { latin: major = 'Arial' } = {}, minorFont: { latin: minor = 'Arial' } = {} } = theme
+  return withThemeFonts(readRenderChart(parseXmlElement(source), colorOf, true), { major, minor })
 }

@@ -22,7 +22,7 @@ export function diagramColors({ inheritance: { palette, theme } }: Scope): Drawi
   return {
     schemeColors: Object.fromEntries(colors) as Record<string, string>,
     ...(majorFont?.latin && { majorFontFamily: majorFont.latin }),
-    ...(minorFont?.latin && { minorFontFamily: minorFont.latin }),
+    minorFontFamily: minorFont?.latin ?? 'Arial',
   }
 }
 

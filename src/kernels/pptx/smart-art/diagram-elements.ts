@@ -59,9 +59,9 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions,
       : node?.pictureRelationshipId && diagramPath
         ? { relId: node.pictureRelationshipId, sourcePath: diagramPath }
         : undefined
-    if (!picture) return [themed(shapeElement(legible(shape), next()), shape)]
+    if (!picture) return [themed(shapeElement(legible(shape), next(), colors), shape)]
     const { text: _, opacity: __, ...frameless } = shape
-    const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next()))
+    const frame = withoutFill(shapeElement(frameless as DrawingmlSmartArtSceneShape, next(), colors))
     const image = {
       ...frame,
       type: 'image',
@@ -69,7 +69,7 @@ export function diagramElements(diagram: Diagram, colors: DrawingmlColorOptions,
       ...(node?.pictureFillRect && { fillRect: node.pictureFillRect }),
     } as PptxImageElement
     // The text stands on the picture.
-    return shape.text ? [image, withoutFill(shapeElement(shape, next()))] : [image]
+    return shape.text ? [image, withoutFill(shapeElement(shape, next(), colors))] : [image]
   }
   return smartArtInDrawingOrder(scene, drawShape, (line) => lineElement(line, next()))
 }
@@ -87,7 +87,11 @@ function withoutFill(element: PptxElement): PptxElement {
   return rest as PptxElement
 }
 
-function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxElement {
+function shapeElement(
+  shape: DrawingmlSmartArtSceneShape,
+  id: string,
+  { minorFontFamily }: DrawingmlColorOptions,
+): PptxElement {
   const { x, y, width, height, preset, outline, rotation, fill, stroke, strokeWidth = 1, shade, shadow, text } = shape
   const { presentationId: diagramShapeId, bevel, material } = shape
   const place = { x: round(x), y: round(y), width: round(width), height: round(height) }
@@ -126,6 +130,7 @@ function shapeElement(shape: DrawingmlSmartArtSceneShape, id: string): PptxEleme
   const style: PptxRunStyle = {
     fontSize: round((shape.fontSize ?? 14) * 0.75 * WIDER_FONTS),
     ...(shape.fontFamily && { fontFamily: shape.fontFamily }),
+    ...(shape.fontFamily === minorFontFamily && minorFontFamily && { themeRefs: { fontFamily: '+mn-lt' } }),
     ...(shape.bold && { bold: true }),
     ...(shape.textColor && { color: paint(shape.textColor)! }),
   }
