@@ -5,14 +5,13 @@ import { sessionOf } from '../../session/session.fixture'
 import XlsxEditor from '../XlsxEditor.vue'
 
 test.each([
-  ['a workbook for reading', { readonly: true }, ['Copy'], 'Ready'],
-  ['a protected sheet', { isProtected: true }, ['Cut', 'Copy', 'Paste', 'Clear contents'], 'End the protection'],
-])('%s: what can’t be done is grey, and no key does it', async (_, { readonly, isProtected }, offered, message) => {
+  ['a workbook for reading', true, ['Copy'], 'Ready'],
+  ['a protected sheet', false, ['Cut', 'Copy', 'Paste', 'Clear contents'], 'End the protection'],
+])('%s: what can’t be done is grey, and no key does it', async (_, readonly, offered, message) => {
   const session = sessionOf({ A1: 'Tea', B1: 3 })
-  if (isProtected) session.apply({ actions: [{ type: 'protection.sheet.set', sheet: 'sheet-1' }] })
+  if (!readonly) session.apply({ actions: [{ type: 'protection.sheet.set', sheet: 'sheet-1' }] })
   const { revision } = session.getSnapshot()
-  const props = { source: session, ...(readonly && { readonly }) }
-  const wrapper = mount(XlsxEditor, { attachTo: document.body, props })
+  const wrapper = mount(XlsxEditor, { attachTo: document.body, props: { source: session, readonly } })
   await vi.waitFor(() => wrapper.find<HTMLElement>('.qrn-kit-xlsx-cell-editor textarea').element.focus())
   await userEvent.keyboard('{Control>}b{/Control}')
   await expect.poll(() => wrapper.text()).toContain(message)

@@ -19,6 +19,7 @@ export interface GridKeyboardPorts {
 }
 
 const commandOf = commandKeys(WORKBOOK_COMMANDS)
+/** The keys of these are meant for the selected cells. */
 const CHANGE_CELLS = {
   ...cellCommands,
   ...contentCommands,
