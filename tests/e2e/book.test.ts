@@ -1,3 +1,4 @@
+import { expect } from 'vitest'
 import { createZipEntry, writeZip } from '@/ooxml'
 import { test } from './open-page'
 
@@ -35,4 +36,27 @@ test('a book opens where it was left, with its bookmarks', async ({ openPage }) 
   await page.getByRole('button', { name: 'Two', exact: false }).last().click()
   await page.getByText('Page 1 of').first().waitFor()
   await page.locator('.vornix-epub-toolbar').getByText('Two').waitFor()
+})
+
+test('keys stay in the text from chapter to chapter, which are said, and F6 leads to the contents and back', async ({
+  openPage,
+}) => {
+  const page = await openPage({ locale: 'en', viewport: { width: 1400, height: 900 } })
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await page.getByText('Page 1 of').first().waitFor()
+  const focused = () => page.evaluate(() => document.activeElement?.localName)
+  await page.keyboard.press('End')
+  await page.getByText('Last page').first().waitFor()
+  await page.keyboard.press('ArrowRight')
+  await page
+    .locator('body > [aria-live]')
+    .getByText(/^Two, Page 1 of/)
+    .waitFor()
+  expect(await focused()).toBe('iframe')
+  await page.keyboard.press('Shift+F6')
+  await expect
+    .poll(() => page.getByRole('button', { name: 'Two' }).evaluate((one) => one === document.activeElement))
+    .toBe(true)
+  await page.keyboard.press('Enter')
+  await expect.poll(focused).toBe('iframe')
 })

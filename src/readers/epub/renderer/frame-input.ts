@@ -40,7 +40,7 @@ const swallowedAfterSwipe = 400
 const lineGap = 4
 
 export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): void {
-  const { document, cleanup } = view
+  const { document, frame, cleanup } = view
   let swipe: Swipe | undefined
   let ignoresClicksUntil = 0
 
@@ -114,7 +114,11 @@ export function attachFrameInput(view: EpubChapterView, port: FrameInputPort): v
   }
 
   listen('click', click)
-  listen('keydown', (event) => port.key(event))
+  listen('keydown', (event) => {
+    port.key(event)
+    // The page around the book can't hear what is pressed in its frame.
+    if (!event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+  })
   listen('wheel', (event) => port.wheel(event), { passive: false })
   listen(
     'touchstart',

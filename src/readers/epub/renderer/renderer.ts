@@ -221,6 +221,9 @@ export class EpubRenderer {
         frame.animate([{ opacity: 0 }, { opacity: 1 }], { duration: 160, easing: 'ease-out' })
       }
     }
+    // With its frame the keys would be lost, and with them the place of who reads by ear.
+    const { activeElement } = this.host.ownerDocument
+    if (previous.some(({ frame }) => frame === activeElement)) this.focus()
     previous.forEach(disposeChapterView)
     return true
   }
@@ -311,6 +314,11 @@ export class EpubRenderer {
     this.clearSelection()
     this.events.selection?.(null)
     this.#report()
+    // Screen readers and Tab go on from the top of the page that is shown.
+    const point = this.capturePoint()
+    const { document } = this.#first!
+    const place = point && decodePoint(document.body, point)
+    if (place) document.getSelection()?.collapse(place.node, place.offset)
   }
 
   #goTo(target: EpubTarget): void {
