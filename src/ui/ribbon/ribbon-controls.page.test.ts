@@ -101,7 +101,8 @@ test('a list button applies its first usable style; its menu closes with a choic
     props: { bulletItems, numberingItems: [bulletItems[0]!], alignment: 'justify', showListLevelControls: true },
     attachTo: document.body,
   })
-  const [apply, choose] = controls.findAll('[aria-label="Bullets"]')
+  const [apply, choose] = controls.findAll('[aria-label^="Bullets"]')
+  expect(choose!.attributes('aria-label')).toBe('Bullets: more choices')
   await apply!.trigger('click')
   named('Numbering').click()
   expect(controls.emitted()).toMatchObject({ 'select-bullet': [[bulletItems[2]]] })
@@ -145,11 +146,11 @@ test('a colour is picked by keyboard', async () => {
     attachTo: document.body,
   })
   const trigger = picker.get('button').element
-  expect(trigger.ariaLabel).toBe('Fill 156082')
+  expect(trigger.ariaLabel).toBe('Fill: dark blue')
   trigger.focus()
   await userEvent.keyboard('{Enter}')
   await popoverShown()
-  expect(popover()!.querySelector('[aria-pressed="true"]')?.ariaLabel).toBe('#156082')
+  expect(popover()!.querySelector('[aria-pressed="true"]')?.ariaLabel).toBe('dark blue, #156082')
   popover()!.querySelector<HTMLElement>('.qrn-kit-ui-color-picker__swatch')!.focus()
   await userEvent.keyboard('{ArrowRight}{ArrowDown}{Enter}')
   expect(picker.emitted('update:modelValue')).toEqual([['#D1D4D8']])

@@ -1,6 +1,20 @@
 import { defineTexts, type TextsOf } from '@/ui/base'
 
 export const ribbonTexts = /* @__PURE__ */ defineTexts({
+  'color.black': ['black', '黑色'],
+  'color.blue': ['blue', '蓝色'],
+  'color.brown': ['brown', '棕色'],
+  'color.dark': ['dark {color}', '深{color}'],
+  'color.green': ['green', '绿色'],
+  'color.grey': ['grey', '灰色'],
+  'color.light': ['light {color}', '浅{color}'],
+  'color.orange': ['orange', '橙色'],
+  'color.pink': ['pink', '粉色'],
+  'color.purple': ['purple', '紫色'],
+  'color.red': ['red', '红色'],
+  'color.turquoise': ['turquoise', '青色'],
+  'color.white': ['white', '白色'],
+  'color.yellow': ['yellow', '黄色'],
   'colorPicker.more': ['More colours…', '更多颜色…'],
   'colorPicker.none': ['No colour', '无颜色'],
   'colorPicker.pick': ['Pick from the page', '从页面取色'],
@@ -49,6 +63,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'paragraph.multilevel': ['Multilevel list', '多级列表'],
   'paragraph.numbering': ['Numbering', '编号'],
   'paragraph.promoteListLevel': ['Promote list level', '提升列表级别'],
+  'ribbon.choices': ['{label}: more choices', '{label}：更多选项'],
   'ribbon.collapse': ['Collapse the ribbon', '折叠功能区'],
   'ribbon.expand': ['Expand the ribbon', '展开功能区'],
   'ribbon.moreTabs': ['More tabs', '更多选项卡'],
