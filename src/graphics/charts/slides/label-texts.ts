@@ -178,6 +178,8 @@ const SERIF =
 export function chartFontFallbacks(family: string): string[] {
   const name = family.trim().toLowerCase()
   if (name === 'calibri') return ['Carlito', 'Arial', 'sans-serif']
+  if (name === 'cambria') return ['Caladea', 'serif']
+  if (name === 'georgia') return ['Gelasio', 'serif']
   if (name === 'aharoni') return ['Aharoni Hebrew Fallback', 'Aharoni Latin Fallback', 'sans-serif']
   if (name === 'helvetica') return ['Arial', 'sans-serif']
   if (name === 'dejavu sans') return ['Verdana', 'Arial', 'sans-serif']
