@@ -33,10 +33,15 @@ test('an edit draws only the element that it changed', () => {
   const slide: PptxSlide = { id: 's', elements: [box('a', 'First'), box('b', 'Second')] }
   const { rendered } = draw(slide)
   const [first, second] = ['a', 'b'].map((id) => rendered.elementNode(id))
-  rendered.update({ ...slide, elements: [{ ...slide.elements[0]!, x: 200 }, slide.elements[1]!] })
+  const moved = { ...slide.elements[0]!, x: 200 }
+  rendered.update({ ...slide, elements: [moved, slide.elements[1]!] })
+  expect(rendered.elementNode('b')).toBe(second)
+  expect(rendered.elementNode('a')).toBe(first)
+  expect(first!.style.left).toBe('200px')
+  rendered.update({ ...slide, elements: [{ ...moved, x: 300, width: 400 }, slide.elements[1]!] })
   expect(rendered.elementNode('b')).toBe(second)
   expect(rendered.elementNode('a')).not.toBe(first)
-  expect(rendered.elementNode('a')!.style.left).toBe('200px')
+  expect(rendered.elementNode('a')!.style.left).toBe('300px')
   expect([...rendered.node.querySelectorAll('[data-element-id]')]).toEqual([rendered.elementNode('a'), second])
 })
 

@@ -34,12 +34,13 @@ export interface SlideOptions {
 interface Painted {
   readonly slide: PptxSlide
   readonly background: string
-  readonly nodes: Map<PptxElement, HTMLElement>
+  readonly nodes: ReadonlyMap<PptxElement, HTMLElement>
+  readonly byId: ReadonlyMap<string, PptxElement>
 }
 
 /**
- * A slide in the page. `update` shows the next state of the slide: elements whose records stayed the same keep their
- * nodes, so that an edit costs what it changed.
+ * A slide in the page. `update` shows the next state of the slide: elements whose records stayed the same or only moved
+ * keep their nodes, so that an edit costs what it changed.
  */
 export class RenderedSlide {
   readonly node: HTMLElement
@@ -66,8 +67,8 @@ export class RenderedSlide {
 
   /** The node of an element of the slide. */
   elementNode(elementId: string): HTMLElement | undefined {
-    for (const [element, node] of this.painted?.nodes ?? []) if (element.id === elementId) return node
-    return undefined
+    const element = this.painted?.byId.get(elementId)
+    return element && this.painted!.nodes.get(element)
   }
 
   update(slide: PptxSlide, options: SlideOptions = this.options): void {
@@ -112,11 +113,15 @@ export class RenderedSlide {
       this.node.prepend(renderBackground(context, fill))
     }
     const nodes = new Map<PptxElement, HTMLElement>()
+    const byId = new Map<string, PptxElement>()
     for (const element of slide.elements) {
-      nodes.set(element, before?.nodes.get(element) ?? this.paint(context, element))
+      const isFirst = !byId.has(element.id)
+      if (isFirst) byId.set(element.id, element)
+      const known = before?.nodes.get(element) ?? (isFirst ? movedNode(before, element) : undefined)
+      nodes.set(element, known ?? this.paint(context, element))
     }
     replaceChildren(this.content, [...nodes.values()])
-    this.painted = { slide, background, nodes }
+    this.painted = { slide, background, nodes, byId }
   }
 
   private context(slide: PptxSlide): SlideContext {
@@ -167,6 +172,18 @@ export class RenderedSlide {
     node.prepend(window)
     setFacts(node, { useBackgroundFill: true })
   }
+}
+
+/** The node of an element that has another place since, and is the same otherwise. */
+function movedNode(painted: Painted | undefined, element: PptxElement): HTMLElement | undefined {
+  const before = painted?.byId.get(element.id)
+  const node = before && painted!.nodes.get(before)
+  if (!node || ('useBackgroundFill' in element && element.useBackgroundFill)) return undefined
+  const names = Object.keys(element) as (keyof PptxElement)[]
+  const isSame = (name: keyof PptxElement) => name === 'x' || name === 'y' || element[name] === before[name]
+  if (names.length !== Object.keys(before).length || !names.every(isSame)) return undefined
+  setStyles(node, { left: px(element.x), top: px(element.y) })
+  return node
 }
 
 const isEmptyText = ({ paragraphs }: PptxTextElement): boolean =>

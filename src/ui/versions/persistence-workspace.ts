@@ -122,7 +122,8 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
   /** Where this document's own snapshots go. */
   let own: Place | undefined
   let opening = 0
-  let lastSnapshot = Date.now()
+  /** When the first change was made that no snapshot has. */
+  let waitingSince: number | undefined
 
   const given = options.recoveryStore()
   const store = typeof given === 'object' ? given : (browserStore ??= new RecoveryStore())
@@ -209,16 +210,17 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
 
   function documentChanged() {
     if (!isWanted()) return
-    if (Date.now() - lastSnapshot < LONGEST_WAIT) {
+    waitingSince ??= Date.now()
+    if (Date.now() - waitingSince < LONGEST_WAIT) {
       recovery.schedule()
       return
     }
-    lastSnapshot = Date.now()
+    waitingSince = undefined
     // A failure has been reported by then.
     void recovery.flush().catch(() => {})
   }
   recovery.subscribe(({ capturing, error, lastCapturedAt }) => {
-    if (capturing) lastSnapshot = Date.now()
+    if (capturing) waitingSince = undefined
     if (!capturing && !error && lastCapturedAt) toldFailure = undefined
   })
 
@@ -345,6 +347,7 @@ export function createPersistenceWorkspace(options: PersistenceWorkspaceOptions)
     confirmSaved: async () => {
       keepingError.value = ''
       content = undefined
+      waitingSince = undefined
       if (own) await recovery.confirmSaved()
     },
     refreshVersions,
