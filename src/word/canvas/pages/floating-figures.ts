@@ -37,6 +37,8 @@ export interface FigurePage {
   /** The page as it is drawn; nothing for printed pages. */
   element(): HTMLElement | null | undefined
   isDrawn(): boolean
+  /** Another value after each change of its text. */
+  content(): unknown
   zoom(): number
   /** Of its text on paper. */
   columnWidth(): number
@@ -68,11 +70,17 @@ export function useFloatingFigures(page: FigurePage): void {
     written = rules
   }
 
+  const contentOf = () => page.element()?.querySelector<HTMLElement>(`.${classes.pageContent}`)
+  /** As the document has them; each move or other size gives another text. */
+  const placesOf = (objects: readonly FloatingObject[]) => objects.map(({ element }) => element.style.cssText).join()
+  let places = ''
+
   function arrange() {
     const element = page.element()
-    const content = element?.querySelector<HTMLElement>(`.${classes.pageContent}`)
+    const content = contentOf()
     if (!element || !content?.clientWidth) return
     const objects = floatingObjects(content)
+    places = placesOf(objects)
     if (objects.length === 0) return write('')
     write('')
     write(arrangeFigures(element, content, objects, page, write))
@@ -85,6 +93,14 @@ export function useFloatingFigures(page: FigurePage): void {
       if (element && isDrawn) sizes.observe(element)
     },
     { immediate: true, flush: 'post' },
+  )
+  watch(
+    page.content,
+    () => {
+      const content = contentOf()
+      if (content && placesOf(floatingObjects(content)) !== places) schedule()
+    },
+    { flush: 'post' },
   )
   onBeforeUnmount(() => {
     cancelAnimationFrame(frame)

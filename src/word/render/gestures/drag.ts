@@ -11,10 +11,12 @@ export interface DragSteps {
 
 const THRESHOLD = 3
 
-/** How large an element's page is shown. */
+/** How large an element is shown: as its page is, and smaller in a figure that was made to fit a narrow window. */
 export function pageScale(element: Element): number {
   const page = element.closest<HTMLElement>(`.${wordClasses.page}`)
-  const scale = page ? page.getBoundingClientRect().width / page.offsetWidth : 1
+  const floating = element.closest('[data-word-anchor-overlay]')
+  const fitted = (floating && Number.parseFloat(getComputedStyle(floating).scale)) || 1
+  const scale = page ? (fitted * page.getBoundingClientRect().width) / page.offsetWidth : 1
   return Number.isFinite(scale) && scale > 0 ? scale : 1
 }
 
