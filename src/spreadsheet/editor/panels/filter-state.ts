@@ -53,6 +53,8 @@ export interface FilterState {
   readonly colors: ComputedRef<readonly ColorCount[]>
   readonly color: Ref<string | undefined>
   readonly canApply: ComputedRef<boolean>
+  /** Of the filtered rows: how many there are, and how many of them are shown. */
+  readonly rows: ComputedRef<{ readonly count: number; readonly shown: number }>
   isChosen(option: FilterOption): boolean
   choose(options: readonly FilterOption[], isChosen: boolean): void
   select(kind: ValueSelection): void
@@ -104,6 +106,13 @@ export function useFilterState(
     if (at > end.column || top > end.row) return undefined
     const area = { start: { row: top, column: at }, end: { row: end.row, column: at } }
     return { header: start.row, column: at, count: end.row - top + 1, range: formatRangeAddress(area) }
+  })
+
+  const rows = computed(() => {
+    if (!data.value) return { count: 0, shown: 0 }
+    const { start, end } = parseRangeAddress(data.value.range)
+    const hidden = sheet.value.hiddenRows.filter((row) => row >= start.row && row <= end.row)
+    return { count: data.value.count, shown: data.value.count - hidden.length }
   })
 
   const mode = ref<FilterMode>('values')
@@ -240,6 +249,7 @@ export function useFilterState(
     act({ type: 'filter.clear', sheet: sheet.value.id, column: column(), range: filter.value!.range })
 
   return {
+    rows,
     title: computed(() => {
       if (!data.value || filter.value?.hasHeader === false) return ''
       return String(plainCellValue(cellAt(sheet.value.cells, data.value.header, data.value.column)) ?? '')

@@ -80,6 +80,7 @@ export const panelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.ui.addCurrentSelection': ['Keep what is chosen outside of the search', '保留搜索范围之外的已选项'],
   'xlsx.ui.advancedFilters': ['Choose by rule', '按规则选择'],
   'xlsx.ui.and': ['And', '与'],
+  'xlsx.ui.shownRows': ['{shown} of {count} rows', '显示 {count} 行中的 {shown} 行'],
   'xlsx.ui.applyFilter': ['Apply', '应用'],
   'xlsx.ui.ascending': ['Sort ascending', '升序'],
   'xlsx.ui.belowAverage': ['Below average', '低于平均值'],
