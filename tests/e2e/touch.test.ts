@@ -1,0 +1,148 @@
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import { body } from '@/kernels/docx/document.fixture'
+import { createPackage } from '@/kernels/docx/package/new-package'
+import { Deck } from '@/kernels/pptx/kernel.fixture'
+import { sessionOf } from '@/spreadsheet/session/session.fixture'
+import { phone, test } from './open-page'
+
+type Point = readonly [x: number, y: number]
+
+/** Fingers on the glass: each step says where they are, the last one lifts them. */
+async function touch(page: Page, steps: readonly (readonly Point[])[], rest = 16): Promise<void> {
+  const device = await page.context().newCDPSession(page)
+  let type: 'touchStart' | 'touchMove' = 'touchStart'
+  for (const fingers of steps) {
+    const touchPoints = fingers.map(([x, y], id) => ({ x, y, id }))
+    await device.send('Input.dispatchTouchEvent', { type, touchPoints })
+    type = 'touchMove'
+    await page.waitForTimeout(rest)
+  }
+  await device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+}
+
+const between = (from: number, to: number) => Array.from({ length: 9 }, (_, step) => from + ((to - from) * step) / 8)
+
+/** As a keyboard does that covers the lower part of the page. */
+async function raiseKeyboard(page: Page, height: number): Promise<void> {
+  await page.evaluate((covered) => {
+    Object.defineProperty(visualViewport, 'height', { configurable: true, get: () => innerHeight - covered })
+    visualViewport!.dispatchEvent(new Event('resize'))
+  }, height)
+}
+
+const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}: ${'the ships lie at the quay, '.repeat(8)}`)
+
+test('two fingers enlarge a text, turning the phone keeps the place, and the keyboard leaves the caret in sight', async ({
+  openPage,
+}) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'ships.docx', mimeType: '', buffer: Buffer.from(createPackage({ body: body(...lines) })) })
+  await page.getByText('Line 0:').first().waitFor()
+  const zoom = () =>
+    page.evaluate(() =>
+      Number(
+        document
+          .querySelector<HTMLElement>('.qrn-kit-docx-word-canvas')!
+          .style.getPropertyValue('--qrn-kit-docx-word-zoom'),
+      ),
+    )
+  const spread = (from: number, to: number) =>
+    between(from, to).map((half): readonly Point[] => [
+      [195 - half, 400],
+      [195 + half, 400],
+    ])
+  const before = await zoom()
+  await touch(page, spread(40, 70))
+  await expect.poll(zoom).toBeGreaterThan(before * 1.3)
+  await touch(page, spread(70, 40))
+  await expect.poll(zoom).toBeLessThan(before * 1.1)
+
+  /** The number of the line at the upper edge. */
+  const read = () =>
+    page.evaluate(() => {
+      const { left, top, width } = document.querySelector('.qrn-kit-docx-word-canvas')!.getBoundingClientRect()
+      const found = [8, 24, 40].map((y) =>
+        document.elementFromPoint(left + width / 2, top + y)?.closest('p, [data-word-block-id]'),
+      )
+      return Number(/Line (\d+)/.exec(found.find((one) => one?.textContent)?.textContent ?? '')?.[1])
+    })
+  for (let swipe = 0; swipe < 4; swipe++)
+    await touch(
+      page,
+      between(700, 200).map((y) => [[195, y]]),
+    )
+  await page.waitForTimeout(800)
+  const place = await read()
+  expect(place).toBeGreaterThan(5)
+  // The gap before a line counts as either.
+  const away = async () => Math.abs((await read()) - place)
+  await page.setViewportSize({ width: 844, height: 390 })
+  await expect.poll(away).toBeLessThan(2)
+  await page.setViewportSize({ width: 390, height: 844 })
+  await expect.poll(away).toBeLessThan(2)
+
+  await page.touchscreen.tap(150, 700)
+  await page.getByRole('toolbar', { name: 'Editing tools' }).waitFor()
+  await raiseKeyboard(page, 350)
+  await page.keyboard.type('Here')
+  await expect
+    .poll(() => page.evaluate(() => getSelection()!.getRangeAt(0).getBoundingClientRect().bottom))
+    .toBeLessThan(844 - 350 - 44)
+})
+
+test('in a workbook a finger that rests opens the menu, and the cell stays in sight above the keyboard', async ({
+  openPage,
+}) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  const bytes = await sessionOf({ A1: 'Ward', A20: 'Night' }).exportXlsx()
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'roster.xlsx', mimeType: '', buffer: Buffer.from(bytes) })
+  const night = page.getByRole('gridcell', { name: 'Night', exact: true }).first()
+  await night.waitFor()
+  await page.getByRole('button', { name: 'Edit document' }).tap()
+  await page.getByRole('toolbar', { name: 'Editing tools' }).waitFor()
+  const box = (await night.boundingBox())!
+  const middle: Point = [box.x + box.width / 2, box.y + box.height / 2]
+  await touch(page, [[middle]], 900)
+  const cancel = page.getByRole('button', { name: 'Cancel' })
+  await cancel.tap()
+  await cancel.waitFor({ state: 'detached' })
+
+  await page.touchscreen.tap(...middle)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA')
+  await raiseKeyboard(page, 400)
+  await expect.poll(async () => (await night.boundingBox())!.y).toBeLessThan(844 - 400 - 130)
+})
+
+test('a line of text on a slide is moved by a finger, not stretched', async ({ openPage }) => {
+  const page = await openPage({ ...phone, locale: 'en' })
+  const deck = Deck.create()
+  const place = { x: 100, y: 60, width: 420, height: 40 }
+  deck.run({ type: 'addTextBox', slideId: '257', id: 'ward', text: 'Ward 3', ...place })
+  deck.run({ type: 'deleteSlide', slideId: '256' })
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'talk.pptx', mimeType: '', buffer: Buffer.from(deck.kernel.save()) })
+  await page.getByText('Ward 3').first().waitFor()
+  await page.getByRole('button', { name: 'Edit document' }).tap()
+  await page.getByRole('toolbar', { name: 'Editing tools' }).waitFor()
+  const box = page.locator('.qrn-kit-pptx-stage__sheet [data-element-id]').filter({ hasText: 'Ward 3' }).first()
+  await box.waitFor()
+  const before = (await box.boundingBox())!
+  const [x, y] = [before.x + before.width / 2, before.y + before.height / 2]
+  await page.touchscreen.tap(x, y)
+  await page.locator('.qrn-kit-ui-selection-overlay').first().waitFor()
+  await touch(
+    page,
+    between(0, 90).map((way) => [[x, y + way]]),
+  )
+  await expect.poll(async () => Math.round((await box.boundingBox())!.y - before.y)).toBeGreaterThan(60)
+  expect(Math.round((await box.boundingBox())!.height)).toBe(Math.round(before.height))
+})
