@@ -152,6 +152,19 @@ test('a prepared save gives the same bytes', () => {
   expect(prepared.save()).toEqual(plain.save())
 })
 
+test.each([
+  ['ar-SA', 'w:bidi="ar-SA"'],
+  ['ja-JP', 'w:eastAsia="ja-JP"'],
+])('%s is the language of its own letters', (language, expected) => {
+  const kernel = openDocument(body('One'))
+  run(kernel, { type: 'document.language.set', language })
+  const saved = kernel.save()
+  const defaults = new OpenXmlPackage(saved).load('word/styles.xml')!.split('</w:docDefaults>')[0]
+  expect(defaults).toContain(expected)
+  kernel.open(saved)
+  expect(kernel.document.metadata.language).toBe(language)
+})
+
 test('the marks of a field share no run with the text around it', () => {
   const kernel = openDocument({ body: body('See for more'), styles })
   run(kernel, { type: 'field.insert', at: at(kernel, 0, 3), field: 'styleReference', styleName: 'Normal' })

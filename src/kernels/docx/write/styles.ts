@@ -207,10 +207,22 @@ export function writeDocumentDefaults(styles: readonly WordStyle[]): string {
   return `<w:docDefaults><w:rPrDefault>${text}</w:rPrDefault><w:pPrDefault><w:pPr>${properties}</w:pPr></w:pPrDefault></w:docDefaults>`
 }
 
-/** The language of text that names none stands in the document's defaults. */
+/** Letters of these scripts don't go by the language of Latin ones. */
+const OWN_LANGUAGES = [
+  ['w:eastAsia', /^(?:ja|ko|zh)\b/i],
+  ['w:bidi', /^(?:ar|ckb|dv|fa|he|ps|sd|syr|ug|ur|yi)\b/i],
+] as const
+
+/**
+ * The language of text that names none stands in the document's defaults. It is that of Latin letters too, by which a
+ * document's language is known.
+ */
 function writeLanguage(root: EditableElement, language: string | undefined): void {
   const run = root.ensure('w:docDefaults').ensure('w:rPrDefault').ensure('w:rPr')
-  run.ensure('w:lang').set('w:val', language)
+  const element = run.ensure('w:lang')
+  element.set('w:val', language)
+  for (const [attribute, pattern] of OWN_LANGUAGES)
+    if (language !== undefined && pattern.test(language)) element.set(attribute, language)
 }
 
 /** Changed, new and deleted styles in the place of what the part says about them. */

@@ -3,12 +3,12 @@ import type { ParagraphFormat, WordSection } from '@/word/model'
 export type IndentMarker = 'first' | 'left' | 'right'
 
 export interface RulerTick {
-  /** Steps from the left margin: eighths of an inch, or quarters of a centimetre. */
+  /** Quarters of a centimetre from the left margin. */
   readonly index: number
   /** Pixels of the page. */
   readonly left: number
-  readonly level: 'major' | 'half' | 'quarter' | 'eighth'
-  /** Whole inches or centimetres. */
+  readonly level: 'major' | 'half' | 'quarter'
+  /** Whole centimetres. */
   readonly label?: string
 }
 
@@ -20,28 +20,23 @@ export interface RulerMetrics {
   readonly ticks: readonly RulerTick[]
 }
 
-export type RulerUnit = 'inch' | 'centimetre'
-/** Pixels of the page from tick to tick, and ticks in a unit. */
-const TICKS = { inch: [12, 8], centimetre: [96 / 2.54 / 4, 4] } as const
+/** In a centimetre. */
+const TICKS = 4
+const TICK_PX = 96 / 2.54 / TICKS
 const PX_PER_PT = 96 / 72
 const MOST_PT = 360
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
 
-const levelOf = (index: number, perUnit: number) =>
-  index % perUnit === 0 ? 'major' : index % (perUnit / 2) === 0 ? 'half' : index % 2 === 0 ? 'quarter' : 'eighth'
+const levelOf = (index: number) => (index % TICKS === 0 ? 'major' : index % 2 === 0 ? 'half' : 'quarter')
 
-export function rulerMetrics(
-  { pageSize, pageMargins }: Pick<WordSection, 'pageSize' | 'pageMargins'>,
-  unit: RulerUnit = 'inch',
-): RulerMetrics {
-  const [tick, perUnit] = TICKS[unit]
+export function rulerMetrics({ pageSize, pageMargins }: Pick<WordSection, 'pageSize' | 'pageMargins'>): RulerMetrics {
   const width = pageSize?.width ?? 816
   const leftMargin = clamp((pageMargins?.left ?? 96) + (pageMargins?.gutter ?? 0), 0, width)
   const rightMargin = clamp(pageMargins?.right ?? 96, 0, width - leftMargin)
-  const count = Math.floor(Math.max(0, width - leftMargin - rightMargin) / tick) + 1
+  const count = Math.floor(Math.max(0, width - leftMargin - rightMargin) / TICK_PX) + 1
   const ticks = Array.from({ length: count }, (_, index): RulerTick => {
-    const label = index > 0 && index % perUnit === 0 ? { label: String(index / perUnit) } : {}
-    return { index, left: leftMargin + tick * index, level: levelOf(index, perUnit), ...label }
+    const label = index > 0 && index % TICKS === 0 ? { label: String(index / TICKS) } : {}
+    return { index, left: leftMargin + TICK_PX * index, level: levelOf(index), ...label }
   })
   return { width, leftMargin, rightMargin, ticks }
 }
@@ -50,9 +45,13 @@ const FIELDS = { first: 'firstLineIndentPt', left: 'leftIndentPt', right: 'right
 
 export const indentOf = (format: ParagraphFormat, marker: IndentMarker): number => format[FIELDS[marker]] ?? 0
 
-/** Where a marker stands, in pixels of the page. */
+/** Where a marker stands, in pixels of the page. Text from the right to the left has its indents the other way round. */
 export function indentMarkerLeft(marker: IndentMarker, format: ParagraphFormat, metrics: RulerMetrics): number {
   const { width, leftMargin, rightMargin } = metrics
+  if (format.rightToLeft) {
+    const mirrored = { width, leftMargin: rightMargin, rightMargin: leftMargin, ticks: [] }
+    return width - indentMarkerLeft(marker, { ...format, rightToLeft: false }, mirrored)
+  }
   const left = Math.max(0, indentOf(format, 'left'))
   if (marker === 'right') {
     return Math.max(leftMargin, width - rightMargin - Math.max(0, indentOf(format, 'right')) * PX_PER_PT)
@@ -66,6 +65,10 @@ export function withIndent(format: ParagraphFormat, marker: IndentMarker, points
   return { [FIELDS[marker]]: clamp(points, least, MOST_PT) }
 }
 
+/** Whether a marker's indent grows to the right. */
+export const growsRight = (marker: IndentMarker, { rightToLeft = false }: ParagraphFormat): boolean =>
+  (marker === 'right') === rightToLeft
+
 /** Points that a way on the screen means for a marker. */
-export const dragPoints = (marker: IndentMarker, pixels: number, zoom: number): number =>
-  ((marker === 'right' ? -1 : 1) * pixels) / Math.max(0.25, zoom) / PX_PER_PT
+export const dragPoints = (marker: IndentMarker, pixels: number, zoom: number, format: ParagraphFormat = {}): number =>
+  ((growsRight(marker, format) ? 1 : -1) * pixels) / Math.max(0.25, zoom) / PX_PER_PT

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { dragPoints, indentMarkerLeft, rulerMetrics, withIndent } from './ruler-metrics'
 
-test('inches are counted from the left margin', () => {
+test('centimetres are counted from the left margin', () => {
   const { ticks } = rulerMetrics({})
-  expect(ticks).toHaveLength(53)
-  expect(ticks.flatMap(({ label }) => label ?? [])).toEqual(['1', '2', '3', '4', '5', '6'])
+  expect(ticks).toHaveLength(67)
+  expect(ticks.flatMap(({ label }) => label ?? [])).toEqual(Array.from({ length: 16 }, (_, index) => `${index + 1}`))
 })
 
 test.each([
@@ -20,4 +20,10 @@ test('markers stand where the text begins and ends', () => {
   const at = (['first', 'left', 'right'] as const).map((marker) => indentMarkerLeft(marker, format, rulerMetrics({})))
   expect(at).toEqual([96 + 24, 96 + 48, 816 - 96 - 12])
   expect(dragPoints('right', 12, 0.5)).toBe(-18)
+  const turned = { ...format, rightToLeft: true }
+  const there = (['first', 'left', 'right'] as const).map((marker) =>
+    indentMarkerLeft(marker, turned, rulerMetrics({})),
+  )
+  expect(there).toEqual([816 - 96 - 24, 816 - 96 - 48, 96 + 12])
+  expect(dragPoints('right', 12, 0.5, turned)).toBe(18)
 })

@@ -78,6 +78,7 @@ export function useDocxPictures(
     | 'selectedDrawingElementIds'
     | 'props'
     | 'selectObject'
+    | 'revealInlineObject'
   >,
 ): DocxPictures {
   const cropPictureId = ref<string | null>(null)
@@ -130,7 +131,9 @@ export function useDocxPictures(
       }
       // Who chose a picture goes on with it; who pasted or dropped one goes on writing.
       const inserted = !at && place && files.length > 0 ? objectBefore(place) : undefined
-      if (inserted) editor.selectObject(inserted.id, place!.blockId)
+      if (!inserted) return
+      editor.selectObject(inserted.id, place!.blockId)
+      await editor.revealInlineObject(inserted.id, place!.blockId)
     } catch (reason) {
       if (isCurrent()) editor.reportFailure(reason)
     }

@@ -76,6 +76,8 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
   })
   const target = () => editor.selectedTable.value?.id ?? editor.snapshot.value.selection?.anchor.blockId
   const numberingOf = (label: string) => preferences.value.numbering[label] ?? USUAL_NUMBERING
+  /** The label of the last caption of a table, and of anything else. */
+  const lastLabels: { table?: string; other?: string } = {}
   const choose = (label: string) => (captionDraft.value = { ...captionDraft.value, label })
 
   return {
@@ -93,10 +95,10 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
     openCaptionDialog() {
       const id = target()
       if (id === undefined || editor.readonlySurface.value) return
-      const { label } = captionDraft.value
-      const isTable = editor.snapshot.value.document.blocks.some((block) => block.id === id && block.type === 'table')
+      const isTable = editor.selectedTable.value !== undefined
+      const label = lastLabels[isTable ? 'table' : 'other']
       captionDraft.value = {
-        label: captionLabels.value.includes(label) ? label : builtInLabels()[isTable ? 2 : 1]!,
+        label: label !== undefined && captionLabels.value.includes(label) ? label : builtInLabels()[isTable ? 2 : 1]!,
         text: '',
         position: isTable ? 'above' : 'below',
         excludeLabel: false,
@@ -118,6 +120,7 @@ export function useDocxCaptions(editor: DocxEditorController): DocxCaptions {
         ...(format !== 'arabic' && { numberFormat: format }),
         ...(includeChapter && { chapterLevel, separator }),
       })
+      lastLabels[editor.selectedTable.value ? 'table' : 'other'] = label
       captionDialogOpen.value = false
       editor.focusDocument()
     },

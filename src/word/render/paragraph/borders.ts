@@ -81,19 +81,20 @@ export function paragraphBorderStyle(
 function rules(
   top: ParagraphBorder | undefined,
   bottom: ParagraphBorder | undefined,
-  { paragraphFormat: { firstLineIndentPt = 0 } }: ResolvedFormats,
+  { paragraphFormat: { firstLineIndentPt = 0, rightToLeft } }: ResolvedFormats,
 ): Declarations {
   const [above, below] = [top, bottom].map((border) => (border && isVisibleBorder(border) ? border : undefined))
   if ((!above && !below) || [above, below].some((border) => border && borderLineStyle(border.val) !== 'solid'))
     return {}
   const [upper, lower] = [above ?? below, below ?? above].map((border) => lineColor(border!))
+  const hanging = 1.5 - Math.min(0, firstLineIndentPt)
   const width = (border: ParagraphBorder | undefined) =>
     border ? px(drawnWidth(borderWidth(border) * PX_PER_PT)) : '0'
   return {
     'border-image-source': `linear-gradient(${upper} 0 50%, ${lower} 50% 100%)`,
     'border-image-slice': 1,
     'border-image-width': `${width(above)} 0 ${width(below)} 0`,
-    'border-image-outset': `0 ${pt(1.5)} 0 ${pt(1.5 - Math.min(0, firstLineIndentPt))}`,
+    'border-image-outset': rightToLeft ? `0 ${pt(hanging)} 0 ${pt(1.5)}` : `0 ${pt(1.5)} 0 ${pt(hanging)}`,
   }
 }
 

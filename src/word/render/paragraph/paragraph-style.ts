@@ -68,6 +68,7 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
   const { rightToLeft } = format
   const text = inlineText(paragraph.children)
   const hanging = hangingInside(look)
+  const padded = rightToLeft ? 'padding-right' : 'padding-left'
   return {
     display: look.isHidden ? 'none' : undefined,
     ...familyStyle(slots.ascii),
@@ -92,13 +93,17 @@ export function paragraphBlockStyle(look: ParagraphLook): Declarations {
     'text-spacing-trim': !isJustified(format) && EAST_ASIAN_MARK.test(text) ? 'space-all' : undefined,
     'text-align-last': isSpread ? 'justify' : undefined,
     direction: rightToLeft === undefined ? undefined : rightToLeft ? 'rtl' : 'ltr',
-    ...sideMargins(look, borderOutset(borders, 'left') + hanging, borderOutset(borders, 'right')),
+    ...sideMargins(
+      look,
+      borderOutset(borders, 'left') + (rightToLeft ? 0 : hanging),
+      borderOutset(borders, 'right') + (rightToLeft ? hanging : 0),
+    ),
     'text-indent': format.firstLineIndentPt && !isContinued ? pt(format.firstLineIndentPt) : undefined,
     'line-height': lines.height,
     'background-color': colorCss(format.shading),
     ...presetBorders(format.borderPreset, surroundings),
     ...surroundings.borders,
-    ...(hanging > 0 && { 'padding-left': `calc(${surroundings.borders?.['padding-left'] ?? '0pt'} + ${pt(hanging)})` }),
+    ...(hanging > 0 && { [padded]: `calc(${surroundings.borders?.[padded] ?? '0pt'} + ${pt(hanging)})` }),
     ...(surroundings.isCollapsed ? { height: '0', 'line-height': '0' } : spacing(lines, surroundings)),
     // Paragraphs that share their lines have no margins by which to move.
     ...(paragraph.__layoutInlineParagraphRun !== undefined &&
@@ -146,13 +151,13 @@ function sideMargins({ formats }: ParagraphLook, left: number, right: number): D
   }
 }
 
-/** Ground and frame begin where the first line does, so that a list's numbers stand inside. Points left of the text. */
+/** Ground and frame begin where the first line does, so that a list's numbers stand inside. Points before the text. */
 function hangingInside({ formats, surroundings: { borders = {} } }: ParagraphLook): number {
-  const { firstLineIndentPt = 0, rightToLeft, shading, borderPreset } = formats.paragraphFormat
+  const { firstLineIndentPt = 0, shading, borderPreset } = formats.paragraphFormat
   const hasFrame = borderPreset === 'box' || (borders['border-left'] ?? 'none') !== 'none'
   // Lines above and below reach over the indent by themselves.
   const isSeen = hasFrame || (shading !== undefined && !borders['border-image-source'])
-  return isSeen && !rightToLeft ? Math.max(0, -firstLineIndentPt) : 0
+  return isSeen ? Math.max(0, -firstLineIndentPt) : 0
 }
 
 function presetBorders(preset: string | undefined, { borders }: BlockSurroundings): Declarations {
