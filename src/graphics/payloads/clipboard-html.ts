@@ -35,3 +35,31 @@ export function readClipboardHtmlToken(html: string): string | undefined {
   const escaped = new RegExp(`<div\\s[^<>]*?\\b${TOKEN}="([^"<>]*)"`, 'i').exec(html)?.[1]
   return escaped ? decodeXmlEntities(escaped) : undefined
 }
+
+export interface CopiedParagraph {
+  /** Its element without the list around it. */
+  readonly html: string
+  readonly list?: 'ul' | 'ol' | undefined
+  /** Of the list, from 0. */
+  readonly level?: number | undefined
+}
+
+/** Paragraphs with lists as other programs know them: those of inner levels stand between the items. */
+export function withLists(paragraphs: readonly CopiedParagraph[]): string {
+  let html = ''
+  const open: ('ul' | 'ol')[] = []
+  const close = (depth: number) => {
+    while (open.length > depth) html += `</${open.pop()}>`
+  }
+  for (const { html: own, list, level: given = 0 } of paragraphs) {
+    const level = Math.min(8, given)
+    close(!list ? 0 : open[level] === list ? level + 1 : level)
+    while (list && open.length <= level) {
+      open.push(list)
+      html += `<${list}>`
+    }
+    html += own
+  }
+  close(0)
+  return html
+}

@@ -10,9 +10,11 @@ export {
 export { officeTableToHtml } from './table-html'
 export { parseTabSeparatedText, tabSeparatedField } from './tab-separated'
 export {
+  type CopiedParagraph,
   cssStyleAttribute,
   readClipboardHtmlToken,
   safeCssColor,
+  withLists,
   wrapClipboardHtml,
   wrapClipboardHtmlWithToken,
 } from './clipboard-html'

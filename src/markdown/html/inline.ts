@@ -1,5 +1,7 @@
 import { escapeHtml } from '@/ooxml'
+import { serializeMathLinear } from '@/text/equations'
 import { normalizeHexColor } from '@/ui/base'
+import { equationOf } from '@/ui/canvas'
 import { codeSpan, escapeMarkdown, writeDestination } from '../model'
 
 export interface HtmlConversionOptions {
@@ -82,6 +84,8 @@ export function htmlInlineToMarkdown(node: Node, options: HtmlConversionOptions 
     }
     return `![${escapeMarkdown(node.getAttribute('alt') ?? '')}](${writeDestination(source)})`
   }
+  const equation = equationOf(node)
+  if (equation) return `$${serializeMathLinear(equation, 'latex').replaceAll(/\s+/g, ' ').trim()}$`
   const content = inlineChildren(node, options)
   if (name === 'a') {
     const target = node.getAttribute('href')

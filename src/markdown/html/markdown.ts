@@ -14,7 +14,40 @@ import { htmlTableToHtml, htmlTableToPipeTable, isBlock, readTableStructure } fr
 export function htmlToMarkdown(html: string, options: HtmlConversionOptions = {}): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const element of body.querySelectorAll('script, style, meta, link, title')) element.remove()
+  nameMarks(body)
   return blocksToMarkdown(body, options)
+}
+
+const STYLED_MARKS: readonly (readonly [
+  tag: string,
+  around: string,
+  isMeant: (style: CSSStyleDeclaration) => boolean,
+])[] = [
+  [
+    'b',
+    'b, strong, th, h1, h2, h3, h4, h5, h6',
+    ({ fontWeight }) => fontWeight === 'bold' || Number(fontWeight) >= 600,
+  ],
+  ['i', 'i, em', ({ fontStyle }) => fontStyle === 'italic'],
+  ['s', 's, del, strike', ({ textDecoration }) => textDecoration.includes('line-through')],
+]
+
+/** Marks that programs write as styles become elements, and neighbours with the same mark one. */
+function nameMarks(body: HTMLElement): void {
+  for (const [tag, around, isMeant] of STYLED_MARKS) {
+    for (const span of body.querySelectorAll<HTMLElement>('span[style]')) {
+      if (!isMeant(span.style) || span.closest(around)) continue
+      const mark = document.createElement(tag)
+      span.replaceWith(mark)
+      mark.append(span)
+    }
+    for (const mark of body.querySelectorAll(tag)) {
+      for (let next = mark.nextSibling; isElement(next) && next.localName === tag; next = mark.nextSibling) {
+        mark.append(...next.childNodes)
+        next.remove()
+      }
+    }
+  }
 }
 
 /** The rows of HTML that is one table, with the Markdown of each cell; nothing for other HTML. */

@@ -58,7 +58,7 @@ test('an equation comes to the caret, and typing goes on behind it', async () =>
   await userEvent.keyboard(' is full')
   await expect
     .poll(() => runs().map(({ text: own, math }) => (math ? `[${own}]` : own)))
-    .toEqual(['Harbour ', '[x2]', ' is full'])
+    .toEqual(['Harbour ', '[x^{2}]', ' is full'])
 })
 
 test('a new table is typed in cell by cell, and leaves as a whole', async () => {

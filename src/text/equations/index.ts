@@ -34,6 +34,7 @@ export {
   mathFormulaKey,
   normalizeMathAst,
 } from './formula'
+export { EQUATION_ATTRIBUTE, equationHtml } from './html'
 export {
   type MathLinearInput,
   type MathParseError,

@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/ooxml'
 import {
-  blockToHtml,
+  blocksToHtml,
   createParagraph,
   isEmptyInlines,
   type InlineNode,
@@ -124,7 +124,7 @@ export class BlockReader {
     if (chunk?.kind === 'html') return { html: cleanHtml(chunk.text) }
     if (chunk?.kind === 'text') return { html: `<pre style="white-space:pre-wrap">${escapeHtml(chunk.text)}</pre>` }
     const document = chunk?.kind === 'document' ? this.context.readNested?.(chunk.bytes) : undefined
-    return document ? { html: document.blocks.map(blockToHtml).join('') } : {}
+    return document ? { html: blocksToHtml(document.blocks) } : {}
   }
 
   private equation(element: XmlElement, path: string): void {

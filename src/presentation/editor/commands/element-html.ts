@@ -1,5 +1,7 @@
 import { chartRows, chartRowsHtml } from '@/graphics/charts'
+import { withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
+import { equationHtml } from '@/text/equations'
 import type { PptxElement, PptxParagraph, PptxRun } from '../../model'
 
 function runHtml({
@@ -13,7 +15,9 @@ function runHtml({
   fontSize,
   highlight,
   hyperlink,
+  math,
 }: PptxRun) {
+  if (math?.tree) return equationHtml(math.tree)
   const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
   const style = Object.entries({
     'font-family': fontFamily,
@@ -34,27 +38,15 @@ function runHtml({
 
 const ALIGNMENTS: Readonly<Record<string, string>> = { ctr: 'center', r: 'right', just: 'justify' }
 
-/** Paragraphs with lists as other programs know them: those of inner levels stand between the items. */
-export function paragraphsHtml(paragraphs: readonly PptxParagraph[]): string {
-  let html = ''
-  const open: ('ul' | 'ol')[] = []
-  const close = (depth: number) => {
-    while (open.length > depth) html += `</${open.pop()}>`
-  }
-  for (const { runs, align, autoNumber, bullet, bulletChar, level = 0 } of paragraphs) {
-    const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
-    const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
-    const content = runs.map(runHtml).join('') || '<br>'
-    close(!list ? 0 : open[level] === list ? level + 1 : level)
-    while (list && open.length <= level) {
-      open.push(list)
-      html += `<${list}>`
-    }
-    html += list ? `<li${style}>${content}</li>` : `<p${style}>${content}</p>`
-  }
-  close(0)
-  return html
-}
+export const paragraphsHtml = (paragraphs: readonly PptxParagraph[]): string =>
+  withLists(
+    paragraphs.map(({ runs, align, autoNumber, bullet, bulletChar, level }) => {
+      const list = autoNumber ? 'ol' : bullet || bulletChar ? 'ul' : undefined
+      const style = ALIGNMENTS[align ?? ''] ? ` style="text-align:${ALIGNMENTS[align!]}"` : ''
+      const tag = list ? 'li' : 'p'
+      return { html: `<${tag}${style}>${runs.map(runHtml).join('') || '<br>'}</${tag}>`, list, level }
+    }),
+  )
 
 /** What programs outside of the suite take of an element; nothing for what only a slide can show. */
 export function elementHtml(element: PptxElement): string {
@@ -89,7 +81,9 @@ const plainly = (paragraphs: readonly PptxParagraph[]): readonly PptxParagraph[]
     .filter(({ runs }) => runs.some(({ text }) => text.trim()))
     .map((paragraph) => ({
       ...paragraph,
-      runs: paragraph.runs.map(({ text, bold, italic, hyperlink }) => ({ text, bold, italic, hyperlink }) as PptxRun),
+      runs: paragraph.runs.map(
+        ({ text, bold, italic, hyperlink, math }) => ({ text, bold, italic, hyperlink, math }) as PptxRun,
+      ),
     }))
 
 /** A slide as a piece of text: its title is a heading. `wordsOf` gives what else than texts and tables says. */

@@ -1,10 +1,10 @@
-import { mathAstText, type MathAst, normalizeMathAst } from '@/text/equations'
+import { mathAstTextFallback, type MathAst, normalizeMathAst } from '@/text/equations'
 import type { PptxParagraph, PptxRun, PptxTextElement } from '../../model'
 import type { TextPoint, TextRange } from './text-dom'
 
 export const equationRun = (typed: MathAst, display: boolean): PptxRun => {
   const tree = { ...normalizeMathAst(typed), display }
-  const plainText = mathAstText(tree)
+  const plainText = mathAstTextFallback(tree)
   return { text: plainText, math: { plainText, tree, display } }
 }
 

@@ -14,7 +14,7 @@ import {
 } from '@/graphics/payloads'
 import type { ClipboardContent } from '@/ui/canvas'
 import {
-  blockToHtml,
+  blocksToHtml,
   type ClipboardFragment,
   fragmentAsOfficeDrawing,
   fragmentAsOfficeImages,
@@ -62,7 +62,7 @@ export function buildClipboardPayload(
       plainText: rows
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
         : fragmentPlainText(fragment),
-      html: wrapClipboardHtmlWithToken(rows ? chartRowsHtml(rows) : fragment.blocks.map(blockToHtml).join(''), token),
+      html: wrapClipboardHtmlWithToken(rows ? chartRowsHtml(rows) : blocksToHtml(fragment.blocks), token),
       customMime: WORD_FRAGMENT_MIME,
       customPayload: payload,
       customFormats,

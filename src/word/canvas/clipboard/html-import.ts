@@ -1,6 +1,7 @@
 import { OBJECT_CHARACTER, type ParagraphFormat, type RichInsertParagraph, type TextFormat } from '@/word/model'
 import { cssLengthPt, parseCssColorHex } from './css-values'
-import { createWrittenLists, isWrittenMarker, listOf, type PastedList, writtenListOf } from '@/ui/canvas'
+import type { MathAst } from '@/text/equations'
+import { createWrittenLists, equationOf, isWrittenMarker, listOf, type PastedList, writtenListOf } from '@/ui/canvas'
 import { writeCellStyles } from './style-sheets'
 
 /** A picture whose bytes came along. Without a size it has its own. */
@@ -17,6 +18,7 @@ export interface PastedParagraph extends RichInsertParagraph {
     readonly format: TextFormat
     readonly hyperlink?: { readonly url: string }
     readonly picture?: PastedPicture
+    readonly equation?: MathAst
   }[]
   readonly list?: PastedList
 }
@@ -26,7 +28,7 @@ type OnTable = (table: HTMLTableElement, before: readonly PastedParagraph[]) => 
 
 const LONGEST_HTML = 2_000_000
 const PICTURE_BYTES = /data:image\/(?:png|jpeg|gif|webp|bmp);base64,[\w+/=]+/g
-const ACTIVE = 'script, style, iframe, object, embed, svg, math, form, template, noscript'
+const ACTIVE = 'script, style, iframe, object, embed, svg, form, template, noscript'
 const BLOCKS =
   /^(address|article|aside|blockquote|body|dd|div|dl|dt|fieldset|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)$/i
 
@@ -112,7 +114,13 @@ function lookOf(element: Element, around: Look): Look {
 /** In the text itself, wide spaces follow a marker. */
 const WRITTEN_MARKER = /^\s*(?:[^\s\p{L}\p{N}]|o|\(?(?:\d+|[a-z]|[ivxlcdm]+)(?:\.\d+)*[.)])\s+/iu
 
-type Run = { text: string; format: TextFormat; hyperlink?: { url: string }; picture?: PastedPicture }
+type Run = {
+  text: string
+  format: TextFormat
+  hyperlink?: { url: string }
+  picture?: PastedPicture
+  equation?: MathAst
+}
 
 /** Other programs' files and the network are out of reach. */
 function readPicture(image: Element): PastedPicture | undefined {
@@ -162,7 +170,13 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
 
   function addText(text: string, format: TextFormat, url: string | undefined) {
     const last = runs.at(-1)
-    if (last && !last.picture && last.hyperlink?.url === url && JSON.stringify(last.format) === JSON.stringify(format))
+    if (
+      last &&
+      !last.picture &&
+      !last.equation &&
+      last.hyperlink?.url === url &&
+      JSON.stringify(last.format) === JSON.stringify(format)
+    )
       last.text += text
     else runs.push({ text, format, ...(url && { hyperlink: { url } }) })
   }
@@ -184,6 +198,10 @@ export function readParagraphs(root: HTMLElement, onTable?: OnTable): readonly P
       if (picture) runs.push({ text: OBJECT_CHARACTER, format: inherited, picture })
       return
     }
+    const equation = equationOf(element)
+    if (equation) return void runs.push({ text: OBJECT_CHARACTER, format: inherited, equation })
+    // The words of a formula by themselves would be another one.
+    if (element.localName === 'math') return addText(element.getAttribute('alttext') ?? '', inherited, url)
     if (isWrittenMarker(element)) {
       marker = { text: element.textContent, fontFamily: inherited.fontFamily ?? '' }
       return

@@ -10,6 +10,7 @@ import {
 } from '@/word/model'
 import { parseCssBorder, parseCssColorHex } from './css-values'
 import { parseClipboardHtml, type PastedParagraph, readParagraphs } from './html-import'
+import { mathAstTextFallback, renderMathAstMathMl } from '@/text/equations'
 import type { PastedList } from '@/ui/canvas'
 
 /** Pasted nodes get new ids when they are put in; until then they only have to differ. */
@@ -20,8 +21,15 @@ const nextId = (kind: string) => `word-clipboard-${kind}-${++made}`
 export type PastedBlock = ParagraphBlock & { readonly __pastedList?: PastedList }
 
 function paragraphBlock({ runs, format, styleId, list }: PastedParagraph): PastedBlock {
-  const children = runs.flatMap(({ text, format: textFormat, hyperlink, picture }): InlineNode[] => {
+  const children = runs.flatMap(({ text, format: textFormat, hyperlink, picture, equation }): InlineNode[] => {
     if (picture) return [{ id: nextId('picture'), type: 'inlinePicture', ...picture }]
+    if (equation) {
+      const display = runs.length === 1
+      const shown = { mathMl: renderMathAstMathMl(equation), textFallback: mathAstTextFallback(equation) }
+      return [
+        { id: nextId('equation'), type: 'math', ast: equation, ...shown, dirty: true, ...(display && { display }) },
+      ]
+    }
     const nodes = text
       .split('\n')
       .flatMap((line, index): InlineNode[] => [
@@ -128,14 +136,14 @@ function readBlocks(root: HTMLElement): WordBlock[] {
   return blocks
 }
 
-const hasPicture = (block: WordBlock) =>
-  block.type === 'paragraph' && block.children.some(({ type }) => type === 'inlinePicture')
+const hasObject = (block: WordBlock) =>
+  block.type === 'paragraph' && block.children.some(({ type }) => type === 'inlinePicture' || type === 'math')
 
-/** The content of HTML with a table or a picture in it, between paragraphs; nothing without one. */
+/** The content of HTML with a table, a picture or an equation in it, between paragraphs; nothing without one. */
 export function importClipboardHtmlTable(html: string): ClipboardFragment | undefined {
-  const body = /<table|<img/i.test(html) ? parseClipboardHtml(html) : undefined
+  const body = /<table|<img|<math|data-vornhall-equation/i.test(html) ? parseClipboardHtml(html) : undefined
   const blocks = body ? readBlocks(body) : []
-  if (!blocks.some((block) => block.type === 'table' || hasPicture(block))) return undefined
+  if (!blocks.some((block) => block.type === 'table' || hasObject(block))) return undefined
   if (blocks[0]!.type !== 'paragraph') blocks.unshift(createParagraph(nextId('paragraph')))
   if (blocks.at(-1)!.type !== 'paragraph') blocks.push(createParagraph(nextId('paragraph')))
   return { version: 1, part: 'table', blocks }

@@ -77,7 +77,7 @@ describe('as text for others', () => {
 
   it.each<[string, InlineNode, string]>([
     ['plain text', text({}), 'a&lt;b'],
-    ['formats', text({ bold: true, color: 'ff0000' }), '<span style="font-weight:700;color:#ff0000">a&lt;b</span>'],
+    ['formats', text({ bold: true, color: 'ff0000' }), '<b><span style="color:#ff0000">a&lt;b</span></b>'],
     [
       'no added declarations',
       text({ fontFamily: 'A;position:fixed', color: 'red"onclick="x' }),

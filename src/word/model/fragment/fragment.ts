@@ -3,7 +3,7 @@ import type { TableBlock, WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
 import type { WordSection } from '../records/section'
 import type { WordSelection } from '../records/position'
-import { blockToHtml } from '../render'
+import { blocksToHtml } from '../render'
 import { orderSelection, type OrderedSelection, paragraphSelectionSpan } from '../text/selection'
 import { sliceParagraph } from '../text/split'
 import { tableCellGrid, type TableGridEntry } from '../structure'
@@ -158,7 +158,7 @@ export function fragmentToClipboardHtml({ blocks }: ClipboardFragment): string {
   return (
     '<!doctype html><html><head><meta charset="utf-8">' +
     `<meta name="Generator" content="${GENERATOR}"></head><body><!--StartFragment-->` +
-    `<div data-selkadyne-word-fragment="1">${blocks.map(blockToHtml).join('')}</div>` +
+    `<div data-selkadyne-word-fragment="1">${blocksToHtml(blocks)}</div>` +
     '<!--EndFragment--></body></html>'
   )
 }

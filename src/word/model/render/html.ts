@@ -1,4 +1,6 @@
+import { type CopiedParagraph, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
+import { equationHtml } from '@/text/equations'
 import type { WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
@@ -37,8 +39,6 @@ function textStyle(format: TextFormat): string {
   return styleAttribute([
     ['font-family', format.fontFamily],
     ['font-size', pt(format.fontSizePt)],
-    ['font-weight', format.bold ? '700' : undefined],
-    ['font-style', format.italic ? 'italic' : undefined],
     ['text-decoration', lines],
     ['text-decoration-style', format.doubleStrikethrough ? 'double' : undefined],
     ['color', cssColor(format.color)],
@@ -46,8 +46,17 @@ function textStyle(format: TextFormat): string {
   ])
 }
 
+/** Marks that many programs know by their elements only, from the outside in. */
+const MARKS: readonly (readonly [tag: string, isMeant: (format: TextFormat) => boolean | undefined])[] = [
+  ['b', ({ bold }) => bold],
+  ['i', ({ italic }) => italic],
+  ['sup', ({ superscript }) => superscript],
+  ['sub', ({ subscript }) => subscript],
+]
+
 export function inlinesToHtml(nodes: readonly InlineNode[]): string {
-  return nodes.map(inlineToHtml).join('')
+  // Neighbours that share a mark stand in one element.
+  return nodes.map(inlineToHtml).join('').replaceAll('</b><b>', '').replaceAll('</i><i>', '')
 }
 
 function inlineToHtml(node: InlineNode): string {
@@ -55,7 +64,9 @@ function inlineToHtml(node: InlineNode): string {
     case 'text': {
       const style = textStyle(node.format)
       const text = escapeHtml(node.text)
-      return style ? `<span${style}>${text}</span>` : text
+      const marks = MARKS.filter(([, isMeant]) => isMeant(node.format)).map(([tag]) => tag)
+      const styled = style ? `<span${style}>${text}</span>` : text
+      return marks.reduceRight((inner, tag) => `<${tag}>${inner}</${tag}>`, styled)
     }
     case 'tab':
       return '&#9;'
@@ -85,7 +96,7 @@ function inlineToHtml(node: InlineNode): string {
       return `<span${role}${style}>${escapeHtml(label)}</span>`
     }
     case 'math':
-      return escapeHtml(node.textFallback)
+      return node.ast ? equationHtml(node.ast) : escapeHtml(node.textFallback)
     case 'hyperlink': {
       const target = safeLinkTarget(node) ?? ''
       return `<a href="${escapeHtml(target)}">${inlinesToHtml(node.children)}</a>`
@@ -99,29 +110,33 @@ function inlineToHtml(node: InlineNode): string {
   }
 }
 
-export function blockToHtml(block: WordBlock): string {
-  if (block.type === 'opaque') return `<p>${escapeHtml(block.textFallback)}</p>`
-  if (block.type === 'sectionBreak') return ''
+export const blocksToHtml = (blocks: readonly WordBlock[]): string => withLists(blocks.map(blockToHtml))
+
+function blockToHtml(block: WordBlock): CopiedParagraph {
+  if (block.type === 'opaque') return { html: `<p>${escapeHtml(block.textFallback)}</p>` }
+  if (block.type === 'sectionBreak') return { html: '' }
   if (block.type === 'paragraph') {
     const heading = /^heading([1-6])$/i.exec(block.styleId ?? '')?.[1]
     const tag = heading ? `h${heading}` : block.format.listType ? 'li' : 'p'
-    const { listType, listLevel = 0 } = block.format
-    const level = tag === 'li' && listLevel > 0 ? ` aria-level="${listLevel + 1}"` : ''
+    const { listType, listLevel } = block.format
+    const isItem = tag === 'li'
     const style = styleAttribute([
-      // Items stand without a list around them: they say themselves that they are numbered.
-      ['list-style-type', tag === 'li' && listType !== 'bullet' ? 'decimal' : undefined],
       ['text-align', block.format.alignment],
-      ['margin-left', pt(block.format.leftIndentPt)],
+      // Lists are indented by themselves.
+      ['margin-left', isItem ? undefined : pt(block.format.leftIndentPt)],
       ['margin-right', pt(block.format.rightIndentPt)],
     ])
-    return `<${tag}${level}${style}>${inlinesToHtml(block.children)}</${tag}>`
+    return {
+      html: `<${tag}${style}>${inlinesToHtml(block.children)}</${tag}>`,
+      ...(isItem && { list: listType === 'bullet' ? 'ul' : 'ol', level: listLevel }),
+    }
   }
   const rows = block.rows.map((row) => {
     const cells = row.cells.map(
       ({ columnSpan = 1, rowSpan = 1, blocks }) =>
-        `<td colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}">${blocks.map(blockToHtml).join('')}</td>`,
+        `<td colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}">${blocksToHtml(blocks)}</td>`,
     )
     return `<tr>${cells.join('')}</tr>`
   })
-  return `<table><tbody>${rows.join('')}</tbody></table>`
+  return { html: `<table><tbody>${rows.join('')}</tbody></table>` }
 }
