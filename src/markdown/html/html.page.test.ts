@@ -28,6 +28,8 @@ it.each([
   ],
   ['<div>a<div>b</div>c</div><style>x{}</style><!--y-->', 'a\n\nb\n\nc'],
   ['a<br>b', 'a\\\nb'],
+  ['<span style="font-weight:700">a</span><span style="font-weight:700;color:red">b</span> c', '**ab** c'],
+  ['<p>So <span data-vornhall-equation="\\frac{a}{b}">a/b</span></p>', 'So $\\frac{a}{b}$'],
 ])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
 it('keeps merged cells, borders and colours as an HTML table', () => {
