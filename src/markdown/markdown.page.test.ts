@@ -214,8 +214,9 @@ test('a button beside selected rows and columns of the page deletes them', async
 
 test('page and source share one history, in which letters typed in a row are one step', async () => {
   const { content, press } = await open('one', {}, { viewMode: 'word' })
-  typeWithoutPauses()
   await userEvent.click(page.getByText('one'))
+  // Only now: Vue's listeners hear no events of the moment in which they were made.
+  typeWithoutPauses()
   await userEvent.keyboard('{End} two{Enter}three')
   const typed = 'one two\n\nthree'
   await vi.waitFor(async () => expect(await content()).toBe(typed))
