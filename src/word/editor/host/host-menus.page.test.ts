@@ -31,8 +31,16 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
   await page.getByRole('tab', { name: 'Translate' }).click()
   await expect.element(page.getByText('Own translate')).toBeVisible()
 
-  await page.getByText('The harbour').first().dblClick()
-  await page.getByRole('button', { name: 'Translate this' }).click()
+  const own = page.getByRole('button', { name: 'Translate this' })
+  // A press while the page still settles may select nothing.
+  await vi.waitFor(
+    async () => {
+      await page.getByText('The harbour').first().dblClick()
+      await expect.element(own, { timeout: 3000 }).toBeVisible()
+    },
+    { timeout: 30_000 },
+  )
+  await own.click()
   await vi.waitFor(() => expect(translate).toHaveBeenCalledOnce())
   expect(translate.mock.calls[0]![0]).toMatchObject({ target: { type: 'text' }, readonly: false })
 
