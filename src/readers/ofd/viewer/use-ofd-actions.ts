@@ -23,12 +23,26 @@ export interface OfdActionPort {
   /** The page in view, from 0. */
   activePage(): number
   goTo(page: number, destination: OfdDestination): unknown
+  /** What the host does itself. */
+  host(): Partial<OfdActionHost> | undefined
+  /** Whether the document's own actions may do more than go to other places. */
+  trustsDocument(): boolean
 }
 
 const mostActions = 10_000
 
-/** What the actions of a document do in the viewer. Those that run by themselves may only go to other places. */
-export function useOfdActions({ source, mediaElement, activePage, goTo }: OfdActionPort) {
+/** The host's functions may be methods of a class. */
+function withOverrides(own: OfdActionHost, host: Partial<OfdActionHost> = {}): OfdActionHost {
+  const names = Object.keys(own) as (keyof OfdActionHost)[]
+  const replaced = names.filter((name) => host[name]).map((name) => [name, host[name]!.bind(host)])
+  return { ...own, ...Object.fromEntries(replaced) }
+}
+
+/**
+ * What the actions of a document do in the viewer. Those that run by themselves may only go to other places, unless the
+ * host trusts the document.
+ */
+export function useOfdActions({ source, mediaElement, activePage, goTo, host, trustsDocument }: OfdActionPort) {
   const media = shallowRef<OfdMedia>()
   let count = 0
 
@@ -128,9 +142,9 @@ export function useOfdActions({ source, mediaElement, activePage, goTo }: OfdAct
     const signal = source.signal()
     count += actions.length
     if (count > mostActions) throw new OfdFailure('DamagedAction', 'Document action execution budget exceeded.')
-    const allowed = isByPerson ? actions : actions.filter(({ type }) => type === 'Goto')
+    const allowed = isByPerson || trustsDocument() ? actions : actions.filter(({ type }) => type === 'Goto')
     try {
-      await runOfdActions(allowed, hostOf(documentIndex), signal)
+      await runOfdActions(allowed, withOverrides(hostOf(documentIndex), host()), signal)
     } catch (error) {
       throw signal?.aborted ? editorTaskAbortError(signal) : error
     }

@@ -1,10 +1,25 @@
 import { ref, shallowReactive, shallowRef } from 'vue'
 import { assertOfdPermission } from '../actions/policy'
+import { OFD_EXPORT_MIME_TYPES } from '../export/export'
 import { loadOfdSource, type OfdSource } from '../package/source'
 import type { OfdDocument, OfdPage, OfdPageInfo } from '../render/document'
 import { OfdRendering } from '../render/rendering'
 
+type OpenPages = Pick<OfdRendering, 'overview' | 'page' | 'pageText' | 'whole' | 'close'>
+/** Draws a whole document at once. */
+export type OfdPreview = (source: Blob, options: { signal: AbortSignal }) => OfdDocument | Promise<OfdDocument>
+
+const drawnPages = (document: OfdDocument): OpenPages => ({
+  overview: () => document,
+  page: (index) => document.pages[index]!,
+  pageText: (index) => document.pages[index]!,
+  whole: () => Promise.resolve(document),
+  close() {},
+})
+
 export interface OfdSourceOptions {
+  /** The host's own way to draw documents. */
+  preview(): OfdPreview | undefined
   respectsPermissions(): boolean
   onLoaded(document: OfdDocument<OfdPageInfo>): void
   onError(error: unknown): void
@@ -14,14 +29,14 @@ export interface OfdSourceOptions {
 const mostIdlePages = 24
 
 /** The open document of a viewer. The latest load wins; pages are drawn one at a time while something shows them. */
-export function useOfdSource({ respectsPermissions, onLoaded, onError }: OfdSourceOptions) {
+export function useOfdSource({ preview, respectsPermissions, onLoaded, onError }: OfdSourceOptions) {
   const overview = shallowRef<OfdDocument<OfdPageInfo>>()
   const loading = ref(true)
   const error = shallowRef<unknown>()
   const pages = shallowReactive(new Map<number, OfdPage>())
   const wanted = new Map<number, number>()
   let bytes: Uint8Array | undefined
-  let rendering: OfdRendering | undefined
+  let rendering: OpenPages | undefined
   let running: AbortController | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -39,10 +54,13 @@ export function useOfdSource({ respectsPermissions, onLoaded, onError }: OfdSour
     const { signal } = (running = new AbortController())
     loading.value = true
     error.value = undefined
-    let opened: OfdRendering | undefined
+    let opened: OpenPages | undefined
     try {
       const read = await loadOfdSource(source, { signal })
-      opened = await OfdRendering.open(read, { signal })
+      const draw = preview()
+      opened = draw
+        ? drawnPages(await draw(new Blob([read as BlobPart], { type: OFD_EXPORT_MIME_TYPES.ofd }), { signal }))
+        : await OfdRendering.open(read, { signal })
       const document = opened.overview()
       if (respectsPermissions()) for (const { policy } of document.documents) assertOfdPermission(policy, 'read')
       if (signal.aborted) return opened.close()
