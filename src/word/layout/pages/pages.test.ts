@@ -348,6 +348,20 @@ test('vertical pages hold as many lines as they are wide', () => {
   ).toEqual([13, 13])
 })
 
+test('turned text in a merged cell goes on with the cell on the next page', () => {
+  const table = rows('t', [2, 2, 2, 2, 2, 2])
+  const turned = { id: 'turned', rowSpan: 6, style: { 'writing-mode': 'vertical-rl' }, blocks: [lines('v', 10)] }
+  const [first, ...others] = table.rows
+  const merged: TableBlock = {
+    ...table,
+    columns: [{ width: '90pt' }, { width: '90pt' }],
+    rows: [{ ...first!, cells: [turned, ...first!.cells] }, ...others],
+  }
+  const turnedText = (page: LayoutPage) => textOf((page.blocks[0] as TableBlock).rows[0]!.cells[0]!.blocks[0]!)
+  // The column is six lines of 20 pixels wide.
+  expect(pagesOf([merged]).map(turnedText)).toEqual(['v1 v2 v3 v4 v5 v6', 'v7 v8 v9 v10'])
+})
+
 describe('after a change', () => {
   const paragraphs = Array.from({ length: 40 }, (_, index) => lines(`p${index}-`, 3))
   const replaced = (blocks: readonly WordBlock[], at: number, count: number, ...next: WordBlock[]) => [

@@ -11,7 +11,7 @@ import { FIT_TOLERANCE, linesWithin } from '../blocks/paragraph-cut'
 import { cellContext, type FlowContext, paragraphBox } from '../blocks/paragraph-lines'
 import { markSource, paragraphPiece, sourceOf, textLength } from '../blocks/paragraph-piece'
 import type { LayoutPiece } from '../piece'
-import { verticalMargins } from './cell-margins'
+import { horizontalMargins, verticalMargins } from './cell-margins'
 import { sum } from './fit-widths'
 import { resolveTableGeometry, type TableGeometry } from './geometry'
 import {
@@ -215,14 +215,18 @@ function splitCell(
   isForced: boolean,
 ): CellSplit {
   const empty = { ...cell, blocks: [] }
-  const width = cellContentWidth(cell, table, geometry)
-  const room = available - verticalMargins(cell, table) + FIT_TOLERANCE
-  if (isVertical(cell)) return { head: cell, tail: empty }
+  const across = cellContentWidth(cell, table, geometry)
+  const down = available - verticalMargins(cell, table)
+  // Lines of turned text are as long as the head is high, and as many as its width holds.
+  const isTurned = isVertical(cell)
+  const [width, room] = isTurned
+    ? [Math.max(1, Math.min(down, available - horizontalMargins(cell, table))), across + FIT_TOLERANCE]
+    : [across, down + FIT_TOLERANCE]
   const placed = stackBlocks(cell.blocks, width, context, true)
   const at = placed.findIndex(({ bottom }) => bottom > room)
   if (at < 0) return { head: cell, tail: empty }
   const { block, top } = placed[at]!
-  const parts = splitCellBlock(block, room - top, width, context, isForced && at === 0)
+  const parts = splitCellBlock(block, room - top, width, context, isTurned || (isForced && at === 0))
   const head = [...cell.blocks.slice(0, at), ...(parts ? [parts[0]] : [])]
   const tail = [...(parts ? [parts[1]] : [block]), ...cell.blocks.slice(at + 1)]
   return { head: { ...cell, blocks: head }, tail: { ...cell, blocks: tail } }
