@@ -113,6 +113,7 @@ export const gridTexts = /* @__PURE__ */ defineTexts({
   'xlsx.grid.moveLeft': ['Move left', '左移'],
   'xlsx.grid.moveRight': ['Move right', '右移'],
   'xlsx.grid.nameBox': ['Name box', '名称框'],
+  'xlsx.grid.named': ['“{name}” now names {range}.', '“{name}”现在是 {range} 的名称。'],
   'xlsx.grid.newSheet': ['New sheet', '新建工作表'],
   'xlsx.grid.nextSheets': ['Later sheets', '后面的工作表'],
   'xlsx.grid.paste': ['Paste', '粘贴'],

@@ -47,6 +47,17 @@ test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
     'A1:B3',
     { rowFields: [0], columnFields: [], valueFields: [{ sourceColumn: 'C', aggregation: 'count' }] },
   ],
+  [
+    'shipments with numbers and postcodes',
+    cellsOf(
+      ['Shipment', 'Line', 'Town', 'Postcode', 'Weight'],
+      ['S-1', 1, 'Kiel', 24103, 12],
+      ['S-2', 2, 'Bonn', 53111, 8],
+      ['S-3', 3, 'Kiel', 24105, 110],
+    ),
+    'A1:E4',
+    { rowFields: ['Town'], columnFields: [], valueFields: [{ sourceColumn: 'Weight', aggregation: 'sum' }] },
+  ],
   ['two rows', cellsOf(['K', 'V'], ['Total', 1]), 'A1:B2', { excludedTotalRow: false, recordCount: 1 }],
 ])('suggests a pivot table for %s', (_, cells, range, expected) => {
   expect(suggestPivotTable(cells, range)).toMatchObject(expected)

@@ -1,4 +1,4 @@
-import { isDateFormat } from '@/text/numbers'
+import { isDateFormat, isMoneyFormat } from '@/text/numbers'
 import {
   cellAt,
   type CellValue,
@@ -38,6 +38,8 @@ interface ColumnProfile {
   readonly uniqueCount: number
   /** Whether its first number is shown as a date. */
   readonly isDate: boolean
+  /** Whether its values name single things, as numbers of orders, postcodes and years do. */
+  readonly isCode: boolean
 }
 
 /** A column with more different texts would make too many columns. */
@@ -45,6 +47,15 @@ const MOST_COLUMNS = 12
 
 const isBlank = (value: CellValue) => value === null || (typeof value === 'string' && !value.trim())
 const share = (count: number) => 0.6 * count
+
+/** Whole numbers of one length that are seldom round, or that count the rows. */
+function areCodes(numbers: readonly number[]): boolean {
+  if (numbers.length < 2 || !numbers.every(Number.isInteger)) return false
+  if (numbers.every((number, index) => index === 0 || number === numbers[index - 1]! + 1)) return true
+  const digits = String(numbers[0]).length
+  const round = numbers.filter((number) => number % 10 === 0).length
+  return digits >= 4 && numbers.every((number) => String(number).length === digits) && round <= numbers.length / 3
+}
 
 /** Proposes a pivot table from what stands in the cells. Nothing is changed. */
 export function suggestPivotTable(cells: SheetCells, rangeAddress: string): PivotSuggestion {
@@ -67,27 +78,36 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
   const columns = labels.map((label, index): ColumnProfile => {
     const values = Array.from({ length: bottom - top }, (_, offset) => valueAt(top + 1 + offset, start.column + index))
     const filled = values.filter((value) => !isBlank(value))
+    const numbers = filled.filter((value) => typeof value === 'number')
+    const style = cellAt(
+      cells,
+      top + 1 + values.findIndex((value) => typeof value === 'number'),
+      start.column + index,
+    )?.style
     const isRepeated = labels.some((other, place) => place !== index && other.toLowerCase() === label.toLowerCase())
     return {
       field: !headers[index] || isRepeated || /[:,]/.test(label) ? index : label,
       label,
       nonBlankCount: filled.length,
-      numericCount: filled.filter((value) => typeof value === 'number').length,
+      numericCount: numbers.length,
       uniqueCount: new Set(filled).size,
-      isDate: isDateFormat(
-        cellAt(cells, top + 1 + values.findIndex((value) => typeof value === 'number'), start.column + index)?.style
-          ?.numberFormat,
-      ),
+      isDate: isDateFormat(style?.numberFormat),
+      isCode: numbers.length
+        ? !isMoneyFormat(style?.numberFormat) && areCodes(numbers)
+        : new Set(filled).size === filled.length && filled.every((value) => /\d/.test(String(value))),
     }
   })
 
   const used = columns.filter(({ nonBlankCount }) => nonBlankCount > 0)
   const numeric = used.filter(({ numericCount, nonBlankCount }) => numericCount >= share(nonBlankCount))
   // Dates are neither added up nor names.
-  const amounts = numeric.filter(({ isDate }) => !isDate)
-  const [row, ...texts] = used.filter((column) => !numeric.includes(column))
+  const numbers = numeric.filter(({ isDate }) => !isDate)
+  const sizes = numbers.filter(({ isCode }) => !isCode)
+  const amounts = sizes.length ? sizes : numbers
+  const texts = used.filter((one) => !numeric.includes(one))
+  const row = texts.find(({ isCode }) => !isCode) ?? texts[0]
   const column = texts.findLast(
-    ({ uniqueCount, nonBlankCount }) => uniqueCount < nonBlankCount && uniqueCount <= MOST_COLUMNS,
+    (one) => one !== row && one.uniqueCount < one.nonBlankCount && one.uniqueCount <= MOST_COLUMNS,
   )
   const counted = columns.findLast((one) => one !== row && one !== column)
   const values = amounts.length ? amounts.slice(0, 2) : counted ? [counted] : []

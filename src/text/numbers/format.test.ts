@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { formatCellValue, formatSpreadsheetValue } from './format'
+import { neutralFormatCode } from './regional-code'
 
 const cases = (
   rows: readonly (readonly [code: string, ...pairs: (readonly [number | string | boolean, string])[]])[],
@@ -115,4 +116,19 @@ it('gives colours and the character that fills the cell', () => {
 it('takes the separators of the locale', () => {
   expect(formatCellValue(1234.5, '#,##0.00', { locale: 'de-DE' })).toBe('1.234,50')
   expect(formatCellValue(1.5, 'General', { locale: 'de-DE' })).toBe('1,5')
+})
+
+it.each([
+  ['de-DE', 'TT.MM.JJJJ', 'dd.MM.yyyy'],
+  ['de-DE', 'JJJJ-MM-TT"T"hh:mm', 'yyyy-MM-dd"T"hh:mm'],
+  ['de-DE', '#.##0,00 "T€"', '#,##0.00 "T€"'],
+  ['de-DE', '0,0%;-0,0%', '0.0%;-0.0%'],
+  ['de-DE', 'Standard', 'General'],
+  ['fr-FR', 'jj/mm/aaaa h:mm AM/PM', 'dd/mm/yyyy h:mm AM/PM'],
+  ...['#,##0.00', '0.00', '0.###', '#,##0', '0,000,000', '#,##0.0,,', '00000', '@', 'dd.mm.yyyy', '[h]:mm'].map(
+    (code) => ['de-DE', code, code],
+  ),
+  ['en-US', '0,00', '0,00'],
+])('in %s, %s is the code %s', (locale, typed, code) => {
+  expect(neutralFormatCode(typed!, locale)).toBe(code)
 })

@@ -11,6 +11,7 @@ export {
   regionalSettings,
 } from './locale'
 export { type Region, regionOf } from './region'
+export { neutralFormatCode } from './regional-code'
 export {
   isDateFormat,
   isMoneyFormat,

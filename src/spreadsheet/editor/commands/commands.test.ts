@@ -114,6 +114,16 @@ test('the data around a cell ends at empty rows and columns', () => {
 })
 
 test.each([
+  ['names and towns', { A1: 'Name', B1: 'Town', A2: 'Mia', B2: 'Kiel', A3: 'Ben', B3: 'Bonn' }, 'A1:B3', true],
+  ['some rows of them', { A1: 'Name', B1: 'Town', A2: 'Mia', B2: 'Kiel', A3: 'Ben', B3: 'Bonn' }, 'A2:B3', false],
+  ['names alone', { A1: 'Mia', A2: 'Ben', A3: 'Ada' }, 'A1:A3', false],
+  ['names and addresses', { A1: 'Mia', B1: 'mia@example.org', A2: 'Ben', B2: 'ben@example.org' }, 'A1:B2', false],
+])('whether a list of texts has headings: %s', (_, cells, range, expected) => {
+  const [texts] = sessionOf(cells).getSnapshot().workbook.worksheets
+  expect(looksLikeHeader(texts!, parseRangeAddress(range))).toBe(expected)
+})
+
+test.each([
   ['a cell', 'C4', {}, 'B2:C6', true],
   ['a whole column', 'C1:C100', {}, 'B2:C6', true],
   ['some cells of a column', 'C3:C5', {}, 'B3:C5', false],

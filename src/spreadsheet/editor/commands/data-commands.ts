@@ -144,10 +144,14 @@ function withoutTitle(sheet: WorksheetState, { start, end }: CellRange): CellRan
 
 const ROWS_COMPARED = 500
 
+const repeatsOf = (sheet: WorksheetState, { start, end }: CellRange) =>
+  Array.from({ length: end.column - start.column + 1 }, (_, offset) =>
+    repeatsBelow(sheet, start.column + offset, start.row, end.row),
+  )
+
 /** Whether the first texts stand alone in their columns, over others that come again, as the towns of a list do. */
-function isOverRepeated(sheet: WorksheetState, { start, end }: CellRange): boolean {
-  const columns = Array.from({ length: end.column - start.column + 1 }, (_, offset) => start.column + offset)
-  const repeats = columns.map((column) => repeatsBelow(sheet, column, start.row, end.row))
+function isOverRepeated(sheet: WorksheetState, range: CellRange): boolean {
+  const repeats = repeatsOf(sheet, range)
   return repeats.includes(true) && !repeats.includes(undefined)
 }
 
@@ -165,7 +169,22 @@ function repeatsBelow(sheet: WorksheetState, column: number, first: number, last
   return comesAgain
 }
 
-/** Whether the first row names the columns: texts over something that isn't all text, or over texts that come again. */
+/** Whether a row of words begins a list of several columns. Below its first row such a list has no headings. */
+function beginsList(sheet: WorksheetState, { start, end }: CellRange): boolean {
+  if (start.column === end.column) return false
+  const above = { start: { ...start, row: start.row - 1 }, end: { ...end, row: start.row - 1 } }
+  const isTitle = sheet.merges.some((merge) => rangesIntersect(parseRangeAddress(merge), above))
+  for (let { column } = start; column <= end.column; column++) {
+    if (start.row > 0 && !isTitle && isFilled(sheet, start.row - 1, column)) return false
+    if (/[\d@]/.test(String(plainCellValue(cellAt(sheet.cells, start.row, column))))) return false
+  }
+  return repeatsOf(sheet, { start, end }).every((repeats) => repeats !== undefined)
+}
+
+/**
+ * Whether the first row names the columns: texts over something that isn't all text, or over texts that come again, or
+ * the words that begin a list of texts.
+ */
 export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolean {
   const { start, end } = range
   if (end.row === start.row) return false
@@ -177,7 +196,7 @@ export function looksLikeHeader(sheet: WorksheetState, range: CellRange): boolea
     differs ||= typeof plainCellValue(below) !== 'string'
     differs ||= cellAt(sheet.cells, start.row, column)?.style !== below?.style
   }
-  return differs || isOverRepeated(sheet, range)
+  return differs || isOverRepeated(sheet, range) || beginsList(sheet, range)
 }
 
 export function useDataCommands(workbook: WorkbookBinding, selection: GridSelection): DataCommands {

@@ -189,6 +189,10 @@ const escape = (sign: string) => sign && '$$'
 export const splitReferences = (text: string): readonly string[] =>
   Array.from(text.match(/(?:'(?:[^']|'')+'|[^',;])+/g) ?? [], (reference) => reference.trim())
 
+/** Cells of a sheet as a defined name holds them, such as ='Year 1'!$A$1:$B$9. */
+export const absoluteReference = (sheetName: string, range: string): string =>
+  `='${sheetName.replaceAll("'", "''")}'!${range.replace(/([A-Z]+)(\d+)/g, '$$$1$$$2')}`
+
 /** A cell or range with or without a sheet, as typed into the name box or written in a defined name. */
 export function readReferenceTarget(text: string): { readonly sheet?: string; readonly range: string } | undefined {
   const match = /^(?:'(?:[^']|'')+'!|[^!'\s]+!)?\$?[A-Za-z]{1,3}\$?\d+(?::\$?[A-Za-z]{1,3}\$?\d+)?$/.exec(text.trim())

@@ -136,13 +136,13 @@ export class CellPresentation {
   private readonly names: readonly string[]
 
   constructor(private readonly frame: PresentationFrame) {
-    const { sheet, workbook, columns } = frame
+    const { sheet, workbook, rows, columns } = frame
     this.merges = sheet.merges.map(parseRangeAddress)
     for (const merge of this.merges) {
       const { row } = merge.start
       this.mergesFrom.set(row, [...(this.mergesFrom.get(row) ?? []), merge])
     }
-    this.tables = [...placeTables(sheet.tables, workbook.theme), ...placePivotTables(sheet, workbook.theme)]
+    this.tables = [...placeTables(sheet.tables, workbook.theme, rows), ...placePivotTables(sheet, workbook.theme)]
     this.plainColor = workbook.cellStyles.find(({ builtinId }) => builtinId === 0)?.style.font?.color
     this.ignored = (sheet.ignoredNumberAsText ?? []).map(parseRangeAddress)
     this.conditionalAreas = sheet.conditionalFormatting.flatMap(({ ranges }) => ranges.map(parseRangeAddress))

@@ -194,6 +194,14 @@ test('the total of a pivot table is drawn where it stands after a refresh', () =
   expect(presentation.accepts({ ...frame, sheet: sheet! })).toBe(false)
 })
 
+test('the shown rows of a table are striped evenly', () => {
+  const style = { name: 'TableStyleMedium2' }
+  const tables = [{ id: 't', name: 'T', range: 'A1:A7', headerRow: true, columns: [], style }] as never
+  const { row } = present({ A1: 'Town', A2: 1, A3: 2, A4: 3, A5: 4, A6: 5, A7: 6 }, { tables, hiddenRows: [2, 4, 5] })
+  const isFilled = (index: number) => /#\w{6};font/.test(row(index).cells[0]!.box)
+  expect([6, 1, 3, 6].map(isFilled)).toEqual([true, true, false, true])
+})
+
 test('a text runs on over hidden columns, unless they hold something', () => {
   const title = 'A title that is longer than its column'
   const reach = (cells: Record<string, CellRecord['value']>) =>

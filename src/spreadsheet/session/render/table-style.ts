@@ -1,3 +1,4 @@
+import { type AxisLayout, sizeOf } from './axis-layout'
 import { type CellBorder, type CellRange, parseRangeAddress, type TableRecord, type WorkbookTheme } from '../model'
 
 /** What a table adds to a cell that has no look of its own. */
@@ -82,17 +83,33 @@ function paletteOf(name: string | undefined, theme: WorkbookTheme): TablePalette
   return { header: onAccent, totals: onAccent, body: pale, band, rowLine: white }
 }
 
-export const placeTables = (tables: readonly TableRecord[], theme: WorkbookTheme): readonly PlacedTable[] =>
+export const placeTables = (
+  tables: readonly TableRecord[],
+  theme: WorkbookTheme,
+  rows: AxisLayout,
+): readonly PlacedTable[] =>
   tables.map((table) => {
     const range = parseRangeAddress(table.range)
     const palette = paletteOf(table.style.name, theme)
-    return { range, lookAt: (row, column) => tableLookAt(table, range, palette, row, column) }
+    const isStriped = stripes(rows, table.headerRow ? range.start.row + 1 : range.start.row)
+    return { range, lookAt: (row, column) => tableLookAt(table, range, palette, isStriped, row, column) }
   })
+
+/** Every other one of the shown rows from `first` on, so that a filter leaves the stripes even. */
+function stripes(rows: AxisLayout, first: number): (row: number) => boolean {
+  let [at, isOdd] = [first, false]
+  return (row) => {
+    while (at < row) isOdd = isOdd !== sizeOf(rows, at++) > 0
+    while (at > row) isOdd = isOdd !== sizeOf(rows, --at) > 0
+    return !isOdd
+  }
+}
 
 function tableLookAt(
   table: TableRecord,
   range: CellRange,
   palette: TablePalette,
+  isStriped: (row: number) => boolean,
   row: number,
   column: number,
 ): TableLook {
@@ -106,7 +123,7 @@ function tableLookAt(
       ? palette.header
       : row > lastRow
         ? palette.totals
-        : showRowStripes && (row - firstRow) % 2 === 0
+        : showRowStripes && isStriped(row)
           ? { ...palette.body, ...palette.band }
           : palette.body
   const isStrong = (showFirstColumn && column === start.column) || (showLastColumn && column === end.column)

@@ -1,4 +1,4 @@
-import { formatSpreadsheetValue } from '@/text/numbers'
+import { formatSpreadsheetValue, neutralFormatCode } from '@/text/numbers'
 import { CellError, type Scalar } from '../../store'
 import { type Evaluation, Matrix, NOT_AVAILABLE, Reference, type Value, VALUE_ERROR } from '../value'
 import { hasWildcards, wildcardPattern } from './criterion'
@@ -256,7 +256,12 @@ export const TEXT: FunctionTable = {
   TEXT: inCell('vs', (e, value: Scalar, code: string) => {
     const number = typeof value === 'string' ? (e.coercion.numberOf(value) ?? value) : (value ?? 0)
     if (typeof number === 'boolean') return e.text(number)
-    const { text, fill } = formatSpreadsheetValue(number as number | string, code, e.workbook.content.locale)
+    const { locale } = e.workbook.content
+    const { text, fill } = formatSpreadsheetValue(
+      number as number | string,
+      neutralFormatCode(code, locale.locale),
+      locale,
+    )
     if (fill?.char === '#') return VALUE_ERROR
     // A cell shows "-0" for what rounds to nothing; a text doesn't.
     return Number(number) < 0 && text.startsWith('-') && !/[1-9]/.test(text) ? text.slice(1) : text

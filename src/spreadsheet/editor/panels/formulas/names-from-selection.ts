@@ -1,12 +1,12 @@
 import {
   cellAt,
-  type CellPosition,
   type CellRange,
-  columnIndexToName,
+  formatRangeAddress,
   plainCellValue,
   type SpreadsheetActionOf,
   type WorksheetState,
 } from '../../../session'
+import { absoluteReference } from '../../formula/tokens'
 
 /** Which edges of a selection hold the names. */
 export interface LabelSides {
@@ -27,12 +27,6 @@ export function definedNameOf(label: string): string | undefined {
   return (isReserved ? `_${text}` : text).slice(0, 255)
 }
 
-const absolute = ({ start, end }: CellRange) => {
-  const corner = ({ row, column }: CellPosition) => `$${columnIndexToName(column)}$${row + 1}`
-  const isOne = start.row === end.row && start.column === end.column
-  return isOne ? corner(start) : `${corner(start)}:${corner(end)}`
-}
-
 /** Names the rows and columns of a selection after the labels at its edges. Of equal labels the first one counts. */
 export function namesFromSelection(
   sheet: Pick<WorksheetState, 'name' | 'cells'>,
@@ -44,12 +38,15 @@ export function namesFromSelection(
   const left = start.column + Number(sides.left)
   const right = end.column - Number(sides.right)
   if (bottom < top || right < left) return []
-  const place = `='${sheet.name.replaceAll("'", "''")}'!`
   const found = new Map<string, SpreadsheetActionOf<'name.define'>>()
   const add = (row: number, column: number, range: CellRange) => {
     const name = definedNameOf(String(plainCellValue(cellAt(sheet.cells, row, column)) ?? ''))
     if (!name || found.has(name.toLowerCase())) return
-    found.set(name.toLowerCase(), { type: 'name.define', name, formula: place + absolute(range) })
+    found.set(name.toLowerCase(), {
+      type: 'name.define',
+      name,
+      formula: absoluteReference(sheet.name, formatRangeAddress(range)),
+    })
   }
   for (let column = left; column <= right; column++) {
     const cells = { start: { row: top, column }, end: { row: bottom, column } }

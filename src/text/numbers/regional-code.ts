@@ -1,0 +1,50 @@
+import { DEFAULT_LOCALE_SETTINGS } from './locale'
+import { regionOf } from './region'
+
+/** The letters that stand for day and year where they aren't "d" and "y". */
+const DATE_LETTERS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  de: { t: 'd', j: 'y' },
+  fr: { j: 'd', a: 'y' },
+  it: { g: 'd', a: 'y' },
+  es: { a: 'y' },
+  pt: { a: 'y' },
+  nl: { j: 'y' },
+  pl: { r: 'y' },
+}
+
+/** Parts of a code that are shown as they stand, and the marks of half a day. */
+const FIXED = /"[^"]*"?|\[[^\]]*\]?|[\\_*].|AM\/PM|A\/P/gi
+
+/** "#.##0", "0.000,00" and "0,00". */
+const COMMA_DECIMALS = /\.##0|\..*,[0?]|^[0#?]+,[0?]+$/
+
+const rewrite = (code: string, change: (part: string) => string) => {
+  let [text, from] = ['', 0]
+  for (const { 0: fixed, index } of code.matchAll(FIXED)) {
+    text += change(code.slice(from, index)) + fixed
+    from = index + fixed.length
+  }
+  return text + change(code.slice(from))
+}
+
+/**
+ * A number format as somebody of a region types it, such as "TT.MM.JJJJ" or "#.##0,00" in German, as files write it.
+ * Codes that are written so already stay as they are.
+ */
+export function neutralFormatCode(code: string, locale = DEFAULT_LOCALE_SETTINGS.locale): string {
+  if (/^standard$/i.test(code)) return 'General'
+  const plain = code.replace(FIXED, '')
+  if (/[0#?]/.test(plain)) {
+    if (regionOf(locale).decimalSeparator !== ',') return code
+    const isRegional = plain.match(/[0#?.,]+/g)!.some((digits) => COMMA_DECIMALS.test(digits))
+    return isRegional ? rewrite(code, (part) => part.replace(/[.,]/g, (sign) => (sign === ',' ? '.' : ','))) : code
+  }
+  const letters = DATE_LETTERS[locale.slice(0, 2).toLowerCase()]
+  if (!letters) return code
+  return rewrite(code, (part) =>
+    part.replace(/\p{L}+/gu, (word) => {
+      const neutral = Array.from(word, (letter) => letters[letter.toLowerCase()] ?? letter).join('')
+      return /^[dmyhs]+$/i.test(neutral) ? neutral : word
+    }),
+  )
+}
