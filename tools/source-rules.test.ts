@@ -65,3 +65,44 @@ test('relative imports stay inside their folder, so that nothing goes round its 
   )
   expect(escaping).toEqual([])
 })
+
+/** Commands that stand in neither ribbon nor menus: keys, the list of commands or the frame of all editors offer them. */
+const offeredElsewhere = {
+  word: 'file.save file.saveAs file.versionHistory format.larger format.smaller format.styles format.alignLeft format.alignCenter format.alignRight format.justify format.heading1 format.heading2 format.heading3 view.comments view.contentControls view.outline view.shortcuts view.compare',
+  presentation:
+    'file.print file.versionHistory edit.undo edit.redo edit.find insert.smartArt format.copyLook format.pasteLook format.bold format.italic format.underline format.alignLeft format.alignCenter format.alignRight format.justify view.comments',
+  spreadsheet:
+    'insert.selected edit.deleteSelected insert.today insert.now format.general format.time format.date format.currency format.scientific format.outsideBorders format.noBorders',
+  diagram: 'file.print edit.undo edit.redo edit.find',
+}
+
+test.each(Object.entries(offeredElsewhere))(
+  'commands of %s are joined with the others, stand in ribbon or menus, and have icons on their buttons',
+  (editor, elsewhere) => {
+    const sources = files.filter(
+      (file) => file.startsWith(`src/${editor}/`) && !/\.(test|bench|fixture)\.ts$/.test(file),
+    )
+    const declarations = sources
+      .filter((file) => file.startsWith(`src/${editor}/editor/commands/`))
+      .flatMap((file) => read(file).split(/^(?=(?:export )?(?:const|type|interface|(?:async )?function) )/m))
+      .map((text) => ({ text, name: /^(?:export )?(?:const|(?:async )?function) (\w+)/.exec(text)?.[1] }))
+    const code = sources.map((file) => read(file).replaceAll(/^import [^]*? from '.*'$/gm, '')).join('\n')
+    const faults: string[] = []
+    for (const { name, text } of declarations) {
+      if (!/^(?:export )?const \w+ = (?:\{|\w+Commands\()/.test(text)) continue
+      const rows = [...text.matchAll(/^( +)'([a-z]+\.\w+)':([^]*?)(?=^\1\S|^ {0,2}\S)/gm)]
+      if (rows.length > 0 && !code.includes(`...${name},`)) faults.push(`${name} isn’t joined`)
+      const isOfferedWhole = new RegExp(`(?<!\\.\\.\\.|const | in )\\b${name}\\b(?!\\[|,$)`, 'm').test(code)
+      for (const [, , id, facts] of rows) {
+        const isNamed = new RegExp(`'${id}'(?!:)`).test(code)
+        if (!isNamed && !isOfferedWhole && !elsewhere.split(' ').includes(id!)) faults.push(`${id} has no place`)
+        const button = new RegExp(`<Ui\\w+\\b[^<]*\\b(?:[bB]utton|dropdown)\\('${id}'\\)[^<]*`).exec(code)?.[0]
+        // What functions for several rows say counts for each. A button that is on or off shows that instead.
+        const told = declarations.filter(({ name: one }) => one && facts!.includes(`${one}(`)).map((one) => one.text)
+        const hasIcon = /\bicon="/.test(button ?? '') || [facts, ...told].some((one) => /\b(?:icon|isOn)\b/.test(one!))
+        if (button && !hasIcon) faults.push(`${id} has no icon`)
+      }
+    }
+    expect(faults).toEqual([])
+  },
+)

@@ -148,7 +148,6 @@ export async function examplesOf(
   const examples: readonly AiCommandInput[] = [
     { type: 'paragraph.setText', blockId: p(1), text: 'Heading' },
     { type: 'text.insertRich', at: at(p(3), 2), paragraphs: [{ runs: [{ text: 'x' }] }, { runs: [{ text: 'y' }] }] },
-    { type: 'text.delete', range: words },
     { type: 'text.format', range: words, format: { italic: true, color: 'FF0000' } },
     { type: 'text.clearFormatting', range: range(p(1), 0, 5) },
     { type: 'text.transformCase', range: words, transform: 'upper' },
@@ -156,9 +155,7 @@ export async function examplesOf(
     { type: 'break.insert', at: at(p(2), 3), breakType: 'page' },
     { type: 'range.deleteBetween', startBlockId: p(4), endBlockId: p(5) },
     { type: 'paragraph.insert', after: p(4), text: 'New' },
-    { type: 'paragraph.split', at: at(p(4), 3) },
     { type: 'paragraph.merge', firstBlockId: p(4), secondBlockId: p(5) },
-    { type: 'paragraph.delete', blockIds: [p(4)] },
     { type: 'paragraph.format', blockIds: [p(3), p(4)], format: { listType: 'bullet', spaceAfterPt: 3 } },
     { type: 'document.blocks.move', blockIds: [p(4)], afterBlockId: p(6) },
     { type: 'document.blocks.copy', blockIds: [p(4), 'tab'], afterBlockId: p(6) },
@@ -190,19 +187,16 @@ export async function examplesOf(
       model: { blocks: [{ type: 'paragraph', runs: [{ text: 'Dear {{name}}' }] }, form] },
       bindings: { name: 'Ann' },
     },
-    { type: 'table.delete', ...table },
     { type: 'picture.replace', pictureId: 'picture', assetId, altText: 'A dot' },
     {
       type: 'picture.format',
       pictureId: 'picture',
       format: { widthPx: 100, heightPx: 50, wrap: 'square', rotation: 90 },
     },
-    { type: 'picture.delete', pictureId: 'picture' },
     { type: 'math.replace', mathId: id['math']!, input: { kind: 'linear', text: 'a/b' } },
     { type: 'math.edit', mathId: id['math']!, operations: [{ type: 'delete', nodeId: id['term']! }] },
     { type: 'math.setDisplay', mathId: id['math']!, display: true },
     { type: 'math.move', mathId: id['math']!, at: at(p(2), 3) },
-    { type: 'math.delete', mathId: id['math']! },
     { type: 'drawing.format', ...drawing, format: { widthPx: 350, altText: 'Shapes' } },
     {
       type: 'drawing.element.add',
@@ -230,9 +224,7 @@ export async function examplesOf(
     { type: 'drawing.elements.arrange', ...drawing, elementIds: [elementIds[0]], mode: 'bringToFront' },
     { type: 'drawing.elements.group', ...drawing, elementIds },
     { type: 'drawing.elements.duplicate', ...drawing, elementIds },
-    { type: 'drawing.duplicate', ...drawing },
     { type: 'drawing.move', ...drawing, at: at(p(4), 0) },
-    { type: 'drawing.delete', ...drawing },
     { type: 'drawing.chart.update', drawingId: 'chart', patch: { title: 'New', series: [{ values: [3, 4] }] } },
     { type: 'drawing.smartArt.node.update', ...node, text: 'Zwei' },
     { type: 'drawing.smartArt.node.format', ...node, format: { fillColor: '00FF00', bold: true } },
@@ -244,14 +236,10 @@ export async function examplesOf(
     { type: 'drawing.smartArt.layout.change', ...smart, layout: 'cycle2' },
     { type: 'link.edit', linkId: id['link']!, url: 'https://b.test' },
     { type: 'link.text.set', linkId: id['link']!, text: 'there' },
-    { type: 'link.remove', linkId: id['link']! },
     { type: 'bookmark.rename', name: 'first', newName: 'second' },
     { type: 'bookmark.delete', name: 'first' },
     { type: 'reference.edit', fieldId: id['reference']!, insertAs: 'pageNumber' },
-    { type: 'reference.delete', fieldId: id['reference']! },
     { type: 'field.insert', at: at(p(3), 0), field: 'indexEntry', indexMain: 'pear' },
-    { type: 'field.unlink', fieldId: id['reference']! },
-    { type: 'field.delete', fieldId: id['reference']! },
     { type: 'field.updateAll', includeGeneratedLists: true },
     { type: 'toc.options', listId: id['contents']!, maxLevel: 1, title: 'Contents' },
     { type: 'toc.update', listId: id['contents']!, mode: 'entire' },
@@ -263,9 +251,7 @@ export async function examplesOf(
     { type: 'index.update', listId: id['index']! },
     { type: 'index.delete', listId: id['index']! },
     { type: 'footnote.edit', footnoteId: id['footnote']!, text: 'Changed' },
-    { type: 'footnote.delete', footnoteId: id['footnote']! },
     { type: 'endnote.edit', endnoteId: id['endnote']!, body: formatted },
-    { type: 'endnote.delete', endnoteId: id['endnote']! },
     { type: 'note.convert', noteId: id['footnote']!, to: 'endnote' },
     { type: 'citation.style.set', styleId: 'ieee', locale: 'en-GB' },
     { type: 'citation.edit', fieldId: id['citation']!, cluster: { items: [{ sourceId: 'doe', locator: '5' }] } },
@@ -288,18 +274,44 @@ export async function examplesOf(
     { type: 'customXml.write', namespace: 'urn:a', localName: 'r', xml: '<r xmlns="urn:a"><b/></r>' },
     { type: 'contentControl.update', id: id['control']!, title: 'New' },
     { type: 'contentControl.data.set', id: id['control']!, values: [{ kind: 'text', text: 'Filled' }] },
-    { type: 'contentControl.unwrap', id: id['control']! },
-    { type: 'contentControl.delete', id: id['control']! },
     { type: 'checkBox.update', target: { kind: 'contentControl', id: id['box']! }, checked: true },
     { type: 'comment.reply', commentId: id['comment']!, body: formatted },
     { type: 'comment.edit', commentId: id['comment']!, text: 'Who?' },
     { type: 'comment.resolve', commentId: id['comment']!, resolved: true },
-    { type: 'comment.delete', commentId: id['comment']! },
-    { type: 'comment.deleteAll' },
-    { type: 'revision.accept' },
-    { type: 'revision.reject' },
   ]
-  return { examples, made }
+  const plain = await plainExamples(read, [...examples, ...steps.flat()], {
+    at: at(p(4), 3),
+    range: words,
+    blockIds: [p(4), p(5)],
+    tableId: 'tab',
+    pictureId: 'picture',
+    drawingId: 'drawing',
+    mathId: id['math'],
+    linkId: id['link'],
+    fieldId: id['reference'],
+    footnoteId: id['footnote'],
+    endnoteId: id['endnote'],
+    commentId: id['comment'],
+    id: id['control'],
+  })
+  return { examples: [...examples, ...plain], made }
+}
+
+/** Changes that ask for nothing but these fields need no example of their own. */
+async function plainExamples(
+  read: Application['read'],
+  given: readonly AiCommandInput[],
+  fields: Readonly<Record<string, unknown>>,
+): Promise<readonly AiCommandInput[]> {
+  const known = new Set([...given.map(({ type }) => type), ...OTHERS.split(' ')])
+  const { commands } = await read({ type: 'manifest.get' })
+  const types = commands.flatMap(({ type, effect }: any) => (effect === 'write' && !known.has(type) ? [type] : []))
+  const { commands: others } = await read({ type: 'manifest.get', types })
+  return others.flatMap(({ type, schema }: any) => {
+    const needed: readonly string[] = schema.required.filter((name: string) => name !== 'type')
+    const isPlain = needed.every((name) => name in fields)
+    return isPlain ? [{ type, ...Object.fromEntries(needed.map((name) => [name, fields[name]])) }] : []
+  })
 }
 
 /** Tried elsewhere, or with nothing to do in this document. */

@@ -175,7 +175,7 @@ export const turnCommands = deckCommands(
   { can: [isWritable, selects(1)], isUnlisted: true },
 )
 
-const toSlide = deckCommands(
+export const toSlide = deckCommands(
   {
     'arrange.toSlide': {
       text: 'pptx.arrange.toSlide',

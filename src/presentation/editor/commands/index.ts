@@ -7,6 +7,7 @@ import {
   distributeCommands,
   groupCommands,
   orderCommands,
+  toSlide,
   turnCommands,
 } from './arrange-commands'
 import { commentCommands } from './comments'
@@ -39,6 +40,7 @@ export const DECK_COMMANDS = {
   ...paragraphCommands,
   ...tableCommands,
   ...textCommands,
+  ...toSlide,
   ...transitionCommands,
   ...turnCommands,
 }

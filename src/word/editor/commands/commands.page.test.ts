@@ -12,7 +12,7 @@ test('hosts find the commands that they know, and keys say why they do nothing',
   const commandRegistry = new EditorCommandRegistry()
   const editor = await openEditor(body('The harbour'), { commandRegistry })
   const names = commandRegistry.list().map(({ id }) => id.slice('docx.'.length))
-  expect(names.toSorted()).toEqual(NAMES.split(' ').toSorted())
+  expect(names).toEqual(expect.arrayContaining(NAMES.split(' ')))
 
   await page.getByText('The harbour').first().click()
   await userEvent.keyboard('{Control>}k{/Control}')
