@@ -58,6 +58,20 @@ test('a dropdown works by keyboard and marks what its trigger shows', async () =
   await vi.waitFor(() => expect([open(), document.activeElement]).toEqual([null, trigger]))
 })
 
+test('letters typed before a menu has the keyboard are for the menu', async () => {
+  const behind = document.body.appendChild(document.createElement('input'))
+  const menu = mount(UiDropdown, {
+    props: { items: [...sizes, { id: 'other', label: 'Other size' }], label: '', ariaLabel: 'Size' },
+    attachTo: document.body,
+  })
+  behind.focus()
+  menu.get('button').element.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  await userEvent.keyboard('other s{Enter}')
+  await vi.waitFor(() => expect(menu.emitted('select')).toEqual([[{ id: 'other', label: 'Other size' }]]))
+  expect(behind.value).toBe('')
+  behind.remove()
+})
+
 test('a second press on the trigger closes the menu; disabling does too', async () => {
   const menu = mount(UiDropdown, { props: { items: sizes, label: 'Size', disabled: false }, attachTo: document.body })
   await userEvent.click(menu.get('button').element)

@@ -62,7 +62,10 @@ export function buildClipboardPayload(
       plainText: rows
         ? rows.map((row) => row.map(tabSeparatedField).join('\t')).join('\n')
         : fragmentPlainText(fragment),
-      html: wrapClipboardHtmlWithToken(rows ? chartRowsHtml(rows) : blocksToHtml(fragment.blocks), token),
+      html: wrapClipboardHtmlWithToken(
+        rows ? chartRowsHtml(rows) : blocksToHtml(fragment.blocks, fragment.tableStyles),
+        token,
+      ),
       customMime: WORD_FRAGMENT_MIME,
       customPayload: payload,
       customFormats,

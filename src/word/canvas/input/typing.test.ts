@@ -51,3 +51,24 @@ test.each(['deleteBackward', 'deleteForward'] as const)('%s between two sections
     { type: 'paragraph.delete', blockIds: ['carrier'] },
   ])
 })
+
+test('Enter at the start of a table with which a document begins makes room above it', () => {
+  const cell = (id: string) => ({ id: `cell-${id}`, blocks: [createParagraph(id, 'Cell')] })
+  const table = { id: 'table', type: 'table', rows: [{ id: 'row', cells: [cell('a'), cell('b')] }] } as const
+  const written = (blockId: string, offset: number) => {
+    const commands: DocxCommand[] = []
+    const at = { blockId, offset }
+    createTyping({
+      props: { document: { ...createBlankDocument('Test'), blocks: [table, first] } },
+      ranges: { startOfRange: () => at },
+      editingRange: () => ({ anchor: at, focus: at }),
+      write: (made: readonly DocxCommand[]) => commands.push(...made),
+    } as never).insertEditingBreak(false)
+    return commands.map(({ type }) => type)
+  }
+  expect([written('a', 0), written('a', 1), written('b', 0)]).toEqual([
+    ['paragraph.insert'],
+    ['paragraph.split'],
+    ['paragraph.split'],
+  ])
+})

@@ -268,6 +268,12 @@ export function createTyping({ props, ranges, editingRange, write }: TypingPorts
         write([leaveList(paragraph)])
         return true
       }
+      const table = paragraph && at.offset === 0 ? props.document?.blocks[0] : undefined
+      // Nothing else leads above a table with which a document begins.
+      if (table?.type === 'table' && table.rows[0]?.cells[0]?.blocks[0]?.id === paragraph?.id) {
+        write([{ type: 'paragraph.insert', before: table.id, inheritTypography: false }])
+        return true
+      }
       write([
         ...(isCollapsed(range) ? [] : [{ type: 'text.delete', range } as const]),
         isLineBreak ? { type: 'break.insert', at, breakType: 'line' } : { type: 'paragraph.split', at },

@@ -1,6 +1,7 @@
 import { nextTick, onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import type { CanvasPorts } from '../canvas-props'
+import { fragmentOf } from '../mapping/dom-positions'
 import type { VisiblePages } from './render-window'
 
 export interface ViewportTracking {
@@ -12,6 +13,8 @@ export interface ViewportTracking {
    * still count: drawing them in turn could go on for ever.
    */
   trackDrawnPages(): void
+  /** Reports the page of the caret while it is in view, else the one that is being read. */
+  reportPage(): void
 }
 
 /** So far below the upper edge a page counts as the one being read. */
@@ -32,15 +35,36 @@ function firstEndingBelow(elements: HTMLCollection, line: number): number {
 /** So many pages more than those in view may count. */
 const MOST_KEPT = 8
 
-export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount: () => number): ViewportTracking {
+export function useViewportTracking(
+  { props, root, host, emit }: CanvasPorts,
+  pageCount: () => number,
+): ViewportTracking {
   const visible = shallowRef<VisiblePages>({ first: 0, last: 0 })
   let frame = 0
   let later = 0
   let reported = ''
+  /** The page at the reading line. */
+  let read = 0
   onScopeDispose(() => {
     cancelAnimationFrame(frame)
     cancelAnimationFrame(later)
   })
+
+  function caretPage(): number | undefined {
+    const [pages, position] = [host(), props.mode === 'readonly' ? undefined : props.selection?.focus]
+    const paragraph = pages && position && fragmentOf(pages, position)
+    if (!paragraph) return undefined
+    const { first, last } = visible.value
+    for (let index = first; index <= last; index++) if (pages.children[index]?.contains(paragraph)) return index
+    return undefined
+  }
+  function reportPage() {
+    const current = caretPage() ?? read
+    const state = `${current}/${pageCount()}`
+    if (state === reported) return
+    reported = state
+    emit('pageChange', current + 1, pageCount())
+  }
 
   function reportBlock(page: Element, line: number) {
     let nearest: Element | undefined
@@ -78,11 +102,8 @@ export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount
     const line = box.top + READING_LINE
     const distance = (index: number) => Math.abs(slots[index]!.getBoundingClientRect().top - line)
     const current = first < last && distance(first + 1) <= distance(first) ? first + 1 : first
-    const state = `${current}/${pageCount()}`
-    if (state !== reported) {
-      reported = state
-      emit('pageChange', current + 1, pageCount())
-    }
+    read = current
+    reportPage()
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       void nextTick(() => {
@@ -91,5 +112,5 @@ export function useViewportTracking({ root, host, emit }: CanvasPorts, pageCount
       })
     })
   }
-  return { visible, trackViewport: () => track(false), trackDrawnPages: () => track(true) }
+  return { visible, trackViewport: () => track(false), trackDrawnPages: () => track(true), reportPage }
 }

@@ -96,6 +96,13 @@ describe('as text for others', () => {
       '<!--StartFragment--><div data-selkadyne-word-fragment="1"><p>Hi</p></div><!--EndFragment-->',
     )
   })
+
+  it('gives the cells of copied tables the lines of their style', () => {
+    const cellCss = { 'border-top': '1pt solid #ff0000' }
+    const tableStyles = [{ id: 'Lined', name: 'Lined', cellCss }] as never
+    const html = fragmentToClipboardHtml({ version: 1, blocks: [{ ...table('a'), styleId: 'Lined' }], tableStyles })
+    expect(html).toContain('<td colspan="1" rowspan="1" style="border-top:1pt solid #ff0000">')
+  })
 })
 
 it.each<[text: string, dragged: string, to: number, expected: string]>([

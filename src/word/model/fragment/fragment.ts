@@ -154,11 +154,11 @@ function selectedPart(
 const GENERATOR = 'Selka Office Editor'
 
 /** The HTML document that goes to the system's clipboard. */
-export function fragmentToClipboardHtml({ blocks }: ClipboardFragment): string {
+export function fragmentToClipboardHtml({ blocks, tableStyles }: ClipboardFragment): string {
   return (
     '<!doctype html><html><head><meta charset="utf-8">' +
     `<meta name="Generator" content="${GENERATOR}"></head><body><!--StartFragment-->` +
-    `<div data-selkadyne-word-fragment="1">${blocksToHtml(blocks)}</div>` +
+    `<div data-selkadyne-word-fragment="1">${blocksToHtml(blocks, tableStyles)}</div>` +
     '<!--EndFragment--></body></html>'
   )
 }

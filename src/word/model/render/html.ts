@@ -1,9 +1,14 @@
 import { type CopiedParagraph, withLists } from '@/graphics/payloads'
 import { escapeHtml } from '@/ooxml'
 import { equationHtml } from '@/text/equations'
-import type { WordBlock } from '../records/block'
+import { presetBorders } from '../looks/table-lines'
+import { resolveTableStyle } from '../looks/table-style'
+import type { CellBorder, TableBlock, WordBlock } from '../records/block'
 import type { TextFormat } from '../records/format'
 import { childrenOf, isDeletion, type HyperlinkNode, type InlineNode } from '../records/inline'
+import type { WordTableStyle } from '../records/style'
+import { tableCellGrid, type TableGridEntry } from '../structure'
+import { rowGridWidth } from '../text/walk'
 
 /** Documents as simple HTML with inline styles, without layout: for the clipboard and for excerpts. */
 
@@ -110,9 +115,56 @@ function inlineToHtml(node: InlineNode): string {
   }
 }
 
-export const blocksToHtml = (blocks: readonly WordBlock[]): string => withLists(blocks.map(blockToHtml))
+/** Tables without lines of their own have those of their styles. */
+export const blocksToHtml = (blocks: readonly WordBlock[], tableStyles: readonly WordTableStyle[] = []): string =>
+  withLists(blocks.map((block) => blockToHtml(block, tableStyles)))
 
-function blockToHtml(block: WordBlock): CopiedParagraph {
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+
+const lineOf = ({ style, widthPt = 0.5, color }: CellBorder): string =>
+  style === 'none' || style === 'nil'
+    ? 'none'
+    : `${widthPt}pt ${/^(?:double|dashed|dotted)$/.test(style) ? style : 'solid'} ${cssColor(color) ?? '#000000'}`
+
+/** The lines around a cell: its own, else its table's, else those of the table's style. */
+function cellLines(table: TableBlock, place: TableGridEntry, style: WordTableStyle | undefined): Declaration[] {
+  const columnCount = Math.max(table.columns?.length ?? 0, ...table.rows.map(rowGridWidth))
+  const isOuter = {
+    top: place.rowIndex === 0,
+    right: place.columnEnd >= columnCount - 1,
+    bottom: place.rowEndIndex >= table.rows.length - 1,
+    left: place.columnStart === 0,
+  }
+  const given = { ...presetBorders(table.borderPreset ?? ''), ...table.borders }
+  return SIDES.map((side) => {
+    const inside = side === 'top' || side === 'bottom' ? 'insideH' : 'insideV'
+    const own = place.cell.borders?.[side] ?? given[isOuter[side] ? side : inside]
+    const name = `border-${side}`
+    const styled = (isOuter[side] ? style?.tableCss?.[name] : undefined) ?? style?.cellCss?.[name]
+    return [name, own ? lineOf(own) : styled]
+  })
+}
+
+function tableToHtml(table: TableBlock, tableStyles: readonly WordTableStyle[]): string {
+  const style = resolveTableStyle(tableStyles, table.styleId)
+  const places = new Map(tableCellGrid(table).map((place) => [place.cell, place]))
+  const rows = table.rows.map((row) => {
+    const cells = row.cells.map((cell) => {
+      const { columnSpan = 1, rowSpan = 1, blocks, shading } = cell
+      const place = places.get(cell)
+      const look = styleAttribute([
+        ...(place ? cellLines(table, place, style) : []),
+        ['background-color', cssColor(shading)],
+      ])
+      const spans = `colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}"`
+      return `<td ${spans}${look}>${blocksToHtml(blocks, tableStyles)}</td>`
+    })
+    return `<tr>${cells.join('')}</tr>`
+  })
+  return `<table style="border-collapse:collapse"><tbody>${rows.join('')}</tbody></table>`
+}
+
+function blockToHtml(block: WordBlock, tableStyles: readonly WordTableStyle[]): CopiedParagraph {
   if (block.type === 'opaque') return { html: `<p>${escapeHtml(block.textFallback)}</p>` }
   if (block.type === 'sectionBreak') return { html: '' }
   if (block.type === 'paragraph') {
@@ -131,12 +183,5 @@ function blockToHtml(block: WordBlock): CopiedParagraph {
       ...(isItem && { list: listType === 'bullet' ? 'ul' : 'ol', level: listLevel }),
     }
   }
-  const rows = block.rows.map((row) => {
-    const cells = row.cells.map(
-      ({ columnSpan = 1, rowSpan = 1, blocks }) =>
-        `<td colspan="${Number(columnSpan)}" rowspan="${Number(rowSpan)}">${blocksToHtml(blocks)}</td>`,
-    )
-    return `<tr>${cells.join('')}</tr>`
-  })
-  return { html: `<table><tbody>${rows.join('')}</tbody></table>` }
+  return { html: tableToHtml(block, tableStyles) }
 }
