@@ -675,6 +675,32 @@ test('changes of charts and diagrams are in every save after the theme changed, 
   }
 })
 
+test('a text and the shape behind it are one in the drawing of a diagram, by the name that animations use', () => {
+  const made = Deck.create()
+  const slideId = made.model.slides[1]!.id
+  made.run({ type: 'addSmartArt', slideId, layout: 'default', width: 640, height: 400 })
+  const { id: first } = made
+    .saved()
+    .element('diagram', 1)
+    .diagram!.nodes!.find(({ text }) => text !== undefined)!
+  const presents = `<dgm:pt modelId="{A}" type="pres"><dgm:prSet presAssocID="${first}" presName="item"/></dgm:pt>`
+  const deck = made.rewritten({
+    'ppt/diagrams/data1.xml': (data) =>
+      data.replace('</dgm:ptLst>', `${presents}</dgm:ptLst>`).replace(/<dgm:extLst>.*<\/dgm:extLst>/, ''),
+  })
+  const operation = { type: 'node.update', nodeId: first!, text: 'Quay' } as const
+  deck.run({ type: 'updateSmartArt', slideId, elementId: deck.element('diagram', 1).id, operation })
+  const named = (one: Deck) =>
+    one.element('diagram', 1).diagramDrawingElements!.filter(({ diagramShapeId }) => diagramShapeId === '{A}')
+  const [behind, text] = named(deck)
+  const { x, y, width, height } = behind!
+  expect(named(deck.saved())).toMatchObject([{ type: 'text', fill: expect.any(String) }])
+  const [one] = named(deck.saved())
+  expect([one!.x - x, one!.y - y, one!.width - width, one!.height - height].map(Math.round)).toEqual([0, 0, 0, 0])
+  const { padding } = one as Extract<PptxElement, { type: 'text' }>
+  expect(Math.round(padding!.left!)).toBe(Math.round(text!.x - x))
+})
+
 test('letters of charts and diagrams follow the fonts of the theme', () => {
   const deck = Deck.create()
   const slideId = deck.model.slides[1]!.id

@@ -119,9 +119,14 @@ const DEEPEST = 60
 
 export interface ItemOptions {
   readonly isReversed?: boolean
-  /** The points of type "pres". */
+  /** The points of type "pres"; those of transitions name them as `transitionName` does. */
   readonly custom?: readonly DrawingmlDiagramNode[]
 }
+
+/** A transition, by the node that it leads to ("parTrans") or comes from ("sibTrans"). */
+export const transitionName = (kind: string | undefined, nodeId: string | undefined) => `${kind} ${nodeId}`
+
+const presentedBy = ({ kind, node, owner }: TreePoint) => (owner ? transitionName(kind, owner.node?.id) : node?.id)
 
 /** Makes the items that a definition has for the data. */
 export function layoutItems(
@@ -197,7 +202,7 @@ export function layoutItems(
 
   const build = (element: DefinitionElement, point: TreePoint, parent: Item | undefined): Item => {
     const { name = '', styleLbl } = element.attributes
-    const found = custom.get(`${name} ${point.node?.id}`)
+    const found = custom.get(`${name} ${presentedBy(point)}`)
     const item: Item = {
       name,
       ...(styleLbl && { styleLabel: styleLbl }),

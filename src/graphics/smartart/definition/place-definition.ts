@@ -195,17 +195,20 @@ function scenes(
     const styleLabel =
       item.styleLabel ?? (connector ? ('points' in connector ? 'sibTrans1D1' : 'sibTrans2D1') : 'node1')
     const order = number + (shape?.order ?? 0) * 1.01
+    const presentation = item.custom?.id ? { presentationId: item.custom.id } : {}
     if (connector) {
       if ('points' in connector) {
         connections.push({
           points: connector.points,
           hasArrow: connector.hasEnd,
           ...(connector.hasStart && { hasStart: true }),
+          ...presentation,
         })
       } else {
         const { box: place, preset, rotation } = connector
         const colors = { styleLabel, colorIndex: nextOf(styleLabel) }
-        transitions.push({ ...place, preset, role: 'decoration', ...colors, ...(rotation && { rotation }), order })
+        const turned = rotation ? { rotation } : {}
+        transitions.push({ ...place, preset, role: 'decoration', ...colors, ...turned, ...presentation, order })
       }
       continue
     }
@@ -278,10 +281,11 @@ const withoutText = ({ text: _text, ...node }: DrawingmlDiagramNode): DrawingmlD
 
 function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: number): DiagramSceneShape {
   const { box, shape, slope, custom } = item
-  const rotation = (((shape!.rotation + (item.turn ?? 0)) % 360) + 360) % 360
+  const laid = shape!.rotation + (item.turn ?? 0)
+  const rotation = fullTurn(laid + (custom?.customRotation ?? 0))
   const adjustments = custom?.preset ? [] : shapeAdjustments(item)
   return {
-    ...drawnBox(box!, rotation),
+    ...drawnBox(box!, laid),
     preset: custom?.preset ?? (slope ? 'rect' : shape!.type!),
     role: 'decoration',
     styleLabel,
@@ -296,6 +300,8 @@ function geometryOf(item: Item, styleLabel: string, order: number, colorIndex: n
     colorIndex,
   }
 }
+
+const fullTurn = (degrees: number) => ((degrees % 360) + 360) % 360
 
 interface Look {
   readonly styleLabel: string
@@ -313,7 +319,7 @@ function textScenes(
 ): DrawingmlDiagramSceneNode[] {
   const { parameters } = item.algorithm
   const paragraphs = paragraphsOf(item)
-  const area = textArea(item, size)
+  const area = turnedWith(item, textArea(item, size))
   const hasDetails = paragraphs.length > 1 || paragraphs[0]!.isBullet
   const align = hasDetails
     ? (parameters.shpTxLTRAlignCh ?? (parameters.txAnchorHorzCh === 'ctr' ? 'ctr' : 'l'))
@@ -372,6 +378,21 @@ function textScenes(
       ...((i > 0 || item.shown[0] !== point) && { isDetail: true }),
     }
   })
+}
+
+/** Texts turn with a shape that people have turned. */
+function turnedWith<Area extends Box & { readonly rotation: number }>({ box, custom }: Item, area: Area): Area {
+  const turn = custom?.customRotation
+  if (!turn || !box) return area
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  const [dx, dy] = [area.x + area.width / 2 - x, area.y + area.height / 2 - y]
+  const [cos, sin] = [Math.cos((turn * Math.PI) / 180), Math.sin((turn * Math.PI) / 180)]
+  return {
+    ...area,
+    x: x + dx * cos - dy * sin - area.width / 2,
+    y: y + dx * sin + dy * cos - area.height / 2,
+    rotation: fullTurn(area.rotation + turn),
+  }
 }
 
 /** A band of a text area, which may be turned about its middle. */

@@ -26,6 +26,10 @@ export interface DrawingmlDiagramNode extends DiagramPoint {
   readonly customShiftY?: number
   readonly customNeighborX?: number
   readonly customNeighborY?: number
+  /** How far people have turned the shape, in degrees. */
+  readonly customRotation?: number
+  /** The connection that a transition belongs to. */
+  readonly connectionId?: string
   readonly hierarchyBranch?: HierarchyBranch
   /** Also "transparent". */
   readonly fillColor?: string
@@ -115,6 +119,7 @@ function readPoint(point: XmlElement, options: DrawingmlColorOptions): Drawingml
   const sides = present({ left: side('l'), top: side('t'), right: side('r'), bottom: side('b') })
   const branch = attributeOf(find(properties, 'dgm:hierBranch'), 'val')
   const scale = (name: string) => xmlShare(attributeOf(properties, name))
+  const turned = numberOf(properties, 'custAng')
   return present({
     id: attributeOf(point, 'modelId') || undefined,
     type: attributeOf(point, 'type') || undefined,
@@ -133,6 +138,8 @@ function readPoint(point: XmlElement, options: DrawingmlColorOptions): Drawingml
     customShiftY: scale('custLinFactY'),
     customNeighborX: scale('custLinFactNeighborX'),
     customNeighborY: scale('custLinFactNeighborY'),
+    customRotation: turned ? turned / 60_000 : undefined,
+    connectionId: attributeOf(point, 'cxnId') || undefined,
     hierarchyBranch: /^(?:std|hang|l|r)$/.test(branch ?? '') ? (branch as HierarchyBranch) : undefined,
     fillColor: fill
       ? resolveDrawingmlColorElement(colorElementOf(fill), options)

@@ -143,8 +143,19 @@ function textOf(shape: DrawingmlSmartArtSceneShape): Partial<Element> {
   }
 }
 
-function lineElement({ points, color, width, arrowEnd, arrowStart }: DrawingmlSmartArtSceneLine): Element {
-  const stroke = { stroke: `#${color}`, strokeWidth: width }
+function lineElement({
+  points,
+  color,
+  width,
+  arrowEnd,
+  arrowStart,
+  presentationId,
+}: DrawingmlSmartArtSceneLine): Element {
+  const stroke = {
+    ...(presentationId && { diagramShapeId: presentationId }),
+    stroke: `#${color}`,
+    strokeWidth: width,
+  }
   const [start, end] = [points[0]!, points.at(-1)!]
   if (points.length === 2) {
     const size = { width: round(end.x - start.x), height: round(end.y - start.y) }

@@ -157,6 +157,39 @@ test('rows are as high as their shapes, which people may have scaled and given a
   ])
 })
 
+test('shapes and the lines between them are named as the points that present them, and turned as those say', () => {
+  const source =
+    '<dgm:layoutDef xmlns:dgm="http://schemas.openxmlformats.org/drawingml/2006/diagram"><dgm:layoutNode name="all">' +
+    '<dgm:alg type="lin"/><dgm:constrLst><dgm:constr type="w" for="ch" forName="line" val="9"/></dgm:constrLst>' +
+    '<dgm:forEach axis="ch" ptType="node"><dgm:layoutNode name="box"><dgm:alg type="tx"/><dgm:shape type="rect"/>' +
+    '<dgm:presOf axis="self"/></dgm:layoutNode><dgm:forEach axis="followSib" ptType="sibTrans" cnt="1">' +
+    '<dgm:layoutNode name="line"><dgm:alg type="conn"><dgm:param type="dim" val="1D"/></dgm:alg><dgm:shape type="conn"/>' +
+    '<dgm:presOf axis="self"/></dgm:layoutNode></dgm:forEach></dgm:forEach></dgm:layoutNode></dgm:layoutDef>'
+  const presents = (presentationName: string, presentationAssociationId: string, customRotation = 0) => ({
+    ...{ id: `${presentationName} of ${presentationAssociationId}`, type: 'pres' },
+    ...{ presentationName, presentationAssociationId, customRotation },
+  })
+  const nodes = [
+    ...[{ id: 'one', text: 'One' }, presents('box', 'one', 30)],
+    ...[{ id: 'two', text: 'Two' }, presents('box', 'two')],
+    ...[{ id: 'after one', type: 'sibTrans', connectionId: 'to one' }, presents('line', 'after one')],
+  ]
+  const connections = ['one', 'two'].map((targetId) => ({ id: `to ${targetId}`, sourceId: 'doc', targetId }))
+  const scene = layoutDrawingmlDiagram({ points: [], nodes, connections }, { source }, 300, 100)
+  expect(scene.connections.map(({ presentationId }) => presentationId)).toEqual(['line of after one'])
+  const shapes = scene.nodes.map((node) => node.shapes.map((shape) => [shape.presentationId, shape.rotation ?? 0]))
+  expect(shapes).toEqual([
+    [
+      ['box of one', 30],
+      ['box of one', 30],
+    ],
+    [
+      ['box of two', 0],
+      ['box of two', 0],
+    ],
+  ])
+})
+
 test.each(['dir', 'nothing'])('an organisation chart whose layout asks for "%s" is mirrored', (asked) => {
   const list = [{ id: 'top', text: 'Top' }, ...['a', 'b', 'c'].map((id) => ({ id, parentId: 'top', text: id }))]
   const { data, layout } = createDrawingmlSmartArt('x', { layout: 'orgChart1', items: list })

@@ -2,6 +2,7 @@ import { definitionOf } from '../catalog/layout-definitions'
 import { builtInDefinition } from '../catalog/definitions'
 import { dataTree } from '../definition/data-tree'
 import type { DefinitionElement } from '../definition/definition-element'
+import { transitionName } from '../definition/items'
 import type { DrawingmlLayoutDefinition } from '../definition/layout-definition'
 import type { DiagramLayoutKind } from '../definition/layout-kind'
 import { type DefinitionPlacement, placeByDefinition } from '../definition/place-definition'
@@ -83,6 +84,25 @@ export function layoutDrawingmlDiagram(
   return projectDiagramScene(flatScene(data, layout, width, height, appearance, options), appearance, width, height)
 }
 
+/** What presents the points of a diagram. Transitions go by the name that they have in layouts. */
+function presentations(
+  points: readonly DrawingmlDiagramNode[],
+  connections: NonNullable<DrawingmlDiagramData['connections']>,
+): readonly DrawingmlDiagramNode[] {
+  const targets = new Map(connections.map(({ id, targetId }) => [id, targetId]))
+  const transitions = new Map(
+    points.flatMap(({ id, type, connectionId }) =>
+      connectionId ? [[id, transitionName(type, targets.get(connectionId))] as const] : [],
+    ),
+  )
+  return points
+    .filter(({ type }) => type === 'pres')
+    .map((point) => {
+      const name = transitions.get(point.presentationAssociationId)
+      return name ? { ...point, presentationAssociationId: name } : point
+    })
+}
+
 function flatScene(
   data: DrawingmlDiagramData,
   layout: DrawingmlLayoutDefinition | undefined,
@@ -100,7 +120,7 @@ function flatScene(
   if (nodes.length === 0) return nothing
   // A ring says nothing about what belongs below what.
   const connections = kind === 'cycle' && isSimpleCycle(nodes, joined) ? [] : forestConnections(joined)
-  const custom = points.filter(({ type }) => type === 'pres')
+  const custom = presentations(points, data.connections ?? [])
   const place = (definition: DefinitionElement | undefined, shown: readonly DrawingmlDiagramNode[], frame: Box) => {
     if (!definition) return undefined
     const tree = dataTree(shown, connections)

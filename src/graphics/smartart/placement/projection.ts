@@ -9,6 +9,7 @@ export interface DrawingmlSmartArtSceneLine {
   readonly width: number
   readonly arrowEnd: boolean
   readonly arrowStart?: boolean
+  readonly presentationId?: string
   /** How many of the shapes lie under it. */
   readonly above?: number
 }

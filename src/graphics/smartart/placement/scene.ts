@@ -66,6 +66,8 @@ export interface DrawingmlDiagramSceneConnection {
   readonly points: readonly { readonly x: number; readonly y: number }[]
   readonly hasArrow: boolean
   readonly hasStart?: boolean
+  /** The point of type "pres" that presents it. */
+  readonly presentationId?: string
 }
 
 /** A diagram with the place of everything in it. */

@@ -39,12 +39,13 @@ export function drawingmlSmartArtShapes(
     ...(strength > 0 && { shadow: strength }),
     ...(bevel && variant !== 'outline' && { bevel, ...(shape3d?.material && { material: shape3d.material }) }),
   })
-  const links = scene.connections.map(({ points, hasArrow, hasStart }) => ({
+  const links = scene.connections.map(({ points, hasArrow, hasStart, presentationId }) => ({
     points,
     color,
     width: Math.max(1, appearance.lineWidth ?? 1.5),
     arrowEnd: hasArrow,
     ...(hasStart && { arrowStart: true }),
+    ...(presentationId && { presentationId }),
   }))
   const drawn: { readonly shape: DrawingmlSmartArtSceneShape; readonly order: number }[] = []
   const draw = (shape: DrawingmlSmartArtSceneShape, order = 0) => drawn.push({ shape, order })

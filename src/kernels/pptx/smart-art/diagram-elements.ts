@@ -158,7 +158,7 @@ function polygon(outline: NonNullable<DrawingmlSmartArtSceneShape['outline']>) {
 }
 
 function lineElement(
-  { points, color, width, arrowEnd, arrowStart }: DrawingmlSmartArtSceneLine,
+  { points, color, width, arrowEnd, arrowStart, presentationId }: DrawingmlSmartArtSceneLine,
   id: string,
 ): PptxElement {
   const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)]
@@ -172,6 +172,7 @@ function lineElement(
   }
   const look = {
     id,
+    ...(presentationId && { diagramShapeId: presentationId }),
     x: round(x),
     y: round(y),
     width: round(w),

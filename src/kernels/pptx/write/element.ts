@@ -1,4 +1,4 @@
-import { declaredPrefixes, officeNamespace, tag } from '@/ooxml'
+import { declaredPrefixes, EMU_PER_PIXEL, officeNamespace, tag } from '@/ooxml'
 import { isEqual } from '@/schema'
 import type { PptxElement, PptxElementBase, PptxImageElement } from '@/presentation/model'
 import { ElementReader, type FoundGroup } from '../read/elements'
@@ -204,23 +204,65 @@ function pictureShape({ src, relId, sourcePath, fillRect, ...element }: PptxImag
   return { ...frame, type: 'shape', fillImage } as PptxElement
 }
 
+type TextElement = Extract<PptxElement, { type: 'text' }>
+
+/** A shape of a diagram's drawing, and where in it its text stands. */
+interface DrawnShape {
+  readonly element: PptxElement
+  readonly text?: TextElement
+}
+
+/** A text and the shape behind it are one, so that they come and go together. */
+function drawnShapes(elements: readonly PptxElement[]): readonly DrawnShape[] {
+  const all: DrawnShape[] = []
+  for (const element of elements) {
+    const behind = all.at(-1)?.element
+    const name = element.diagramShapeId
+    const isPair = name !== undefined && elements.filter((one) => one.diagramShapeId === name).length === 2
+    const turn = ((element.rotation ?? 0) - (behind?.rotation ?? 0)) % 90
+    if (isPair && element.type === 'text' && behind?.type === 'shape' && behind.diagramShapeId === name && !turn) {
+      all.splice(-1, 1, { element: { ...element, ...behind, type: 'text' } as TextElement, text: element })
+    } else all.push({ element: element.type === 'image' ? pictureShape(element) : withoutConnector(element) })
+  }
+  return all
+}
+
+/** Where a text stands, as seen from its shape before that is turned. */
+function textPlace(shape: PptxElement, text: TextElement): string {
+  const angle = ((shape.rotation ?? 0) * Math.PI) / 180
+  const middleOf = ({ x, y, width, height }: PptxElement) => [x + width / 2, y + height / 2] as const
+  const [[x, y], [textX, textY]] = [middleOf(shape), middleOf(text)]
+  const [dx, dy] = [textX - x, textY - y]
+  const left = x + dx * Math.cos(angle) + dy * Math.sin(angle) - text.width / 2
+  const top = y - dx * Math.sin(angle) + dy * Math.cos(angle) - text.height / 2
+  const turn = (text.rotation ?? 0) - (shape.rotation ?? 0)
+  const emu = (pixels: number) => Math.round(pixels * EMU_PER_PIXEL)
+  const size = tag('a:ext', { cx: emu(text.width), cy: emu(text.height) })
+  const rot = turn ? Math.round(turn * 60_000) : undefined
+  return tag('dsp:txXfrm', { rot }, tag('a:off', { x: emu(left), y: emu(top) }) + size)
+}
+
 /** The drawing that shows a diagram to programs that don't lay it out themselves. */
 function diagramDrawing(elements: readonly PptxElement[], path: string, part: PartWriter): string {
   // Pictures in it are the drawing's own.
   const drawing = new PartWriter(part.save, path, EMPTY_DRAWING, part.scope.inheritance)
-  const named = elements.filter(({ type }) => type === 'text').map(({ diagramShapeId }) => diagramShapeId)
-  // A shape keeps its name as long as it alone shows its texts.
+  const drawn = drawnShapes(elements)
+  const all = drawn.map(({ element }) => element)
+  const texts = all.filter(({ type }) => type === 'text')
+  const isOnly = (name: string, among: readonly PptxElement[]) =>
+    among.filter(({ diagramShapeId }) => diagramShapeId === name).length === 1
+  // A shape keeps its name, by which animations know it, as long as it alone shows its texts.
   const nameOf = ({ id, type, diagramShapeId: name }: PptxElement) =>
-    name && type === 'text' && named.filter((other) => other === name).length === 1 ? name : modelId(id)
-  const shapes = elements.flatMap((element) => {
-    const shown = element.type === 'image' ? pictureShape(element) : withoutConnector(element)
-    const node = emptyShape(shown)
+    name && isOnly(name, type === 'text' ? texts : all) ? name : modelId(id)
+  const shapes = drawn.flatMap(({ element, text }) => {
+    const node = emptyShape(element)
     if (!node) return []
-    writeElement(node, shown, [], 'drawing', { shapeIdOf: () => undefined }, drawing)
+    writeElement(node, element, [], 'drawing', { shapeIdOf: () => undefined }, drawing)
     const markup = node
       .write()
       .replaceAll(/(<\/?)p:/g, '$1dsp:')
       .replace('<dsp:nvPr/>', '')
+      .replace(/<\/dsp:sp>$/, (end) => (text ? textPlace(element, text) : '') + end)
     return [markup.replace(/^<dsp:sp/, `<dsp:sp modelId="${nameOf(element)}"`)]
   })
   return (
