@@ -1,4 +1,5 @@
 import { nextTick, shallowReactive } from 'vue'
+import type { DocumentSourceRef } from '@/core/host'
 import { AppFailure } from '../failure'
 import { openNativeDocumentWindow } from '../host/document-window'
 import type { DraftRecord } from '../host/draft-record'
@@ -10,6 +11,7 @@ import { extensionOf, loaderForExtension, registryKeyOf, withExtension } from '.
 import { loadAllContributions, loadFormatContributions } from './formats/format-loaders'
 import type { AppFormat } from './formats/format-table'
 import { adoptOperations } from './kept/kept-operations'
+import { keepEarlyTyping } from './early-typing'
 import { openNativeNotebook } from './native-notebooks'
 import { createAppI18n, formatRow, reportError, type Workspace, workOf } from './workspace'
 
@@ -58,8 +60,39 @@ export async function openFiles(workspace: Workspace, chosen: Iterable<File>): P
   })
 }
 
+const isSameFile = (a: DocumentSourceRef | undefined, b: DocumentSourceRef) =>
+  JSON.stringify({ ...a, writable: true }) === JSON.stringify({ ...b, writable: true })
+
+async function hasSameBytes(a: Blob | undefined, b: Blob): Promise<boolean> {
+  if (a?.size !== b.size) return false
+  const [one, other] = await Promise.all([a, b].map(async (blob) => new Uint8Array(await blob.arrayBuffer())))
+  return one!.every((byte, index) => byte === other![index])
+}
+
+/**
+ * The system passes a file in whenever it is tapped. Where nobody else has changed it meanwhile, the document that came
+ * from it is shown again: another one would be saved over its changes.
+ */
+async function showAgain(workspace: Workspace, file: File): Promise<boolean> {
+  const source = sourceRefOf(file)
+  const { state, platform } = workspace
+  if (!source || platform.session) return false
+  for (const tab of state.tabs) {
+    if (!isSameFile(tab.sourceRef, source) || !(await hasSameBytes(tab.originalBlob, file))) continue
+    state.activeId = tab.id
+    return true
+  }
+  for (const record of state.records) {
+    if (!isSameFile(record.sourceRef, source) || !(await hasSameBytes(record.originalBlob, file))) continue
+    await openRecord(workspace, record)
+    return true
+  }
+  return false
+}
+
 /** Opens a file of any kind: by its ending, else by its type, else through a converter, which makes a draft of it. */
 export async function openFile(workspace: Workspace, file: File): Promise<void> {
+  if (await showAgain(workspace, file)) return
   const { registry } = workspace
   const extension = extensionOf(file.name)
   const hinted = loaderForExtension(extension)
@@ -230,16 +263,17 @@ export async function openDraft(
     workspace.state.activeId = open.id
     return
   }
-  const { id, format, fileName, blob, savedAt, preview: _, ...fields } = record
-  await whileOpening(workspace, () =>
-    openDocument(workspace, format as AppFormat, fileName, blob, {
-      ...fields,
-      autosaveId: id,
-      autosavedAt: savedAt,
-      mobileMode: mode,
-    }),
-  )
+  await whileOpening(workspace, () => openRecord(workspace, record, mode))
 }
+
+function openRecord(workspace: Workspace, record: DraftRecord, mobileMode: 'reading' | 'editing' = 'reading') {
+  const { id, format, fileName, blob, savedAt, preview: _, ...fields } = record
+  const kept = { ...fields, autosaveId: id, autosavedAt: savedAt, mobileMode }
+  return openDocument(workspace, format as AppFormat, fileName, blob, kept)
+}
+
+/** Their new documents have a caret at once. */
+const TYPED_FORMATS: ReadonlySet<AppFormat> = new Set(['docx', 'xlsx', 'markdown'])
 
 /** Numbered where a document of that name is open or in the recent list: "Notes 2.md". */
 export async function createNewDocument(workspace: Workspace, format: AppFormat): Promise<void> {
@@ -248,6 +282,7 @@ export async function createNewDocument(workspace: Workspace, format: AppFormat)
   const taken = new Set([...workspace.state.tabs, ...workspace.state.records].map(({ fileName }) => fileName))
   let fileName = `${baseName}.${extension}`
   for (let number = 2; taken.has(fileName); number++) fileName = `${baseName} ${number}.${extension}`
+  if (TYPED_FORMATS.has(format)) keepEarlyTyping()
   await whileOpening(workspace, () => openDocument(workspace, format, fileName))
 }
 

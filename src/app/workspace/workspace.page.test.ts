@@ -4,6 +4,7 @@ import { type ConversionInput, createEditorAdapter, type FormatContribution } fr
 import { RecoveryStore } from '@/core/recovery'
 import type { editorDialogs } from '@/ui/controls'
 import { deleteDraft, listDrafts } from '../host/draft-store'
+import { receiveOpenDocument } from '../host/opened-document'
 import { createTestHost, type TestHostOptions } from '../host/test-host.fixture'
 import { runAssistantIntent } from './assistant-intents'
 import { closeTab, hasUnsafeChanges } from './closing'
@@ -368,6 +369,27 @@ test('an untouched draft is not written again, and opens only once', async () =>
   workspace.state.activeId = HOME
   await openDraft(workspace, record!)
   expect([workspace.state.tabs.length, workspace.state.activeId !== HOME, again.exports]).toEqual([1, true, 0])
+})
+
+test('a file that the system passes in again is the open document, until somebody else has changed it', async () => {
+  const documents = Object.fromEntries(
+    ['one', 'one', 'one', 'two'].map((text, id) => [id, new TextEncoder().encode(text)]),
+  )
+  const { workspace } = setUp({ host: { documents } })
+  const pass = async (id: number) => {
+    const message = { type: 'open-document', id: `${id}`, fileName: 'a.txt', size: 3, source: sourceRef }
+    await openFiles(workspace, [(await receiveOpenDocument(JSON.stringify(message)))!])
+    return workspace.state.tabs.length
+  }
+  expect(await pass(0)).toBe(1)
+  const tab = activeTab(workspace)!
+  await mountEditor(workspace, tab).ready
+  workspace.state.activeId = HOME
+  expect([await pass(1), activeTab(workspace)]).toEqual([1, tab])
+  await vi.waitFor(async () => expect(await drafts()).toEqual({ 'a.txt': 'one' }))
+  await closeTab(workspace, tab.id)
+  expect([await pass(2), activeTab(workspace)!.autosaveId]).toEqual([1, tab.autosaveId])
+  expect(await pass(3)).toBe(2)
 })
 
 test('new documents get names of their own', async () => {
