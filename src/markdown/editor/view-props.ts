@@ -20,6 +20,8 @@ export interface MarkdownViewProps {
   outline?: boolean
   search?: boolean
   statusBar?: boolean
+  /** False keeps the document from connected applications. */
+  ai?: boolean
   aiOptions?: MarkdownAiSettings
   /** Shows what connected applications read. */
   aiAutoScroll?: boolean
@@ -37,5 +39,6 @@ export const markdownViewDefaults = {
   outline: true,
   search: true,
   statusBar: true,
+  ai: true,
   aiAutoScroll: true,
 } as const

@@ -11,7 +11,8 @@ interface FileSettings {
 
 interface SaveOptions {
   readonly signal?: AbortSignal
-  readonly deliver?: (file: Blob) => unknown
+  /** `isCurrent` tells whether the file still holds all that the notebook does. */
+  readonly deliver?: (file: Blob, isCurrent: () => boolean) => unknown
 }
 
 /** The files that a notebook becomes. */
@@ -48,7 +49,8 @@ export function useNotebookFiles({ session, page }: OpenNotebook, { fileName, se
       settle()
       const revision = session.value?.getRevision() ?? 0
       const file = await exportFile(undefined, signal ? { signal } : {})
-      if ((await deliver?.(file)) !== false) session.value?.markSaved(revision)
+      const isCurrent = () => session.value?.getRevision() === revision
+      if ((await deliver?.(file, isCurrent)) !== false) session.value?.markSaved(revision)
       return file
     },
     nameFor: (format: string) => `${fileName().replace(/\.[^.]+$/, '')}.${format === 'png-zip' ? 'zip' : format}`,

@@ -9,7 +9,7 @@ export async function loadPdfRenderer(workerSrc?: string) {
   return library
 }
 
-/** Where the library finds what only some documents need. */
+/** Where the library finds what only some documents need. A host may have `wasmUrl`, the decoders, elsewhere. */
 export const pdfDataAddresses = {
   cMapUrl: `${pdfDataUrl}cmaps/`,
   cMapPacked: true,

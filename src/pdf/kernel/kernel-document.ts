@@ -1,6 +1,6 @@
 import { pdfDataUrl } from 'virtual:pdf-data'
 import { throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
-import { type KernelModule, loadKernelBesideScript, OfficeKernelError, OfficeKernelInstance } from '@/core/kernels'
+import { type KernelModule, loadKernel, OfficeKernelError, OfficeKernelInstance } from '@/core/kernels'
 import { decodeBase64, encodeBase64 } from '@/ooxml'
 import type { PdfEditingSnapshot, PdfEdits, PdfRedactionCandidate } from '../editing/records'
 
@@ -51,8 +51,14 @@ export interface PdfKernelOptions {
   readonly password?: string
 }
 
+/** What a host says of the kernel. It holds for the whole page, since every document has the same one. */
+export const hostPdfKernel: { module?: KernelModule | undefined; moduleUrl?: string | undefined } = {}
+
 /** The module that edits PDFs; compiled once for the page. */
-export const loadPdfKernel = () => loadKernelBesideScript('pdf-kernel')
+export async function loadPdfKernel(): Promise<KernelModule> {
+  const { module, moduleUrl } = hostPdfKernel
+  return module ?? loadKernel('pdf-kernel', moduleUrl === undefined ? {} : { moduleUrl })
+}
 
 const retired = () => Object.assign(new Error('The render driver binding is retired.'), { code: 'InvalidState' })
 
