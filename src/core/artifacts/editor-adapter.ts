@@ -118,7 +118,7 @@ export function createEditorAdapter(
     getState,
     ready: (signal) => whenEditorReady(exposed, signal),
     subscribe: (listener) => subscribeToState(exposed, getState, listener),
-    async export({ format: requested, signal, requireOriginalFonts, onPdfWarning } = {}) {
+    async export({ format: requested, signal, onPage, requireOriginalFonts, onPdfWarning } = {}) {
       const target = requested && normalizeId(requested)
       if (requireOriginalFonts !== undefined && format === 'docx' && target === 'pdf') {
         const exportPdf = memberOf(exposed, 'exportPdf')
@@ -130,7 +130,7 @@ export function createEditorAdapter(
       if (!exportFile) {
         throw new ArtifactConversionError('conversion-unsupported', `${label} does not expose an export capability.`)
       }
-      return (await exportFile(requested || nativeFormat, { signal })) as Blob
+      return (await exportFile(requested || nativeFormat, { signal, ...(onPage && { onPage }) })) as Blob
     },
     ...(servesAi && { execute, getCommandManifest: () => requireActions().manifest(), supportsExecutionIdentity }),
     ...(capabilities.edit === true && { save }),

@@ -66,6 +66,8 @@ export interface ArtifactExportOptions {
   /** A format id; the session's own format when absent. */
   readonly format?: string
   readonly signal?: AbortSignal
+  /** Told how far a file is that is made page by page. */
+  readonly onPage?: (done: number, all: number) => void
   /** Word documents as PDF: fail unless the original fonts can be embedded. */
   readonly requireOriginalFonts?: boolean
   readonly onPdfWarning?: (message: string) => void

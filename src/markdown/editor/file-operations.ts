@@ -1,6 +1,6 @@
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import type { FileDeliveryIntent } from '@/core/host'
-import type { useFileDelivery } from '@/ui/document'
+import type { ExportOptions, useFileDelivery } from '@/ui/document'
 import { markdownMimeType } from '../artifact-plugin'
 import type { MarkdownExportSettings } from '../word/export'
 
@@ -14,7 +14,7 @@ export interface MarkdownFileSource {
   bytes(): Uint8Array
   /** The text itself, for other formats. */
   readonly content: string
-  readonly settings: Omit<MarkdownExportSettings, 'fileName' | 'signal'>
+  readonly settings: Omit<MarkdownExportSettings, 'fileName' | keyof ExportOptions>
 }
 
 export interface MarkdownFilePorts {
@@ -29,8 +29,7 @@ export interface SaveFileOptions {
   readonly deliver?: (file: Blob) => unknown
 }
 
-export interface DownloadFileOptions {
-  readonly signal?: AbortSignal
+export interface DownloadFileOptions extends ExportOptions {
   readonly intent?: FileDeliveryIntent
 }
 
@@ -43,17 +42,17 @@ export function createMarkdownFileOperations({ source, giveAway, markSaved }: Ma
     return run
   }
   const makeMarkdown = ({ bytes }: MarkdownFileSource) => new Blob([bytes() as BlobPart], { type: markdownMimeType })
-  const makeFile = async (snapshot: MarkdownFileSource, format: string, signal?: AbortSignal) => {
+  const makeFile = async (snapshot: MarkdownFileSource, format: string, options: ExportOptions) => {
     if (format === 'md') return makeMarkdown(snapshot)
     if (format !== 'docx' && format !== 'pdf') throw new TypeError(`Unsupported Markdown export format: ${format}`)
     const { exportMarkdownDocument } = await import('../word/export')
     const { fileName, content, settings } = snapshot
-    return exportMarkdownDocument(content, format, { ...settings, fileName, signal })
+    return exportMarkdownDocument(content, format, { ...settings, ...options, fileName })
   }
   return {
-    async exportFile(format = 'md', { signal }: { readonly signal?: AbortSignal } = {}): Promise<Blob> {
+    async exportFile(format = 'md', { signal, onPage }: ExportOptions = {}): Promise<Blob> {
       throwIfEditorTaskAborted(signal)
-      return makeFile(source(), normalizeFormat(format), signal)
+      return makeFile(source(), normalizeFormat(format), { ...(signal && { signal }), ...(onPage && { onPage }) })
     },
     async saveFile({ signal, deliver }: SaveFileOptions = {}): Promise<Blob> {
       const snapshot = source()
@@ -69,15 +68,16 @@ export function createMarkdownFileOperations({ source, giveAway, markSaved }: Ma
     async downloadFile(
       format = 'md',
       name?: string,
-      { signal, intent = 'export' }: DownloadFileOptions = {},
+      { intent = 'export', ...options }: DownloadFileOptions = {},
     ): Promise<Blob> {
       const snapshot = source()
       const target = normalizeFormat(format)
       return inTurn(async () => {
-        throwIfEditorTaskAborted(signal)
-        const blob = await makeFile(snapshot, target, signal)
+        throwIfEditorTaskAborted(options.signal)
+        const blob = await makeFile(snapshot, target, options)
         const fileName = markdownDownloadName(name || snapshot.fileName || 'Document.md', target)
-        const { isKept } = await giveAway({ blob, fileName, intent })
+        const isCurrent = () => target === 'md' && source().generation === snapshot.generation
+        const { isKept } = await giveAway({ blob, fileName, intent, isCurrent })
         if (target === 'md' && isKept) markSaved(snapshot)
         return blob
       })

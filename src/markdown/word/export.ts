@@ -3,6 +3,7 @@ import { type App, createApp, h, shallowRef } from 'vue'
 import { editorTaskAbortError, throwIfEditorTaskAborted, withEditorTaskAbort } from '@/core/artifacts'
 import { encodeBase64 } from '@/ooxml'
 import type { FontResolver } from '@/text/fonts'
+import type { ExportOptions } from '@/ui/document'
 import {
   createParagraph,
   type InlineNode,
@@ -18,13 +19,12 @@ import { htmlPictureSize, htmlPictureType } from './inline-nodes'
 import { type MarkdownWordOptions, projectMarkdownToWord } from './projection'
 import { pictureAddress } from './word-document'
 
-export interface MarkdownExportSettings {
+export interface MarkdownExportSettings extends ExportOptions {
   readonly fileName: string
   /** Blocks of raw HTML become text that says the same, instead of their source. */
   readonly allowHtml?: boolean | undefined
   readonly resolveResource?: ResourceResolver | undefined
   readonly fontResolver?: FontResolver | undefined
-  readonly signal?: AbortSignal | undefined
 }
 
 interface LoadedPicture {
@@ -130,7 +130,8 @@ async function writeDocx(source: string, settings: MarkdownExportSettings): Prom
 }
 
 /** The pages as the Word editor makes them, which works unseen beside the page. */
-async function writePdf(docx: Blob, { fileName, fontResolver, signal }: MarkdownExportSettings): Promise<Blob> {
+async function writePdf(docx: Blob, settings: MarkdownExportSettings): Promise<Blob> {
+  const { fileName, fontResolver, signal, onPage } = settings
   const { docxContribution } = await import('@/word/editor')
   throwIfEditorTaskAborted(signal)
   const context = {
@@ -158,7 +159,7 @@ async function writePdf(docx: Blob, { fileName, fontResolver, signal }: Markdown
     const editor = docxContribution.adaptExposed(exposed.value, context)
     if (!editor?.export) throw new Error('The pages could not be made.')
     await editor.ready(signal)
-    return await editor.export({ format: 'pdf', ...(signal && { signal }) })
+    return await editor.export({ format: 'pdf', ...(signal && { signal }), ...(onPage && { onPage }) })
   } finally {
     app?.unmount()
     host.remove()

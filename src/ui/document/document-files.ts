@@ -1,20 +1,9 @@
-import { computed, type ComputedRef, ref, shallowRef, type ShallowRef } from 'vue'
+import { computed, type ComputedRef, shallowRef } from 'vue'
 import { throwIfEditorTaskAborted } from '@/core/artifacts'
 import { checkSavedPackage } from '@/core/kernels'
 import type { FileDeliveryIntent } from '@/core/host'
 import { useFileDelivery } from './file-delivery'
-
-export interface ExportOptions {
-  readonly signal?: AbortSignal
-  /** Told how far a file is that is made page by page. */
-  readonly onPage?: (done: number, all: number) => void
-}
-
-/** How far a file is that is made page by page. */
-export interface ExportedPages {
-  readonly done: number
-  readonly all: number
-}
+import { type ExportOptions, type RunningExport, useRunningExport } from './running-export'
 
 export interface SaveOptions extends ExportOptions {
   /** Takes the file; what it does is awaited before the document counts as saved. False: it may not have been kept. */
@@ -69,7 +58,10 @@ export interface DocumentFilesPorts<Format extends string, Options extends Expor
 }
 
 /** Writes a document to files, and knows whether its content is in one. */
-export interface DocumentFiles<Format extends string, Options extends ExportOptions = ExportOptions> {
+export interface DocumentFiles<
+  Format extends string,
+  Options extends ExportOptions = ExportOptions,
+> extends RunningExport {
   readonly isDirty: ComputedRef<boolean>
   /** What is open now counts as kept, or as changed. */
   markSaved(isSaved?: boolean): void
@@ -81,12 +73,6 @@ export interface DocumentFiles<Format extends string, Options extends ExportOpti
   deliverFromUi(format: Format, intent: FileDeliveryIntent): Promise<void>
   /** The same for other work on files. */
   attempt(work: () => Promise<void>): Promise<void>
-  /** A file that takes a while is being written. */
-  readonly isExporting: Readonly<ReturnType<typeof ref<boolean>>>
-  /** Nothing for files that aren't made page by page. */
-  readonly exportedPages: Readonly<ShallowRef<ExportedPages | undefined>>
-  /** Gives up the file that people are waiting for. */
-  cancelExport(): void
   /** The file's name without its ending. */
   baseName(): string
 }
@@ -99,9 +85,7 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
   const session = typeof ports.state === 'function' ? undefined : ports.state
   const state = typeof ports.state === 'function' ? ports.state : () => undefined
   const saved = shallowRef<DocumentState>()
-  const isExporting = ref<boolean>(false)
-  const exportedPages = shallowRef<ExportedPages>()
-  let running: AbortController | undefined
+  const { run, ...running } = useRunningExport()
   const isSame = (one: DocumentState | undefined, other: DocumentState | undefined) =>
     one?.session === other?.session && one?.stateId === other?.stateId
   const baseName = (name = ports.fileName()) => name.replace(ports.ending, '') || ports.nameless
@@ -175,19 +159,10 @@ export function useDocumentFiles<Format extends string, Options extends ExportOp
     exportFile,
     saveFile: ({ signal, deliver: take } = {}) => saveBy(take, signal),
     deliver,
-    async deliverFromUi(format, intent) {
-      isExporting.value = format !== nativeFormat
-      const control = (running = new AbortController())
-      const onPage = (done: number, all: number) => (exportedPages.value = { done, all })
-      await attempt(() => deliver(format, intent, undefined, { signal: control.signal, onPage }))
-      if (running !== control) return
-      exportedPages.value = undefined
-      isExporting.value = false
-    },
+    deliverFromUi: (format, intent) =>
+      run((options) => attempt(() => deliver(format, intent, undefined, options)), format === nativeFormat),
     attempt,
-    isExporting,
-    exportedPages,
-    cancelExport: () => running?.abort(),
+    ...running,
     baseName: () => baseName(),
   }
 }

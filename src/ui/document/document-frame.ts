@@ -27,7 +27,8 @@ import {
   useHistoryMenu,
 } from '@/ui/tools'
 import { type ApplicationReads, useApplicationReads } from './application-reads'
-import type { DocumentFiles, ExportOptions } from './document-files'
+import type { DocumentFiles } from './document-files'
+import type { ExportOptions } from './running-export'
 import type { DocumentEmit, DocumentProps } from './document-props'
 import type { HostSettings } from './host-settings'
 import { type KeptDocument, type KeptDocumentPorts, useKeptDocument } from './kept-document'
