@@ -121,3 +121,18 @@ test('a file opened from the ribbon gets a tab of its own, and the workbook stay
   await page.getByRole('tab', { name: /prices/ }).click()
   await cell(page, 'Tea and cake').waitFor()
 })
+
+test('what is typed while a new workbook still opens stands in its first cells', async ({ openPage }) => {
+  const page = await openPage({ locale: 'en' })
+  await page.route(/xlsx-kernel/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    await route.continue()
+  })
+  await page.getByRole('button', { name: /Workbook/ }).click()
+  await page.keyboard.type('Tea', { delay: 30 })
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Rice', { delay: 30 })
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(page, 'A2')).toBe('Rice')
+  expect(await read(page, 'A1')).toBe('Tea')
+})

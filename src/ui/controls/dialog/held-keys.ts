@@ -49,7 +49,7 @@ async function giveBack(): Promise<void> {
  * this gives is called, once what opened has the keyboard, and then go there. With `false` nothing has opened: they are
  * forgotten.
  */
-export function holdKeys(): (hasOpened?: boolean) => void {
+export function holdKeys(longest = LONGEST): (hasOpened?: boolean) => void {
   if (openings++ === 0) window.addEventListener('keydown', hold, true)
   let isOver = false
   function release(hasOpened = true) {
@@ -63,7 +63,7 @@ export function holdKeys(): (hasOpened?: boolean) => void {
       void giveBack()
     })
   }
-  const timer = setTimeout(release, LONGEST)
+  const timer = setTimeout(release, longest)
   return release
 }
 
