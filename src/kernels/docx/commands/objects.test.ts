@@ -24,6 +24,9 @@ test('a picture comes in its own size, at most as wide as the line, and keeps it
   })
   run(kernel, { type: 'picture.delete', pictureId: picture.id })
   expect(texts(kernel)).toEqual(['One'])
+  run(kernel, { type: 'paragraph.format', blockIds: [at.blockId], format: { leftIndentPt: 72 } })
+  run(kernel, { type: 'picture.insert', at, assetId: 'wide' })
+  expect(first<PictureNode>(kernel, 'inlinePicture').widthPx).toBe(picture.widthPx! - 96)
 })
 
 test('equations are typed, edited, moved and named alike by everyone', () => {

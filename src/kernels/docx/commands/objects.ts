@@ -1,4 +1,13 @@
-import type { CommandMedia, DocxCommand, EmbeddedObject, InlineNode, Patch, PictureNode, ShapeNode } from '@/word/model'
+import {
+  type CommandMedia,
+  type DocxCommand,
+  type EmbeddedObject,
+  type InlineNode,
+  type Patch,
+  type PictureNode,
+  resolveParagraphFormats,
+  type ShapeNode,
+} from '@/word/model'
 import type { DocumentEdit } from '../edit/document-edit'
 import { patchFormat } from '../edit/inline-edit'
 import { deleteNode, findNode, type FoundNode, replaceNode } from '../edit/inline-nodes'
@@ -19,7 +28,14 @@ function sizeOf(edit: DocumentEdit, { mediaAssets }: CommandMedia, assetId: stri
 
 /** Smaller in proportion where the line is too short. */
 function fitted(edit: DocumentEdit, blockId: string, size: { width: number; height: number }) {
-  const factor = Math.min(1, textWidthAt(edit, blockId) / 15 / size.width)
+  const {
+    leftIndentPt = 0,
+    rightIndentPt = 0,
+    firstLineIndentPt = 0,
+  } = resolveParagraphFormats(edit.get('styles'), edit.paragraph(blockId)).paragraphFormat
+  const indent = (leftIndentPt + rightIndentPt + Math.max(0, firstLineIndentPt)) * 20
+  const room = Math.max(240, textWidthAt(edit, blockId) - indent)
+  const factor = Math.min(1, room / 15 / size.width)
   const round = (length: number) => Math.max(1, Math.round(length * factor * 100) / 100)
   return { widthPx: round(size.width), heightPx: round(size.height) }
 }

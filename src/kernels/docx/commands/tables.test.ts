@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { OpenXmlPackage } from '@/ooxml'
-import { blockPlainText, type DocxCommand, type TableBlock, tableCellGrid } from '@/word/model'
+import {
+  blockPlainText,
+  type DocxCommand,
+  numberingPresets,
+  type ParagraphBlock,
+  type TableBlock,
+  tableCellGrid,
+} from '@/word/model'
 import { body, ids, openDocument, run } from '../document.fixture'
 import type { WordKernel } from '../word-kernel'
 
@@ -159,4 +166,14 @@ test('a row whose only cell goes with its column goes too', () => {
   const tableId = kernel.document.blocks[0]!.id
   run(kernel, { type: 'table.column.delete', tableId, columnIndexes: [0] })
   expect(tableOf(kernel).rows.map(({ cells }) => cells.length)).toEqual([1])
+})
+
+test('a new row of a checklist has its marks', () => {
+  const kernel = open()
+  const [row] = tableOf(kernel).rows
+  const blockIds = row!.cells.map((cell) => cell.blocks[0]!.id)
+  run(kernel, { type: 'paragraph.list', blockIds, action: 'apply', definition: numberingPresets()[0]! })
+  run(kernel, { type: 'table.row.insert', tableId: tableOf(kernel).id, afterRowId: row!.id })
+  const markers = tableOf(kernel).rows.map(({ cells }) => (cells[0]!.blocks[0] as ParagraphBlock).numbering?.marker)
+  expect([markers[0] !== undefined, markers[1], markers[2]]).toEqual([true, markers[0], undefined])
 })

@@ -62,11 +62,13 @@ function placeChange(edit: DocumentEdit, tableId: string, draft: TableDraft, id:
 
 /** Text in a cell, with the looks of a paragraph that it stands for. */
 function cellParagraph(edit: DocumentEdit, text: string, like?: ParagraphBlock): ParagraphBlock {
-  const { format = {}, styleId, lineHeightRule, __paragraphMarkFormat } = like ?? {}
+  const { format = {}, styleId, listId, listLevel, numbering, lineHeightRule, __paragraphMarkFormat } = like ?? {}
   return {
     ...createParagraph(edit.ids.paragraph()),
     format,
     ...(styleId !== undefined && { styleId }),
+    // A checklist goes on with its marks.
+    ...(listId !== undefined && { listId, listLevel, numbering }),
     ...(lineHeightRule && { lineHeightRule }),
     ...(__paragraphMarkFormat && { __paragraphMarkFormat }),
     children: text === '' ? [] : edit.textNodes(text, like ? typingFormat(like, 0) : {}),

@@ -1,4 +1,4 @@
-import type { ParagraphBlock, ParagraphBorder, ParagraphFormat } from '@/word/model'
+import { type ParagraphBlock, type ParagraphFormat, presetParagraphBorders } from '@/word/model'
 import type { ListSheet } from '../lists/labels'
 import { listFormat } from '../read/numbering'
 import { hex, type Property, type PropertyRules, tag, toggle, units, valueTag } from './property-table'
@@ -31,17 +31,9 @@ const switches: readonly [key: keyof ParagraphFormat & string, name: string][] =
   ['contextualSpacing', 'w:contextualSpacing'],
 ]
 
-const LINE: Omit<ParagraphBorder, 'side'> = { val: 'single', sz: 4, space: 1, color: 'auto' }
-const PRESETS: Readonly<Record<string, readonly ParagraphBorder['side'][]>> = {
-  box: ['top', 'left', 'bottom', 'right'],
-  bottom: ['bottom'],
-  'top-bottom': ['top', 'bottom'],
-  between: ['between'],
-}
-
 function writeBorders({ format, __paragraphBorders }: ParagraphProperties): string {
   const preset = format.borderPreset
-  const borders = __paragraphBorders ?? (preset && PRESETS[preset]?.map((side): ParagraphBorder => ({ side, ...LINE })))
+  const borders = __paragraphBorders ?? (preset && presetParagraphBorders(preset))
   if (!borders) return preset === 'none' ? '<w:pBdr><w:top w:val="none"/><w:bottom w:val="none"/></w:pBdr>' : ''
   const written = (['top', 'left', 'bottom', 'right', 'between'] as const).flatMap((side) => {
     const border = borders.find((one) => one.side === side)

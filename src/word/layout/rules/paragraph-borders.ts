@@ -2,21 +2,11 @@ import {
   type ParagraphBlock,
   type ParagraphBorder,
   paragraphStyleId,
+  presetParagraphBorders,
   resolveParagraphFormats,
   type WordBlock,
   type WordStyle,
 } from '@/word/model'
-
-const SIDES = ['top', 'right', 'bottom', 'left'] as const
-
-/** Borders that were chosen here, as they are written into the file. */
-const CHOSEN: Readonly<Record<string, readonly ParagraphBorder['side'][]>> = {
-  box: SIDES,
-  bottom: ['bottom'],
-  'top-bottom': ['top', 'bottom'],
-}
-const chosenBorders = (preset: string): readonly ParagraphBorder[] | undefined =>
-  CHOSEN[preset]?.map((side) => ({ side, val: 'single', sz: 4, space: 1, color: 'auto' }))
 
 export const isVisibleBorder = ({ val }: ParagraphBorder): boolean => val !== 'none' && val !== 'nil'
 
@@ -31,19 +21,19 @@ export function effectiveParagraphBorders(
   const sides = borders.filter(isVisibleBorder).map(({ side }) => side)
   const isExactly = (...wanted: string[]) =>
     sides.length === wanted.length && wanted.every((side) => sides.includes(side as never))
-  return isExactly(...(CHOSEN[preset] ?? [])) ? borders : undefined
+  return isExactly(...(presetParagraphBorders(preset) ?? []).map(({ side }) => side)) ? borders : undefined
 }
 
 function ownOrInherited(paragraph: ParagraphBlock, styles: readonly WordStyle[]) {
   if (paragraph.__paragraphBorders) return paragraph.__paragraphBorders
-  if (paragraph.format.borderPreset) return chosenBorders(paragraph.format.borderPreset)
+  if (paragraph.format.borderPreset) return presetParagraphBorders(paragraph.format.borderPreset)
   const visited = new Set<string>()
   let id: string | undefined = paragraphStyleId(paragraph, styles)
   while (id !== undefined && !visited.has(id)) {
     visited.add(id)
     const style = styles.find((one) => one.id === id)
     if (style?.__paragraphBorders) return style.__paragraphBorders
-    if (style?.paragraphFormat?.borderPreset) return chosenBorders(style.paragraphFormat.borderPreset)
+    if (style?.paragraphFormat?.borderPreset) return presetParagraphBorders(style.paragraphFormat.borderPreset)
     id = style?.basedOn
   }
   return undefined

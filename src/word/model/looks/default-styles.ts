@@ -193,7 +193,7 @@ export function builtInNumberingDefinition(
       return {
         level,
         start: 1,
-        format: kind === 'bullet' ? 'bullet' : 'decimal',
+        format: kind === 'bullet' ? 'bullet' : kind === 'numbering' ? stepFormat(level) : 'decimal',
         levelText: builtInLevelText(kind, level),
         suffix: 'tab',
         alignment: 'left',
@@ -208,6 +208,9 @@ export function builtInNumberingDefinition(
     modified: false,
   }
 }
+
+/** Steps within steps are told apart: 1, a, i. */
+const stepFormat = (level: number): string => ['decimal', 'lowerLetter', 'lowerRoman'][level % 3]!
 
 function builtInLevelText(kind: NumberingKind, level: number): string {
   if (kind === 'bullet') return '•◦▪'[level % 3]!
@@ -231,7 +234,10 @@ export function numberingPresets(): NumberingDefinition[] {
   const bullet = (id: string, name: string, marker: string) =>
     preset(`bullet-${id}`, name, 'bullet', () => ({ levelText: marker, markerFontFamily: 'Aptos' }))
   const number = (id: string, name: string, format: string, pattern: string) =>
-    preset(`number-${id}`, name, 'numbering', (level) => ({ format, levelText: pattern.replace('#', `%${level + 1}`) }))
+    preset(`number-${id}`, name, 'numbering', (level) => ({
+      format: format === 'decimal' ? stepFormat(level) : format,
+      levelText: pattern.replace('#', `%${level + 1}`),
+    }))
   return [
     bullet('filled', 'Filled circle', '•'),
     bullet('hollow', 'Hollow circle', '○'),
@@ -251,7 +257,7 @@ export function numberingPresets(): NumberingDefinition[] {
     number('article', 'Article I.', 'upperRoman', 'Article #.'),
     preset('multilevel-decimal', '1 · 1.1 · 1.1.1', 'multilevel'),
     preset('multilevel-mixed', '1 · a · i', 'multilevel', (level) => ({
-      format: ['decimal', 'lowerLetter', 'lowerRoman'][level % 3],
+      format: stepFormat(level),
       levelText: `%${level + 1})`,
     })),
     preset('multilevel-symbols', 'Diamond · Arrow · Square', 'multilevel', (level) => ({

@@ -1,0 +1,15 @@
+import type { ParagraphBorder } from '../records/format'
+
+const PRESETS: Readonly<Record<string, readonly ParagraphBorder['side'][]>> = {
+  box: ['top', 'right', 'bottom', 'left'],
+  bottom: ['bottom'],
+  'top-bottom': ['top', 'bottom'],
+  between: ['between'],
+}
+
+/** The lines that a preset of a paragraph stands for. Text keeps more distance from those at its sides. */
+export const presetParagraphBorders = (preset: string): readonly ParagraphBorder[] | undefined =>
+  PRESETS[preset]?.map((side) => {
+    const space = side === 'left' || side === 'right' ? 4 : 1
+    return { side, val: 'single', sz: 4, space, color: 'auto' }
+  })
