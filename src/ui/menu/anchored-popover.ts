@@ -93,7 +93,7 @@ export function useAnchoredPopoverPosition(options: AnchoredPopoverOptions): Rea
       const current = ++setup
       await nextTick()
       const element = floating.value
-      if (current !== setup || !element || !anchor()) return
+      if (current !== setup || !element) return
       const view = element.ownerDocument.defaultView
       const resized = typeof ResizeObserver === 'undefined' ? undefined : new ResizeObserver(place)
       for (const observed of [element, ...(observe?.() ?? [])]) if (observed) resized?.observe(observed)

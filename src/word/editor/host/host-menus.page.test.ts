@@ -31,16 +31,8 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
   await page.getByRole('tab', { name: 'Translate' }).click()
   await expect.element(page.getByText('Own translate')).toBeVisible()
 
-  const own = page.getByRole('button', { name: 'Translate this' })
-  // A press while the page still settles may select nothing.
-  await vi.waitFor(
-    async () => {
-      await page.getByText('The harbour').first().dblClick()
-      await expect.element(own, { timeout: 3000 }).toBeVisible()
-    },
-    { timeout: 30_000 },
-  )
-  await own.click()
+  await page.getByText('The harbour').first().dblClick()
+  await page.getByRole('button', { name: 'Translate this' }).click()
   await vi.waitFor(() => expect(translate).toHaveBeenCalledOnce())
   expect(translate.mock.calls[0]![0]).toMatchObject({ target: { type: 'text' }, readonly: false })
 
@@ -48,4 +40,40 @@ test('a host adds tabs, and entries to the menus of what is selected', async () 
   await page.getByRole('menuitem', { name: /Look up/ }).click()
   await vi.waitFor(() => expect(look).toHaveBeenCalledOnce())
   await userEvent.keyboard('{Escape}')
+})
+
+test('the menu of what is selected outlasts what applications write meanwhile', async () => {
+  await page.viewport(1440, 900)
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.height = '860px'
+  const ask = vi.fn()
+  const composer = { quote: 'The harbour', placeholder: 'Your question', cancelLabel: 'Leave', submitLabel: 'Send' }
+  const editor = mount(DocxEditor, {
+    attachTo: host,
+    props: {
+      source: openDocument(body('The harbour', 'The ships')).save(),
+      selectionMenu: { text: [{ id: 'ask', label: 'Ask', composer, action: ask }] },
+    },
+  })
+  cleanups.push(
+    () => editor.unmount(),
+    () => host.remove(),
+  )
+  await vi.waitFor(() => expect(editor.vm.ready()).toBe(true))
+  const write = async (paragraph: number) => {
+    const { document: text, revision } = editor.vm.getSnapshot()
+    const at = { blockId: text.blocks[paragraph]!.id, offset: 0 }
+    await editor.vm.api.executeCommands({ type: 'text.insert', at, text: 'So: ' } as never, { baseRevision: revision })
+  }
+  await page.getByText('The harbour').first().dblClick()
+  await write(1)
+  await page.getByRole('button', { name: 'Ask' }).click()
+  await page.getByPlaceholder('Your question').fill('How deep?')
+  await write(0)
+  await write(1)
+  await expect.element(page.getByText('So: The harbour')).toBeVisible()
+  await page.getByRole('button', { name: 'Send' }).click()
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  const [{ selection }, question] = ask.mock.calls[0]!
+  expect([selection.anchor.offset, selection.focus.offset, question]).toEqual([8, 15, 'How deep?'])
 })
