@@ -110,10 +110,13 @@ export function useImageSave({ source, history, i18n, askForPixels, notify }: Sa
     async downloadFile(format?: string, intent: FileDeliveryIntent = 'export', output?: ImageOutput) {
       try {
         return await savedBy(async () => {
+          const { value: revision } = history.revision
           const result = await exportFile(format, { output })
           const isVectorFile = result.type === 'image/emf' || result.type === 'image/wmf'
           const fileName = isVectorFile ? source.name.value : exportedName(source.name.value, result.type)
-          const { isKept } = await giveAway({ blob: result, fileName, intent })
+          const isWhole = !format && !output
+          const isCurrent = () => isWhole && history.revision.value === revision
+          const { isKept } = await giveAway({ blob: result, fileName, intent, isCurrent })
           return { result, isSaved: intent !== 'export' && isKept }
         })
       } catch (error) {

@@ -88,6 +88,8 @@ export interface FormulaEngine {
     place: CellPlace,
     isSingle?: boolean,
   ): { readonly source: string; readonly kind: 'plain' | 'dynamic' }
+  /** The number of a formula that was typed for a cell: one that was filled down keeps its number. As `read` otherwise. */
+  add(text: string, place: CellPlace, isSingle?: boolean): number
   /** The formula of a cell as people see it: with "=", without file prefixes, with the locale's separator. */
   text(formula: number, row: number, column: number): string
   /** The same, but without "=", for a source that stands elsewhere, such as in a name or rule. */

@@ -45,6 +45,8 @@ const handlers: ActionHandlers = {
   ...pivotHandlers,
 }
 
+const ACTIONS_AT_ONCE = 64
+
 /** What an action of a batch did, for the caller. */
 export interface ReportedEffect extends ActionEffect {
   /** The action's place in the batch. */
@@ -63,6 +65,7 @@ export function* runActions(
 ): Steps<ReportedEffect[]> {
   const effects: ReportedEffect[] = []
   for (const [commandIndex, action] of actions.entries()) {
+    if (commandIndex % ACTIONS_AT_ONCE === ACTIONS_AT_ONCE - 1) yield commandIndex / actions.length
     validateAction(action)
     check?.(action, commandIndex)
     const effect = yield* runAction(action, commandIndex, context)

@@ -39,6 +39,7 @@ test('a text is edited, saved and renamed in its frame', async () => {
   await vi.waitFor(() => expect(wrapper.text()).toContain('Saved'))
   expect(delivered).toEqual([expect.objectContaining({ fileName: 'a.py', intent: 'save' })])
   expect(await delivered[0]!.blob.text()).toBe('one!\r\ntwo')
+  expect(delivered[0]!.isCurrent?.()).toBe(true)
   expect(states).toHaveBeenLastCalledWith({ revision: 1, dirty: false, readonly: false })
   await session.undo!()
   expect(await (await session.export()).text()).toBe('one\r\ntwo')

@@ -68,16 +68,16 @@ export function writeFormula(
   isSingle = false,
 ): void {
   const { engine, workbook } = context
-  let read: ReturnType<typeof engine.read>
+  let number: number
   try {
-    read = engine.read(text, { sheet: sheet.key, row, column }, isSingle)
+    number = engine.add(text, { sheet: sheet.key, row, column }, isSingle)
   } catch (error) {
     if (!(error instanceof FormulaTextError)) throw error
     throw new Error(`${error.message} (at character ${error.position + 1})`, { cause: error })
   }
   clearFormula(context, sheet, row, column)
   sheet.cells.setValue(row, column, null)
-  sheet.cells.setFormula(row, column, workbook.formulas.add({ ...read, row, column }))
+  sheet.cells.setFormula(row, column, number)
   workbook.dirty.add(sheet.key, row, column)
 }
 

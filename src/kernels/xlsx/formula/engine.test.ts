@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, test } from 'vitest'
 import { parseCellAddress } from '@/spreadsheet/session/model'
 import type { ReferenceChange } from '../calculation'
 import { type Scalar, Workbook } from '../store'
@@ -54,6 +54,23 @@ it.each([
   ['=NOSUCH(1)', '#NAME?'],
 ])('%s gives %j', (formula, expected) => {
   expect(resultOf(formula)).toBe(expected)
+})
+
+test.each([
+  ['=A1*2+$B$1', '=A2*2+$B$1', true],
+  ['=SUM(A$1:A1)', '=SUM(A$1:A2)', true],
+  ['=IF(A1=1,"A1",B1)', '=IF(A2=1,"A1",B2)', true],
+  ['=A1*2', '=A1*2', false],
+  ['="A1"', '="A2"', false],
+  ['=A1048576', '=A1', false],
+  // Column 0 of an area is the whole row.
+  ['=INDEX($D$1:$E$2,1,A1)', '=INDEX($D$1:$E$2,1,A2)', false],
+])('%s in C1 and %s in C2 are one formula: %s', (first, second, isOne) => {
+  const { engine, workbook } = sheetOf({ A1: 1, A2: 0, D1: 'x', E1: 'y' })
+  const [one, other] = [first, second].map((text, row) => engine.add(text, { sheet: 1, row, column: 2 }))
+  expect(one === other).toBe(isOne)
+  expect([engine.text(one!, 0, 2), engine.text(other!, 1, 2)]).toEqual([first, second])
+  expect(workbook.formulas.get(other!).kind).toBe(second.includes('INDEX') ? 'dynamic' : 'plain')
 })
 
 describe('calculation', () => {

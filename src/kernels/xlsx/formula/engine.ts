@@ -25,9 +25,11 @@ import { type Expression, type ExpressionOf, walkExpression } from './syntax/exp
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
 import { scanFormula, SyntaxFault } from './syntax/token'
+import { TypedFormula } from './syntax/typed-formula'
 import { Evaluation, Matrix, Reference } from './value'
 
 const MAX_FORMULA = 8192
+const TYPED_START = /^\s*=?/
 
 /** What formulas know of a workbook beside its cells. When any of it is another record, formulas are read anew. */
 interface Surroundings {
@@ -35,6 +37,23 @@ interface Surroundings {
   readonly locale: unknown
   readonly links: unknown
   readonly sheets: readonly { readonly key: number; readonly name: string; readonly tables: readonly SheetTable[] }[]
+}
+
+/** A formula that was typed last in its column: the next one often is the same, filled down. */
+interface Typed {
+  readonly formula: TypedFormula
+  readonly place: CellPlace
+  readonly isSingle: boolean
+  readonly number: number
+  /** See `ReadFormula`. */
+  readonly asked: string | undefined
+}
+
+interface ReadFormula {
+  readonly source: string
+  readonly kind: 'plain' | 'dynamic'
+  /** The source whose value told how many cells the formula fills, where its text alone doesn't. */
+  readonly asked?: string
 }
 
 export class Engine implements FormulaEngine {
@@ -51,6 +70,8 @@ export class Engine implements FormulaEngine {
   /** Numbers of formulas that this engine has added, by their relative text. */
   private readonly added = new Map<string, number>()
   private readonly conditions = new Map<string, FormulaShape | null>()
+  private readonly typed = new Map<number, Typed>()
+  private lastTyped: Typed | undefined
 
   constructor(private readonly workbook: Workbook) {}
 
@@ -80,6 +101,8 @@ export class Engine implements FormulaEngine {
     this.namesNow = new WorkbookNames(this.workbook)
     this.shapesNow = new FormulaShapes(this.workbook, this.namesNow, FUNCTIONS)
     this.conditions.clear()
+    this.typed.clear()
+    this.lastTyped = undefined
     this.index = undefined
     if (known) this.hasNewSurroundings = true
   }
@@ -107,12 +130,26 @@ export class Engine implements FormulaEngine {
     return this.shapes.get(number)?.compiled.isForeign ?? true
   }
 
-  read(
-    text: string,
-    place: CellPlace,
-    isSingle = false,
-  ): { readonly source: string; readonly kind: 'plain' | 'dynamic' } {
-    const start = /^\s*=?/.exec(text)![0].length
+  add(text: string, place: CellPlace, isSingle = false): number {
+    const { sheet, row, column } = place
+    this.refresh()
+    const typed = text.replace(TYPED_START, '')
+    for (const one of [this.typed.get(column), this.lastTyped]) {
+      if (one?.place.sheet !== sheet || one.isSingle !== isSingle || one.formula.textAt(row, column) !== typed) continue
+      if (one.asked === undefined || !this.givesSeveral(one.asked, one.place, place)) return one.number
+    }
+    const { source, kind, asked } = this.read(text, place, isSingle)
+    const number = this.workbook.formulas.add({ source, row, column, kind })
+    // Names of a table's columns may mean another table elsewhere.
+    if (kind === 'plain' && !source.includes('[')) {
+      this.lastTyped = { formula: new TypedFormula(typed, row, column), place, isSingle, number, asked }
+      this.typed.set(column, this.lastTyped)
+    }
+    return number
+  }
+
+  read(text: string, place: CellPlace, isSingle = false): ReadFormula {
+    const start = TYPED_START.exec(text)![0].length
     const typed = text.slice(start)
     try {
       if (typed.length > MAX_FORMULA)
@@ -130,9 +167,10 @@ export class Engine implements FormulaEngine {
       const arrays = written(false)
       const compiled = Compiler.compile(parseFormula(arrays, place.row, place.column), names, FUNCTIONS, true)
       checkArguments(compiled.expression)
-      const isMany = compiled.isMany || (mayGiveCells(compiled.expression) && this.givesSeveral(arrays, place))
+      const asked = !compiled.isMany && mayGiveCells(compiled.expression) ? arrays : undefined
+      const isMany = compiled.isMany || (asked !== undefined && this.givesSeveral(asked, place, place))
       if (isMany) return { source: arrays, kind: 'dynamic' }
-      return { source: written(true), kind: 'plain' }
+      return { source: written(true), kind: 'plain', asked }
     } catch (error) {
       if (error instanceof SyntaxFault) throw new FormulaTextError(error.message, start + error.position)
       if (error instanceof RangeError) throw new FormulaTextError('The formula is nested too deeply', start)
@@ -140,8 +178,8 @@ export class Engine implements FormulaEngine {
     }
   }
 
-  private givesSeveral(source: string, place: CellPlace): boolean {
-    const value = this.evaluate(source, place, place)
+  private givesSeveral(source: string, base: CellPlace, place: CellPlace): boolean {
+    const value = this.evaluate(source, base, place)
     return Array.isArray(value) && value.flat().length > 1
   }
 

@@ -5,6 +5,7 @@ import {
   type Axis,
   cellAt,
   columnIndexToName,
+  type CellInput,
   type CellPosition,
   type CellRange,
   type CellRecord,
@@ -34,7 +35,7 @@ import { type CellEntries, followCell, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
 import { findDataEdge, type GridSelection, isInRange } from '../grid-selection'
 import type { GridView } from '../grid-view'
-import { moveFormulaText } from '../../formula/move-references'
+import { movableFormula } from '../../formula/move-references'
 
 /** A cell's text can be typed in the cell or in the formula bar. */
 export type EditingPlace = 'cell' | 'bar'
@@ -396,28 +397,49 @@ export function useCellEditing(
     setText(typed, at)
   }
 
+  /** What a formula typed for one cell puts into others. Those of one look differ in its references only. */
+  function formulaContents(typed: string, from: CellPosition): (position: CellPosition) => CellInput {
+    const textAt = movableFormula(typed)
+    const byStyle = new Map<CellRecord['style'], { sample: CellInput; formulaAt?: typeof textAt }>()
+    return (position) => {
+      const { style } = recordAt(position)
+      let known = byStyle.get(style)
+      if (!known) {
+        const sample = contentOf(position, typed)
+        known = { sample, ...(sample.formula && { formulaAt: movableFormula(sample.formula) }) }
+        byStyle.set(style, known)
+      }
+      const [rows, columns] = [position.row - from.row, position.column - from.column]
+      const { sample, formulaAt } = known
+      return formulaAt ? { ...sample, formula: formulaAt(rows, columns) } : contentOf(position, textAt(rows, columns))
+    }
+  }
+
   /** The text into every selected cell that no filter hides; references move along with it. */
-  function commitToSelection(): boolean {
+  async function commitToSelection(): Promise<void> {
     returnHome()
     const { value: from } = cell
-    if (!from) return false
+    if (!from) return
     const typed = balanced(text.value)
+    const { value: where } = place
+    const contentAt = typed.startsWith('=') ? formulaContents(typed, from) : (at: CellPosition) => contentOf(at, typed)
     const actions: SpreadsheetAction[] = []
     const hidden = new Set(workbook.session.value!.view.getFilteredOutRows(sheet.value.id))
     for (const { start: first, end } of selection.ranges.value) {
       for (let row = first.row; row <= end.row; row++) {
         if (hidden.has(row)) continue
         for (let column = first.column; column <= end.column; column++) {
-          const moved = typed.startsWith('=') ? moveFormulaText(typed, row - from.row, column - from.column) : typed
           const address = formatCellAddress({ row, column })
-          const content = contentOf({ row, column }, moved)
+          const content = contentAt({ row, column })
           actions.push({ type: 'cell.set', sheet: sheet.value.id, address, cell: content, validateInput: true })
         }
       }
     }
-    if (!workbook.apply(actions)) return false
+    // What is typed from now on is the next entry.
     close()
-    return true
+    const refusal = await workbook.attemptInSteps(actions)
+    if (!refusal || cell.value || !start(from, typed, where)) return
+    workbook.message.value = refusal
   }
 
   function insertText(added: string) {
@@ -532,7 +554,7 @@ export function useCellEditing(
       take()
       // With Shift it is one formula, which fills as many cells as it needs by itself.
       if (shiftKey && text.value.startsWith('=')) commit()
-      else commitToSelection()
+      else void commitToSelection()
     } else if (key === 'Enter' || key === 'Tab') {
       take()
       if (commit()) selection.advance(key, shiftKey)
