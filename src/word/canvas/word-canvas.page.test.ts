@@ -303,6 +303,23 @@ test('one writes on behind a selected picture', async () => {
   await expect.poll(texts).toEqual(['ab\ufffcx', 'ycdz'])
 })
 
+test('a picture behind the text is selected beside the letters, and not through them', async () => {
+  const place = { wrap: 'behindText', widthPx: 300, heightPx: 60 } as const
+  const picture = { id: 'pic', type: 'inlinePicture', src: PIXEL, ...place } as const
+  const [paragraph, ...more] = paragraphs('ab', 'cd')
+  const { events, host } = await mountCanvas([{ ...paragraph!, children: [picture, ...paragraph!.children] }, ...more])
+  const frame = host.querySelector('[data-word-node-id="pic"]')!.getBoundingClientRect()
+  const clickAt = (x: number) => {
+    const [clientX, clientY] = [x, frame.top + 8]
+    const target = document.elementFromPoint(clientX, clientY)!
+    target.dispatchEvent(new MouseEvent('click', { clientX, clientY, detail: 1, bubbles: true }))
+  }
+  clickAt(frame.left + 4)
+  expect(events).toEqual([])
+  clickAt(frame.left + 200)
+  expect(events).toEqual([['objectSelect', 'pic', 'p0', expect.anything()]])
+})
+
 test('a caret on a page far away is shown when somebody has put it there, and only then', async () => {
   const calls = shallowRef(0)
   const props = {

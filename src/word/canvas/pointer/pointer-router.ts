@@ -2,6 +2,7 @@ import { findInlineNode } from '@/word/model'
 import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
 import { offsetInMathRun } from '../overlays/equation-caret'
 import type { CanvasPorts, MathSlot } from '../canvas-props'
+import { elementBehindText } from './behind-text'
 
 const OBJECT = [classes.pictureFrame, classes.picture, classes.shape, classes.math, classes.drawing, classes.break]
   .map((name) => `.${name}[${marks.nodeId}]`)
@@ -42,6 +43,8 @@ export interface PointerRouter {
   onClick(event: MouseEvent): void
   selectObjectFromClick(event: MouseEvent): void
   selectMathSlotFromEvent(event: MouseEvent): boolean
+  /** Hands a press beside the letters to the selected object behind them. Answers whether there was one. */
+  pressBehindText(event: PointerEvent): boolean
 }
 
 /** Decides what a click on the pages means, beside placing the caret. */
@@ -78,7 +81,7 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
       mathId,
       blockId,
       runId,
-      offset: offsetInMathRun(run, event.clientX),
+      offset: offsetInMathRun(math, run, event.clientX),
     }
     suppressDomSelection()
     emit('mathSlotSelect', slot)
@@ -102,7 +105,9 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
     if (!target || (!isReadonly() && selectMathSlotFromEvent(event))) return
     if (followLink(event)) return
     if (isReadonly() && !props.readonlyObjectSelection) return
-    const object = objectAround(target)
+    // Who marks text ends beside it, too.
+    const isClick = event.detail < 2 && getSelection()?.isCollapsed !== false
+    const object = objectAround(target) ?? (isClick ? objectAround(elementBehindText(event, OBJECT)) : undefined)
     if (!object) {
       if (isReadonly() && props.selection?.kind === 'object') emit('selectionChange', null)
       return
@@ -115,6 +120,15 @@ export function createPointerRouter(ports: PointerRouterPorts): PointerRouter {
   }
 
   return {
+    pressBehindText(event) {
+      const { selection } = props
+      const element = selection?.kind === 'object' && !isReadonly() ? elementBehindText(event, OBJECT) : undefined
+      const nodeId = objectAround(element)?.getAttribute(marks.nodeId)
+      if (!element || !nodeId || !selection?.objectIds?.includes(nodeId)) return false
+      event.preventDefault()
+      element.dispatchEvent(new PointerEvent('pointerdown', event))
+      return true
+    },
     selectMathSlotFromEvent,
     selectObjectFromClick,
     followLink,

@@ -1,0 +1,21 @@
+import { wordAttributes as marks, wordClasses as classes } from '@/word/render'
+
+/** So much of the page's width and height belongs to its ground, not to an object on it. */
+const GROUND = 0.85
+
+/**
+ * What lies behind the text at a point that no letter covers: paragraphs take clicks for their whole width. An object that
+ * fills the page is its ground, and leaves them to the text.
+ */
+export function elementBehindText({ target, clientX, clientY }: MouseEvent, objects: string): Element | undefined {
+  if (!(target instanceof Element) || target.closest(`[${marks.inlineOffsetStart}], td`)) return undefined
+  const page = target.closest(`.${classes.page}`)
+  const content = page?.querySelector(`.${classes.pageContent}`)
+  if (!page || !content?.contains(target)) return undefined
+  const found = document
+    .elementsFromPoint(clientX, clientY)
+    .find((element) => content.contains(element) && element.closest(objects) !== null)
+  const [object, paper] = [found?.closest(objects)?.getBoundingClientRect(), page.getBoundingClientRect()]
+  const isGround = object && object.width > paper.width * GROUND && object.height > paper.height * GROUND
+  return isGround ? undefined : found
+}
