@@ -133,5 +133,10 @@ it("speaks a family's own language", () => {
     'a[0] fits nothing: a[0] must be null; a[0] must be an object, received string',
   )
   expect(say('', { type: 'string', minLength: 3 })).toBeUndefined()
+  // What it has no words for is told as everywhere, and the path is that of the field in the sentence.
+  const shared = findViolation({ c: 1 }, { ...(closed as object), required: ['b'] }, 'a', {
+    dialect: { tellsUnknownFirst: true },
+  })
+  expect([shared?.path, shared?.message.slice(0, 15)]).toEqual(['a.b', 'a.b is required'])
   expect(say(5, { not: { type: 'number' } })).toBe('a uses a forbidden value')
 })

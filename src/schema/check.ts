@@ -431,7 +431,7 @@ function describeFault(fault: Fault, root: string, dialect: SchemaDialect): Sche
   const meant = inside.length > 0 || others.length === tried.length ? inside : others
   if (meant.length === 1) return describeFault(meant[0]!, path, dialect)
   const message = own ?? sharedMessage(fault, path, missing, unknown)
-  const [field] = dialect.tellsUnknownFirst ? [...unknown, ...missing] : [...missing, ...unknown]
+  const [field] = own !== undefined && dialect.tellsUnknownFirst ? [...unknown, ...missing] : [...missing, ...unknown]
   return {
     path: path + (kind === 'field' ? `.${field}` : pair ? `[${pair[0]}]` : ''),
     message,
