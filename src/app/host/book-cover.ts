@@ -3,9 +3,8 @@ import { bookPreviewOf } from '@/core/host'
 const fonts = "-apple-system, 'PingFang SC', 'Microsoft YaHei', sans-serif"
 
 /** The cover of the book that a reader shows, else a drawn one with its title, as a PNG data URL. */
-export async function captureEpubCover(element: Element, width = 480, height = 360): Promise<string | undefined> {
-  const reader = element.matches('.vornix-epub') ? element : element.querySelector('.vornix-epub')
-  const book = reader && bookPreviewOf(reader)
+export async function captureEpubCover(reader: Element, width = 480, height = 360): Promise<string | undefined> {
+  const book = bookPreviewOf(reader)
   const canvas = document.createElement('canvas')
   canvas.width = width
   canvas.height = height

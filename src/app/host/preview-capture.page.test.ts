@@ -36,15 +36,21 @@ test('a long page without canvas is rendered down to its cut', async () => {
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 672])
 })
 
+test('what stands beside a page belongs to its picture', async () => {
+  const shown = surface(`<div ${marked(previewMarks.page)} style="position: relative; width: 200px; height: 100px">
+    <div ${marked(previewMarks.beside)} style="position: absolute; left: 100%; width: 200px">Deleted</div></div>`)
+  expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 120])
+})
+
 test('pictures and books show themselves', async () => {
   const canvas = document.createElement('canvas')
   canvas.width = 100
   canvas.height = 50
-  const shown = surface(`<div class="vornix-image-stage"><img src="${canvas.toDataURL()}"></div>`)
+  const shown = surface(`<img ${marked(previewMarks.picture)} src="${canvas.toDataURL()}">`)
   await shown.querySelector('img')!.decode()
   expect(await sizeOf(await captureDocumentPreview(shown))).toEqual([480, 240])
 
-  const reader = surface('<div class="vornix-epub"></div>')
+  const reader = surface(`<div ${marked(previewMarks.book)}></div>`)
   expect(await captureDocumentPreview(reader)).toBeUndefined()
   registerEpubPreview(reader.firstElementChild!, () => ({ title: '很长的标题 '.repeat(40), author: 'A' }))
   expect(await sizeOf(await captureDocumentPreview(reader))).toEqual([480, 360])

@@ -16,30 +16,30 @@ const selectorOf = (mark: object) =>
     .map(([name, value]) => `[${name}="${value}"]`)
     .join('')
 const wholePages = selectorOf(previewMarks.page)
-const pages = `${wholePages}, ${selectorOf(previewMarks.surface)}`
+const cells = selectorOf(previewMarks.cells)
+const pages = `${wholePages}, ${selectorOf(previewMarks.surface)}, ${cells}`
 const canvases = selectorOf(previewMarks.canvas)
 const leftOut = selectorOf(previewMarks.leftOut)
-const grid = '.qrn-kit-xlsx-grid'
 /** Parts of surfaces without pages. What a picture cuts off needn't be drawn. */
 const blocks =
   '[data-word-block-id], tr, .qrn-kit-ui-markdown-preview__section, .qrn-kit-ui-markdown-preview__section > *'
-/** What the page of a Word document shows beside itself: changes and comments. */
-const besideThePage = '[class*="qrn-kit-docx-revision-"]'
+const besideThePage = selectorOf(previewMarks.beside)
 
 /**
  * A small picture of an open document, as a data URL; nothing when there is nothing to show yet. Fails when the signal
  * ends first.
  */
 export async function captureDocumentPreview(surface: HTMLElement, signal?: AbortSignal): Promise<string | undefined> {
-  const picture = surface.querySelector<HTMLImageElement>('.vornix-image-stage img')
+  const picture = surface.querySelector<HTMLImageElement>(selectorOf(previewMarks.picture))
   if (picture && picture.naturalWidth > 0) {
     return drawScaled(picture, picture.naturalWidth, picture.naturalHeight, 0.8)
   }
-  if (surface.matches('.vorn-notes') || surface.querySelector('.vorn-notes')) {
+  if (surface.querySelector(selectorOf(previewMarks.notes))) {
     const { captureNotesPreview } = await import('@/notebook')
     return captureNotesPreview(surface)
   }
-  if (surface.matches('.vornix-epub') || surface.querySelector('.vornix-epub')) return captureEpubCover(surface)
+  const book = surface.querySelector(selectorOf(previewMarks.book))
+  if (book) return captureEpubCover(book)
   return capturePagePreview(surface, signal)
 }
 
@@ -65,7 +65,7 @@ export async function capturePagePreview(surface: HTMLElement, signal?: AbortSig
       0.75,
     )
   }
-  if (page.matches(grid)) return withCaptureMarker(page, () => drawGrid(page, width, height, signal))
+  if (page.matches(cells)) return withCaptureMarker(page, () => drawGrid(page, width, height, signal))
   return renderElement(page, width, height, isPaged, signal)
 }
 

@@ -7,6 +7,15 @@ export const previewMarks = {
   page: { 'data-preview': 'page' },
   /** A surface without pages, of which the upper part is taken. */
   surface: { 'data-preview': 'surface' },
+  /** A surface of cells, which are read and drawn anew: that is much faster than copying them. */
+  cells: { 'data-preview': 'cells' },
+  /** A picture that shows itself. */
+  picture: { 'data-preview': 'picture' },
+  /** A reader that hands over its cover (`registerEpubPreview`). */
+  book: { 'data-preview': 'book' },
+  notes: { 'data-preview': 'notes' },
+  /** What stands at the right of a page and belongs to its picture. */
+  beside: { 'data-preview-beside': '' },
   /** A canvas with everything on it that the page shows; `data-rendered` says when it is drawn. */
   canvas: { 'data-preview-canvas': '' },
   /** What only people at work need, such as the frame of the selection. */
