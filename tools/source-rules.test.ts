@@ -96,9 +96,12 @@ test.each(Object.entries(offeredElsewhere))(
       for (const [, , id, facts] of rows) {
         const isNamed = new RegExp(`'${id}'(?!:)`).test(code)
         if (!isNamed && !isOfferedWhole && !elsewhere.split(' ').includes(id!)) faults.push(`${id} has no place`)
-        const button = new RegExp(`<Ui\\w+\\b[^<]*\\b(?:[bB]utton|dropdown)\\('${id}'\\)[^<]*`).exec(code)?.[0]
+        const button = new RegExp(`<Ui\\w+\\b[^<]*(?:(?:[bB]utton|dropdown)\\('${id}'\\)|of ${name}")[^<]*`).exec(
+          code,
+        )?.[0]
         // What functions for several rows say counts for each. A button that is on or off shows that instead.
-        const told = declarations.filter(({ name: one }) => one && facts!.includes(`${one}(`)).map((one) => one.text)
+        const called = new Set([...facts!.matchAll(/(?:[^.\w]|\.{3})(\w+)\(/g)].map(([, one]) => one))
+        const told = declarations.filter(({ name: one }) => called.has(one)).map((one) => one.text)
         const hasIcon = /\bicon="/.test(button ?? '') || [facts, ...told].some((one) => /\b(?:icon|isOn)\b/.test(one!))
         if (button && !hasIcon) faults.push(`${id} has no icon`)
       }

@@ -282,7 +282,7 @@ export async function examplesOf(
   const plain = await plainExamples(read, [...examples, ...steps.flat()], {
     at: at(p(4), 3),
     range: words,
-    blockIds: [p(4), p(5)],
+    blockIds: [p(4), p(5), p(6)],
     tableId: 'tab',
     pictureId: 'picture',
     drawingId: 'drawing',
