@@ -747,6 +747,8 @@ test.each([
   ['=A2+A3*2', '"¥"#,##0'],
   ['=A2/A3', undefined],
   ['=SUM(A1:A1)', undefined],
+  ['=MAX(A1:A1)', 'yyyy-mm-dd'],
+  ['=XLOOKUP(1,C1:C2,A1:A2)', 'yyyy-mm-dd'],
 ])('the typed formula %s gets the format %s', (formula, numberFormat) => {
   const yen = { value: 8500, style: { numberFormat: '"¥"#,##0' } }
   const workbook = workbookOf({ A1: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } }, A2: yen, A3: yen })

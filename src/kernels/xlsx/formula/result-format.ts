@@ -17,6 +17,11 @@ const FORMATS: Readonly<Record<string, string>> = {
 /** What they give of money is money. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
 
+/** What they give of dates is a date. */
+const OF_DATES = new Set(['MIN', 'MAX', 'MINIFS', 'MAXIFS', 'SMALL', 'LARGE', 'MEDIAN'])
+/** They give one of the cells that an argument names. */
+const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX: 0, MINIFS: 0, MAXIFS: 0 }
+
 /**
  * The format that shows what a formula gives, when that is a date, a time or money: by its function, or as the cells that
  * it reads, sums up or counts on from. `formatAt` tells the format of an area's first cell.
@@ -28,10 +33,13 @@ export function resultFormatOf(
   const of = (one: Expression) => resultFormatOf(one, formatAt)
   switch (expression.type) {
     case 'call':
-      if (OF_MONEY.has(expression.name)) {
-        return expression.arguments
+      const { name, arguments: all } = expression
+      const found = Object.hasOwn(LOOKUPS, name) ? all.slice(LOOKUPS[name], LOOKUPS[name]! + 1) : all
+      const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || found !== all, OF_DATES.has(name) || found !== all]
+      if (isOfMoney || isOfDates) {
+        return found
           .map((one) => (one.type === 'area' ? formatAt(one) : of(one)))
-          .find((format) => isMoneyFormat(format))
+          .find((format) => (isOfMoney && isMoneyFormat(format)) || (isOfDates && isDateFormat(format)))
       }
       return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
     case 'area': {

@@ -1,9 +1,11 @@
 import { KernelFailure, type Steps } from '@/kernels/frame'
 import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
+import { formatColumns } from '../actions/row-column-formats'
 import { LAST_COLUMN, LAST_ROW } from '../store'
 import { normalizeLocaleSettings, regionalSettings } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
+import { fileWidthFromCharacters } from './read/sheet-settings'
 import { regionalValue, writtenRegion } from './written-region'
 
 export interface DelimitedOptions {
@@ -18,6 +20,8 @@ export interface DelimitedOptions {
 }
 
 const ROWS_AT_ONCE = 500
+/** Characters of "2026-01-05 08:30:00" and some room. */
+const SECONDS_WIDTH = 20
 const GROUPED = ['#,##0', '#,##0.00'] as const
 
 /** Writes the text's records into a new workbook's first sheet, straight into its cells: there may be millions. */
@@ -43,6 +47,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const codes = new Set<number>()
   /** Formats of columns in which groups of digits are parted: all plain numbers of theirs look alike. */
   const groupings = new Map<number, string>()
+  /** Columns with seconds, which are wider than usual. */
+  const wide = new Set<number>()
   let row = 0
   for (const record of readRecords(content, delimiter)) {
     if (row > LAST_ROW || record.length > LAST_COLUMN + 1) {
@@ -60,6 +66,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
         sheet.cells.setValue(row, column, read.value)
         if (read.numberFormat) {
           sheet.cells.setStyle(row, column, styleOf(read.numberFormat))
+          if (read.numberFormat.endsWith(':ss')) wide.add(column)
           const isGrouped = GROUPED.some((format) => format === read.numberFormat)
           if (isGrouped && groupings.get(column) !== GROUPED[1]) groupings.set(column, read.numberFormat)
         }
@@ -73,6 +80,8 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
     row++
     if (row % ROWS_AT_ONCE === 0) yield
   }
+  const width = fileWidthFromCharacters(SECONDS_WIDTH)
+  for (const column of wide) formatColumns(context, sheet, column, column, () => ({ width, customWidth: true }))
   for (const [column, numberFormat] of groupings) {
     const plain = [0, ...GROUPED.map(styleOf)]
     for (let at = 0; at < row; at++) {
