@@ -91,7 +91,9 @@ export class IdHandleCodec implements IdCodec {
 
   encode<Value>(value: Value): Value {
     const ids = this.documentIds()
-    return mapIdFields(value, (id) => (ids.has(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id)))
+    // Lists are no nodes, and what was deleted is none any more: they have handles all the same.
+    const isOwn = (id: string) => ids.has(id) || id.startsWith('word-')
+    return mapIdFields(value, (id) => (isOwn(id) ? this.alias(id, ids) : (this.toAlias.get(id) ?? id)))
   }
 
   encodeError(error: unknown): unknown {

@@ -180,6 +180,7 @@ test('a table of contents is known to be out of date', async () => {
   const context = await read({ type: 'context.get', include: ['references.generatedLists'] })
   expect(context).toMatchObject({ tocStale: true })
   const [{ id: listId }] = context['references'].generatedLists.items
+  expect(listId).toMatch(/^[a-z]+\d+$/)
   expect(await write({ type: 'toc.update', listId, mode: 'entire' })).not.toHaveProperty('tocStale')
   controller.undo()
   controller.undo()
