@@ -36,7 +36,14 @@ export function useSelectedSmartArt({ deck, selection, run }: PresentationEditor
       return { data, layout, appearance: completeSmartArtAppearance(appearance ?? {}, theme.value) }
     }),
     change(...operations) {
-      if (element.value) run(operations.map((operation) => ({ type: 'updateSmartArt', ...target(), operation })))
+      if (!element.value) return
+      const nodesNow = () => element.value?.diagram?.nodes ?? []
+      const known = new Set(nodesNow().map(({ id }) => id))
+      run(operations.map((operation) => ({ type: 'updateSmartArt', ...target(), operation })))
+      if (!operations.some(({ type }) => type === 'node.add')) return
+      // A new shape is the one that people go on with.
+      const added = nodesNow().find(({ id, type }) => id !== undefined && type !== 'pres' && !known.has(id))
+      if (added) selection.selectDiagramNode(added.id)
     },
     convert(to) {
       const { value: diagram } = element

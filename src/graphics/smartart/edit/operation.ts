@@ -381,15 +381,27 @@ function keptPresentation(
     return [beside?.id, node.id!] as const
   })
   const joined = connections.filter(({ type }) => type === 'presOf')
+  const nameFor = (name: string, like: string | undefined, id: string) => (like === id ? name : `${name} of ${id}`)
   const documents = all.flatMap(({ id, type }) => (type === 'doc' ? [[id, id!] as const] : []))
   return {
     nodes: [...documents, ...owners].flatMap(([like, id]) =>
       points
         .filter((point) => point.presentationAssociationId === like)
-        .map((point) => ({ ...point, presentationAssociationId: id })),
+        .map(({ customRotation, ...point }) => ({
+          ...point,
+          ...(like === id && customRotation !== undefined && { customRotation }),
+          ...(point.id && { id: nameFor(point.id, like, id) }),
+          presentationAssociationId: id,
+        })),
     ),
     connections: owners.flatMap(([like, id]) =>
-      joined.filter(({ sourceId }) => sourceId === like).map((connection) => ({ ...connection, sourceId: id })),
+      joined
+        .filter(({ sourceId }) => sourceId === like)
+        .map(({ targetId, ...connection }) => ({
+          ...connection,
+          ...(targetId && { targetId: nameFor(targetId, like, id) }),
+          sourceId: id,
+        })),
     ),
   }
 }

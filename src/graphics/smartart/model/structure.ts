@@ -1,11 +1,5 @@
 import type { DiagramConnection, DiagramPoint } from './outline'
 
-/** A top-level node with all that lies below it, nearest first. */
-export interface DiagramGroup<Point extends DiagramPoint> {
-  readonly parent: Point
-  readonly children: readonly Point[]
-}
-
 const inOrder = (connections: readonly DiagramConnection[]) =>
   connections.toSorted((a, b) => (a.sourceOrder ?? 0) - (b.sourceOrder ?? 0))
 
@@ -62,31 +56,6 @@ export function topNodes<Point extends DiagramPoint>(
 ): Point[] {
   const targets = new Set(connections.map(({ targetId }) => targetId))
   return nodes.filter(({ id }) => id && !targets.has(id))
-}
-
-export function parentChildGroups<Point extends DiagramPoint>(
-  nodes: readonly Point[],
-  connections: readonly DiagramConnection[],
-): DiagramGroup<Point>[] {
-  const childrenOf = diagramChildren(nodes, connections)
-  return topNodes(nodes, connections).map((parent) => {
-    const met = new Set([parent])
-    for (const node of met) for (const child of childrenOf(node)) met.add(child)
-    return { parent, children: [...met].slice(1) }
-  })
-}
-
-/** The connections when they join the nodes in pairs, each in one; in the order of their sources. */
-export function exactNodePairs<Connection extends DiagramConnection>(
-  nodes: readonly DiagramPoint[],
-  connections: readonly Connection[],
-): Connection[] | undefined {
-  const places = new Map(nodes.map(({ id }, i) => [id, i]))
-  if (nodes.length < 2 || connections.length * 2 !== nodes.length || places.size !== nodes.length) return undefined
-  const ends = new Set(connections.flatMap(({ sourceId, targetId }) => [sourceId, targetId]))
-  const areKnown = [...ends].every((id) => id && places.has(id))
-  if (!areKnown || ends.size !== nodes.length) return undefined
-  return connections.toSorted((a, b) => places.get(a.sourceId)! - places.get(b.sourceId)!)
 }
 
 /** Whether following the connections leads round through all nodes and back. */

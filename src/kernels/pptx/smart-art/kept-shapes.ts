@@ -134,17 +134,22 @@ export function withOldLooks(
   before: readonly PptxElement[],
   drawn: readonly PptxElement[],
 ): PptxElement[] {
-  const known = new Map(before.toReversed().map((shape) => [shape.diagramShapeId, shape]))
+  const latest = before.toReversed()
+  const byName = new Map(latest.map((shape) => [shape.diagramShapeId, shape]))
+  // A text and the shape behind it may have the same name.
+  const byKind = new Map(latest.map((shape) => [`${shape.type} ${shape.diagramShapeId}`, shape]))
+  const known = ({ diagramShapeId: name, type }: PptxElement) =>
+    name === undefined ? undefined : (byKind.get(`${type} ${name}`) ?? byName.get(name))
   const lookOf = (shape: PptxElement) => JSON.stringify([shape.type, only(shape, LOOK)])
   const alike = new Map(
     drawn.toReversed().flatMap((shape) => {
-      const old = known.get(shape.diagramShapeId)
-      return shape.diagramShapeId && old ? [[lookOf(shape), old] as const] : []
+      const old = known(shape)
+      return old ? [[lookOf(shape), old] as const] : []
     }),
   )
   const written = byText(before.flatMap((shape) => (shape.type === 'text' ? shape.paragraphs : [])))
   return shapes.map((shape) => {
-    const old = (shape.diagramShapeId && known.get(shape.diagramShapeId)) || alike.get(lookOf(shape))
+    const old = known(shape) ?? alike.get(lookOf(shape))
     if (!old) return shape
     const isPainted = 'fill' in shape || 'fillGradient' in shape
     const painted = isPainted ? { ...without(shape, LOOK), ...only(old, LOOK) } : shape

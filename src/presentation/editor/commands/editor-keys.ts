@@ -50,10 +50,11 @@ const isField = (target: Element) =>
   target.closest('input, textarea, select, [role="dialog"], [role="menu"], [role="listbox"]') !== null
 
 /** Into the only selected element, or its selected cell. False: it has no text. */
-export function beginTyping({ selection, text }: PresentationEditor, caret: 'all' | 'end'): boolean {
+export function beginTyping({ selection, text, typeInDiagram }: PresentationEditor, caret: 'all' | 'end'): boolean {
   const [element, another] = selection.elements.value
   const slideId = selection.slide.value?.id
   if (!element || another || slideId === undefined) return false
+  if (element.type === 'diagram') return typeInDiagram.value?.() ?? false
   if (element.type === 'table') {
     const { startRow = 0, startColumn = 0 } = selection.cells.value ?? {}
     const { startRow: row, startColumn: column } = areaAt(element, startRow, startColumn)

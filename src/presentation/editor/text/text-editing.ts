@@ -115,6 +115,8 @@ export function useTextEditing(
   /** The copy of the element that is typed into, and its paragraphs' container. */
   let copy: HTMLElement | undefined
   let host: HTMLElement | undefined
+  /** Elements that are drawn over the copy instead of on the slide, with the opacity that they have there. */
+  const covering = new Map<HTMLElement, string>()
   let isComposing = false
   let isWriting = false
   let pause: ReturnType<typeof setTimeout> | undefined
@@ -264,6 +266,29 @@ export function useTextEditing(
       })
   }
 
+  /** What lies over the text on the slide lies over its copy, too. */
+  function cover(node: HTMLElement) {
+    uncover()
+    const box = node.getBoundingClientRect()
+    for (let next = node.nextElementSibling; next; next = next.nextElementSibling) {
+      const { left, right, top, bottom } = next.getBoundingClientRect()
+      const isOver = left < box.right && right > box.left && top < box.bottom && bottom > box.top
+      if (isOver && next instanceof HTMLElement) covering.set(next, next.style.opacity)
+    }
+    for (const one of covering.keys()) {
+      const over = one.cloneNode(true) as HTMLElement
+      over.inert = true
+      stage!.layer.append(over)
+      // Not by visibility: copies use arrowheads and gradients of what they are copied from.
+      one.style.opacity = '0'
+    }
+  }
+  function uncover() {
+    for (const [one, opacity] of covering) one.style.opacity = opacity
+    covering.clear()
+    for (const over of Array.from(stage?.layer.children ?? [])) if (over !== copy) over.remove()
+  }
+
   function draw(isNew: boolean) {
     const node = place.value && stage?.elementNode(place.value.elementId)
     const made = node && copyOf(node)
@@ -284,6 +309,7 @@ export function useTextEditing(
       const text = () => wholeText(readParagraphs(nextHost))
       live = { place: place.value!, base: text(), text, flush }
       unfollow = typed.follow(live)
+      cover(node)
       return true
     }
     const now = typed.current(live!.place) ?? ''
@@ -303,13 +329,16 @@ export function useTextEditing(
     typed.noteShown(live!)
     wanted = undefined
     renewAround(copy, nextCopy, host, nextHost)
+    cover(node)
     return true
   }
 
   function isFirstOfLine(): boolean {
     const now = host && selectedRange(host)
     const before = paragraphs()?.[now?.from.paragraph ?? 0]
-    return now?.from.offset === 1 && before !== undefined && paragraphText(before) === ''
+    if (!now || !before) return false
+    const text = paragraphText(before)
+    return (now.from.offset === 1 && text === '') || text[now.from.offset - 2] === '\n'
   }
 
   function listen(target: HTMLElement) {
@@ -323,7 +352,7 @@ export function useTextEditing(
       onTyped()
       if (isComposing) return
       clearTimeout(pause)
-      // A style that was chosen for the next letters shows with the first of them, and so does a line's bullet.
+      // A style that was chosen for the next letters shows with the first of them, and so does the look of a new line.
       if (Object.keys(nextStyle.value).length || isFirstOfLine()) {
         flush()
         begunAt = deck.revision.value
@@ -436,6 +465,7 @@ export function useTextEditing(
     listening.abort()
     const node = place.value && stage?.elementNode(place.value.elementId)
     if (node) node.style.visibility = ''
+    uncover()
     stage?.layer.replaceChildren()
     unfollow()
     unfollow = () => {}

@@ -231,6 +231,8 @@ const diagramNode = recordOf<DrawingmlDiagramNode>()(
     customShiftY: number,
     customNeighborX: number,
     customNeighborY: number,
+    customRotation: number,
+    connectionId: text,
     hierarchyBranch: oneOf('std', 'hang', 'l', 'r'),
     fillColor: text,
     lineColor: text,
