@@ -108,49 +108,49 @@ function compilerFor(defs: SchemaDefinitions, dialect: SchemaDialect): SchemaCom
 
 /** Turns schemas into functions, so that a batch of many thousand cells costs no look-up of keywords. */
 class SchemaCompiler {
-  readonly #checks = new WeakMap<SchemaRecord, Check>()
-  readonly #definitions = new Map<string, Check>()
-  readonly #unchecked: ReadonlySet<SchemaFaultKind>
+  private readonly checks = new WeakMap<SchemaRecord, Check>()
+  private readonly definitions = new Map<string, Check>()
+  private readonly unchecked: ReadonlySet<SchemaFaultKind>
 
   constructor(
     readonly defs: SchemaDefinitions,
     readonly dialect: SchemaDialect,
   ) {
-    this.#unchecked = new Set(dialect.unchecked)
+    this.unchecked = new Set(dialect.unchecked)
   }
 
   check(schema: JsonSchema): Check {
     if (!isSchemaRecord(schema)) return accept
-    let check = this.#checks.get(schema)
-    if (!check) this.#checks.set(schema, (check = this.#compile(schema)))
+    let check = this.checks.get(schema)
+    if (!check) this.checks.set(schema, (check = this.compile(schema)))
     return check
   }
 
-  #compile(schema: SchemaRecord): Check {
-    return typeof schema.$ref === 'string' ? this.#compileReference(schema, schema.$ref) : this.#compileRules(schema)
+  private compile(schema: SchemaRecord): Check {
+    return typeof schema.$ref === 'string' ? this.compileReference(schema, schema.$ref) : this.compileRules(schema)
   }
 
-  #compileReference(schema: SchemaRecord, ref: string): Check {
+  private compileReference(schema: SchemaRecord, ref: string): Check {
     const name = ref.startsWith(definitionPrefix) ? ref.slice(definitionPrefix.length) : undefined
     if (name === undefined || !Object.hasOwn(this.defs, name)) {
       return (value) => ({ kind: 'reference', value, schema, path: '', schemaError: true })
     }
     // Compiled at first use: definitions may refer to themselves.
     return (value) => {
-      let check = this.#definitions.get(name)
+      let check = this.definitions.get(name)
       if (!check) {
         const definition = this.defs[name]!
-        check = isSchemaRecord(definition) ? this.#compileRules(definition) : accept
-        this.#definitions.set(name, check)
+        check = isSchemaRecord(definition) ? this.compileRules(definition) : accept
+        this.definitions.set(name, check)
       }
       return check(value)
     }
   }
 
-  #compileRules(schema: SchemaRecord): Check {
+  private compileRules(schema: SchemaRecord): Check {
     const { type } = schema
-    if (Array.isArray(type)) return this.#compileUnion(schema, type as readonly unknown[])
-    if (Array.isArray(schema.anyOf)) return this.#compileAnyOf(schema, schema.anyOf as readonly JsonSchema[])
+    if (Array.isArray(type)) return this.compileUnion(schema, type as readonly unknown[])
+    if (Array.isArray(schema.anyOf)) return this.compileAnyOf(schema, schema.anyOf as readonly JsonSchema[])
     const checks: Check[] = []
     if (Object.hasOwn(schema, 'const')) {
       const expected = schema.const
@@ -165,19 +165,19 @@ class SchemaCompiler {
       const forbidden = this.check(schema.not)
       checks.push((value) => (forbidden(value) ? undefined : { kind: 'not', value, schema, path: '' }))
     } else {
-      checks.push(this.#compileType(schema))
+      checks.push(this.compileType(schema))
     }
     return inOrder(checks)
   }
 
-  #compileUnion(schema: SchemaRecord, types: readonly unknown[]): Check {
+  private compileUnion(schema: SchemaRecord, types: readonly unknown[]): Check {
     const isValid = types.length > 0 && new Set(types).size === types.length && types.every(isSchemaType)
     if (!isValid) return (value) => ({ kind: 'union', value, schema, path: '', schemaError: true })
-    const members = (types as readonly string[]).map((type) => this.#compileRules({ ...schema, type } as SchemaRecord))
+    const members = (types as readonly string[]).map((type) => this.compileRules({ ...schema, type } as SchemaRecord))
     return (value) => (members.some((member) => !member(value)) ? undefined : { kind: 'type', value, schema, path: '' })
   }
 
-  #compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
+  private compileAnyOf(schema: SchemaRecord, list: readonly JsonSchema[]): Check {
     const shapes = list.filter(isSchemaRecord)
     const checks = shapes.map((alternative) => this.check(alternative))
     const tags = tagsOf(shapes)
@@ -198,44 +198,44 @@ class SchemaCompiler {
     }
   }
 
-  #compileType(schema: SchemaRecord): Check {
+  private compileType(schema: SchemaRecord): Check {
     switch (schema.type) {
       case 'null':
         return (value) => (value === null ? undefined : { kind: 'type', value, schema, path: '' })
       case 'boolean':
         return (value) => (typeof value === 'boolean' ? undefined : { kind: 'type', value, schema, path: '' })
       case 'string':
-        return this.#compileString(schema)
+        return this.compileString(schema)
       case 'number':
       case 'integer':
-        return this.#compileNumber(schema)
+        return this.compileNumber(schema)
       case 'array':
-        return this.#compileArray(schema)
+        return this.compileArray(schema)
       case 'object':
-        return this.#compileObject(schema)
+        return this.compileObject(schema)
       default:
         return accept
     }
   }
 
   /** A rule that holds for a value of the right type; left out when the schema has no such keyword. */
-  #rule<T>(kind: SchemaFaultKind, bound: unknown, schema: SchemaRecord, fails: (value: T) => boolean): Check[] {
-    if (typeof bound !== 'number' || this.#unchecked.has(kind)) return []
+  private rule<T>(kind: SchemaFaultKind, bound: unknown, schema: SchemaRecord, fails: (value: T) => boolean): Check[] {
+    if (typeof bound !== 'number' || this.unchecked.has(kind)) return []
     return [(value) => (fails(value as T) ? { kind, value, schema, path: '' } : undefined)]
   }
 
-  #compileString(schema: SchemaRecord): Check {
+  private compileString(schema: SchemaRecord): Check {
     const { minLength = 0, maxLength = Infinity } = schema
     return inOrder([
       (value) => (typeof value === 'string' ? undefined : { kind: 'type', value, schema, path: '' }),
-      ...this.#rule<string>('minLength', schema.minLength, schema, (text) => text.length < minLength),
-      ...this.#rule<string>('maxLength', schema.maxLength, schema, (text) => text.length > maxLength),
-      ...this.#compilePattern(schema),
+      ...this.rule<string>('minLength', schema.minLength, schema, (text) => text.length < minLength),
+      ...this.rule<string>('maxLength', schema.maxLength, schema, (text) => text.length > maxLength),
+      ...this.compilePattern(schema),
     ])
   }
 
-  #compilePattern(schema: SchemaRecord): Check[] {
-    if (typeof schema.pattern !== 'string' || this.#unchecked.has('pattern')) return []
+  private compilePattern(schema: SchemaRecord): Check[] {
+    if (typeof schema.pattern !== 'string' || this.unchecked.has('pattern')) return []
     let pattern: RegExp
     try {
       pattern = new RegExp(schema.pattern, 'u')
@@ -245,26 +245,26 @@ class SchemaCompiler {
     return [(value) => (pattern.test(value as string) ? undefined : { kind: 'pattern', value, schema, path: '' })]
   }
 
-  #compileNumber(schema: SchemaRecord): Check {
+  private compileNumber(schema: SchemaRecord): Check {
     const { exclusiveMinimum: above = 0, exclusiveMaximum: below = 0, minimum = 0, maximum = 0 } = schema
     return inOrder([
       (value) => (Number.isFinite(value) ? undefined : { kind: 'type', value, schema, path: '' }),
-      ...this.#rule<number>('integer', schema.type === 'integer' ? 1 : undefined, schema, (n) => !Number.isInteger(n)),
-      ...this.#rule<number>('exclusiveMinimum', schema.exclusiveMinimum, schema, (n) => n <= above),
-      ...this.#rule<number>('exclusiveMaximum', schema.exclusiveMaximum, schema, (n) => n >= below),
-      ...this.#rule<number>('minimum', schema.minimum, schema, (n) => n < minimum),
-      ...this.#rule<number>('maximum', schema.maximum, schema, (n) => n > maximum),
+      ...this.rule<number>('integer', schema.type === 'integer' ? 1 : undefined, schema, (n) => !Number.isInteger(n)),
+      ...this.rule<number>('exclusiveMinimum', schema.exclusiveMinimum, schema, (n) => n <= above),
+      ...this.rule<number>('exclusiveMaximum', schema.exclusiveMaximum, schema, (n) => n >= below),
+      ...this.rule<number>('minimum', schema.minimum, schema, (n) => n < minimum),
+      ...this.rule<number>('maximum', schema.maximum, schema, (n) => n > maximum),
     ])
   }
 
-  #compileArray(schema: SchemaRecord): Check {
+  private compileArray(schema: SchemaRecord): Check {
     const { minItems = 0, maxItems = Infinity, prefixItems, items } = schema
     const checks: Check[] = [
       (value) => (Array.isArray(value) ? undefined : { kind: 'type', value, schema, path: '' }),
-      ...this.#rule<unknown[]>('minItems', schema.minItems, schema, (list) => list.length < minItems),
-      ...this.#rule<unknown[]>('maxItems', schema.maxItems, schema, (list) => list.length > maxItems),
+      ...this.rule<unknown[]>('minItems', schema.minItems, schema, (list) => list.length < minItems),
+      ...this.rule<unknown[]>('maxItems', schema.maxItems, schema, (list) => list.length > maxItems),
     ]
-    if (schema.uniqueItems === true && !this.#unchecked.has('uniqueItems')) {
+    if (schema.uniqueItems === true && !this.unchecked.has('uniqueItems')) {
       checks.push((value) => {
         const pair = findRepeated(value as unknown[])
         return pair && { kind: 'uniqueItems', value, schema, path: '', pair }
@@ -290,7 +290,7 @@ class SchemaCompiler {
     return inOrder(checks)
   }
 
-  #compileObject(schema: SchemaRecord): Check {
+  private compileObject(schema: SchemaRecord): Check {
     const { required = [], additionalProperties, minProperties = 0, maxProperties = Infinity } = schema
     const properties: Readonly<Record<string, JsonSchema>> = schema.properties ?? {}
     const isMissing = this.dialect.requiresNonNull
@@ -301,13 +301,13 @@ class SchemaCompiler {
     const isClosed = additionalProperties === false
     return inOrder([
       (value) => (isRecord(value) ? undefined : { kind: 'type', value, schema, path: '' }),
-      ...this.#rule<object>(
+      ...this.rule<object>(
         'minProperties',
         schema.minProperties,
         schema,
         (record) => Object.keys(record).length < minProperties,
       ),
-      ...this.#rule<object>(
+      ...this.rule<object>(
         'maxProperties',
         schema.maxProperties,
         schema,

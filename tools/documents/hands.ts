@@ -176,17 +176,17 @@ function beside(before: unknown, after: unknown, join: Describer['join'], wanted
 
 /** Every kind of failure with the first document's places that show it. */
 class Failures {
-  readonly #found = new Map<string, { example: string; times: number }>()
+  private readonly found = new Map<string, { example: string; times: number }>()
 
   add(kind: string, place: string, reason: string): void {
-    const known = this.#found.get(kind)
+    const known = this.found.get(kind)
     if (known) known.times++
-    else this.#found.set(kind, { example: `${place}: ${reason}`, times: 1 })
+    else this.found.set(kind, { example: `${place}: ${reason}`, times: 1 })
   }
 
   throwAny(): void {
-    if (this.#found.size === 0) return
-    const lines = Array.from(this.#found, ([kind, { example, times }]) => `${kind} (${times}): ${example}`)
+    if (this.found.size === 0) return
+    const lines = Array.from(this.found, ([kind, { example, times }]) => `${kind} (${times}): ${example}`)
     throw new Error(lines.join('\n    '))
   }
 }

@@ -30,7 +30,7 @@ class TextEditor {
   type = 'text/plain'
   /** Held exports end when the test lets them. */
   held: Promise<void> | undefined
-  readonly #listeners = new Set<() => void>()
+  private readonly listeners = new Set<() => void>()
   readonly ready: Promise<void>
   constructor(source: Blob | undefined) {
     this.ready = (async () => void (this.text = (await source?.text()) ?? ''))()
@@ -45,7 +45,7 @@ class TextEditor {
   change(text: string) {
     this.text = text
     this.revision++
-    for (const listener of this.#listeners) listener()
+    for (const listener of this.listeners) listener()
   }
   exposed = {
     ready: () => this.ready,
@@ -65,8 +65,8 @@ class TextEditor {
       return blob
     },
     subscribe: (listener: () => void) => {
-      this.#listeners.add(listener)
-      return () => this.#listeners.delete(listener)
+      this.listeners.add(listener)
+      return () => this.listeners.delete(listener)
     },
   }
 }

@@ -159,19 +159,19 @@ const maxInlineIds = 256
 export class AiCommandService<Context = unknown> {
   /** The session's temporary resources. */
   readonly resources: AiOutputResourceManager
-  readonly #options: AiCommandServiceOptions<Context>
-  readonly #error: AiErrorFactory
-  readonly #texts: AiCommandServiceTexts
-  readonly #maxBytes: number
-  readonly #saveGate: AiSaveGate
-  readonly #entries = new Map<string, Entry<Context>>()
-  #knownHash: { readonly key: string; readonly hash: string } | undefined
+  private readonly options: AiCommandServiceOptions<Context>
+  private readonly error: AiErrorFactory
+  private readonly texts: AiCommandServiceTexts
+  private readonly maxBytes: number
+  private readonly saveGate: AiSaveGate
+  private readonly entries = new Map<string, Entry<Context>>()
+  private knownHash: { readonly key: string; readonly hash: string } | undefined
 
   constructor(options: AiCommandServiceOptions<Context>) {
     const { label, isReadOnly, getRevision, resourceOptions = {} } = options
-    this.#options = options
-    this.#error = options.error ?? aiError
-    this.#texts = {
+    this.options = options
+    this.error = options.error ?? aiError
+    this.texts = {
       ...AI_BATCH_TEXTS,
       readOnly: `This ${label} session is read-only: write commands are unavailable.`,
       separateCalls: 'Read and write commands must be executed in separate calls.',
@@ -181,58 +181,58 @@ export class AiCommandService<Context = unknown> {
       untyped: (commandIndex) => `commands[${commandIndex}].type must be a non-empty string.`,
       ...options.texts,
     }
-    this.#maxBytes = resourceOptions.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES
+    this.maxBytes = resourceOptions.maxResponseBytes ?? AI_DEFAULT_MAX_RESPONSE_BYTES
     this.resources = new AiOutputResourceManager({
-      error: this.#error,
+      error: this.error,
       host: resourceOptions.resourceHost,
       ttlMs: resourceOptions.resourceTtlMs,
       maxResources: resourceOptions.maxResources,
       maxBytes: resourceOptions.maxResourceBytes,
     })
     const { persist } = resourceOptions
-    this.#saveGate = createAiSaveGate({
+    this.saveGate = createAiSaveGate({
       persist,
-      error: this.#error,
+      error: this.error,
       editorLabel: label,
-      notEnabled: this.#texts.notSaving,
+      notEnabled: this.texts.notSaving,
       isReadOnly,
       getRevision,
       getContext: () => this.getContext(),
     })
-    this.#addCommands()
+    this.addCommands()
   }
 
   /** What `context.get` answers. */
   getContext(): Context & { readonly manifestHash: string } {
-    return { ...this.#options.getContext(), manifestHash: this.#manifestHash() }
+    return { ...this.options.getContext(), manifestHash: this.manifestHash() }
   }
 
   /** Worked out anew only when other commands are on offer. */
-  #manifestHash(): string {
-    const offered = [...this.#entries.values()].filter(({ command }) => !this.#refusal(command))
+  private manifestHash(): string {
+    const offered = [...this.entries.values()].filter(({ command }) => !this.refusal(command))
     const key = offered.map(({ descriptor }) => descriptor.type).join()
-    if (this.#knownHash?.key !== key) {
-      this.#knownHash = { key, hash: aiManifestDigest(offered.map(({ descriptor }) => descriptor)) }
+    if (this.knownHash?.key !== key) {
+      this.knownHash = { key, hash: aiManifestDigest(offered.map(({ descriptor }) => descriptor)) }
     }
-    return this.#knownHash.hash
+    return this.knownHash.hash
   }
 
   getCommandManifest(request?: AiManifestRequest): AiManifest {
-    const { refuseAsked } = this.#options
+    const { refuseAsked } = this.options
     if (refuseAsked && request?.types) {
-      const missing = request.types.filter((type) => !this.#entries.has(type))
+      const missing = request.types.filter((type) => !this.entries.has(type))
       if (missing.length > 0) throw refuseAsked(missing)
-      const refused = request.types.filter((type) => this.#refusal(this.#entries.get(type)!.command))
+      const refused = request.types.filter((type) => this.refusal(this.entries.get(type)!.command))
       const [first] = refused
-      if (first !== undefined) throw refuseAsked(refused, this.#refusal(this.#entries.get(first)!.command)!.code)
+      if (first !== undefined) throw refuseAsked(refused, this.refusal(this.entries.get(first)!.command)!.code)
     }
-    const isReadOnly = this.#options.isReadOnly()
-    const commands = [...this.#entries.values()].map(({ command, descriptor }) => ({
+    const isReadOnly = this.options.isReadOnly()
+    const commands = [...this.entries.values()].map(({ command, descriptor }) => ({
       descriptor,
-      isAvailable: !this.#refusal(command),
+      isAvailable: !this.refusal(command),
     }))
-    const reason = isReadOnly ? this.#texts.readOnly : this.#texts.unavailable
-    return buildAiManifest(this.#options, commands, isReadOnly ? 'read' : 'readWrite', reason, request)
+    const reason = isReadOnly ? this.texts.readOnly : this.texts.unavailable
+    return buildAiManifest(this.options, commands, isReadOnly ? 'read' : 'readWrite', reason, request)
   }
 
   /** The answer, or its summary with the place of the whole when it is too large. Fails with the family's errors. */
@@ -240,24 +240,24 @@ export class AiCommandService<Context = unknown> {
     input: AiCommandInput | readonly AiCommandInput[],
     options: AiExecuteOptions = {},
   ): Promise<unknown> {
-    const maxBytes = this.#maxBytes
-    assertAiDeliveryBudget(maxBytes, this.#error)
+    const maxBytes = this.maxBytes
+    assertAiDeliveryBudget(maxBytes, this.error)
     const store = this.resources.canDeliver()
       ? (blob: Blob): Promise<AiResourceDescriptor> => this.resources.create(blob, { extension: 'json' })
       : undefined
-    const revision = this.#options.getRevision()
+    const revision = this.options.getRevision()
     try {
-      const result = await this.#run(Array.isArray(input) ? input : [input as AiCommandInput], options)
+      const result = await this.run(Array.isArray(input) ? input : [input as AiCommandInput], options)
       return await deliverAiResponse(result, {
         maxBytes,
         summary: summarizeAiCommandResult(result),
         committed: result.noop !== true || !result.values,
         store,
-        error: this.#error,
+        error: this.error,
       })
     } catch (failure) {
-      if (this.#options.getRevision() === revision) markUnchanged(failure)
-      const { diagnosticsHint: readHint = usualDiagnosticsHint } = this.#options
+      if (this.options.getRevision() === revision) markUnchanged(failure)
+      const { diagnosticsHint: readHint = usualDiagnosticsHint } = this.options
       throw await projectAiError(failure, { maxBytes, delivery: store && { store, readHint } })
     }
   }
@@ -267,10 +267,9 @@ export class AiCommandService<Context = unknown> {
     this.resources.releaseAll()
   }
 
-  #addCommands(): void {
-    const { commands, fieldTexts, descriptions, manifestFormat, transfer, resourceOptions, hostCommands } =
-      this.#options
-    const unlessHost = (isOffered: unknown) => () => (isOffered ? undefined : this.#texts.unavailable)
+  private addCommands(): void {
+    const { commands, fieldTexts, descriptions, manifestFormat, transfer, resourceOptions, hostCommands } = this.options
+    const unlessHost = (isOffered: unknown) => () => (isOffered ? undefined : this.texts.unavailable)
     const shared: AiCommand<Context>[] = [
       ...discoveryCommands<Context>((request) =>
         this.getCommandManifest({ ...(manifestFormat && { format: manifestFormat }), ...request }),
@@ -281,7 +280,7 @@ export class AiCommandService<Context = unknown> {
     ]
     const add = (command: AiCommand<Context>) => {
       const { run: _run, unavailable: _unavailable, ...descriptor } = command
-      this.#entries.set(command.type, { command, descriptor })
+      this.entries.set(command.type, { command, descriptor })
     }
     for (const command of commands) {
       const schema = fieldTexts
@@ -291,129 +290,127 @@ export class AiCommandService<Context = unknown> {
     }
     for (const command of shared) {
       const { type, description } = command
-      if (!this.#entries.has(type)) add({ ...command, description: descriptions?.[type] ?? description })
+      if (!this.entries.has(type)) add({ ...command, description: descriptions?.[type] ?? description })
     }
 
-    const groups = new Set([...this.#entries.values()].map(({ command }) => command.group))
+    const groups = new Set([...this.entries.values()].map(({ command }) => command.group))
     const services = { readResource: (handle: string) => this.resources.read(handle) }
-    for (const { descriptor, execute } of registerAiHostCommands(hostCommands, this.#entries.keys(), groups).values()) {
+    for (const { descriptor, execute } of registerAiHostCommands(hostCommands, this.entries.keys(), groups).values()) {
       add({ ...descriptor, run: (command, { context }) => execute(command, context, services) })
     }
   }
 
   /** Why a command of the family can't run now. */
-  #refusal({
+  private refusal({
     type,
     effect,
     unavailable,
   }: AiCommand<Context>): { readonly code: string; readonly message: string } | undefined {
-    if (effect !== 'read' && this.#options.isReadOnly()) {
-      const { refusedWrite, readOnly } = this.#texts
+    if (effect !== 'read' && this.options.isReadOnly()) {
+      const { refusedWrite, readOnly } = this.texts
       return { code: 'ReadOnly', message: refusedWrite?.(type) ?? readOnly }
     }
     const reason = unavailable?.()
     if (reason === undefined) return undefined
-    const own = reason === this.#texts.unavailable ? this.#texts.refusedMissing?.(type) : undefined
+    const own = reason === this.texts.unavailable ? this.texts.refusedMissing?.(type) : undefined
     return { code: 'NotSupported', message: own ?? reason }
   }
 
-  async #run(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
-    assertAiBatchShape(commands, { error: this.#error, limits: this.#options.limits, texts: this.#texts })
-    const saved = await this.#saveGate.run(commands, options)
+  private async run(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
+    assertAiBatchShape(commands, { error: this.error, limits: this.options.limits, texts: this.texts })
+    const saved = await this.saveGate.run(commands, options)
     if (saved) return { ...saved }
-    const rows = commands.map((command, commandIndex) => this.#resolve(command, commandIndex))
+    const rows = commands.map((command, commandIndex) => this.resolve(command, commandIndex))
     const alone = rows.findIndex(({ batchable }) => !batchable)
     if (alone >= 0 && rows.length > 1) {
-      throw this.#error('InvalidArgument', `${rows[alone]!.type} must be called alone.`, {
+      throw this.error('InvalidArgument', `${rows[alone]!.type} must be called alone.`, {
         commandIndex: alone,
         path: `commands[${alone}]`,
       })
     }
     const [{ type, run }] = rows as [AiCommand<Context>]
     // Families without an adapter answer these commands themselves.
-    const isShared = !run && this.#options.transfer !== undefined
-    if (isShared && type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) return this.#capture(commands[0]!)
-    if (isShared && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.#insert(commands[0]!, options)
+    const isShared = !run && this.options.transfer !== undefined
+    if (isShared && type === AI_TRANSFER_CAPTURE_COMMAND_TYPE) return this.capture(commands[0]!)
+    if (isShared && type === AI_TRANSFER_INSERT_COMMAND_TYPE) return this.insert(commands[0]!, options)
     const writes = rows.filter(({ effect }) => effect === 'write').length
-    if (writes && writes < rows.length) throw this.#error('InvalidArgument', this.#texts.separateCalls)
-    return writes ? this.#write(commands, options) : this.#read(rows, commands, options.baseRevision)
+    if (writes && writes < rows.length) throw this.error('InvalidArgument', this.texts.separateCalls)
+    return writes ? this.write(commands, options) : this.read(rows, commands, options.baseRevision)
   }
 
   /** The row of a command, once it is known to be on offer and well formed. */
-  #resolve(command: AiCommandInput, commandIndex: number): AiCommand<Context> {
-    const { unknownCode = 'InvalidArgument', defs, dialect } = this.#options
+  private resolve(command: AiCommandInput, commandIndex: number): AiCommand<Context> {
+    const { unknownCode = 'InvalidArgument', defs, dialect } = this.options
     const path = `commands[${commandIndex}]`
     const place = { commandIndex, path: `${path}.type` }
     const type: unknown = command?.type
     if (typeof type !== 'string' || !type) {
-      throw this.#error('InvalidArgument', this.#texts.untyped(commandIndex), place)
+      throw this.error('InvalidArgument', this.texts.untyped(commandIndex), place)
     }
-    const entry = this.#entries.get(type)
+    const entry = this.entries.get(type)
     if (!entry) {
-      const offered = [...this.#entries.values()].filter((other) => !this.#refusal(other.command))
+      const offered = [...this.entries.values()].filter((other) => !this.refusal(other.command))
       const suggestions = suggestAiCommandTypes(
         type,
         offered.map((other) => other.descriptor.type),
       )
-      throw this.#error(unknownCode, `${this.#texts.unknown(type)}${aiCommandTypeHint(suggestions)}`, {
+      throw this.error(unknownCode, `${this.texts.unknown(type)}${aiCommandTypeHint(suggestions)}`, {
         ...place,
         details: { type, suggestions },
       })
     }
-    const refusal = this.#refusal(entry.command)
-    if (refusal) throw this.#error(refusal.code, refusal.message, { ...place, details: { type } })
-    this.#options.refuseFields?.(command, commandIndex)
+    const refusal = this.refusal(entry.command)
+    if (refusal) throw this.error(refusal.code, refusal.message, { ...place, details: { type } })
+    this.options.refuseFields?.(command, commandIndex)
     const violation = validateAiSchemaValue(command, entry.descriptor.schema, path, { defs, dialect })
-    if (violation) throw this.#error('InvalidArgument', violation.message, { commandIndex, path: violation.path })
+    if (violation) throw this.error('InvalidArgument', violation.message, { commandIndex, path: violation.path })
     return entry.command
   }
 
-  async #read(
+  private async read(
     rows: readonly AiCommand<Context>[],
     commands: readonly AiCommandInput[],
     baseRevision: unknown,
   ): Promise<AiCommandResult> {
-    const { getRevision, readReceipt } = this.#options
+    const { getRevision, readReceipt } = this.options
     const revision = getRevision()
-    this.#assertReadRevision(baseRevision)
+    this.assertReadRevision(baseRevision)
     const context = this.getContext()
     const values = await Promise.all(
       rows.map(async (row, commandIndex) => {
         const call = { commandIndex, context, resources: this.resources }
-        return sanitizeAiBinaryResponse(
-          await this.#attempt(commandIndex, () => row.run!(commands[commandIndex]!, call)),
-        )
+        return sanitizeAiBinaryResponse(await this.attempt(commandIndex, () => row.run!(commands[commandIndex]!, call)))
       }),
     )
     // Answers from two revisions together would mislead.
-    this.#assertReadRevision(revision)
+    this.assertReadRevision(revision)
     return { success: true, revision, noop: true, ...readReceipt, values }
   }
 
-  #assertReadRevision(baseRevision: unknown): void {
-    const { movedRead } = this.#texts
-    const revision = this.#options.getRevision()
+  private assertReadRevision(baseRevision: unknown): void {
+    const { movedRead } = this.texts
+    const revision = this.options.getRevision()
     if (movedRead !== undefined && Number.isInteger(baseRevision) && baseRevision !== revision) {
-      throw this.#error('RevisionConflict', movedRead, { path: 'baseRevision', details: { baseRevision, revision } })
+      throw this.error('RevisionConflict', movedRead, { path: 'baseRevision', details: { baseRevision, revision } })
     }
-    this.#assertRevision(baseRevision, { required: false })
+    this.assertRevision(baseRevision, { required: false })
   }
 
-  async #write(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
-    const { limits, write } = this.#options
+  private async write(commands: readonly AiCommandInput[], options: AiExecuteOptions): Promise<AiCommandResult> {
+    const { limits, write } = this.options
     const { maxWriteCommands = Infinity } = limits
     if (commands.length > maxWriteCommands) {
-      throw this.#error('LimitExceeded', this.#texts.tooManyWrites(maxWriteCommands, commands.length), {
+      throw this.error('LimitExceeded', this.texts.tooManyWrites(maxWriteCommands, commands.length), {
         details: { limit: maxWriteCommands, received: commands.length },
       })
     }
-    this.#assertRevision(options.baseRevision)
-    await this.#assertPermitted(commands, options.baseRevision)
-    const receipt = await this.#attempt(commands.length === 1 ? 0 : undefined, () => write!(commands, options))
+    this.assertRevision(options.baseRevision)
+    await this.assertPermitted(commands, options.baseRevision)
+    const receipt = await this.attempt(commands.length === 1 ? 0 : undefined, () => write!(commands, options))
     if (receipt.noop) return { success: true, ...receipt }
     const { revision, createdIds = [], affectedIds = [], deletedIds = [] } = receipt
     const { summary } = options
-    const persistence = await this.#saveGate.persistWrite({
+    const persistence = await this.saveGate.persistWrite({
       revision,
       trigger: 'write',
       ...(summary && { summary }),
@@ -424,42 +421,42 @@ export class AiCommandService<Context = unknown> {
     return { success: true, ...receipt, ...(persistence && { persistence }) }
   }
 
-  async #capture(command: AiCommandInput): Promise<AiCommandResult> {
-    const revision = this.#options.getRevision()
-    const texts = this.#texts.transferRevision?.capture
-    this.#assertRevision(command.baseRevision, { commandType: command.type, ...texts })
-    const transfer = this.#transferContext()
-    const value = await this.#attempt(0, () => runAiTransferCapture(transfer, this.getContext(), revision))
+  private async capture(command: AiCommandInput): Promise<AiCommandResult> {
+    const revision = this.options.getRevision()
+    const texts = this.texts.transferRevision?.capture
+    this.assertRevision(command.baseRevision, { commandType: command.type, ...texts })
+    const transfer = this.transferContext()
+    const value = await this.attempt(0, () => runAiTransferCapture(transfer, this.getContext(), revision))
     return { success: true, revision, noop: true, values: [value] }
   }
 
-  async #insert(command: AiCommandInput, { baseRevision }: AiExecuteOptions): Promise<AiCommandResult> {
-    const { getRevision } = this.#options
-    const texts = this.#texts.transferRevision?.insert
-    this.#assertRevision(baseRevision, { commandType: command.type, ...texts })
-    await this.#assertPermitted([command], baseRevision)
+  private async insert(command: AiCommandInput, { baseRevision }: AiExecuteOptions): Promise<AiCommandResult> {
+    const { getRevision } = this.options
+    const texts = this.texts.transferRevision?.insert
+    this.assertRevision(baseRevision, { commandType: command.type, ...texts })
+    await this.assertPermitted([command], baseRevision)
     const revision = getRevision()
-    const transfer = this.#transferContext()
-    const value = await this.#attempt(0, () =>
+    const transfer = this.transferContext()
+    const value = await this.attempt(0, () =>
       runAiTransferInsert(transfer, this.getContext(), command.handle as string, command),
     )
     return { success: true, revision: getRevision(), noop: getRevision() === revision, values: [value] }
   }
 
-  #transferContext() {
-    const { store, adapter } = this.#options.transfer!
+  private transferContext() {
+    const { store, adapter } = this.options.transfer!
     // Inserting is only offered where the editor can do it.
     return {
       store,
       adapter: adapter as AiTransferAdapter<AiCommandInput>,
-      editorKind: this.#options.editorKind,
-      error: this.#error,
+      editorKind: this.options.editorKind,
+      error: this.error,
       commandIndex: 0,
     }
   }
 
-  async #assertPermitted(commands: readonly AiCommandInput[], baseRevision: unknown): Promise<void> {
-    const { resourceOptions, permission = resourceOptions?.permission } = this.#options
+  private async assertPermitted(commands: readonly AiCommandInput[], baseRevision: unknown): Promise<void> {
+    const { resourceOptions, permission = resourceOptions?.permission } = this.options
     if (!permission) return
     const context = this.getContext()
     for (const [commandIndex, command] of commands.entries()) {
@@ -467,26 +464,26 @@ export class AiCommandService<Context = unknown> {
       try {
         isAllowed = await permission(command, context)
       } catch (cause) {
-        throw this.#error('PermissionDenied', 'Host authorization failed.', { commandIndex, cause })
+        throw this.error('PermissionDenied', 'Host authorization failed.', { commandIndex, cause })
       }
       if (!isAllowed) {
-        throw this.#error('PermissionDenied', this.#texts.denied(command.type), { commandIndex })
+        throw this.error('PermissionDenied', this.texts.denied(command.type), { commandIndex })
       }
     }
     // The host may have taken a while.
-    this.#assertRevision(baseRevision)
+    this.assertRevision(baseRevision)
   }
 
-  #assertRevision(
+  private assertRevision(
     baseRevision: unknown,
     options: { readonly required?: boolean; readonly commandType?: string } & AiRevisionTexts = {},
   ): void {
-    const place = { error: this.#error, commandIndex: 0 }
-    assertAiBaseRevision(baseRevision, this.#options.getRevision(), { ...place, ...options })
+    const place = { error: this.error, commandIndex: 0 }
+    assertAiBaseRevision(baseRevision, this.options.getRevision(), { ...place, ...options })
   }
 
   /** Failures tell which command they are about and have a code, so that nobody has to guess it from their words. */
-  async #attempt<T>(commandIndex: number | undefined, work: () => T | Promise<T>): Promise<T> {
+  private async attempt<T>(commandIndex: number | undefined, work: () => T | Promise<T>): Promise<T> {
     try {
       return await work()
     } catch (cause) {
@@ -498,7 +495,7 @@ export class AiCommandService<Context = unknown> {
         throw cause
       }
       const message = cause instanceof Error ? cause.message : String(cause)
-      throw this.#error(this.#options.failureCode ?? 'ActionFailed', message, { commandIndex, cause })
+      throw this.error(this.options.failureCode ?? 'ActionFailed', message, { commandIndex, cause })
     }
   }
 }

@@ -31,20 +31,20 @@ const requestSchema: AiSchemaRecord = {
  * browser scripts of the page's own origin. Plain JSON goes in and out, failures included.
  */
 export class AgentLink {
-  readonly #registry: UiArtifactFormatRegistry
+  private readonly registry: UiArtifactFormatRegistry
 
   constructor(registry: UiArtifactFormatRegistry) {
-    this.#registry = registry
+    this.registry = registry
   }
 
   listDocuments(): AgentContext[] {
-    const { harness } = this.#registry
-    return harness.listArtifacts().map(({ artifactId }) => this.#registry.getAgentContext(artifactId))
+    const { harness } = this.registry
+    return harness.listArtifacts().map(({ artifactId }) => this.registry.getAgentContext(artifactId))
   }
 
   /** A document and its commands, once its editor is ready. */
   getContext(artifactId: string): Promise<AgentAnswer<AgentContext>> {
-    return answer(() => this.#registry.ready(artifactId))
+    return answer(() => this.registry.ready(artifactId))
   }
 
   execute(artifactId: string, request: AgentRequest): Promise<AgentAnswer<ExecuteResult>> {
@@ -52,12 +52,12 @@ export class AgentLink {
       const violation = validateAiSchemaValue(request, requestSchema, 'request')
       if (violation) throw new ArtifactOperationError('InvalidRequest', `${violation.message}.`)
       const { sessionEpoch, ...operation } = request
-      const epoch = this.#registry.getSurfaceEpoch(artifactId)
+      const epoch = this.registry.getSurfaceEpoch(artifactId)
       if (sessionEpoch !== undefined && sessionEpoch !== epoch) {
         const message = `Artifact ${artifactId} was opened anew. Read its context and send the request again.`
         throw new ArtifactOperationError('SessionEpochMismatch', message, { sessionEpoch: epoch })
       }
-      return this.#registry.harness.execute(artifactId, operation)
+      return this.registry.harness.execute(artifactId, operation)
     })
   }
 }

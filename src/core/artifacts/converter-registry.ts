@@ -92,8 +92,8 @@ export function toBytesConversionInput(request: ImportRequest): BytesConversionI
 /** The ways from one format to another: at most one for each pair. */
 export class ConverterRegistry {
   readonly environment: ConverterEnvironment
-  readonly #converters = new Map<string, ArtifactConverter>()
-  readonly #pairs = new Map<string, ArtifactConverter>()
+  private readonly converters = new Map<string, ArtifactConverter>()
+  private readonly pairs = new Map<string, ArtifactConverter>()
 
   constructor(
     converters: Iterable<ArtifactConverter> = [],
@@ -111,35 +111,35 @@ export class ConverterRegistry {
       ...(converter.canConvert && { canConvert: (input) => converter.canConvert!(input) }),
     }
     const { id, source, target } = stored.manifest
-    if (this.#converters.has(id)) {
+    if (this.converters.has(id)) {
       throw new ArtifactConversionError('duplicate-conversion', `Converter ${id} is already registered.`)
     }
     const pair = pairKey(source.format, target.format)
-    const other = this.#pairs.get(pair)
+    const other = this.pairs.get(pair)
     if (other) {
       throw new ArtifactConversionError(
         'duplicate-conversion',
         `Converters ${other.manifest.id} and ${id} both convert ${source.format} to ${target.format}.`,
       )
     }
-    this.#converters.set(id, stored)
-    this.#pairs.set(pair, stored)
+    this.converters.set(id, stored)
+    this.pairs.set(pair, stored)
     return () => {
-      if (this.#converters.get(id) === stored) this.#converters.delete(id)
-      if (this.#pairs.get(pair) === stored) this.#pairs.delete(pair)
+      if (this.converters.get(id) === stored) this.converters.delete(id)
+      if (this.pairs.get(pair) === stored) this.pairs.delete(pair)
     }
   }
 
   get(id: string): ArtifactConverter | undefined {
-    return this.#converters.get(normalizeId(id))
+    return this.converters.get(normalizeId(id))
   }
 
   list(): ArtifactConverter[] {
-    return [...this.#converters.values()]
+    return [...this.converters.values()]
   }
 
   find(sourceFormat: string, targetFormat: string): ArtifactConverter | undefined {
-    return this.#pairs.get(pairKey(normalizeId(sourceFormat), normalizeId(targetFormat)))
+    return this.pairs.get(pairKey(normalizeId(sourceFormat), normalizeId(targetFormat)))
   }
 
   /** What documents of a format can be turned into here. */

@@ -34,7 +34,7 @@ export class ArtifactEngine {
   readonly formats: ArtifactFormatRegistry
   readonly conversions: ConverterRegistry
   readonly context: ArtifactEngineContext
-  readonly #sessions = new Map<string, OpenArtifact>()
+  private readonly sessions = new Map<string, OpenArtifact>()
 
   constructor({ formats = [], conversions, context = {} }: ArtifactEngineOptions = {}) {
     this.formats = formats instanceof ArtifactFormatRegistry ? formats : new ArtifactFormatRegistry(formats)
@@ -46,7 +46,7 @@ export class ArtifactEngine {
     if (request.source === undefined || request.source === null) {
       throw new TypeError('Opening an artifact requires a source.')
     }
-    return this.#trackOpened(await this.formats.open(request, this.context))
+    return this.trackOpened(await this.formats.open(request, this.context))
   }
 
   async create(request: ArtifactCreateRequest): Promise<OpenArtifact> {
@@ -60,27 +60,27 @@ export class ArtifactEngine {
         `Artifact format ${request.format} does not support creating artifacts.`,
       )
     }
-    return this.#trackOpened(await plugin.create(request, this.context))
+    return this.trackOpened(await plugin.create(request, this.context))
   }
 
   attach(session: OpenArtifact): OpenArtifact {
-    if (this.#sessions.has(session.artifactId)) {
+    if (this.sessions.has(session.artifactId)) {
       throw new Error(`Artifact session ${session.artifactId} is already open.`)
     }
-    this.#sessions.set(session.artifactId, session)
+    this.sessions.set(session.artifactId, session)
     return session
   }
 
   getSession(artifactId: string): OpenArtifact | undefined {
-    return this.#sessions.get(artifactId)
+    return this.sessions.get(artifactId)
   }
 
   listSessions(): OpenArtifact[] {
-    return [...this.#sessions.values()]
+    return [...this.sessions.values()]
   }
 
   requireSession(artifactId: string): OpenArtifact {
-    const session = this.#sessions.get(artifactId)
+    const session = this.sessions.get(artifactId)
     if (!session) throw new Error(`Artifact session ${artifactId} is not open.`)
     return session
   }
@@ -91,15 +91,15 @@ export class ArtifactEngine {
 
   /** Forgets a session without closing it. */
   detach(artifactId: string): OpenArtifact | undefined {
-    const session = this.#sessions.get(artifactId)
-    this.#sessions.delete(artifactId)
+    const session = this.sessions.get(artifactId)
+    this.sessions.delete(artifactId)
     return session
   }
 
   /** Waits for every session to close, then reports the first that failed. */
   async closeAll(): Promise<void> {
     const sessions = this.listSessions()
-    this.#sessions.clear()
+    this.sessions.clear()
     const outcomes = await Promise.allSettled(sessions.map(async (session) => session.close()))
     const failure = outcomes.find((outcome) => outcome.status === 'rejected')
     if (failure) throw failure.reason
@@ -120,7 +120,7 @@ export class ArtifactEngine {
     const session = this.requireSession(artifactId)
     const blob = await this.export(artifactId, options)
     const format = (options.format && normalizeId(options.format)) || session.format
-    await this.#port('io', 'an artifact I/O port').save({
+    await this.port('io', 'an artifact I/O port').save({
       session,
       blob,
       format,
@@ -131,7 +131,7 @@ export class ArtifactEngine {
 
   async checkpoint(artifactId: string): Promise<void> {
     const session = this.requireSession(artifactId)
-    const recovery = this.#port('recovery', 'a recovery store')
+    const recovery = this.port('recovery', 'a recovery store')
     const { revision } = session.getState()
     const createdAt = new Date().toISOString()
     await recovery.put({ artifactId, format: session.format, revision, createdAt, blob: await session.export() })
@@ -139,27 +139,27 @@ export class ArtifactEngine {
 
   async getCheckpoint(artifactId: string): Promise<ArtifactCheckpoint | null | undefined> {
     const { format } = this.requireSession(artifactId)
-    return this.#port('recovery', 'a recovery store').get(artifactId, format)
+    return this.port('recovery', 'a recovery store').get(artifactId, format)
   }
 
   async discardCheckpoint(artifactId: string): Promise<void> {
     const { format } = this.requireSession(artifactId)
-    await this.#port('recovery', 'a recovery store').delete(artifactId, format)
+    await this.port('recovery', 'a recovery store').delete(artifactId, format)
   }
 
   async listVersions(artifactId: string, signal?: AbortSignal): Promise<unknown> {
     const { format } = this.requireSession(artifactId)
-    return this.#port('versions', 'a version adapter').list({ artifactId, format, ...(signal && { signal }) })
+    return this.port('versions', 'a version adapter').list({ artifactId, format, ...(signal && { signal }) })
   }
 
   async loadVersion(artifactId: string, versionId: string, signal?: AbortSignal): Promise<unknown> {
     this.requireSession(artifactId)
-    return this.#port('versions', 'a version adapter').load({ artifactId, versionId, ...(signal && { signal }) })
+    return this.port('versions', 'a version adapter').load({ artifactId, versionId, ...(signal && { signal }) })
   }
 
   async saveVersion(artifactId: string, options: SaveVersionOptions = {}): Promise<unknown> {
     const session = this.requireSession(artifactId)
-    const versions = this.#port('versions', 'a version adapter')
+    const versions = this.port('versions', 'a version adapter')
     const { signal, baseVersionId, etag, label } = options
     const blob = await session.export(signal && { signal })
     return versions.save({
@@ -174,7 +174,7 @@ export class ArtifactEngine {
   }
 
   /** A session that can't be tracked is closed again: nobody else would. */
-  async #trackOpened(session: OpenArtifact): Promise<OpenArtifact> {
+  private async trackOpened(session: OpenArtifact): Promise<OpenArtifact> {
     try {
       return this.attach(session)
     } catch (error) {
@@ -183,7 +183,7 @@ export class ArtifactEngine {
     }
   }
 
-  #port<Name extends 'io' | 'recovery' | 'versions'>(
+  private port<Name extends 'io' | 'recovery' | 'versions'>(
     name: Name,
     description: string,
   ): NonNullable<ArtifactServices[Name]> {

@@ -53,7 +53,7 @@ export class ArtifactFormatError extends Error {
 
 /** The formats that can be opened, in the order in which they were registered. */
 export class ArtifactFormatRegistry {
-  readonly #plugins = new Map<string, ArtifactPlugin>()
+  private readonly plugins = new Map<string, ArtifactPlugin>()
 
   constructor(plugins: Iterable<ArtifactPlugin> = []) {
     for (const plugin of plugins) this.register(plugin)
@@ -68,10 +68,10 @@ export class ArtifactFormatRegistry {
       ...(plugin.canOpen && { canOpen: (request) => plugin.canOpen!(request) }),
     }
     const { id, extensions } = stored.manifest
-    if (this.#plugins.has(id)) {
+    if (this.plugins.has(id)) {
       throw new ArtifactFormatError('duplicate-format', `Artifact format ${id} is already registered.`)
     }
-    for (const other of this.#plugins.values()) {
+    for (const other of this.plugins.values()) {
       if (other.manifest.extensions.some((extension) => extensions.includes(extension))) {
         throw new ArtifactFormatError(
           'duplicate-format',
@@ -79,19 +79,19 @@ export class ArtifactFormatRegistry {
         )
       }
     }
-    this.#plugins.set(id, stored)
+    this.plugins.set(id, stored)
     return () => {
-      if (this.#plugins.get(id) === stored) this.#plugins.delete(id)
+      if (this.plugins.get(id) === stored) this.plugins.delete(id)
     }
   }
 
   /** The plugin as stored: with its manifest in normal form. */
   get(id: string): ArtifactPlugin | undefined {
-    return this.#plugins.get(normalizeId(id))
+    return this.plugins.get(normalizeId(id))
   }
 
   list(): ArtifactPlugin[] {
-    return [...this.#plugins.values()]
+    return [...this.plugins.values()]
   }
 
   async resolve(request: ArtifactOpenRequest): Promise<ArtifactPlugin> {

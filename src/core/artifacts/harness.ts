@@ -45,41 +45,41 @@ const maxRememberedOperations = 100
  * operation id gets the first answer; writes to a document run one after another.
  */
 export class ArtifactHarness {
-  readonly #engine: ArtifactEngine
-  readonly #maxRemembered: number
+  private readonly engine: ArtifactEngine
+  private readonly maxRemembered: number
   /** Oldest first. */
-  readonly #operations = new Map<string, RememberedOperation>()
+  private readonly operations = new Map<string, RememberedOperation>()
   /** What settles once a document's last queued write has. */
-  readonly #writes = new Map<string, Promise<void>>()
-  readonly #listeners = new Set<OperationListener>()
-  #identityProvider: ExecutionIdentityProvider | undefined
-  #generatedIds = 0
+  private readonly writes = new Map<string, Promise<void>>()
+  private readonly listeners = new Set<OperationListener>()
+  private identityProvider: ExecutionIdentityProvider | undefined
+  private generatedIds = 0
 
   constructor(engine: ArtifactEngine, maxRemembered = maxRememberedOperations) {
-    this.#engine = engine
-    this.#maxRemembered = maxRemembered
+    this.engine = engine
+    this.maxRemembered = maxRemembered
   }
 
   setExecutionIdentityProvider(provider: ExecutionIdentityProvider | undefined): void {
-    this.#identityProvider = provider
+    this.identityProvider = provider
   }
 
   listArtifacts(): ArtifactDescription[] {
-    return this.#engine.listSessions().map(describeSession)
+    return this.engine.listSessions().map(describeSession)
   }
 
   getArtifact(artifactId: string): ArtifactDescription {
-    return describeSession(this.#requireSession(artifactId))
+    return describeSession(this.requireSession(artifactId))
   }
 
   getManifest(artifactId: string): unknown {
-    const session = this.#requireSession(artifactId)
+    const session = this.requireSession(artifactId)
     if (!session.getCommandManifest) throw unsupported(artifactId, 'does not expose AI commands')
     return session.getCommandManifest()
   }
 
   subscribe(artifactId: string, listener: (state: ArtifactState) => void): () => void {
-    const session = this.#requireSession(artifactId)
+    const session = this.requireSession(artifactId)
     if (!session.subscribe) throw unsupported(artifactId, 'does not expose state subscriptions')
     return session.subscribe(listener)
   }
@@ -90,25 +90,25 @@ export class ArtifactHarness {
    */
   execute(artifactId: string, request: OperationRequest): Promise<ExecuteResult> {
     try {
-      return this.#accept(artifactId, request)
+      return this.accept(artifactId, request)
     } catch (refusal) {
       markUnchanged(refusal)
       throw refusal
     }
   }
 
-  #accept(artifactId: string, request: OperationRequest): Promise<ExecuteResult> {
-    const session = this.#requireSession(artifactId)
+  private accept(artifactId: string, request: OperationRequest): Promise<ExecuteResult> {
+    const session = this.requireSession(artifactId)
     if (!session.execute) throw unsupported(artifactId, 'does not expose AI commands')
     if (request.signal?.aborted) return Promise.reject(cancelled())
     if ('executionIdentity' in request || 'actorId' in request) {
       throw new ArtifactOperationError('InvalidRequest', 'Execution identity is Host-controlled.')
     }
-    const identity = this.#resolveExecutionIdentity(session, request)
-    const operationId = request.operationId?.trim() || this.#nextOperationId()
+    const identity = this.resolveExecutionIdentity(session, request)
+    const operationId = request.operationId?.trim() || this.nextOperationId()
     const key = operationKey(artifactId, operationId)
     const fingerprint = fingerprintOperationRequest(request, identity)
-    const known = this.#operations.get(key)
+    const known = this.operations.get(key)
     if (known) {
       if (known.fingerprint === fingerprint) return known.promise
       throw new ArtifactOperationError(
@@ -141,31 +141,31 @@ export class ArtifactHarness {
       beforeRevision: state.revision,
       ...(identity && { executionIdentity: identity }),
     }
-    const run = () => this.#runOperation(session, key, record, { ...request, operationId }, identity)
-    const promise = effect === 'read' ? run() : this.#enqueueWrite(artifactId, run)
-    this.#rememberOperation(key, { record, promise, fingerprint })
+    const run = () => this.runOperation(session, key, record, { ...request, operationId }, identity)
+    const promise = effect === 'read' ? run() : this.enqueueWrite(artifactId, run)
+    this.rememberOperation(key, { record, promise, fingerprint })
     return promise
   }
 
   getOperation(artifactId: string, operationId: string): OperationRecord | null {
-    return this.#operations.get(operationKey(artifactId, operationId))?.record ?? null
+    return this.operations.get(operationKey(artifactId, operationId))?.record ?? null
   }
 
   /** Oldest first, of one document or of all. */
   listOperations(artifactId?: string): OperationRecord[] {
-    return [...this.#operations.values()]
+    return [...this.operations.values()]
       .map(({ record }) => record)
       .filter((record) => artifactId === undefined || record.artifactId === artifactId)
   }
 
   subscribeOperations(listener: OperationListener): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
   }
 
   /** The finished operations of a document, to be given to `restoreOperations` after a reload. */
   serializeOperations(artifactId: string): SavedOperation[] {
-    return [...this.#operations.values()]
+    return [...this.operations.values()]
       .filter(({ record }) => record.artifactId === artifactId && isFinished(record))
       .map(({ record, fingerprint }) => ({ record, fingerprint }))
   }
@@ -174,47 +174,47 @@ export class ArtifactHarness {
   restoreOperations(saved: readonly SavedOperation[]): void {
     for (const { record, fingerprint } of saved) {
       const key = operationKey(record.artifactId, record.operationId)
-      if (!isFinished(record) || this.#operations.has(key)) continue
+      if (!isFinished(record) || this.operations.has(key)) continue
       const promise =
         record.status === 'completed' && record.result
           ? Promise.resolve(record.result)
           : Promise.reject(errorOfRecord(record))
       promise.catch(() => {}) // Nobody may ever ask again.
-      this.#rememberOperation(key, { record, promise, fingerprint })
+      this.rememberOperation(key, { record, promise, fingerprint })
     }
   }
 
   undo(artifactId: string): Promise<ArtifactState> {
-    return this.#step(artifactId, 'undo')
+    return this.step(artifactId, 'undo')
   }
 
   redo(artifactId: string): Promise<ArtifactState> {
-    return this.#step(artifactId, 'redo')
+    return this.step(artifactId, 'redo')
   }
 
   export(artifactId: string, options: ArtifactExportOptions = {}): Promise<Blob> {
-    const session = this.#requireSession(artifactId)
+    const session = this.requireSession(artifactId)
     return options.signal?.aborted ? Promise.reject(cancelled()) : session.export(options)
   }
 
-  #step(artifactId: string, direction: 'undo' | 'redo'): Promise<ArtifactState> {
-    const session = this.#requireSession(artifactId)
+  private step(artifactId: string, direction: 'undo' | 'redo'): Promise<ArtifactState> {
+    const session = this.requireSession(artifactId)
     if (!session[direction]) throw unsupported(artifactId, `cannot ${direction}`)
-    return this.#enqueueWrite(artifactId, async () => {
+    return this.enqueueWrite(artifactId, async () => {
       await session[direction]!()
       return session.getState()
     })
   }
 
-  #requireSession(artifactId: string): OpenArtifact {
-    const session = this.#engine.getSession(artifactId)
+  private requireSession(artifactId: string): OpenArtifact {
+    const session = this.engine.getSession(artifactId)
     if (!session) throw new ArtifactOperationError('ArtifactNotOpen', `Artifact ${artifactId} is not open.`)
     return session
   }
 
-  #resolveExecutionIdentity(session: OpenArtifact, request: OperationRequest): ExecutionIdentity | undefined {
+  private resolveExecutionIdentity(session: OpenArtifact, request: OperationRequest): ExecutionIdentity | undefined {
     const { artifactId } = session
-    const identity = this.#identityProvider?.(artifactId, request)
+    const identity = this.identityProvider?.(artifactId, request)
     if (identity === undefined || identity === null) return undefined
     if (session.supportsExecutionIdentity !== true) throw unsupported(artifactId, 'lacks execution identity support')
     try {
@@ -225,42 +225,42 @@ export class ArtifactHarness {
     }
   }
 
-  #nextOperationId(): string {
+  private nextOperationId(): string {
     const taken = new Set(this.listOperations().map((record) => record.operationId))
     let id: string
-    do id = `operation-${(++this.#generatedIds).toString(36)}`
+    do id = `operation-${(++this.generatedIds).toString(36)}`
     while (taken.has(id))
     return id
   }
 
   /** Starts the task once the document's queued writes have settled, whatever became of them. */
-  #enqueueWrite<T>(artifactId: string, task: () => Promise<T>): Promise<T> {
-    const run = (this.#writes.get(artifactId) ?? Promise.resolve()).then(task)
+  private enqueueWrite<T>(artifactId: string, task: () => Promise<T>): Promise<T> {
+    const run = (this.writes.get(artifactId) ?? Promise.resolve()).then(task)
     const settled = run.then(
       () => {},
       () => {},
     )
-    this.#writes.set(artifactId, settled)
+    this.writes.set(artifactId, settled)
     void settled.then(() => {
-      if (this.#writes.get(artifactId) === settled) this.#writes.delete(artifactId)
+      if (this.writes.get(artifactId) === settled) this.writes.delete(artifactId)
     })
     return run
   }
 
-  async #runOperation(
+  private async runOperation(
     session: OpenArtifact,
     key: string,
     record: OperationRecord,
     request: OperationRequest,
     executionIdentity: ExecutionIdentity | undefined,
   ): Promise<ExecuteResult> {
-    this.#replaceRecord(key, { ...record, status: 'running' })
+    this.replaceRecord(key, { ...record, status: 'running' })
     try {
       if (request.signal?.aborted) throw cancelled()
-      this.#assertStillOpen(session)
+      this.assertStillOpen(session)
       const answer = await session.execute!(request, executionIdentity && { executionIdentity })
       assertJsonAnswer(answer, request.commands)
-      this.#replaceRecord(key, {
+      this.replaceRecord(key, {
         ...record,
         status: 'completed',
         completedAt: new Date().toISOString(),
@@ -271,7 +271,7 @@ export class ArtifactHarness {
     } catch (thrown) {
       const error = toHarnessError(thrown)
       const { code, message, details } = error
-      this.#replaceRecord(key, {
+      this.replaceRecord(key, {
         ...record,
         status: code === 'OperationCancelled' ? 'cancelled' : 'failed',
         completedAt: new Date().toISOString(),
@@ -282,42 +282,42 @@ export class ArtifactHarness {
   }
 
   /** A write that waited must not go into an editor that has been closed or replaced: it would be lost. */
-  #assertStillOpen(session: OpenArtifact): void {
+  private assertStillOpen(session: OpenArtifact): void {
     const { artifactId } = session
-    if (this.#requireSession(artifactId) === session) return
+    if (this.requireSession(artifactId) === session) return
     throw new ArtifactOperationError(
       'SessionEpochMismatch',
       `Artifact ${artifactId} was opened anew while the operation waited. Re-read the document and send the request again.`,
     )
   }
 
-  #rememberOperation(key: string, operation: RememberedOperation): void {
-    this.#operations.set(key, operation)
-    this.#forgetOldOperations()
-    this.#emit(operation.record)
+  private rememberOperation(key: string, operation: RememberedOperation): void {
+    this.operations.set(key, operation)
+    this.forgetOldOperations()
+    this.emit(operation.record)
   }
 
-  #replaceRecord(key: string, record: OperationRecord): void {
-    const operation = this.#operations.get(key)
+  private replaceRecord(key: string, record: OperationRecord): void {
+    const operation = this.operations.get(key)
     if (!operation) return
-    this.#operations.set(key, { ...operation, record })
-    this.#forgetOldOperations()
-    this.#emit(record)
+    this.operations.set(key, { ...operation, record })
+    this.forgetOldOperations()
+    this.emit(record)
   }
 
   /** Only finished operations go: a pending one that is sent again would otherwise run twice. */
-  #forgetOldOperations(): void {
-    let excess = this.#operations.size - this.#maxRemembered
+  private forgetOldOperations(): void {
+    let excess = this.operations.size - this.maxRemembered
     if (excess <= 0) return
-    for (const [key, { record }] of this.#operations) {
+    for (const [key, { record }] of this.operations) {
       if (!isFinished(record)) continue
-      this.#operations.delete(key)
+      this.operations.delete(key)
       if (--excess <= 0) return
     }
   }
 
-  #emit(record: OperationRecord): void {
-    for (const listener of this.#listeners) {
+  private emit(record: OperationRecord): void {
+    for (const listener of this.listeners) {
       try {
         listener(record)
       } catch (error) {

@@ -3,33 +3,33 @@
  * counts as saved once more when a change was taken back.
  */
 export class StateTrail {
-  #last = 0
-  #states = [0]
-  #at = 0
+  private last = 0
+  private states = [0]
+  private at = 0
 
   /** Equal ids mean equal content. */
   get stateId(): number {
-    return this.#states[this.#at]!
+    return this.states[this.at]!
   }
 
   /** One step that can be undone. */
   changed(): void {
-    this.#states.splice(++this.#at, Infinity, ++this.#last)
+    this.states.splice(++this.at, Infinity, ++this.last)
   }
 
   undone(): void {
-    if (this.#at > 0) this.#at--
+    if (this.at > 0) this.at--
     else this.replaced()
   }
 
   redone(): void {
-    if (this.#at < this.#states.length - 1) this.#at++
+    if (this.at < this.states.length - 1) this.at++
     else this.replaced()
   }
 
   /** A change that undoing leaves alone: from here on no state is as it was before. */
   replaced(): void {
-    this.#states = [++this.#last]
-    this.#at = 0
+    this.states = [++this.last]
+    this.at = 0
   }
 }

@@ -15,12 +15,12 @@ const readyTimeout = 30_000
 export class UiArtifactFormatRegistry {
   readonly engine = new ArtifactEngine()
   readonly harness = new ArtifactHarness(this.engine)
-  readonly #contributions = new Map<string, FormatContribution>()
-  readonly #surfaces = new Map<string, EditorAdapter>()
+  private readonly contributions = new Map<string, FormatContribution>()
+  private readonly surfaces = new Map<string, EditorAdapter>()
   /** Aborted when the editor goes away. */
-  readonly #mounted = new Map<string, AbortController>()
-  readonly #statuses = new Map<string, SurfaceStatus>()
-  readonly #epochs = new Map<string, number>()
+  private readonly mounted = new Map<string, AbortController>()
+  private readonly statuses = new Map<string, SurfaceStatus>()
+  private readonly epochs = new Map<string, number>()
 
   constructor(contributions: Iterable<FormatContribution> = []) {
     for (const contribution of contributions) this.register(contribution)
@@ -30,7 +30,7 @@ export class UiArtifactFormatRegistry {
   register(contribution: FormatContribution): () => void {
     const id = normalizeId(contribution.plugin.manifest.id)
     if (!id) throw new Error('UI artifact format id must not be empty.')
-    if (this.#contributions.has(id)) throw new Error(`UI artifact format ${id} is already registered.`)
+    if (this.contributions.has(id)) throw new Error(`UI artifact format ${id} is already registered.`)
     const { formats, conversions } = this.engine
     const undo: (() => void)[] = []
     const undoAll = () => {
@@ -52,10 +52,10 @@ export class UiArtifactFormatRegistry {
         prepareModelValue: (source) => contribution.prepareModelValue!(source),
       }),
     }
-    this.#contributions.set(id, stored)
+    this.contributions.set(id, stored)
     return () => {
-      if (this.#contributions.get(id) !== stored) return
-      this.#contributions.delete(id)
+      if (this.contributions.get(id) !== stored) return
+      this.contributions.delete(id)
       undoAll()
     }
   }
@@ -65,7 +65,7 @@ export class UiArtifactFormatRegistry {
     const key = normalizeId(formatOrExtension)
     const extension = normalizeExtension(key)
     return (
-      this.#contributions.get(key) ?? this.list().find(({ plugin }) => plugin.manifest.extensions.includes(extension))
+      this.contributions.get(key) ?? this.list().find(({ plugin }) => plugin.manifest.extensions.includes(extension))
     )
   }
 
@@ -76,7 +76,7 @@ export class UiArtifactFormatRegistry {
   }
 
   list(): FormatContribution[] {
-    return [...this.#contributions.values()]
+    return [...this.contributions.values()]
   }
 
   async prepareModelValue(format: string, source: Blob | undefined): Promise<unknown> {
@@ -89,67 +89,67 @@ export class UiArtifactFormatRegistry {
    */
   mount(format: string, context: EditorBindingContext, exposed: unknown): EditorAdapter | undefined {
     const { artifactId } = context
-    this.#statuses.set(artifactId, 'mounting')
+    this.statuses.set(artifactId, 'mounting')
     const adapter = this.require(format).adaptExposed(exposed, context)
     this.engine.detach(artifactId)
     if (!adapter) {
-      this.#surfaces.delete(artifactId)
-      this.#statuses.set(artifactId, 'error')
+      this.surfaces.delete(artifactId)
+      this.statuses.set(artifactId, 'error')
       return undefined
     }
-    this.#epochs.set(artifactId, this.getSurfaceEpoch(artifactId) + 1)
-    this.#endWaiting(artifactId)
+    this.epochs.set(artifactId, this.getSurfaceEpoch(artifactId) + 1)
+    this.endWaiting(artifactId)
     const mounted = new AbortController()
-    this.#mounted.set(artifactId, mounted)
+    this.mounted.set(artifactId, mounted)
     const { ready } = adapter
     // A closed editor never becomes ready: whoever waits for it would hold it for ever.
     adapter.ready = (signal) => ready(signal ? AbortSignal.any([signal, mounted.signal]) : mounted.signal)
-    this.#surfaces.set(artifactId, adapter)
-    this.#statuses.set(artifactId, 'loading')
+    this.surfaces.set(artifactId, adapter)
+    this.statuses.set(artifactId, 'loading')
     this.engine.attach(sessionOf(artifactId, adapter))
     this.ready(artifactId).catch(() => {}) // The status records a failure.
     return adapter
   }
 
-  #endWaiting(artifactId: string): void {
-    this.#mounted.get(artifactId)?.abort()
-    this.#mounted.delete(artifactId)
+  private endWaiting(artifactId: string): void {
+    this.mounted.get(artifactId)?.abort()
+    this.mounted.delete(artifactId)
   }
 
   unmount(artifactId: string): void {
-    this.#endWaiting(artifactId)
+    this.endWaiting(artifactId)
     this.engine.detach(artifactId)
-    this.#surfaces.delete(artifactId)
-    this.#statuses.set(artifactId, 'closed')
+    this.surfaces.delete(artifactId)
+    this.statuses.set(artifactId, 'closed')
   }
 
   getSurfaceStatus(artifactId: string): SurfaceStatus {
-    return this.#statuses.get(artifactId) ?? 'closed'
+    return this.statuses.get(artifactId) ?? 'closed'
   }
 
   /** How often a document has been mounted; it goes on counting after the document was closed. */
   getSurfaceEpoch(artifactId: string): number {
-    return this.#epochs.get(artifactId) ?? 0
+    return this.epochs.get(artifactId) ?? 0
   }
 
   advanceSurfaceEpoch(artifactId: string): number {
-    this.#requireSurface(artifactId)
+    this.requireSurface(artifactId)
     const epoch = this.getSurfaceEpoch(artifactId) + 1
-    this.#epochs.set(artifactId, epoch)
+    this.epochs.set(artifactId, epoch)
     return epoch
   }
 
   getAgentContext(artifactId: string): AgentContext {
     const description = this.harness.getArtifact(artifactId)
     const status = this.getSurfaceStatus(artifactId)
-    const manifest = status === 'ready' ? manifestOf(this.#surfaces.get(artifactId)) : undefined
+    const manifest = status === 'ready' ? manifestOf(this.surfaces.get(artifactId)) : undefined
     const sessionEpoch = this.getSurfaceEpoch(artifactId)
     return { ...description, status, sessionEpoch, ...(manifest !== undefined && { manifest }) }
   }
 
   /** Waits until the editor has its document, at most 30 seconds. */
   async ready(artifactId: string, signal?: AbortSignal): Promise<AgentContext> {
-    const surface = this.#requireSurface(artifactId)
+    const surface = this.requireSurface(artifactId)
     const waiting = new AbortController()
     const abort = () => waiting.abort(editorTaskAbortError(signal!))
     if (signal?.aborted) abort()
@@ -157,7 +157,7 @@ export class UiArtifactFormatRegistry {
     const timer = setTimeout(() => waiting.abort(rendererTimeout()), readyTimeout)
     const settle = (status: SurfaceStatus) => {
       // A newer mount has a status of its own.
-      if (this.#surfaces.get(artifactId) === surface) this.#statuses.set(artifactId, status)
+      if (this.surfaces.get(artifactId) === surface) this.statuses.set(artifactId, status)
     }
     try {
       waiting.signal.throwIfAborted()
@@ -173,8 +173,8 @@ export class UiArtifactFormatRegistry {
     return this.getAgentContext(artifactId)
   }
 
-  #requireSurface(artifactId: string): EditorAdapter {
-    const surface = this.#surfaces.get(artifactId)
+  private requireSurface(artifactId: string): EditorAdapter {
+    const surface = this.surfaces.get(artifactId)
     if (!surface) throw new Error(`Artifact ${artifactId} is not mounted.`)
     return surface
   }

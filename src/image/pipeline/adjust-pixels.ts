@@ -137,33 +137,33 @@ export function blurPixels({ data, width, height }: ImageData, deviation: number
 
 /** Beyond its ends a line is transparent, and what spreads there comes back with the next pass. */
 class LineBlur {
-  readonly #radii: readonly number[]
-  readonly #margin: number
-  #line: Float32Array
-  #next: Float32Array
+  private readonly radii: readonly number[]
+  private readonly margin: number
+  private line: Float32Array
+  private next: Float32Array
 
   constructor(longest: number, radii: readonly number[]) {
-    this.#radii = radii
-    this.#margin = radii.reduce((sum, radius) => sum + radius, 0)
-    this.#line = new Float32Array(longest + 2 * this.#margin)
-    this.#next = new Float32Array(this.#line.length)
+    this.radii = radii
+    this.margin = radii.reduce((sum, radius) => sum + radius, 0)
+    this.line = new Float32Array(longest + 2 * this.margin)
+    this.next = new Float32Array(this.line.length)
   }
 
   /** One row or column of pixels with four channels each. */
   blur(values: Float32Array, start: number, stride: number, length: number): void {
-    const margin = this.#margin
+    const margin = this.margin
     const end = length + 2 * margin
     for (let channel = start; channel < start + 4; channel++) {
-      this.#line.fill(0, 0, end)
-      for (let index = 0, at = channel; index < length; index++, at += stride) this.#line[margin + index] = values[at]!
-      for (const radius of this.#radii) this.#average(radius, end)
-      for (let index = 0, at = channel; index < length; index++, at += stride) values[at] = this.#line[margin + index]!
+      this.line.fill(0, 0, end)
+      for (let index = 0, at = channel; index < length; index++, at += stride) this.line[margin + index] = values[at]!
+      for (const radius of this.radii) this.average(radius, end)
+      for (let index = 0, at = channel; index < length; index++, at += stride) values[at] = this.line[margin + index]!
     }
   }
 
-  #average(radius: number, end: number): void {
+  private average(radius: number, end: number): void {
     if (radius < 1) return
-    const [line, next] = [this.#line, this.#next]
+    const [line, next] = [this.line, this.next]
     const share = 1 / (2 * radius + 1)
     let sum = 0
     for (let index = -radius; index < end; index++) {
@@ -171,7 +171,7 @@ class LineBlur {
       if (index > radius) sum -= line[index - radius - 1]!
       if (index >= 0) next[index] = sum * share
     }
-    this.#line = next
-    this.#next = line
+    this.line = next
+    this.next = line
   }
 }

@@ -21,12 +21,12 @@ export interface TransactionLimits {
 
 /** A Markdown text with its selection, revision and history. */
 export class MarkdownDocument {
-  readonly #history = new EditHistory()
-  #text = TextBuffer.of('')
-  #revision = 0
-  #selection = noSelection
+  private readonly history = new EditHistory()
+  private buffer = TextBuffer.of('')
+  private currentRevision = 0
+  private currentSelection = noSelection
   /** Made anew only after a change, since each keystroke asks for it twice. */
-  #snapshot: MarkdownSnapshot | undefined
+  private described: MarkdownSnapshot | undefined
 
   constructor(
     readonly documentId: string,
@@ -34,60 +34,60 @@ export class MarkdownDocument {
   ) {}
 
   get text(): string {
-    return this.#text.toString()
+    return this.buffer.toString()
   }
 
   get revision(): number {
-    return this.#revision
+    return this.currentRevision
   }
 
   get selection(): MarkdownSelection {
-    return this.#selection
+    return this.currentSelection
   }
 
   get canUndo(): boolean {
-    return this.#history.canUndo
+    return this.history.canUndo
   }
 
   get canRedo(): boolean {
-    return this.#history.canRedo
+    return this.history.canRedo
   }
 
   get snapshot(): MarkdownSnapshot {
-    return (this.#snapshot ??= this.#describe(this.#text, this.#revision))
+    return (this.described ??= this.describe(this.buffer, this.currentRevision))
   }
 
   select(selection: Partial<MarkdownSelection>): MarkdownSelection {
-    return (this.#selection = clampSelection(selection, this.#text.length))
+    return (this.currentSelection = clampSelection(selection, this.buffer.length))
   }
 
   /** Takes a whole new text, which can't be undone. Writes planned against another text are refused from then on. */
   load(text: string): MarkdownSnapshot {
-    if (text !== this.text) this.#setText(TextBuffer.of(text))
-    this.#selection = noSelection
-    this.#history.clear()
+    if (text !== this.text) this.setText(TextBuffer.of(text))
+    this.currentSelection = noSelection
+    this.history.clear()
     return this.snapshot
   }
 
   /** Takes the text of a file that is opened: everything begins anew. */
   open(text: string): MarkdownSnapshot {
     this.load(text)
-    this.#revision = 0
-    this.#snapshot = undefined
+    this.currentRevision = 0
+    this.described = undefined
     return this.snapshot
   }
 
   /** Carries out all actions or none. */
   apply(actions: readonly MarkdownAction[], options: ApplyOptions, limits: TransactionLimits): ApplyAnswer {
-    this.#assertMayApply(actions, options, limits)
-    const before = options.selection ? clampSelection(options.selection, this.#text.length) : this.#selection
+    this.assertMayApply(actions, options, limits)
+    const before = options.selection ? clampSelection(options.selection, this.buffer.length) : this.currentSelection
     const { lineBreak } = this.snapshot
-    let text = this.#text
+    let text = this.buffer
     let selection = before
     const changes: MarkdownChange[] = []
     const edits: TextStep[] = []
     for (const [commandIndex, action] of actions.entries()) {
-      const replacement = this.#plan(action, text, lineBreak, selection, commandIndex)
+      const replacement = this.plan(action, text, lineBreak, selection, commandIndex)
       const { start, end, text: insertedText } = replacement
       const deletedText = text.slice(start, end)
       changes.push({
@@ -105,43 +105,43 @@ export class MarkdownDocument {
     }
     const isChanged = edits.length === 1 || (edits.length > 1 && text.toString() !== this.text)
     if (options.dryRun) {
-      const revision = this.#revision + (isChanged ? 1 : 0)
-      return { document: this.#describe(text, revision), changes, selection }
+      const revision = this.currentRevision + (isChanged ? 1 : 0)
+      return { document: this.describe(text, revision), changes, selection }
     }
-    this.#selection = selection
+    this.currentSelection = selection
     if (isChanged) {
-      this.#setText(text)
-      this.#history.add({ edits, before, after: selection }, options, limits.historyLimit ?? Infinity)
+      this.setText(text)
+      this.history.add({ edits, before, after: selection }, options, limits.historyLimit ?? Infinity)
     }
     return { document: this.snapshot, changes, selection }
   }
 
   /** Whether there was a step to take back. */
   undo(): boolean {
-    const step = this.#history.undo()
+    const step = this.history.undo()
     if (!step) return false
-    let text = this.#text
+    let text = this.buffer
     for (const { start, deleted, inserted } of step.edits.toReversed()) {
       text = text.replace(start, start + inserted.length, deleted)
     }
-    this.#setText(text)
-    this.#selection = step.before
+    this.setText(text)
+    this.currentSelection = step.before
     return true
   }
 
   redo(): boolean {
-    const step = this.#history.redo()
+    const step = this.history.redo()
     if (!step) return false
-    let text = this.#text
+    let text = this.buffer
     for (const { start, deleted, inserted } of step.edits) {
       text = text.replace(start, start + deleted.length, inserted)
     }
-    this.#setText(text)
-    this.#selection = step.after
+    this.setText(text)
+    this.currentSelection = step.after
     return true
   }
 
-  #assertMayApply(
+  private assertMayApply(
     actions: readonly MarkdownAction[],
     { dryRun, expectedRevision }: ApplyOptions,
     { maxActions = Infinity }: TransactionLimits,
@@ -149,10 +149,10 @@ export class MarkdownDocument {
     if (this.readonly && !dryRun) {
       throw new MarkdownEditorError('ReadOnly', 'This Markdown editor session is read-only.')
     }
-    if (expectedRevision !== undefined && expectedRevision !== null && expectedRevision !== this.#revision) {
+    if (expectedRevision !== undefined && expectedRevision !== null && expectedRevision !== this.currentRevision) {
       throw new MarkdownEditorError('RevisionConflict', 'Markdown document revision does not match.', {
         expectedRevision,
-        actualRevision: this.#revision,
+        actualRevision: this.currentRevision,
       })
     }
     if (actions.length === 0 || actions.length > maxActions) {
@@ -160,7 +160,7 @@ export class MarkdownDocument {
     }
   }
 
-  #plan(
+  private plan(
     action: MarkdownAction,
     text: TextBuffer,
     lineBreak: MarkdownSnapshot['lineBreak'],
@@ -176,13 +176,13 @@ export class MarkdownDocument {
     }
   }
 
-  #setText(text: TextBuffer): void {
-    this.#text = text
-    this.#revision++
-    this.#snapshot = undefined
+  private setText(text: TextBuffer): void {
+    this.buffer = text
+    this.currentRevision++
+    this.described = undefined
   }
 
-  #describe(text: TextBuffer, revision: number): MarkdownSnapshot {
+  private describe(text: TextBuffer, revision: number): MarkdownSnapshot {
     return {
       get content() {
         return text.toString()

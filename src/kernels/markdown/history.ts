@@ -28,61 +28,61 @@ const maxStoredUnits = (64 * 2 ** 20) / 2
 
 /** The steps of a document. Typing is kept in runs, so that one undo takes back more than a letter. */
 export class EditHistory {
-  #done: HistoryStep[] = []
-  #undone: HistoryStep[] = []
-  #storedUnits = 0
+  private done: HistoryStep[] = []
+  private undone: HistoryStep[] = []
+  private storedUnits = 0
   /** The run of typing that the next edit may join. */
-  #run: OpenRun | undefined
+  private run: OpenRun | undefined
 
   get canUndo(): boolean {
-    return this.#done.length > 0
+    return this.done.length > 0
   }
 
   get canRedo(): boolean {
-    return this.#undone.length > 0
+    return this.undone.length > 0
   }
 
   clear(): void {
-    this.#done = []
-    this.#undone = []
-    this.#storedUnits = 0
-    this.#run = undefined
+    this.done = []
+    this.undone = []
+    this.storedUnits = 0
+    this.run = undefined
   }
 
   add(step: HistoryStep, { origin, continuesStep }: StepOptions, limit: number, now = Date.now()): void {
-    this.#storedUnits -= sizeOf(this.#undone)
-    this.#undone = []
+    this.storedUnits -= sizeOf(this.undone)
+    this.undone = []
     const typed = origin === 'user' && step.edits.length === 1 ? typedEdit(step.edits[0]!) : undefined
-    const last = this.#done.at(-1)
-    const run = this.#run
-    this.#run = typed && { end: typed.start + typed.inserted.length, time: now }
-    this.#storedUnits += sizeOf([step])
+    const last = this.done.at(-1)
+    const run = this.run
+    this.run = typed && { end: typed.start + typed.inserted.length, time: now }
+    this.storedUnits += sizeOf([step])
     const isTypedOn = typed && run && now - run.time <= maxPause && touches(typed, run.end)
     if (last && (continuesStep ?? isTypedOn)) {
-      this.#done[this.#done.length - 1] = {
+      this.done[this.done.length - 1] = {
         edits: step.edits.reduce(joinEdits, last.edits),
         before: last.before,
         after: step.after,
       }
     } else {
-      this.#done.push(step)
+      this.done.push(step)
     }
-    while (this.#done.length > 1 && (this.#done.length > limit || this.#storedUnits > maxStoredUnits)) {
-      this.#storedUnits -= sizeOf([this.#done.shift()!])
+    while (this.done.length > 1 && (this.done.length > limit || this.storedUnits > maxStoredUnits)) {
+      this.storedUnits -= sizeOf([this.done.shift()!])
     }
   }
 
   /** The step to take back; it waits to be redone. */
   undo(): HistoryStep | undefined {
-    return this.#move(this.#done, this.#undone)
+    return this.move(this.done, this.undone)
   }
 
   redo(): HistoryStep | undefined {
-    return this.#move(this.#undone, this.#done)
+    return this.move(this.undone, this.done)
   }
 
-  #move(from: HistoryStep[], to: HistoryStep[]): HistoryStep | undefined {
-    this.#run = undefined
+  private move(from: HistoryStep[], to: HistoryStep[]): HistoryStep | undefined {
+    this.run = undefined
     const step = from.pop()
     if (step) to.push(step)
     return step

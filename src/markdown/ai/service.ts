@@ -70,46 +70,46 @@ const transferError: AiErrorFactory = (code, message, { details, commandIndex } 
 
 /** The AI commands of one Markdown session. */
 export class MarkdownAiCommandService {
-  readonly #session: MarkdownEditorSession
-  readonly #options: MarkdownAiOptions
+  private readonly session: MarkdownEditorSession
+  private readonly options: MarkdownAiOptions
 
   constructor(session: MarkdownEditorSession, options: MarkdownAiOptions = {}) {
-    this.#session = session
-    this.#options = options
+    this.session = session
+    this.options = options
   }
 
   getManifest(request?: MarkdownManifestRequest): MarkdownManifest {
-    return markdownManifest(this.#abilities(), request)
+    return markdownManifest(this.abilities(), request)
   }
 
   getContext(command: Partial<MarkdownReadCommand> = {}) {
-    return readContext(this.#withBudget(command), this.#source())
+    return readContext(this.withBudget(command), this.source())
   }
 
   getDocument() {
-    return this.#session.getDocument()
+    return this.session.getDocument()
   }
 
   getSelection() {
-    return this.#session.getSelection()
+    return this.session.getSelection()
   }
 
   apply(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
-    return this.#session.apply(actions, { ...options, origin: 'ai' })
+    return this.session.apply(actions, { ...options, origin: 'ai' })
   }
 
   preview(actions: MarkdownAction | readonly MarkdownAction[], options: ApplyOptions = {}): ApplyAnswer {
-    return this.#session.preview(actions, { ...options, origin: 'ai' })
+    return this.session.preview(actions, { ...options, origin: 'ai' })
   }
 
   /** The answer within the budget, or a record of where the whole of it is kept. */
   async executeCommands(commands: unknown, options: MarkdownExecuteOptions = {}): Promise<unknown> {
-    const { maxResponseBytes: maxBytes = defaultResponseBytes, responseDelivery: delivery } = this.#options
-    const { revision: before } = this.#session.getDocument()
+    const { maxResponseBytes: maxBytes = defaultResponseBytes, responseDelivery: delivery } = this.options
+    const { revision: before } = this.session.getDocument()
     try {
       assertAiDeliveryBudget(maxBytes)
-      await this.#session.ready()
-      assertMarkdownRevision(options.baseRevision, this.#session.getDocument().revision)
+      await this.session.ready()
+      assertMarkdownRevision(options.baseRevision, this.session.getDocument().revision)
       const result = await this.executeUnbounded(commands, options)
       const { revision, noop } = result
       return await deliverAiResponse(result, {
@@ -119,7 +119,7 @@ export class MarkdownAiCommandService {
         ...(delivery && { store: (blob) => delivery.store(blob), readHint: delivery.readHint }),
       })
     } catch (error) {
-      if (this.#session.getDocument().revision === before) markUnchanged(error)
+      if (this.session.getDocument().revision === before) markUnchanged(error)
       throw await projectAiError(error, { maxBytes, delivery })
     }
   }
@@ -129,21 +129,21 @@ export class MarkdownAiCommandService {
   }
 
   async executeUnbounded(input: unknown, { baseRevision }: MarkdownExecuteOptions = {}): Promise<MarkdownResult> {
-    await this.#session.ready()
+    await this.session.ready()
     const commands: readonly unknown[] = Array.isArray(input) ? input : [input]
     const effect = checkMarkdownBatch(commands)
-    const { revision } = this.#session.getDocument()
+    const { revision } = this.session.getDocument()
     if (effect === 'write') {
-      const readonly = this.#session.isReadonly()
+      const readonly = this.session.isReadonly()
       const actions = checkMarkdownWrites(commands, baseRevision, { revision, readonly })
-      const answer = this.#session.apply(actions, { expectedRevision: baseRevision as number, origin: 'ai' })
+      const answer = this.session.apply(actions, { expectedRevision: baseRevision as number, origin: 'ai' })
       return markdownWriteResult(answer, revision)
     }
     const transferred = await this.runTransfer(commands, { baseRevision })
     if (transferred) return transferred
     const values: unknown[] = []
     for (const command of commands.map(validateMarkdownReadCommand)) values.push(await this.executeRead(command))
-    return markdownReadResult(values, this.#session.getDocument().revision)
+    return markdownReadResult(values, this.session.getDocument().revision)
   }
 
   /** The answer to a transfer command; nothing when there is none among the commands. */
@@ -154,9 +154,9 @@ export class MarkdownAiCommandService {
     const commandIndex = commands.findIndex((candidate) => isTransfer((candidate as { type?: unknown } | null)?.type))
     if (commandIndex < 0) return undefined
     const command = commands[commandIndex] as MarkdownReadCommand
-    const { revision } = this.#session.getDocument()
+    const { revision } = this.session.getDocument()
     if (commands.length > 1) throw invalidArgument(`${command.type} must be called alone.`, { commandIndex })
-    const { transfer } = this.#options
+    const { transfer } = this.options
     if (!transfer) {
       throw new MarkdownEditorError('NotSupported', 'The host has not configured shared content-transfer storage.')
     }
@@ -167,44 +167,44 @@ export class MarkdownAiCommandService {
       const value = await runAiTransferCapture(run, this.getContext(), revision)
       return { success: true, revision, noop: true, values: [value] }
     }
-    if (this.#session.isReadonly()) throw new MarkdownEditorError('ReadOnly', readOnlyMessage)
+    if (this.session.isReadonly()) throw new MarkdownEditorError('ReadOnly', readOnlyMessage)
     if (typeof command.handle !== 'string' || !command.handle) {
       throw invalidArgument('content.transfer.insert requires the opaque handle returned by capture.')
     }
     assertTransferRevision(baseRevision, revision, `content.transfer.insert requires baseRevision ${revision}.`)
     const value = await runAiTransferInsert(run, this.getContext(), command.handle, undefined)
-    const after = this.#session.getDocument().revision
+    const after = this.session.getDocument().revision
     return { success: true, revision: after, noop: after === revision, values: [value] }
   }
 
   async executeRead(command: MarkdownReadCommand): Promise<unknown> {
-    if (command.type !== 'view.reveal') return readMarkdown(this.#withBudget(command), this.#source())
-    const { reveal } = this.#options
+    if (command.type !== 'view.reveal') return readMarkdown(this.withBudget(command), this.source())
+    const { reveal } = this.options
     if (!reveal) throw invalidArgument('Markdown view.reveal is unavailable without a mounted editor or viewer.')
     const { locator, highlights = [] } = command as unknown as {
       readonly locator: { readonly range: SourceRange }
       readonly highlights?: readonly unknown[]
     }
-    const range = clampRange(locator.range, this.#session.getDocument().length)
+    const range = clampRange(locator.range, this.session.getDocument().length)
     const place = { ...locator, range }
     return { revealed: await reveal(place, highlights), location: { locator: place, highlights } }
   }
 
-  #abilities() {
-    const { reveal, transfer } = this.#options
-    return { readonly: this.#session.isReadonly(), reveal: !!reveal, transfer: !!transfer }
+  private abilities() {
+    const { reveal, transfer } = this.options
+    return { readonly: this.session.isReadonly(), reveal: !!reveal, transfer: !!transfer }
   }
 
-  #source() {
+  private source() {
     return {
-      document: this.#session.getDocument(),
-      selection: this.#session.getSelection(),
-      abilities: this.#abilities(),
+      document: this.session.getDocument(),
+      selection: this.session.getSelection(),
+      abilities: this.abilities(),
     }
   }
 
-  #withBudget<Command extends Partial<MarkdownReadCommand>>(command: Command): Command {
-    const { maxCharacters } = this.#options
+  private withBudget<Command extends Partial<MarkdownReadCommand>>(command: Command): Command {
+    const { maxCharacters } = this.options
     return maxCharacters === undefined || command.maxCharacters !== undefined ? command : { ...command, maxCharacters }
   }
 }

@@ -13,12 +13,12 @@ export interface MarkdownHeading {
 
 /** Gives each heading its id: its explicit one, else one made from its text, numbered when that comes again. */
 export class HeadingIds {
-  readonly #counts = new Map<string, number>()
+  private readonly counts = new Map<string, number>()
 
   next(text: string, explicitId?: string): string {
     const slug = slugOf(text)
-    const count = (this.#counts.get(slug) ?? 0) + 1
-    this.#counts.set(slug, count)
+    const count = (this.counts.get(slug) ?? 0) + 1
+    this.counts.set(slug, count)
     return explicitId || (count === 1 ? slug : `${slug}-${count}`)
   }
 }

@@ -36,58 +36,58 @@ const partLength = 4000
 
 /** Reads the blocks of a document part by part, and after an edit only the parts around it. */
 export class StructureReading {
-  readonly #parser: MarkdownIt
-  #source = ''
-  #sections: ReadSection[] = []
+  private readonly parser: MarkdownIt
+  private source = ''
+  private sections: ReadSection[] = []
 
   constructor(options: MarkdownParserOptions = {}) {
-    this.#parser = createMarkdownParser(options)
-    this.#parser.core.ruler.after('block', 'qrn_structure', keepStructure)
+    this.parser = createMarkdownParser(options)
+    this.parser.core.ruler.after('block', 'qrn_structure', keepStructure)
   }
 
   /** Where reading stands. */
   get end(): number {
-    return this.#sections.at(-1)?.end ?? 0
+    return this.sections.at(-1)?.end ?? 0
   }
 
   /** Reads a text step by step. Whoever stops in between loses nothing of what was read. */
   *read(source: string): Generator<void, void> {
-    const old = this.#sections
-    const change = smallestChange(this.#source, source)
-    const shift = source.length - this.#source.length
+    const old = this.sections
+    const change = smallestChange(this.source, source)
+    const shift = source.length - this.source.length
     const bodyStart = splitFrontMatter(source)?.range.end ?? 0
     const touched = old.findIndex(({ end }) => end > change.start)
     // The block before an edit may go on into it.
     const kept = old.slice(0, Math.max((touched < 0 ? old.length : touched) - 1, 0))
-    this.#source = source
-    this.#sections = kept[0]?.start === bodyStart ? kept : []
+    this.source = source
+    this.sections = kept[0]?.start === bodyStart ? kept : []
     /** Where a section after the edit begins now. From there on everything reads as before. */
     const following = new Map<number, number>()
     for (const [index, { start }] of old.entries()) if (start >= change.end) following.set(start + shift, index)
 
-    for (let start = this.#sections.at(-1)?.end ?? bodyStart; start < source.length; start = this.end) {
+    for (let start = this.sections.at(-1)?.end ?? bodyStart; start < source.length; start = this.end) {
       const next = following.get(start)
       if (next === undefined) {
-        this.#sections.push(this.#readSection(start, following))
+        this.sections.push(this.readSection(start, following))
         yield
       } else {
         for (const section of old.slice(next)) {
-          this.#sections.push({ ...section, start: section.start + shift, end: section.end + shift })
+          this.sections.push({ ...section, start: section.start + shift, end: section.end + shift })
         }
       }
     }
   }
 
   /** Up to a preferred end, else up to the last block that a part of the text holds, since that one may go on. */
-  #readSection(start: number, preferredEnds: ReadonlyMap<number, unknown>): ReadSection {
-    const source = this.#source
+  private readSection(start: number, preferredEnds: ReadonlyMap<number, unknown>): ReadSection {
+    const source = this.source
     for (let length = partLength; ; length *= 2) {
       const isRest = start + length >= source.length
       const text = source.slice(start, isRest ? undefined : lastBlankLine(source, start, start + length))
-      const { blocks, ...read } = this.#parse(text)
+      const { blocks, ...read } = this.parse(text)
       const [, ...ends] = blocks
       const preferred = ends.find((offset) => preferredEnds.has(start + offset))
-      if (preferred !== undefined) return { start, end: start + preferred, ...this.#parse(text.slice(0, preferred)) }
+      if (preferred !== undefined) return { start, end: start + preferred, ...this.parse(text.slice(0, preferred)) }
       const end = isRest ? text.length : ends.at(-1)
       if (end === undefined) continue
       const lineBreaks = countLineBreaks(text, end)
@@ -96,9 +96,9 @@ export class StructureReading {
     }
   }
 
-  #parse(text: string) {
+  private parse(text: string) {
     const environment: StructureEnvironment = { blocks: [] }
-    const headings = readHeadings(this.#parser.parse(text, environment))
+    const headings = readHeadings(this.parser.parse(text, environment))
     return {
       blocks: offsetsOfLines(text, environment.blocks),
       headings,
@@ -109,13 +109,13 @@ export class StructureReading {
 
   /** The structure of what has been read so far. */
   getStructure(): MarkdownStructure {
-    const frontMatter = splitFrontMatter(this.#source)
+    const frontMatter = splitFrontMatter(this.source)
     const ids = new HeadingIds()
     const headings: MarkdownHeading[] = []
     const sections: MarkdownSection[] = []
     const references: Env['references'] = {}
-    let line = 1 + countLineBreaks(this.#source, frontMatter?.range.end ?? 0)
-    for (const { start, end, lineBreaks, ...read } of this.#sections) {
+    let line = 1 + countLineBreaks(this.source, frontMatter?.range.end ?? 0)
+    for (const { start, end, lineBreaks, ...read } of this.sections) {
       sections.push({ start, end, line, lineBreaks, headingsBefore: headings.length })
       for (const { explicitId, ...heading } of read.headings) {
         headings.push({ ...heading, id: ids.next(heading.text, explicitId), line: line + heading.line })

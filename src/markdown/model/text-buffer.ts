@@ -12,13 +12,13 @@ const maxPiece = 1 << 15
  */
 export class TextBuffer implements SourceText {
   readonly length: number
-  readonly #pieces: readonly string[]
-  #text: string | undefined
+  private readonly pieces: readonly string[]
+  private text: string | undefined
 
   private constructor(pieces: readonly string[], length: number, text?: string) {
-    this.#pieces = pieces
+    this.pieces = pieces
     this.length = length
-    this.#text = text
+    this.text = text
   }
 
   static of(text: string): TextBuffer {
@@ -26,10 +26,10 @@ export class TextBuffer implements SourceText {
   }
 
   slice(start: number, end = this.length): string {
-    if (this.#text !== undefined) return this.#text.slice(start, end)
+    if (this.text !== undefined) return this.text.slice(start, end)
     let text = ''
     let offset = 0
-    for (const piece of this.#pieces) {
+    for (const piece of this.pieces) {
       const next = offset + piece.length
       if (next > start && offset < end) text += piece.slice(Math.max(0, start - offset), end - offset)
       if (next >= end) break
@@ -39,7 +39,7 @@ export class TextBuffer implements SourceText {
   }
 
   replace(start: number, end: number, text: string): TextBuffer {
-    const pieces = this.#pieces
+    const pieces = this.pieces
     let first = 0
     let offset = 0
     while (first < pieces.length - 1 && offset + pieces[first]!.length < start) offset += pieces[first++]!.length
@@ -57,7 +57,7 @@ export class TextBuffer implements SourceText {
   /** The first line break, or a line feed. */
   firstLineBreak(): '\n' | '\r\n' | '\r' {
     let offset = 0
-    for (const piece of this.#pieces) {
+    for (const piece of this.pieces) {
       const found = piece.search(/[\r\n]/)
       if (found >= 0) {
         const start = offset + found
@@ -71,7 +71,7 @@ export class TextBuffer implements SourceText {
 
   /** The whole text as one string, made once. */
   toString(): string {
-    return (this.#text ??= this.#pieces.join(''))
+    return (this.text ??= this.pieces.join(''))
   }
 }
 

@@ -41,38 +41,38 @@ const MANY_SECTIONS = 200
  * edit only the sections that changed are drawn anew.
  */
 export class PreviewSurface {
-  readonly #root: HTMLElement
-  readonly #observer: IntersectionObserver
-  #renderer: MarkdownRenderer
-  #options: MarkdownRendererOptions
-  #sections: ShownSection[] = []
-  #idle = 0
-  #linkTargets = '{}'
-  #tasksEnabled = false
+  private readonly root: HTMLElement
+  private readonly observer: IntersectionObserver
+  private renderer: MarkdownRenderer
+  private options: MarkdownRendererOptions
+  private sections: ShownSection[] = []
+  private idle = 0
+  private linkTargets = '{}'
+  private tasksEnabled = false
 
   constructor(root: HTMLElement, options: MarkdownRendererOptions, scroller: HTMLElement | null = null) {
-    this.#root = root
-    this.#options = options
-    this.#renderer = createMarkdownRenderer(options)
-    this.#observer = new IntersectionObserver((entries) => this.#drawVisible(entries), {
+    this.root = root
+    this.options = options
+    this.renderer = createMarkdownRenderer(options)
+    this.observer = new IntersectionObserver((entries) => this.drawVisible(entries), {
       root: scroller,
       rootMargin: '150% 0px',
     })
   }
 
   setOptions(options: MarkdownRendererOptions): void {
-    this.#options = options
-    this.#renderer = createMarkdownRenderer(options)
-    this.#clear()
+    this.options = options
+    this.renderer = createMarkdownRenderer(options)
+    this.clear()
   }
 
   show(source: string, structure: MarkdownStructure): void {
     const linkTargets = JSON.stringify(structure.references ?? {})
-    if (linkTargets !== this.#linkTargets) this.#clear()
-    this.#linkTargets = linkTargets
-    const wanted = this.#describe(source, structure)
-    this.#root.classList.toggle('is-long', wanted.length > MANY_SECTIONS)
-    const old = this.#sections
+    if (linkTargets !== this.linkTargets) this.clear()
+    this.linkTargets = linkTargets
+    const wanted = this.describe(source, structure)
+    this.root.classList.toggle('is-long', wanted.length > MANY_SECTIONS)
+    const old = this.sections
     let head = 0
     while (head < old.length && head < wanted.length && looksLike(old[head]!, wanted[head]!)) head++
     let tail = 0
@@ -83,33 +83,33 @@ export class PreviewSurface {
     ) {
       tail++
     }
-    const next = wanted.slice(head, wanted.length - tail).map((section) => this.#createSection(section))
+    const next = wanted.slice(head, wanted.length - tail).map((section) => this.createSection(section))
     const following = old[old.length - tail]?.element ?? null
     for (const { element } of old.slice(head, old.length - tail)) {
-      this.#observer.unobserve(element)
+      this.observer.unobserve(element)
       element.remove()
     }
     // A section that takes the place of one on the screen is drawn at once, so that nothing flickers.
-    for (const section of next) this.#root.insertBefore(section.element, following)
-    this.#sections = [...old.slice(0, head), ...next, ...old.slice(old.length - tail)]
-    for (const [index, section] of this.#sections.entries()) section.place = wanted[index]!.place
+    for (const section of next) this.root.insertBefore(section.element, following)
+    this.sections = [...old.slice(0, head), ...next, ...old.slice(old.length - tail)]
+    for (const [index, section] of this.sections.entries()) section.place = wanted[index]!.place
     for (const section of next.slice(0, 3)) section.render?.()
-    for (const section of next) if (section.render) this.#observer.observe(section.element)
-    this.#drawAhead()
+    for (const section of next) if (section.render) this.observer.observe(section.element)
+    this.drawAhead()
   }
 
   /** The drawn section that shows a place of the source. */
   sectionAt(
     offset: number,
   ): { readonly element: HTMLElement; readonly start: number; readonly end: number } | undefined {
-    const section = this.#sections.findLast(({ place }) => place.start <= offset) ?? this.#sections[0]
+    const section = this.sections.findLast(({ place }) => place.start <= offset) ?? this.sections[0]
     section?.render?.()
     return section && { element: section.element, ...section.place }
   }
 
   /** The place in the source of what is shown at a point of the screen; at least its line. */
   offsetAtPoint(clientX: number, clientY: number): number | undefined {
-    const section = this.#sections.findLast(({ element }) => element.getBoundingClientRect().top <= clientY)
+    const section = this.sections.findLast(({ element }) => element.getBoundingClientRect().top <= clientY)
     if (!section) return undefined
     const range = document.caretRangeFromPoint?.(clientX, clientY)
     const { place, text, element } = section
@@ -133,12 +133,12 @@ export class PreviewSurface {
 
   /** Draws the section of a line, counted from 1, if it isn't drawn yet. */
   sectionAtLine(line: number): void {
-    this.#sections.findLast(({ place }) => place.line <= line)?.render?.()
+    this.sections.findLast(({ place }) => place.line <= line)?.render?.()
   }
 
   /** The line of the source at a height of the screen, counted from 1, with the passed part of it. */
   lineAtHeight(height: number): number | undefined {
-    const section = this.#sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)
+    const section = this.sections.findLast(({ element }) => element.getBoundingClientRect().top <= height)
     if (!section) return undefined
     const { top, height: full } = section.element.getBoundingClientRect()
     return section.place.line + section.place.lines * Math.min((height - top) / full, 1)
@@ -146,7 +146,7 @@ export class PreviewSurface {
 
   /** The height of the screen at which a line is shown, or would be. */
   heightOfLine(line: number): number | undefined {
-    const section = this.#sections.findLast(({ place }) => place.line <= line)
+    const section = this.sections.findLast(({ place }) => place.line <= line)
     if (!section) return undefined
     const { top, height } = section.element.getBoundingClientRect()
     return top + height * Math.min((line - section.place.line) / section.place.lines, 1)
@@ -154,37 +154,40 @@ export class PreviewSurface {
 
   /** The line, counted from 1, of the task whose check box this is. */
   taskLine(box: Element): number | undefined {
-    const section = this.#sections.find(({ element }) => element.contains(box))
+    const section = this.sections.find(({ element }) => element.contains(box))
     const line = box.getAttribute(taskLineAttribute)
     return section && line !== null ? section.place.line + Number(line) : undefined
   }
 
   setTasksEnabled(isEnabled: boolean): void {
-    this.#tasksEnabled = isEnabled
-    this.#enableTasks(this.#root)
+    this.tasksEnabled = isEnabled
+    this.enableTasks(this.root)
   }
 
-  #enableTasks(root: Element): void {
+  private enableTasks(root: Element): void {
     for (const box of root.querySelectorAll<HTMLInputElement>(`input[${taskLineAttribute}]`)) {
-      box.disabled = !this.#tasksEnabled
+      box.disabled = !this.tasksEnabled
     }
   }
 
   dispose(): void {
-    this.#clear()
-    this.#observer.disconnect()
+    this.clear()
+    this.observer.disconnect()
   }
 
-  #clear(): void {
-    cancelIdle(this.#idle)
-    for (const { element } of this.#sections) {
-      this.#observer.unobserve(element)
+  private clear(): void {
+    cancelIdle(this.idle)
+    for (const { element } of this.sections) {
+      this.observer.unobserve(element)
       element.remove()
     }
-    this.#sections = []
+    this.sections = []
   }
 
-  #describe(source: string, { frontMatter, sections, headings, references }: MarkdownStructure): DescribedSection[] {
+  private describe(
+    source: string,
+    { frontMatter, sections, headings, references }: MarkdownStructure,
+  ): DescribedSection[] {
     const described = sections.map(({ start, end, line, lineBreaks, headingsBefore }, index) => {
       const text = source.slice(start, end)
       const ids = headings.slice(headingsBefore, sections[index + 1]?.headingsBefore).map(({ id }) => id)
@@ -192,7 +195,7 @@ export class PreviewSurface {
         let next = 0
         // The ids were given in the whole document, where each must be the only one.
         const headingIds = { next: () => ids[next++] ?? '' }
-        return this.#renderer.renderPart(text, {
+        return this.renderer.renderPart(text, {
           references: { ...references },
           sourceLineOffset: line - 1,
           headingIds,
@@ -205,14 +208,14 @@ export class PreviewSurface {
         render,
       }
     })
-    if (!frontMatter || this.#options.renderFrontMatter === false) return described
+    if (!frontMatter || this.options.renderFrontMatter === false) return described
     const { range, content } = frontMatter
     const render = () => renderFrontMatterHtml(frontMatter)
     const place = { ...range, line: 1, lines: content.split('\n').length + 2 }
     return [{ text: content, headingIds: '---', place, render }, ...described]
   }
 
-  #createSection({ render, ...described }: DescribedSection): ShownSection {
+  private createSection({ render, ...described }: DescribedSection): ShownSection {
     const element = document.createElement('div')
     element.className = 'qrn-kit-ui-markdown-preview__section'
     const height = `${described.place.lines * estimatedLineHeight}px`
@@ -223,9 +226,9 @@ export class PreviewSurface {
       ...described,
       render: () => {
         section.render = undefined
-        this.#observer.unobserve(element)
+        this.observer.unobserve(element)
         element.replaceChildren(sanitizeHtml(render()))
-        if (this.#tasksEnabled) this.#enableTasks(element)
+        if (this.tasksEnabled) this.enableTasks(element)
         element.style.minHeight = ''
         // What scrolls by itself must be within reach of the keyboard.
         for (const wide of element.querySelectorAll<HTMLElement>('pre, table')) {
@@ -236,18 +239,18 @@ export class PreviewSurface {
     return section
   }
 
-  #drawVisible(entries: readonly IntersectionObserverEntry[]): void {
+  private drawVisible(entries: readonly IntersectionObserverEntry[]): void {
     const visible = new Set(entries.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target))
-    for (const section of this.#sections) if (visible.has(section.element)) section.render?.()
+    for (const section of this.sections) if (visible.has(section.element)) section.render?.()
   }
 
-  #drawAhead(): void {
-    cancelIdle(this.#idle)
-    const waiting = this.#sections.slice(0, maxDrawnAhead).find(({ render }) => render)
+  private drawAhead(): void {
+    cancelIdle(this.idle)
+    const waiting = this.sections.slice(0, maxDrawnAhead).find(({ render }) => render)
     if (!waiting) return
-    this.#idle = whenIdle(() => {
+    this.idle = whenIdle(() => {
       waiting.render?.()
-      this.#drawAhead()
+      this.drawAhead()
     })
   }
 }

@@ -9,9 +9,9 @@ const maxReadAtOnce = 16_000
  * Of several requests the latest is answered.
  */
 export class StructureReader {
-  #worker: Worker | undefined
-  #latest = 0
-  #stopWaiting: (() => void) | undefined
+  private worker: Worker | undefined
+  private latest = 0
+  private stopWaiting: (() => void) | undefined
 
   /** Resolves with the last answer, or early when a newer text is asked about. */
   async read(
@@ -19,14 +19,14 @@ export class StructureReader {
     options: MarkdownParserOptions,
     show: (structure: MarkdownStructure) => void,
   ): Promise<void> {
-    const id = ++this.#latest
-    this.#stopWaiting?.()
+    const id = ++this.latest
+    this.stopWaiting?.()
     if (source.length <= maxReadAtOnce) return show(readMarkdownStructure(source, options))
     const { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math } = options
     const settings = { allowHtml, breaks, linkify, typographer, attrs, cjkFriendly, math }
-    const worker = (this.#worker ??= new Worker(new URL('./structure-worker.ts', import.meta.url), { type: 'module' }))
+    const worker = (this.worker ??= new Worker(new URL('./structure-worker.ts', import.meta.url), { type: 'module' }))
     await new Promise<void>((resolve, reject) => {
-      this.#stopWaiting = resolve
+      this.stopWaiting = resolve
       worker.onmessage = ({ data }: MessageEvent<StructureAnswer>) => {
         if (data.id !== id) return
         show(data.structure)
@@ -38,7 +38,7 @@ export class StructureReader {
   }
 
   dispose(): void {
-    this.#stopWaiting?.()
-    this.#worker?.terminate()
+    this.stopWaiting?.()
+    this.worker?.terminate()
   }
 }

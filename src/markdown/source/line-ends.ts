@@ -7,14 +7,14 @@ import type { LineBreak } from '../model'
  */
 export class LineEnds {
   /** Whether the break after each line has two characters. Nothing when none or all of them have. */
-  readonly #isDouble: Uint8Array | undefined
-  readonly #doubles: number
-  readonly #count: number
+  private readonly isDouble: Uint8Array | undefined
+  private readonly doubles: number
+  private readonly count: number
 
   private constructor(count: number, doubles: number, isDouble: Uint8Array | undefined) {
-    this.#count = count
-    this.#doubles = doubles
-    this.#isDouble = doubles > 0 && doubles < count ? isDouble : undefined
+    this.count = count
+    this.doubles = doubles
+    this.isDouble = doubles > 0 && doubles < count ? isDouble : undefined
   }
 
   static of(text: string): LineEnds {
@@ -30,12 +30,12 @@ export class LineEnds {
 
   /** From the view into the file. `line` is the view's line at that position, from 1. */
   toSource(position: number, line: number): number {
-    return position + this.#doublesBefore(line)
+    return position + this.doublesBefore(line)
   }
 
   /** From the file into the view; between the two characters of a break, the place before it. */
   toView(offset: number, document: Text): number {
-    if (!this.#doubles) return Math.min(offset, document.length)
+    if (!this.doubles) return Math.min(offset, document.length)
     let low = 0
     let high = Math.min(offset, document.length)
     while (low < high) {
@@ -50,9 +50,9 @@ export class LineEnds {
   replace(fromLine: number, toLine: number, added: number, lineBreak: LineBreak): LineEnds {
     const isDouble = lineBreak === '\r\n' ? 1 : 0
     const removed = toLine - fromLine
-    if (!this.#doubles && !(isDouble && added)) return new LineEnds(this.#count - removed + added, 0, undefined)
-    const before = this.#isDouble ?? new Uint8Array(this.#count).fill(this.#doubles ? 1 : 0)
-    const after = new Uint8Array(this.#count - removed + added)
+    if (!this.doubles && !(isDouble && added)) return new LineEnds(this.count - removed + added, 0, undefined)
+    const before = this.isDouble ?? new Uint8Array(this.count).fill(this.doubles ? 1 : 0)
+    const after = new Uint8Array(this.count - removed + added)
     after.set(before.subarray(0, fromLine - 1))
     after.fill(isDouble, fromLine - 1, fromLine - 1 + added)
     after.set(before.subarray(toLine - 1), fromLine - 1 + added)
@@ -61,11 +61,11 @@ export class LineEnds {
     return new LineEnds(after.length, doubles, after)
   }
 
-  #doublesBefore(line: number): number {
-    if (!this.#doubles) return 0
-    if (!this.#isDouble) return line - 1
+  private doublesBefore(line: number): number {
+    if (!this.doubles) return 0
+    if (!this.isDouble) return line - 1
     let doubles = 0
-    for (let index = 0; index < line - 1; index++) doubles += this.#isDouble[index]!
+    for (let index = 0; index < line - 1; index++) doubles += this.isDouble[index]!
     return doubles
   }
 }

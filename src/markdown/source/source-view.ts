@@ -85,25 +85,25 @@ function languageOf(language: SourceLanguage): Extension {
  * and takes the changes that others make; its own history is off.
  */
 export class SourceView {
-  readonly #view: EditorView
-  readonly #options: SourceViewOptions
-  readonly #writing = new Compartment()
-  #document: SourceDocument
-  #lineEnds: LineEnds
-  #lineBreak: LineBreak
+  private readonly view: EditorView
+  private readonly options: SourceViewOptions
+  private readonly writing = new Compartment()
+  private document: SourceDocument
+  private lineEnds: LineEnds
+  private lineBreak: LineBreak
 
   constructor(options: SourceViewOptions) {
     const { content } = options.document
-    this.#options = options
-    this.#document = options.document
-    this.#lineEnds = LineEnds.of(content)
-    this.#lineBreak = lineBreakOf(content)
-    this.#view = new EditorView({
+    this.options = options
+    this.document = options.document
+    this.lineEnds = LineEnds.of(content)
+    this.lineBreak = lineBreakOf(content)
+    this.view = new EditorView({
       parent: options.parent,
       state: EditorState.create({
         doc: content,
         extensions: [
-          this.#writing.of(writingOf(options.readonly)),
+          this.writing.of(writingOf(options.readonly)),
           lineNumbers(),
           languageOf(options.language),
           syntaxHighlighting(highlightStyle),
@@ -114,52 +114,52 @@ export class SourceView {
           placeholder(options.placeholder),
           EditorView.lineWrapping,
           EditorView.contentAttributes.of({ 'aria-label': options.label, spellcheck: 'true', tabindex: '0' }),
-          this.#keys(),
+          this.keys(),
         ],
       }),
-      dispatchTransactions: (transactions) => this.#dispatch(transactions),
+      dispatchTransactions: (transactions) => this.dispatch(transactions),
     })
   }
 
   /** Says that the document has taken the view's own changes, and so became this. */
   acknowledge(document: SourceDocument): void {
-    this.#document = document
+    this.document = document
   }
 
   /** Shows a text in place of whatever stands here. */
   restore(document: SourceDocument): void {
-    const { content } = (this.#document = document)
-    this.#view.dispatch({
-      changes: { from: 0, to: this.#view.state.doc.length, insert: content },
+    const { content } = (this.document = document)
+    this.view.dispatch({
+      changes: { from: 0, to: this.view.state.doc.length, insert: content },
       annotations: fromDocument.of(true),
     })
-    this.#lineEnds = LineEnds.of(content)
+    this.lineEnds = LineEnds.of(content)
   }
 
   /** Takes a text that was changed elsewhere, with as small a change as there is. */
   setDocument(document: SourceDocument): void {
-    const { start, end, insert } = smallestChange(this.#document.content, document.content)
-    this.#document = document
+    const { start, end, insert } = smallestChange(this.document.content, document.content)
+    this.document = document
     if (start === end && !insert) return
-    const { doc } = this.#view.state
-    const changes = { from: this.#lineEnds.toView(start, doc), to: this.#lineEnds.toView(end, doc), insert }
-    this.#view.dispatch({ changes, annotations: fromDocument.of(true) })
-    this.#lineEnds = LineEnds.of(document.content)
-    this.#lineBreak = lineBreakOf(document.content)
+    const { doc } = this.view.state
+    const changes = { from: this.lineEnds.toView(start, doc), to: this.lineEnds.toView(end, doc), insert }
+    this.view.dispatch({ changes, annotations: fromDocument.of(true) })
+    this.lineEnds = LineEnds.of(document.content)
+    this.lineBreak = lineBreakOf(document.content)
   }
 
   getSelection(): MarkdownSelection {
-    const { from, to, anchor, empty } = this.#view.state.selection.main
+    const { from, to, anchor, empty } = this.view.state.selection.main
     const direction = empty ? 'none' : anchor === from ? 'forward' : 'backward'
-    return { start: this.#sourceAt(from), end: this.#sourceAt(to), direction }
+    return { start: this.sourceAt(from), end: this.sourceAt(to), direction }
   }
 
   setSelection({ start, end, direction }: MarkdownSelection, reveal = false): void {
-    const range = [this.#lineEnds.toView(start, this.#view.state.doc), this.#lineEnds.toView(end, this.#view.state.doc)]
+    const range = [this.lineEnds.toView(start, this.view.state.doc), this.lineEnds.toView(end, this.view.state.doc)]
     const [anchor, head] = (direction === 'backward' ? range.toReversed() : range) as [number, number]
-    const { main } = this.#view.state.selection
+    const { main } = this.view.state.selection
     if (!reveal && main.anchor === anchor && main.head === head) return
-    this.#view.dispatch({
+    this.view.dispatch({
       selection: { anchor, head },
       annotations: fromDocument.of(true),
       ...(reveal && { effects: EditorView.scrollIntoView(EditorSelection.range(anchor, head), { y: 'center' }) }),
@@ -168,11 +168,11 @@ export class SourceView {
 
   /** Where a range of the source is drawn; nothing for what is scrolled away. */
   textRange({ start, end }: SourceRange): Range | undefined {
-    const { doc } = this.#view.state
-    const [from, to] = [this.#lineEnds.toView(start, doc), this.#lineEnds.toView(end, doc)]
-    const isDrawn = this.#view.visibleRanges.some((visible) => visible.from <= from && to <= visible.to)
+    const { doc } = this.view.state
+    const [from, to] = [this.lineEnds.toView(start, doc), this.lineEnds.toView(end, doc)]
+    const isDrawn = this.view.visibleRanges.some((visible) => visible.from <= from && to <= visible.to)
     if (!isDrawn) return undefined
-    const [first, last] = [this.#view.domAtPos(from, 1), this.#view.domAtPos(to, -1)]
+    const [first, last] = [this.view.domAtPos(from, 1), this.view.domAtPos(to, -1)]
     const range = document.createRange()
     range.setStart(first.node, first.offset)
     range.setEnd(last.node, last.offset)
@@ -180,40 +180,40 @@ export class SourceView {
   }
 
   setReadonly(readonly: boolean): void {
-    this.#view.dispatch({ effects: this.#writing.reconfigure(writingOf(readonly)) })
+    this.view.dispatch({ effects: this.writing.reconfigure(writingOf(readonly)) })
   }
 
   focus(): void {
-    this.#view.focus()
+    this.view.focus()
   }
 
   /** The line at the upper edge, counted from 1, with the part of it that is scrolled away; 0 at the very top. */
   getTopLine(): number {
-    const { scrollDOM, state, documentTop } = this.#view
+    const { scrollDOM, state, documentTop } = this.view
     if (scrollDOM.scrollTop <= 0) return 0
     const height = Math.max(scrollDOM.getBoundingClientRect().top - documentTop, 0)
-    const block = this.#view.lineBlockAtHeight(height)
+    const block = this.view.lineBlockAtHeight(height)
     return state.doc.lineAt(block.from).number + (height - block.top) / block.height
   }
 
   scrollToLine(line: number): void {
-    const { scrollDOM, state, documentTop } = this.#view
+    const { scrollDOM, state, documentTop } = this.view
     if (line <= 0) {
       scrollDOM.scrollTop = 0
       return
     }
     const number = Math.min(Math.max(Math.floor(line), 1), state.doc.lines)
-    const block = this.#view.lineBlockAt(state.doc.line(number).from)
+    const block = this.view.lineBlockAt(state.doc.line(number).from)
     const height = block.top + block.height * Math.min(line - number, 1)
     scrollDOM.scrollTop += documentTop + height - scrollDOM.getBoundingClientRect().top
   }
 
   destroy(): void {
-    this.#view.destroy()
+    this.view.destroy()
   }
 
-  #keys(): Extension {
-    const { language, onCommand } = this.#options
+  private keys(): Extension {
+    const { language, onCommand } = this.options
     const send = (command: SourceCommand) => (view: EditorView) => {
       if (view.state.readOnly) return false
       onCommand(command)
@@ -234,22 +234,22 @@ export class SourceView {
     ])
   }
 
-  #sourceAt(position: number, { doc } = this.#view.state): number {
-    return this.#lineEnds.toSource(position, doc.lineAt(position).number)
+  private sourceAt(position: number, { doc } = this.view.state): number {
+    return this.lineEnds.toSource(position, doc.lineAt(position).number)
   }
 
-  #dispatch(transactions: readonly Transaction[]): void {
+  private dispatch(transactions: readonly Transaction[]): void {
     for (const transaction of transactions) {
       const isOwn = transaction.annotation(fromDocument)
-      const changes = transaction.docChanged && !isOwn ? this.#takeChanges(transaction) : undefined
-      this.#view.update([transaction])
-      if (changes) this.#options.onChange(changes, this.getSelection())
-      else if (transaction.selection && !isOwn) this.#options.onSelect(this.getSelection())
+      const changes = transaction.docChanged && !isOwn ? this.takeChanges(transaction) : undefined
+      this.view.update([transaction])
+      if (changes) this.options.onChange(changes, this.getSelection())
+      else if (transaction.selection && !isOwn) this.options.onSelect(this.getSelection())
     }
   }
 
   /** From the last to the first, so that each keeps its place while the others are applied. */
-  #takeChanges({ changes, startState }: Transaction): SourceChange[] {
+  private takeChanges({ changes, startState }: Transaction): SourceChange[] {
     const { doc } = startState
     const found: { readonly from: number; readonly to: number; readonly lines: readonly string[] }[] = []
     changes.iterChanges((from, to, _fromNew, _toNew, inserted) => {
@@ -257,9 +257,9 @@ export class SourceView {
     })
     return found.toReversed().map(({ from, to, lines }) => {
       const [fromLine, toLine] = [doc.lineAt(from).number, doc.lineAt(to).number]
-      const range = { start: this.#lineEnds.toSource(from, fromLine), end: this.#lineEnds.toSource(to, toLine) }
-      this.#lineEnds = this.#lineEnds.replace(fromLine, toLine, lines.length - 1, this.#lineBreak)
-      return { range, text: lines.join(this.#lineBreak) }
+      const range = { start: this.lineEnds.toSource(from, fromLine), end: this.lineEnds.toSource(to, toLine) }
+      this.lineEnds = this.lineEnds.replace(fromLine, toLine, lines.length - 1, this.lineBreak)
+      return { range, text: lines.join(this.lineBreak) }
     })
   }
 }

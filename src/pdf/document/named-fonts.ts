@@ -20,8 +20,8 @@ interface Loaded {
 
 /** Brings letters for fonts that a file names without holding them, where the device has none. */
 export class NamedFonts {
-  readonly #loaded = new Map<string, Loaded>()
-  #running: Promise<void> = Promise.resolve()
+  private readonly loaded = new Map<string, Loaded>()
+  private running: Promise<void> = Promise.resolve()
   /** Rises when letters arrive. */
   revision = 0
 
@@ -35,13 +35,13 @@ export class NamedFonts {
       if (data?.missingFile && data.systemFontInfo) fonts.set(name, data)
     }
     if (fonts.size === 0) return false
-    const run = this.#running.then(() => this.#loadLetters(page, fonts))
-    this.#running = run.catch(() => undefined)
+    const run = this.running.then(() => this.loadLetters(page, fonts))
+    this.running = run.catch(() => undefined)
     await run
     return this.revision > drawnAt
   }
 
-  async #loadLetters(page: PDFPageProxy, fonts: ReadonlyMap<string, RendererFont>): Promise<void> {
+  private async loadLetters(page: PDFPageProxy, fonts: ReadonlyMap<string, RendererFont>): Promise<void> {
     const [{ items }, { createOfficeFontResolver, isDrawnAsBox }] = await Promise.all([
       page.getTextContent({ disableNormalization: true }),
       import('@/text/fonts/view'),
@@ -65,11 +65,11 @@ export class NamedFonts {
     }
     const loads = Array.from(texts, async ([{ systemFontInfo, bold, italic }, characters]) => {
       const { baseFontName, loadedName } = systemFontInfo!
-      const loaded = this.#loaded.get(loadedName) ?? { characters: new Set(), faces: [] }
+      const loaded = this.loaded.get(loadedName) ?? { characters: new Set(), faces: [] }
       const before = loaded.characters.size
       for (const character of characters) if (isLacking(character)) loaded.characters.add(character)
       if (loaded.characters.size === before) return
-      this.#loaded.set(loadedName, loaded)
+      this.loaded.set(loadedName, loaded)
       const look = { weight: bold ? 700 : 400, style: italic ? 'italic' : 'normal' } as const
       const answer = await resolver.resolve({
         format: 'pdf',
@@ -97,7 +97,7 @@ export class NamedFonts {
   }
 
   dispose(): void {
-    for (const { faces } of this.#loaded.values()) for (const face of faces) document.fonts.delete(face)
-    this.#loaded.clear()
+    for (const { faces } of this.loaded.values()) for (const face of faces) document.fonts.delete(face)
+    this.loaded.clear()
   }
 }

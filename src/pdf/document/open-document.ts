@@ -119,14 +119,14 @@ export type PdfDrawing = Pick<RenderTask, 'promise' | 'cancel'>
 /** An open PDF. */
 export class PdfViewerDocument {
   readonly documentId: string
-  readonly #pages = new Map<number, Promise<PdfPageSnapshot>>()
-  #metadata: Promise<PdfMetadata> | undefined
-  #outline: Promise<readonly PdfOutlineEntry[]> | undefined
-  #scriptedBytes: Promise<Uint8Array | undefined> | undefined
-  #drawn: Promise<PDFDocumentProxy> | undefined
+  private readonly pages = new Map<number, Promise<PdfPageSnapshot>>()
+  private metadata: Promise<PdfMetadata> | undefined
+  private outline: Promise<readonly PdfOutlineEntry[]> | undefined
+  private scripted: Promise<Uint8Array | undefined> | undefined
+  private drawn: Promise<PDFDocumentProxy> | undefined
   /** Makes the file as its opening scripts leave it. Whoever shows the document gives it before the first page is drawn. */
   runScripts: (() => Promise<Uint8Array>) | undefined
-  readonly #namedFonts: NamedFonts
+  private readonly namedFonts: NamedFonts
 
   constructor(
     readonly proxy: PDFDocumentProxy,
@@ -136,7 +136,7 @@ export class PdfViewerDocument {
     readonly password?: string,
     fontResolver?: FontResolver,
   ) {
-    this.#namedFonts = new NamedFonts(fontResolver)
+    this.namedFonts = new NamedFonts(fontResolver)
     this.documentId = proxy.fingerprints[0] || `pdf-${proxy.numPages}`
   }
 
@@ -145,10 +145,10 @@ export class PdfViewerDocument {
   }
 
   getMetadata(): Promise<PdfMetadata> {
-    return (this.#metadata ??= this.#readMetadata())
+    return (this.metadata ??= this.readMetadata())
   }
 
-  async #readMetadata(): Promise<PdfMetadata> {
+  private async readMetadata(): Promise<PdfMetadata> {
     const { info } = await this.proxy.getMetadata().catch(() => ({ info: {} }))
     const marks = await this.proxy.getMarkInfo().catch(() => null)
     const facts = info as Readonly<Record<string, unknown>>
@@ -175,7 +175,7 @@ export class PdfViewerDocument {
   }
 
   getOutline(): Promise<readonly PdfOutlineEntry[]> {
-    return (this.#outline ??= readOutline(this.proxy))
+    return (this.outline ??= readOutline(this.proxy))
   }
 
   pageOf(destination: unknown): Promise<number | undefined> {
@@ -198,12 +198,12 @@ export class PdfViewerDocument {
 
   /** A page's size and text; read once. */
   getPage(pageNumber: number): Promise<PdfPageSnapshot> {
-    let page = this.#pages.get(pageNumber)
-    if (!page) this.#pages.set(pageNumber, (page = this.#readPage(pageNumber)))
+    let page = this.pages.get(pageNumber)
+    if (!page) this.pages.set(pageNumber, (page = this.readPage(pageNumber)))
     return page
   }
 
-  async #readPage(pageNumber: number): Promise<PdfPageSnapshot> {
+  private async readPage(pageNumber: number): Promise<PdfPageSnapshot> {
     const page = await this.getPageProxy(pageNumber)
     const { width, height, rotation, transform } = page.getViewport({ scale: 1 })
     const content = await page.getTextContent({ includeMarkedContent: false }).catch(() => undefined)
@@ -240,10 +240,10 @@ export class PdfViewerDocument {
 
   /** The file as its opening scripts leave it; nothing where there are none, or where they fail. */
   scriptedBytes(): Promise<Uint8Array | undefined> {
-    return (this.#scriptedBytes ??= this.#runScripts())
+    return (this.scripted ??= this.runOwnScripts())
   }
 
-  async #runScripts(): Promise<Uint8Array | undefined> {
+  private async runOwnScripts(): Promise<Uint8Array | undefined> {
     if (!this.runScripts || !(await this.proxy.getJSActions().catch(() => null))?.size) return undefined
     try {
       return await this.runScripts()
@@ -253,7 +253,7 @@ export class PdfViewerDocument {
     }
   }
 
-  async #openScripted(): Promise<PDFDocumentProxy> {
+  private async openScripted(): Promise<PDFDocumentProxy> {
     const bytes = await this.scriptedBytes()
     if (!bytes) return this.proxy
     const library = await loadPdfRenderer()
@@ -268,7 +268,7 @@ export class PdfViewerDocument {
     { withoutForms = false }: { withoutForms?: boolean } = {},
   ): Promise<PdfDrawing> {
     await this.getPageProxy(pageNumber)
-    const page = await (await (this.#drawn ??= this.#openScripted())).getPage(pageNumber)
+    const page = await (await (this.drawn ??= this.openScripted())).getPage(pageNumber)
     const viewport = page.getViewport({ scale })
     const ratio = Math.max(1, globalThis.devicePixelRatio || 1)
     canvas.width = Math.trunc(viewport.width * ratio)
@@ -288,12 +288,12 @@ export class PdfViewerDocument {
 
   /** Draws a page, and once more where letters that the device lacks had to be fetched first. */
   draw(page: PDFPageProxy, parameters: Parameters<PDFPageProxy['render']>[0]): PdfDrawing {
-    const { revision } = this.#namedFonts
+    const { revision } = this.namedFonts
     let task = page.render(parameters)
     let isCancelled = false
     return {
       promise: task.promise.then(async () => {
-        if (!(await this.#namedFonts.load(page, revision)) || isCancelled) return
+        if (!(await this.namedFonts.load(page, revision)) || isCancelled) return
         task = page.render(parameters)
         await task.promise
       }),
@@ -323,9 +323,9 @@ export class PdfViewerDocument {
   }
 
   async destroy(): Promise<void> {
-    this.#pages.clear()
-    this.#namedFonts.dispose()
-    const drawn = await this.#drawn?.catch(() => undefined)
+    this.pages.clear()
+    this.namedFonts.dispose()
+    const drawn = await this.drawn?.catch(() => undefined)
     if (drawn && drawn !== this.proxy) await drawn.loadingTask.destroy()
     await this.proxy.loadingTask.destroy()
   }

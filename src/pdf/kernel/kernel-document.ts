@@ -79,11 +79,11 @@ export class PdfKernelDocument {
   pageCount = 0
   /** Another text for each state of the file. */
   epoch = ''
-  readonly #bindings = new Map<string, RenderBinding>()
-  #kernel: OfficeKernelInstance | undefined
+  private readonly bindings = new Map<string, RenderBinding>()
+  private kernel: OfficeKernelInstance | undefined
 
   private constructor(kernel: OfficeKernelInstance) {
-    this.#kernel = kernel
+    this.kernel = kernel
   }
 
   static async open(
@@ -110,7 +110,7 @@ export class PdfKernelDocument {
           code: 'NotSupported',
         })
       }
-      document.#take(reply)
+      document.take(reply)
       return document
     } catch (error) {
       kernel.close()
@@ -119,15 +119,15 @@ export class PdfKernelDocument {
   }
 
   configure(sessionId: string): void {
-    this.#request('configure', { sessionId })
+    this.request('configure', { sessionId })
   }
 
   execute(commands: readonly PdfCommand[]): unknown {
-    return this.#request('execute', { commands })
+    return this.request('execute', { commands })
   }
 
   images(command: PdfCommand) {
-    const { value, assets } = this.#request<{
+    const { value, assets } = this.request<{
       value: { values: readonly Record<string, unknown>[] } & Record<string, unknown>
       assets: readonly ({ readonly base64: string } & Record<string, unknown>)[]
     }>('images', { commands: [command] })
@@ -135,21 +135,21 @@ export class PdfKernelDocument {
   }
 
   renderJob(command: PdfCommand): unknown {
-    return this.#request('renderJob', { commands: [command] })
+    return this.request('renderJob', { commands: [command] })
   }
 
   editingSnapshot(): PdfEditingSnapshot {
-    return this.#request('editingSnapshot')
+    return this.request('editingSnapshot')
   }
 
   /** The text that an edit will draw: fonts are wanted for it. */
   editPlan(edits: PdfEdits): { readonly formText: string | null; readonly freeText: string | null } {
-    return this.#request('editPlan', { edits })
+    return this.request('editPlan', { edits })
   }
 
   edit(edits: PdfEdits, fonts: { readonly formFont?: Uint8Array; readonly annotationFont?: Uint8Array } = {}): void {
     const { formFont, annotationFont } = fonts
-    this.#replace('edit', {
+    this.replace('edit', {
       edits,
       fonts: {
         ...(formFont && { form: encodeBase64(formFont) }),
@@ -159,14 +159,14 @@ export class PdfKernelDocument {
   }
 
   extractPages(pages: readonly number[]): readonly number[] {
-    return this.#replace<{ pages: readonly number[] }>('extractPages', { pages }).pages
+    return this.replace<{ pages: readonly number[] }>('extractPages', { pages }).pages
   }
 
   /** Fetches what the kernel needs to place the letters of old Chinese, Japanese and Korean files. */
   async redact(redactions: readonly PdfRedactionCandidate[]): Promise<void> {
     for (const known = new Set<string>(); ;) {
       try {
-        this.#replace('redact', { redactions })
+        this.replace('redact', { redactions })
         return
       } catch (error) {
         const { cause } = error as Error
@@ -177,27 +177,27 @@ export class PdfKernelDocument {
         const response = await fetch(`${pdfDataUrl}cmaps/${name}.bcmap`)
         if (!response.ok) throw error
         const data = encodeBase64(new Uint8Array(await response.arrayBuffer()))
-        this.#request('characterMap', { name, data })
+        this.request('characterMap', { name, data })
       }
     }
   }
 
   save(): Uint8Array<ArrayBuffer> {
-    return this.#live().save()
+    return this.live().save()
   }
 
   bindRenderJobDriver(owner: RenderBindingOwner) {
-    const { binding: id, epoch } = this.#driver<{ binding: string; epoch: string }>('bind')
+    const { binding: id, epoch } = this.driver<{ binding: string; epoch: string }>('bind')
     const binding: RenderBinding = { id, epoch, owner, active: true }
-    this.#bindings.set(id, binding)
-    const isCurrent = () => binding.active && !!this.#kernel && epoch === this.epoch
+    this.bindings.set(id, binding)
+    const isCurrent = () => binding.active && !!this.kernel && epoch === this.epoch
     const ask = <Answer>(action: string, request: object = {}) =>
-      this.#driver<Answer>(action, { binding: id, epoch, ...request })
+      this.driver<Answer>(action, { binding: id, epoch, ...request })
     const close = (extra: readonly string[] = []) => {
       const wasActive = binding.active
       const wasCurrent = isCurrent()
       binding.active = false
-      this.#bindings.delete(id)
+      this.bindings.delete(id)
       let released: readonly string[] = []
       try {
         if (wasCurrent) ({ released } = ask<{ released: readonly string[] }>('close'))
@@ -225,7 +225,7 @@ export class PdfKernelDocument {
         let released: readonly string[]
         try {
           if (ticket.binding !== id || ticket.epoch !== epoch) throw retired()
-          ;({ released } = this.#driver<{ released: readonly string[] }>('complete', { ticket, outcome }))
+          ;({ released } = this.driver<{ released: readonly string[] }>('complete', { ticket, outcome }))
         } catch (error) {
           close(own)
           throw error
@@ -237,8 +237,8 @@ export class PdfKernelDocument {
   }
 
   dispose(): void {
-    const bindings = [...this.#bindings.values()]
-    this.#bindings.clear()
+    const bindings = [...this.bindings.values()]
+    this.bindings.clear()
     const handles = new Map<string, readonly string[]>()
     let failure: { readonly error: unknown } | undefined
     try {
@@ -246,54 +246,58 @@ export class PdfKernelDocument {
         binding.active = false
         try {
           const { id, epoch } = binding
-          handles.set(id, this.#driver<{ released: readonly string[] }>('close', { binding: id, epoch }).released)
+          handles.set(id, this.driver<{ released: readonly string[] }>('close', { binding: id, epoch }).released)
         } catch (error) {
           failure ??= { error }
         }
       }
-      this.#notify(bindings, handles, true)
+      this.notify(bindings, handles, true)
       if (failure) throw failure.error
     } finally {
-      this.#kernel?.close()
-      this.#kernel = undefined
+      this.kernel?.close()
+      this.kernel = undefined
     }
   }
 
-  #live(): OfficeKernelInstance {
-    if (!this.#kernel) throw new Error('The PDF kernel document is closed')
-    return this.#kernel
+  private live(): OfficeKernelInstance {
+    if (!this.kernel) throw new Error('The PDF kernel document is closed')
+    return this.kernel
   }
 
-  #request<Answer>(op: string, request: object = {}): Answer {
+  private request<Answer>(op: string, request: object = {}): Answer {
     try {
-      return this.#live().request<Answer>({ op, ...request })
+      return this.live().request<Answer>({ op, ...request })
     } catch (error) {
       throw asPdfError(error)
     }
   }
 
-  #driver<Answer>(action: string, request: object = {}): Answer {
-    return this.#request('renderJobDriver', { action, ...request })
+  private driver<Answer>(action: string, request: object = {}): Answer {
+    return this.request('renderJobDriver', { action, ...request })
   }
 
   /** For requests after which the document has other bytes. */
-  #replace<Answer>(op: string, request: object): Answer {
-    const reply = this.#request<SourceReply & Answer>(op, { ...request, now: Date.now() })
-    this.#take(reply)
-    const bindings = [...this.#bindings.values()]
-    this.#bindings.clear()
+  private replace<Answer>(op: string, request: object): Answer {
+    const reply = this.request<SourceReply & Answer>(op, { ...request, now: Date.now() })
+    this.take(reply)
+    const bindings = [...this.bindings.values()]
+    this.bindings.clear()
     for (const binding of bindings) binding.active = false
-    this.#notify(bindings, new Map(reply.released.map(({ binding, handles }) => [binding, handles])), false)
+    this.notify(bindings, new Map(reply.released.map(({ binding, handles }) => [binding, handles])), false)
     return reply
   }
 
-  #take({ id, pageCount, epoch }: SourceReply): void {
+  private take({ id, pageCount, epoch }: SourceReply): void {
     this.id = id
     this.pageCount = pageCount
     this.epoch = epoch
   }
 
-  #notify(bindings: readonly RenderBinding[], handles: ReadonlyMap<string, readonly string[]>, closed: boolean): void {
+  private notify(
+    bindings: readonly RenderBinding[],
+    handles: ReadonlyMap<string, readonly string[]>,
+    closed: boolean,
+  ): void {
     for (const { id, owner } of bindings) {
       owner.release(handles.get(id) ?? [])
       owner.replaced({ epoch: this.epoch, closed })

@@ -41,14 +41,14 @@ const ANSWERS_KEPT = 128
  * and further faces for those it lacks. A face of the family asked for always goes before a substitute.
  */
 export class OfficeFontResolver implements FontResolver {
-  readonly #options: OfficeFontResolverOptions
+  private readonly options: OfficeFontResolverOptions
   /** Alternates by the key of their family. */
-  readonly #alternates: ReadonlyMap<string, readonly string[]>
-  readonly #answers = new Map<string, FontResolution>()
+  private readonly alternates: ReadonlyMap<string, readonly string[]>
+  private readonly answers = new Map<string, FontResolution>()
 
   constructor(options: OfficeFontResolverOptions) {
-    this.#options = options
-    this.#alternates = new Map(
+    this.options = options
+    this.alternates = new Map(
       Array.from(options.previewAlternates ?? [], ([family, names]) => [normalizeFontFamilyKey(family), names]),
     )
   }
@@ -66,13 +66,13 @@ export class OfficeFontResolver implements FontResolver {
       request.otherFamilies,
       request.purpose,
     ])
-    const known = this.#answers.get(key)
+    const known = this.answers.get(key)
     if (known) return { ...known, requestedFamily: request.family }
-    const main = await this.#mainFace(request)
-    const fallbackFonts = await this.#glyphFallbacks(request, main)
+    const main = await this.mainFace(request)
+    const fallbackFonts = await this.glyphFallbacks(request, main)
     const answer = fallbackFonts.length > 0 ? { ...main, fallbackFonts } : main
     // What is missing now may be there the next time: the host can install a font.
-    if (!answer.missing) setBoundedCacheEntry(this.#answers, key, answer, ANSWERS_KEPT)
+    if (!answer.missing) setBoundedCacheEntry(this.answers, key, answer, ANSWERS_KEPT)
     return answer
   }
 
@@ -95,18 +95,18 @@ export class OfficeFontResolver implements FontResolver {
     return pieces
   }
 
-  async #mainFace(request: FontResolveRequest): Promise<FontResolution> {
+  private async mainFace(request: FontResolveRequest): Promise<FontResolution> {
     const family = resolveThemeFontSlot(request.family, undefined)
     if (!family?.trim()) {
       return { requestedFamily: request.family, missing: true, message: 'The theme font has no family.' }
     }
-    const own = await this.#ownFace(request)
+    const own = await this.ownFace(request)
     if (isOwnFace(own, request.family)) return withCoverage({ ...own, substituted: false, reason: 'EXACT' })
 
-    const alternates = this.#alternates.get(normalizeFontFamilyKey(request.family)) ?? []
-    if (request.purpose !== 'export' || this.#options.allowExportAlternates) {
+    const alternates = this.alternates.get(normalizeFontFamilyKey(request.family)) ?? []
+    if (request.purpose !== 'export' || this.options.allowExportAlternates) {
       for (const name of alternates) {
-        const face = await this.#ask({ ...request, family: name })
+        const face = await this.ask({ ...request, family: name })
         if (isOwnFace(face, name)) {
           return withCoverage({ ...face, requestedFamily: request.family, resolvedFamily: name, substituted: true })
         }
@@ -127,7 +127,7 @@ export class OfficeFontResolver implements FontResolver {
     const script = mainScript(request.characters ?? '', request.language)
     const scriptFamilies = scriptFallbackFamilies(script, row?.kind ?? 'sans')
     for (const name of [...(row?.fallbacks ?? []), ...scriptFamilies]) {
-      const face = await this.#ask({ ...request, family: name })
+      const face = await this.ask({ ...request, family: name })
       if (isOwnFace(face, name)) {
         return withCoverage({
           ...face,
@@ -142,17 +142,17 @@ export class OfficeFontResolver implements FontResolver {
   }
 
   /** The family's face of this weight and style, or its regular one, which is then drawn bold or slanted. */
-  async #ownFace(request: FontResolveRequest): Promise<FontResolution> {
-    const answer = await this.#ask(request)
+  private async ownFace(request: FontResolveRequest): Promise<FontResolution> {
+    const answer = await this.ask(request)
     const isRegular = (request.weight ?? 400) < 600 && request.style !== 'italic'
     if (isRegular || isOwnFace(answer, request.family)) return answer
-    const regular = await this.#ask({ ...request, weight: 400, style: 'normal' })
+    const regular = await this.ask({ ...request, weight: 400, style: 'normal' })
     if (!isOwnFace(regular, request.family)) return answer
     return { ...regular, weight: 400, style: 'normal', originalStyleUnavailable: true }
   }
 
   /** Faces for the characters that the main one surely lacks, beside those that the provider named itself. */
-  async #glyphFallbacks(request: FontResolveRequest, main: FontResolution): Promise<FontResolution[]> {
+  private async glyphFallbacks(request: FontResolveRequest, main: FontResolution): Promise<FontResolution[]> {
     const fallbacks = await Promise.all((main.fallbackFonts ?? []).map(withCoverage))
     if (isWingdingsFamily(request.family) || isSymbolFontFamily(request.family)) return fallbacks
     const faces = isUsableFont(main) ? [main, ...fallbacks] : fallbacks
@@ -175,7 +175,7 @@ export class OfficeFontResolver implements FontResolver {
       }
       asked.add(name)
       const characters = String.fromCodePoint(...lacking)
-      const face = await withCoverage(await this.#ask({ ...request, family: name, characters }))
+      const face = await withCoverage(await this.ask({ ...request, family: name, characters }))
       const drawn = new Set(face.coverage === 'known' ? lacking.filter((point) => face.hasGlyph!(point)) : [])
       if (!isOwnFace(face, name) || drawn.size === 0) continue
       fallbacks.push({
@@ -191,9 +191,9 @@ export class OfficeFontResolver implements FontResolver {
     return fallbacks
   }
 
-  async #ask(request: FontResolveRequest): Promise<FontResolution> {
+  private async ask(request: FontResolveRequest): Promise<FontResolution> {
     try {
-      const answer = await this.#options.provider.resolve(request)
+      const answer = await this.options.provider.resolve(request)
       throwIfFontResolutionAborted(request)
       return normalizeFontResolution(request.family, answer)
     } catch (error) {

@@ -46,14 +46,14 @@ interface LoadedFont {
 
 /** Resolves and registers each font of an open document once, until it is disposed. */
 export class EditorFontSession {
-  readonly #options: EditorFontSessionOptions
-  readonly #resolver: FontResolver
-  readonly #entries = new Map<string, Promise<LoadedFont>>()
-  #disposed = false
+  private readonly options: EditorFontSessionOptions
+  private readonly resolver: FontResolver
+  private readonly entries = new Map<string, Promise<LoadedFont>>()
+  private disposed = false
 
   constructor(options: EditorFontSessionOptions) {
-    this.#options = options
-    this.#resolver =
+    this.options = options
+    this.resolver =
       options.resolver instanceof OfficeFontResolver
         ? options.resolver
         : new OfficeFontResolver({ provider: withLocalFonts(options.resolver, options.registry) })
@@ -64,7 +64,7 @@ export class EditorFontSession {
     requirements: readonly FontRequirement[],
     { signal }: { readonly signal?: AbortSignal } = {},
   ): Promise<FontDiagnostic[]> {
-    if (this.#disposed) throw new Error('EditorFontSession has been disposed')
+    if (this.disposed) throw new Error('EditorFontSession has been disposed')
     const distinct = new Map<string, FontRequirement>()
     for (const requirement of requirements) {
       const font = normalizeRequirement(requirement)
@@ -73,7 +73,7 @@ export class EditorFontSession {
     return Promise.all(
       Array.from(distinct, async ([key, font]) => {
         throwIfFontResolutionAborted({ signal })
-        const { diagnostic } = await this.#entry(key, font, signal)
+        const { diagnostic } = await this.entry(key, font, signal)
         throwIfFontResolutionAborted({ signal })
         return diagnostic
       }),
@@ -82,39 +82,39 @@ export class EditorFontSession {
 
   /** Settles when all that was started has ended, well or not. */
   async ready(): Promise<void> {
-    await Promise.allSettled(this.#entries.values())
+    await Promise.allSettled(this.entries.values())
   }
 
   get(requirement: FontRequirement): Promise<FontDiagnostic> | undefined {
-    return this.#entries.get(requirementKey(normalizeRequirement(requirement)))?.then(({ diagnostic }) => diagnostic)
+    return this.entries.get(requirementKey(normalizeRequirement(requirement)))?.then(({ diagnostic }) => diagnostic)
   }
 
   dispose(): void {
-    if (this.#disposed) return
-    this.#disposed = true
-    for (const entry of this.#entries.values()) {
+    if (this.disposed) return
+    this.disposed = true
+    for (const entry of this.entries.values()) {
       entry.then(
         ({ registration }) => registration?.dispose(),
         () => {}, // A font that failed has nothing to release.
       )
     }
-    this.#entries.clear()
+    this.entries.clear()
   }
 
-  #entry(key: string, font: FontRequirement, signal: AbortSignal | undefined): Promise<LoadedFont> {
-    const known = this.#entries.get(key)
+  private entry(key: string, font: FontRequirement, signal: AbortSignal | undefined): Promise<LoadedFont> {
+    const known = this.entries.get(key)
     if (known) return known
-    const load = this.#load(font, signal)
-    this.#entries.set(key, load)
+    const load = this.load(font, signal)
+    this.entries.set(key, load)
     load.catch(() => {
-      if (this.#entries.get(key) === load) this.#entries.delete(key)
+      if (this.entries.get(key) === load) this.entries.delete(key)
     })
     return load
   }
 
-  async #load(font: FontRequirement, signal: AbortSignal | undefined): Promise<LoadedFont> {
+  private async load(font: FontRequirement, signal: AbortSignal | undefined): Promise<LoadedFont> {
     throwIfFontResolutionAborted({ signal })
-    const { format, documentId, registry } = this.#options
+    const { format, documentId, registry } = this.options
     const request: FontResolveRequest = {
       ...font,
       format,
@@ -123,7 +123,7 @@ export class EditorFontSession {
     }
     let resolution: FontResolution
     try {
-      resolution = normalizeFontResolution(font.family, await this.#resolver.resolve(request))
+      resolution = normalizeFontResolution(font.family, await this.resolver.resolve(request))
       throwIfFontResolutionAborted({ signal })
     } catch (error) {
       throwIfFontResolutionAborted({ signal })

@@ -64,7 +64,7 @@ export class Sketch {
   readonly vc: number
   /** The shorter side. */
   readonly ss: number
-  #at = { x: 0, y: 0 }
+  private at = { x: 0, y: 0 }
 
   constructor(
     readonly w: number,
@@ -95,22 +95,22 @@ export class Sketch {
 
   /** The same shape in a box of another size that is stretched over this one. */
   grid(width: number, height = width): Sketch {
-    return this.#seen(width, height, [this.w / width, 0, 0, this.h / height, 0, 0])
+    return this.seen(width, height, [this.w / width, 0, 0, this.h / height, 0, 0])
   }
 
   /** Left and right change places. */
   mirrored(): Sketch {
-    return this.#seen(this.w, this.h, [-1, 0, 0, 1, this.w, 0])
+    return this.seen(this.w, this.h, [-1, 0, 0, 1, this.w, 0])
   }
 
   /** Top and bottom change places. */
   upsideDown(): Sketch {
-    return this.#seen(this.w, this.h, [1, 0, 0, -1, 0, this.h])
+    return this.seen(this.w, this.h, [1, 0, 0, -1, 0, this.h])
   }
 
   /** x and y change places: what points right then points down. */
   transposed(): Sketch {
-    return this.#seen(this.h, this.w, [0, 1, 1, 0, 0, 0])
+    return this.seen(this.h, this.w, [0, 1, 1, 0, 0, 0])
   }
 
   withAdjustments(values: Readonly<Record<string, number>>): Sketch {
@@ -128,40 +128,40 @@ export class Sketch {
   }
 
   move(x: number, y: number): this {
-    return this.#add({ type: 'move', ...this.#place(x, y) }, x, y)
+    return this.add({ type: 'move', ...this.place(x, y) }, x, y)
   }
 
   line(...points: number[]): this {
     for (let i = 0; i < points.length; i += 2) {
       const [x, y] = [points[i]!, points[i + 1]!]
-      this.#add({ type: 'line', ...this.#place(x, y) }, x, y)
+      this.add({ type: 'line', ...this.place(x, y) }, x, y)
     }
     return this
   }
 
   quad(x1: number, y1: number, x: number, y: number): this {
-    const control = this.#place(x1, y1)
-    return this.#add({ type: 'quad', x1: control.x, y1: control.y, ...this.#place(x, y) }, x, y)
+    const control = this.place(x1, y1)
+    return this.add({ type: 'quad', x1: control.x, y1: control.y, ...this.place(x, y) }, x, y)
   }
 
   cubic(x1: number, y1: number, x2: number, y2: number, x: number, y: number): this {
-    const [one, two] = [this.#place(x1, y1), this.#place(x2, y2)]
-    return this.#add({ type: 'cubic', x1: one.x, y1: one.y, x2: two.x, y2: two.y, ...this.#place(x, y) }, x, y)
+    const [one, two] = [this.place(x1, y1), this.place(x2, y2)]
+    return this.add({ type: 'cubic', x1: one.x, y1: one.y, x2: two.x, y2: two.y, ...this.place(x, y) }, x, y)
   }
 
   /** Goes on along an ellipse of these radii: the present point lies on it in the direction `start`. */
   arc(rx: number, ry: number, start: number, swing: number): this {
     const [a, b, c, d] = this.matrix
     const isTurned = a === 0
-    for (const piece of arcBetweenPoints(this.#at, rx, ry, start * 60_000, swing * 60_000)) {
-      this.#add(
+    for (const piece of arcBetweenPoints(this.at, rx, ry, start * 60_000, swing * 60_000)) {
+      this.add(
         {
           type: 'arc',
           rx: tidy(isTurned ? Math.abs(c) * ry : Math.abs(a) * rx),
           ry: tidy(isTurned ? Math.abs(b) * rx : Math.abs(d) * ry),
           largeArc: piece.largeArc,
           sweep: piece.sweep === a * d - b * c > 0,
-          ...this.#place(piece.x, piece.y),
+          ...this.place(piece.x, piece.y),
         },
         piece.x,
         piece.y,
@@ -171,7 +171,7 @@ export class Sketch {
   }
 
   close(): this {
-    return this.#add({ type: 'close' }, this.#at.x, this.#at.y)
+    return this.add({ type: 'close' }, this.at.x, this.at.y)
   }
 
   polygon(...points: number[]): this {
@@ -200,7 +200,7 @@ export class Sketch {
 
   /** Where text goes. */
   text(left: number, top: number, right: number, bottom: number): this {
-    const [one, two] = [this.#place(left, top), this.#place(right, bottom)]
+    const [one, two] = [this.place(left, top), this.place(right, bottom)]
     const [xs, ys] = [
       [one.x, two.x],
       [one.y, two.y],
@@ -217,7 +217,7 @@ export class Sketch {
 
   sites(...points: number[]): this {
     this.drawn.sites = Array.from({ length: points.length / 2 }, (_, i) =>
-      this.#place(points[i * 2]!, points[i * 2 + 1]!),
+      this.place(points[i * 2]!, points[i * 2 + 1]!),
     )
     return this
   }
@@ -240,12 +240,12 @@ export class Sketch {
     }
   }
 
-  #place(x: number, y: number): SketchPoint {
+  private place(x: number, y: number): SketchPoint {
     const [a, b, c, d, e, f] = this.matrix
     return { x: tidy(a * x + c * y + e), y: tidy(b * x + d * y + f) }
   }
 
-  #seen(width: number, height: number, [a, b, c, d, e, f]: Matrix): Sketch {
+  private seen(width: number, height: number, [a, b, c, d, e, f]: Matrix): Sketch {
     const [A, B, C, D, E, F] = this.matrix
     return new Sketch(width, height, this.adjustments, this.drawn, [
       A * a + C * b,
@@ -257,10 +257,10 @@ export class Sketch {
     ])
   }
 
-  #add(command: CustomGeometryCommand, x: number, y: number): this {
+  private add(command: CustomGeometryCommand, x: number, y: number): this {
     if (this.drawn.paths.length === 0) this.path()
     this.drawn.paths.at(-1)!.commands.push(command)
-    this.#at = { x, y }
+    this.at = { x, y }
     return this
   }
 }

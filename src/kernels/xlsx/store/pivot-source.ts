@@ -7,18 +7,18 @@ import type { Scalar } from './value'
  */
 export class PivotSource {
   readonly mark: string
-  readonly #headers: readonly string[]
-  readonly #columns: readonly (readonly Scalar[])[]
-  readonly #formats: readonly (string | undefined)[]
+  private readonly ownHeaders: readonly string[]
+  private readonly ownColumns: readonly (readonly Scalar[])[]
+  private readonly formats: readonly (string | undefined)[]
 
   constructor(
     headers: readonly string[],
     columns: readonly (readonly Scalar[])[],
     formats: readonly (string | undefined)[] = [],
   ) {
-    this.#headers = headers
-    this.#columns = columns
-    this.#formats = formats
+    this.ownHeaders = headers
+    this.ownColumns = columns
+    this.formats = formats
     let mark = 0
     for (const column of [headers, ...columns]) {
       for (const value of column) {
@@ -31,26 +31,26 @@ export class PivotSource {
   }
 
   get headers(): readonly string[] {
-    return this.#headers
+    return this.ownHeaders
   }
 
   /** By column, each with one value for every record. */
   get columns(): readonly (readonly Scalar[])[] {
-    return this.#columns
+    return this.ownColumns
   }
 
   /** The number format of a column's first value. */
   format(column: number): string | undefined {
-    return this.#formats[column]
+    return this.formats[column]
   }
 
   get recordCount(): number {
-    return this.#columns[0]?.length ?? 0
+    return this.ownColumns[0]?.length ?? 0
   }
 
   /** The position of a column: a text is a header in any letter case, else a position in digits. */
   position(column: PivotColumn): number | undefined {
-    const headers = this.#headers
+    const headers = this.ownHeaders
     const find = (text: string) => {
       const wanted = text.trim().toLowerCase()
       const at = headers.findIndex((header) => header.trim().toLowerCase() === wanted)
@@ -67,9 +67,9 @@ export class PivotSource {
 
   /** How records name a column: by its header, unless that is empty, stands there twice or can't be listed. */
   name(position: number): PivotColumn {
-    const header = this.#headers[position] ?? ''
+    const header = this.ownHeaders[position] ?? ''
     const isPlain = header.trim() !== '' && !/[:,]/.test(header) && this.position(header) === position
-    const isTwice = this.#headers.some((other, at) => at !== position && other.toLowerCase() === header.toLowerCase())
+    const isTwice = this.ownHeaders.some((other, at) => at !== position && other.toLowerCase() === header.toLowerCase())
     return isPlain && !isTwice ? header : position
   }
 }

@@ -52,9 +52,9 @@ export class EpubArchive {
   readonly bytes: Uint8Array
   readonly bookProjection: BookProjection
   readonly entries: ReadonlyMap<string, BookEntry>
-  readonly #kernel: FormatsKernelDocument
-  readonly #folded: ReadonlyMap<string, string>
-  readonly #cache = new Map<string, Uint8Array<ArrayBuffer>>()
+  private readonly kernel: FormatsKernelDocument
+  private readonly folded: ReadonlyMap<string, string>
+  private readonly cache = new Map<string, Uint8Array<ArrayBuffer>>()
 
   static async from(source: Blob | ArrayBuffer | Uint8Array): Promise<EpubArchive> {
     await loadFormatsKernel()
@@ -64,16 +64,16 @@ export class EpubArchive {
   /** The formats kernel must be loaded. */
   constructor(bytes: Uint8Array) {
     this.bytes = bytes
-    this.#kernel = new FormatsKernelDocument('epub')
+    this.kernel = new FormatsKernelDocument('epub')
     try {
-      this.bookProjection = this.#kernel.open<BookProjection>(bytes)
+      this.bookProjection = this.kernel.open<BookProjection>(bytes)
     } catch (error) {
-      this.#kernel.close()
+      this.kernel.close()
       throw error
     }
     const { entries } = this.bookProjection
     this.entries = new Map(entries.map((entry) => [entry.name, entry]))
-    this.#folded = new Map(entries.map(({ name }) => [name.toLowerCase(), name]))
+    this.folded = new Map(entries.map(({ name }) => [name.toLowerCase(), name]))
   }
 
   get byteLength(): number {
@@ -82,7 +82,7 @@ export class EpubArchive {
 
   /** The real name of a file, whose letters may differ in case. */
   resolve(path: string): string | undefined {
-    return this.entries.has(path) ? path : this.#folded.get(path.toLowerCase())
+    return this.entries.has(path) ? path : this.folded.get(path.toLowerCase())
   }
 
   has(path: string): boolean {
@@ -99,21 +99,21 @@ export class EpubArchive {
     const name = this.resolve(path)
     if (name === undefined) return undefined
     const key = `${deobfuscate ? 'decoded' : 'raw'}:${name}`
-    const cached = this.#cache.get(key)
+    const cached = this.cache.get(key)
     if (cached) return cached.slice()
-    const { found } = this.#kernel.request<{ found: boolean }>({ op: 'resource', path: name, deobfuscate })
+    const { found } = this.kernel.request<{ found: boolean }>({ op: 'resource', path: name, deobfuscate })
     if (!found) return undefined
-    const bytes = this.#kernel.save()
-    if (bytes.length < cachedBytes && this.#cache.size < cachedEntries) this.#cache.set(key, bytes.slice())
+    const bytes = this.kernel.save()
+    if (bytes.length < cachedBytes && this.cache.size < cachedEntries) this.cache.set(key, bytes.slice())
     return bytes
   }
 
   readText(path: string, deobfuscate = false): string | undefined {
-    return this.#kernel.request<{ text?: string }>({ op: 'resourceText', path, deobfuscate }).text
+    return this.kernel.request<{ text?: string }>({ op: 'resourceText', path, deobfuscate }).text
   }
 
   close(): void {
-    this.#cache.clear()
-    this.#kernel.close()
+    this.cache.clear()
+    this.kernel.close()
   }
 }

@@ -47,32 +47,32 @@ function replaceFrames(document: Document, mediaTypeOf: (path: string) => string
 
 /** Addresses for the files of a book, made once and shared by all chapters on screen. Nothing is fetched from outside. */
 export class EpubResourceUrls {
-  readonly #urls = new Map<string, string>()
-  readonly #styles = new Map<string, string>()
+  private readonly urls = new Map<string, string>()
+  private readonly styles = new Map<string, string>()
 
   constructor(readonly book: EpubBook) {}
 
   url(path: string): string | undefined {
     const name = this.book.archive.resolve(path)
     if (name === undefined) return undefined
-    const known = this.#urls.get(name)
+    const known = this.urls.get(name)
     if (known) return known
     const bytes = this.book.read(name)
     if (!bytes) return undefined
     const url = URL.createObjectURL(new Blob([bytes], { type: this.book.mediaType(name) }))
-    this.#urls.set(name, url)
+    this.urls.set(name, url)
     return url
   }
 
   /** A style sheet with all that it imports. `open` holds the sheets around it: one that imports itself adds nothing. */
   stylesheet(path: string, open: ReadonlySet<string> = new Set()): string {
     const name = this.book.archive.resolve(path) ?? path
-    const known = this.#styles.get(name)
+    const known = this.styles.get(name)
     if (known !== undefined) return known
     if (open.has(name)) return ''
     const text = this.book.readText(name)
     const style = text === undefined ? '' : this.rewriteCss(text, name, new Set([...open, name]))
-    this.#styles.set(name, style)
+    this.styles.set(name, style)
     return style
   }
 
@@ -104,9 +104,9 @@ export class EpubResourceUrls {
     }
     for (const element of document.querySelectorAll('[srcset]')) element.removeAttribute('srcset')
     for (const name of ['image', 'feImage']) {
-      for (const image of document.getElementsByTagNameNS('*', name)) this.#rewriteDrawnImage(image, basePath)
+      for (const image of document.getElementsByTagNameNS('*', name)) this.rewriteDrawnImage(image, basePath)
     }
-    for (const link of Array.from(document.getElementsByTagNameNS('*', 'link'))) this.#inlineLink(link, basePath)
+    for (const link of Array.from(document.getElementsByTagNameNS('*', 'link'))) this.inlineLink(link, basePath)
     for (const style of document.getElementsByTagNameNS('*', 'style')) {
       // Sheets that were just put in are finished.
       if (style.textContent && !style.hasAttribute('data-from-book')) {
@@ -119,7 +119,7 @@ export class EpubResourceUrls {
     }
   }
 
-  #rewriteDrawnImage(image: Element, basePath: string): void {
+  private rewriteDrawnImage(image: Element, basePath: string): void {
     const value = (image.getAttribute('href') ?? image.getAttributeNS(xlinkNamespace, 'href'))?.trim()
     image.removeAttributeNS(xlinkNamespace, 'href')
     image.removeAttribute('href')
@@ -129,7 +129,7 @@ export class EpubResourceUrls {
     if (url) image.setAttribute('href', url)
   }
 
-  #inlineLink(link: Element, basePath: string): void {
+  private inlineLink(link: Element, basePath: string): void {
     const kinds = (link.getAttribute('rel') ?? '').toLowerCase().split(/\s+/)
     const href = link.getAttribute('href')
     const isUsed = kinds.includes('stylesheet') && !kinds.includes('alternate')
@@ -146,8 +146,8 @@ export class EpubResourceUrls {
   }
 
   dispose(): void {
-    for (const url of this.#urls.values()) URL.revokeObjectURL(url)
-    this.#urls.clear()
-    this.#styles.clear()
+    for (const url of this.urls.values()) URL.revokeObjectURL(url)
+    this.urls.clear()
+    this.styles.clear()
   }
 }

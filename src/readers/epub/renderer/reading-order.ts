@@ -19,8 +19,8 @@ const within = (value: number, most: number) => Math.min(most, Math.max(0, value
 export class ReadingOrder {
   /** Indexes of the chapters that are read one after another. */
   readonly linear: readonly number[]
-  readonly #starts: readonly number[]
-  readonly #total: number
+  private readonly starts: readonly number[]
+  private readonly total: number
 
   constructor(
     readonly spine: readonly BookSpineItem[],
@@ -35,8 +35,8 @@ export class ReadingOrder {
       starts.push(sum)
       if (item.linear) sum += item.size
     }
-    this.#starts = starts
-    this.#total = Math.max(1, sum)
+    this.starts = starts
+    this.total = Math.max(1, sum)
   }
 
   /** The chapter read after or before one; also from a chapter that stands beside the order. */
@@ -58,12 +58,12 @@ export class ReadingOrder {
   totalFraction(index: number, chapterFraction: number): number {
     const { size = 0, linear = false } = this.spine[index] ?? {}
     if (this.isFixed) return (this.linear.indexOf(index) + 1) / Math.max(1, this.linear.length)
-    return Math.min(1, (this.#starts[index]! + (linear ? size * chapterFraction : 0)) / this.#total)
+    return Math.min(1, (this.starts[index]! + (linear ? size * chapterFraction : 0)) / this.total)
   }
 
   chapterStart(index: number): number {
     if (this.isFixed) return Math.max(0, this.linear.indexOf(index)) / Math.max(1, this.linear.length - 1)
-    return (this.#starts[index] ?? 0) / this.#total
+    return (this.starts[index] ?? 0) / this.total
   }
 
   targetForFraction(fraction: number): EpubTarget {
@@ -71,10 +71,10 @@ export class ReadingOrder {
       const last = this.linear.length - 1
       return { index: this.linear[within(Math.round(fraction * last), last)]! }
     }
-    const position = within(fraction, 1) * this.#total
-    const ends = (index: number) => this.#starts[index]! + this.spine[index]!.size
+    const position = within(fraction, 1) * this.total
+    const ends = (index: number) => this.starts[index]! + this.spine[index]!.size
     const index = this.linear.find((chapter) => ends(chapter) >= position) ?? this.linear.at(-1)!
     const { size } = this.spine[index]!
-    return { index, fraction: size > 0 ? within((position - this.#starts[index]!) / size, 0.999) : 0 }
+    return { index, fraction: size > 0 ? within((position - this.starts[index]!) / size, 0.999) : 0 }
   }
 }

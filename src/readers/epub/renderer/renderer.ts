@@ -66,29 +66,29 @@ const within = (value: number, most: number) => Math.min(most, Math.max(0, value
 /** Shows a book inside an element that the reader gives it: as pages, as long chapters, or as pages made for one size. */
 export class EpubRenderer {
   readonly order: ReadingOrder
-  readonly #viewport: HTMLElement
-  readonly #resources: EpubResourceUrls
-  readonly #observer: ResizeObserver
-  readonly #input: FrameInputPort
-  #settings: EpubRendererSettings
-  #current: readonly EpubChapterView[] = []
-  #size: PageSize = { width: 0, height: 0 }
-  #page = 0
-  #pages = 1
+  private readonly viewport: HTMLElement
+  private readonly resources: EpubResourceUrls
+  private readonly observer: ResizeObserver
+  private readonly input: FrameInputPort
+  private currentSettings: EpubRendererSettings
+  private current: readonly EpubChapterView[] = []
+  private size: PageSize = { width: 0, height: 0 }
+  private page = 0
+  private pages = 1
   /** Where the reader was last brought by hand: other sizes of the page lead back there. */
-  #place: EpubPoint | undefined
+  private place: EpubPoint | undefined
   /** What is to be shown once the page has a width. Behind another tab it has none. */
-  #awaited: EpubTarget | undefined
+  private awaited: EpubTarget | undefined
   /** Pages follow each other to the left, as the text does. */
-  #isLeftward = false
-  #annotations: readonly EpubAnnotation[] = []
-  #searchHit: Range | undefined
-  #generation = 0
-  #isDestroyed = false
-  #refreshTimer: ReturnType<typeof setTimeout> | undefined
-  #selectionTimer: ReturnType<typeof setTimeout> | undefined
-  #wheelSum = 0
-  #wheelLockedUntil = 0
+  private isLeftward = false
+  private annotations: readonly EpubAnnotation[] = []
+  private searchHit: Range | undefined
+  private generation = 0
+  private isDestroyed = false
+  private refreshTimer: ReturnType<typeof setTimeout> | undefined
+  private selectionTimer: ReturnType<typeof setTimeout> | undefined
+  private wheelSum = 0
+  private wheelLockedUntil = 0
 
   constructor(
     readonly host: HTMLElement,
@@ -96,48 +96,48 @@ export class EpubRenderer {
     readonly events: EpubRendererEvents,
     settings: EpubSettingsChange = {},
   ) {
-    this.#settings = mergeSettings(settings)
+    this.currentSettings = mergeSettings(settings)
     this.order = new ReadingOrder(book.spine, this.isFixed)
-    this.#resources = new EpubResourceUrls(book)
-    this.#viewport = host.ownerDocument.createElement('div')
-    this.#viewport.className = 'vornix-epub-viewport'
-    this.#viewport.dataset.flow = this.#settings.flow
-    host.append(this.#viewport)
-    this.#observer = new ResizeObserver(() => {
-      clearTimeout(this.#refreshTimer)
-      this.#refreshTimer = setTimeout(() => this.refresh(), 120)
+    this.resources = new EpubResourceUrls(book)
+    this.viewport = host.ownerDocument.createElement('div')
+    this.viewport.className = 'vornix-epub-viewport'
+    this.viewport.dataset.flow = this.currentSettings.flow
+    host.append(this.viewport)
+    this.observer = new ResizeObserver(() => {
+      clearTimeout(this.refreshTimer)
+      this.refreshTimer = setTimeout(() => this.refresh(), 120)
     })
-    this.#observer.observe(host)
-    this.#viewport.addEventListener('scroll', this.#scrolled, { passive: true })
-    this.#viewport.addEventListener('wheel', this.#wheel, { passive: false })
-    this.#input = {
-      isPaged: () => this.#isPaged,
+    this.observer.observe(host)
+    this.viewport.addEventListener('scroll', this.scrolled, { passive: true })
+    this.viewport.addEventListener('wheel', this.wheel, { passive: false })
+    this.input = {
+      isPaged: () => this.isPaged,
       isFixed: this.isFixed,
       isRightToLeft: this.isRightToLeft,
       hostWidth: () => host.clientWidth,
-      toHost: (view, box) => this.#toHost(view, box),
-      link: (view, anchor) => this.#follow(view, anchor),
+      toHost: (view, box) => this.toHost(view, box),
+      link: (view, anchor) => this.follow(view, anchor),
       annotation: (id, box) => events.annotation?.(id, box),
       tap: (where) => events.tap?.(where),
       key: (event) => events.key?.(event),
-      wheel: this.#wheel,
+      wheel: this.wheel,
       selectionChanged: (view) => {
-        clearTimeout(this.#selectionTimer)
-        this.#selectionTimer = setTimeout(() => this.#reportSelection(view), 280)
+        clearTimeout(this.selectionTimer)
+        this.selectionTimer = setTimeout(() => this.reportSelection(view), 280)
       },
-      contentArrived: (view) => this.#contentArrived(view),
+      contentArrived: (view) => this.contentArrived(view),
       drag: (distance) => {
-        if (distance === undefined) return this.#placePage(true)
-        const isBack = distance > 0 !== this.#isLeftward
-        const isBeyond = isBack ? this.#page === 0 : this.#page === this.#pages - 1
-        this.#placePage(false, isBeyond ? distance * 0.35 : distance)
+        if (distance === undefined) return this.placePage(true)
+        const isBack = distance > 0 !== this.isLeftward
+        const isBeyond = isBack ? this.page === 0 : this.page === this.pages - 1
+        this.placePage(false, isBeyond ? distance * 0.35 : distance)
       },
       turn: (direction) => void (direction > 0 ? this.next() : this.prev()),
     }
   }
 
   get settings(): EpubRendererSettings {
-    return this.#settings
+    return this.currentSettings
   }
 
   /**
@@ -153,38 +153,38 @@ export class EpubRenderer {
     return this.book.layout === 'pre-paginated'
   }
 
-  get #isHidden(): boolean {
+  private get isHidden(): boolean {
     return this.host.clientWidth === 0
   }
 
-  get #isPaged(): boolean {
-    return this.isFixed || this.#settings.flow === 'paginated'
+  private get isPaged(): boolean {
+    return this.isFixed || this.currentSettings.flow === 'paginated'
   }
 
-  get #first(): EpubChapterView | undefined {
-    return this.#current[0]
+  private get first(): EpubChapterView | undefined {
+    return this.current[0]
   }
 
   /** The latest call wins: one that it overtakes shows and reports nothing. */
   async display(target: EpubTarget): Promise<void> {
     const index = within(target.index, this.book.spine.length - 1)
-    const generation = ++this.#generation
-    const isLatest = () => generation === this.#generation && !this.#isDestroyed
-    this.#awaited = this.#isHidden ? target : undefined
-    if (this.#awaited) return
+    const generation = ++this.generation
+    const isLatest = () => generation === this.generation && !this.isDestroyed
+    this.awaited = this.isHidden ? target : undefined
+    if (this.awaited) return
     this.events.loading?.(true)
     try {
-      const wanted = this.isFixed ? this.order.spread(index, this.#isSpread()) : [index]
-      const shown = this.#current.map((view) => view.index)
-      if (wanted.join() !== shown.join() && !(await this.#load(wanted, isLatest))) return
+      const wanted = this.isFixed ? this.order.spread(index, this.isSpread()) : [index]
+      const shown = this.current.map((view) => view.index)
+      if (wanted.join() !== shown.join() && !(await this.load(wanted, isLatest))) return
       if (!isLatest()) return
-      if (this.#isHidden) {
-        this.#awaited = target
+      if (this.isHidden) {
+        this.awaited = target
         return
       }
-      if (!this.isFixed) this.#goTo({ ...target, index })
-      this.#drawAnnotations()
-      this.#report()
+      if (!this.isFixed) this.goTo({ ...target, index })
+      this.drawAnnotations()
+      this.report()
     } catch (error) {
       if (isLatest()) this.events.error?.(error)
     } finally {
@@ -192,12 +192,12 @@ export class EpubRenderer {
     }
   }
 
-  async #load(indexes: readonly number[], isLatest: () => boolean): Promise<boolean> {
+  private async load(indexes: readonly number[], isLatest: () => boolean): Promise<boolean> {
     const loading = indexes.map(async (index) => {
-      const view = await createChapterView(this.#viewport, { book: this.book, index }, this.#resources)
-      this.#measure()
-      applyReaderStyles(view, this.#styles())
-      attachFrameInput(view, this.#input)
+      const view = await createChapterView(this.viewport, { book: this.book, index }, this.resources)
+      this.measure()
+      applyReaderStyles(view, this.styles())
+      attachFrameInput(view, this.input)
       await settleChapter(view)
       return view
     })
@@ -209,15 +209,15 @@ export class EpubRenderer {
       if (failure) throw failure.reason
       return false
     }
-    const previous = this.#current
-    this.#current = views
-    this.#page = 0
-    this.#viewport.scrollTop = 0
-    this.#searchHit = undefined
-    this.#layOut()
+    const previous = this.current
+    this.current = views
+    this.page = 0
+    this.viewport.scrollTop = 0
+    this.searchHit = undefined
+    this.layOut()
     for (const { frame } of views) {
       frame.style.visibility = 'visible'
-      if (this.#settings.animate && previous.length > 0) {
+      if (this.currentSettings.animate && previous.length > 0) {
         frame.animate([{ opacity: 0 }, { opacity: 1 }], { duration: 160, easing: 'ease-out' })
       }
     }
@@ -228,51 +228,51 @@ export class EpubRenderer {
     return true
   }
 
-  #styles(): string {
-    return this.isFixed ? fixedPageStyles() : flowingStyles(this.#settings, this.#size)
+  private styles(): string {
+    return this.isFixed ? fixedPageStyles() : flowingStyles(this.currentSettings, this.size)
   }
 
-  #measure(): void {
-    this.#size = { width: Math.floor(this.host.clientWidth), height: Math.floor(this.host.clientHeight) }
+  private measure(): void {
+    this.size = { width: Math.floor(this.host.clientWidth), height: Math.floor(this.host.clientHeight) }
   }
 
-  #isSpread(): boolean {
-    this.#measure()
-    return showsTwoPages(this.#settings.spread, this.#size)
+  private isSpread(): boolean {
+    this.measure()
+    return showsTwoPages(this.currentSettings.spread, this.size)
   }
 
-  #layOut(): void {
-    this.#measure()
-    if (this.isFixed) this.#layOutFixed()
-    else this.#layOutFlowing()
+  private layOut(): void {
+    this.measure()
+    if (this.isFixed) this.layOutFixed()
+    else this.layOutFlowing()
   }
 
-  #layOutFlowing(): void {
-    const view = this.#first
+  private layOutFlowing(): void {
+    const view = this.first
     if (!view) return
-    const { width, height } = this.#size
+    const { width, height } = this.size
     const { frame, document } = view
     frame.style.width = `${width}px`
-    if (this.#settings.flow === 'scrolled') {
+    if (this.currentSettings.flow === 'scrolled') {
       frame.style.transform = ''
-      this.#pages = 1
-      this.#page = 0
+      this.pages = 1
+      this.page = 0
       frame.style.height = '0'
       frame.style.height = `${Math.max(height, document.documentElement.scrollHeight)}px`
       return
     }
     frame.style.height = `${height}px`
-    this.#isLeftward = view.window.getComputedStyle(document.documentElement).direction === 'rtl'
-    this.#pages = Math.max(1, Math.ceil((document.documentElement.scrollWidth - 2) / Math.max(1, width)))
-    frame.style.width = `${this.#pages * width}px`
-    this.#page = within(this.#page, this.#pages - 1)
-    this.#placePage()
+    this.isLeftward = view.window.getComputedStyle(document.documentElement).direction === 'rtl'
+    this.pages = Math.max(1, Math.ceil((document.documentElement.scrollWidth - 2) / Math.max(1, width)))
+    frame.style.width = `${this.pages * width}px`
+    this.page = within(this.page, this.pages - 1)
+    this.placePage()
   }
 
   /** One page, or two side by side, as large as fits. */
-  #layOutFixed(): void {
-    const { width, height } = this.#size
-    const pages = this.#current.map((view) => ({ view, size: fixedPageSize(view) }))
+  private layOutFixed(): void {
+    const { width, height } = this.size
+    const pages = this.current.map((view) => ({ view, size: fixedPageSize(view) }))
     if (this.book.direction === 'rtl') pages.reverse()
     const spreadWidth = Math.max(
       1,
@@ -292,62 +292,62 @@ export class EpubRenderer {
       })
       left += size.width * scale
     }
-    this.#pages = 1
-    this.#page = 0
+    this.pages = 1
+    this.page = 0
   }
 
   /** Where a page begins in the chapter's own coordinates. */
-  #leftOf(page: number): number {
-    return (this.#isLeftward ? this.#pages - 1 - page : page) * this.#size.width
+  private leftOf(page: number): number {
+    return (this.isLeftward ? this.pages - 1 - page : page) * this.size.width
   }
 
-  #placePage(isAnimated = false, offset = 0): void {
-    const style = this.#first?.frame.style
-    if (!style || this.isFixed || this.#settings.flow !== 'paginated') return
-    style.transition = isAnimated && this.#settings.animate ? pageTurn : 'none'
-    style.transform = `translateX(${offset - this.#leftOf(this.#page)}px)`
+  private placePage(isAnimated = false, offset = 0): void {
+    const style = this.first?.frame.style
+    if (!style || this.isFixed || this.currentSettings.flow !== 'paginated') return
+    style.transition = isAnimated && this.currentSettings.animate ? pageTurn : 'none'
+    style.transform = `translateX(${offset - this.leftOf(this.page)}px)`
   }
 
-  #turnTo(page: number): void {
-    this.#page = within(page, this.#pages - 1)
-    this.#placePage(true)
+  private turnTo(page: number): void {
+    this.page = within(page, this.pages - 1)
+    this.placePage(true)
     this.clearSelection()
     this.events.selection?.(null)
-    this.#report()
+    this.report()
     // Screen readers and Tab go on from the top of the page that is shown.
     const point = this.capturePoint()
-    const { document } = this.#first!
+    const { document } = this.first!
     const place = point && decodePoint(document.body, point)
     if (place) document.getSelection()?.collapse(place.node, place.offset)
   }
 
-  #goTo(target: EpubTarget): void {
-    const view = this.#first
+  private goTo(target: EpubTarget): void {
+    const view = this.first
     if (!view) return
-    const { top } = pageMetrics(this.#settings, this.#size)
-    const box = this.#boxOf(view, target)
+    const { top } = pageMetrics(this.currentSettings, this.size)
+    const box = this.boxOf(view, target)
     const { fraction = 0, atEnd } = target
-    if (this.#settings.flow === 'scrolled') {
-      const end = this.#viewport.scrollHeight - this.#viewport.clientHeight
-      this.#viewport.scrollTop = Math.max(0, box ? box.top - top : atEnd ? end : fraction * end)
+    if (this.currentSettings.flow === 'scrolled') {
+      const end = this.viewport.scrollHeight - this.viewport.clientHeight
+      this.viewport.scrollTop = Math.max(0, box ? box.top - top : atEnd ? end : fraction * end)
       return
     }
-    const byShare = atEnd ? this.#pages - 1 : Math.floor(fraction * this.#pages + 0.000001)
-    const column = box && Math.floor(((this.#isLeftward ? box.right - 2 : box.left) + 1) / this.#size.width)
-    const page = column === undefined ? byShare : this.#isLeftward ? this.#pages - 1 - column : column
-    this.#page = within(page, this.#pages - 1)
-    this.#placePage()
+    const byShare = atEnd ? this.pages - 1 : Math.floor(fraction * this.pages + 0.000001)
+    const column = box && Math.floor(((this.isLeftward ? box.right - 2 : box.left) + 1) / this.size.width)
+    const page = column === undefined ? byShare : this.isLeftward ? this.pages - 1 - column : column
+    this.page = within(page, this.pages - 1)
+    this.placePage()
   }
 
   /** In the coordinates of the chapter. */
-  #boxOf(view: EpubChapterView, target: EpubTarget): DOMRect | undefined {
+  private boxOf(view: EpubChapterView, target: EpubTarget): DOMRect | undefined {
     const { document } = view
     const firstBox = (range: Range | undefined) =>
       range &&
       ([...range.getClientRects()].find(({ width, height }) => width || height) ?? range.getBoundingClientRect())
     if (target.search) {
-      this.#searchHit = findTextOccurrence(document.body, target.search.query, target.search.occurrence)
-      return firstBox(this.#searchHit)
+      this.searchHit = findTextOccurrence(document.body, target.search.query, target.search.occurrence)
+      return firstBox(this.searchHit)
     }
     if (target.range) return firstBox(decodeRange(document.body, target.range))
     if (target.point) {
@@ -358,106 +358,106 @@ export class EpubRenderer {
   }
 
   async next(): Promise<void> {
-    if (!this.#first) return
-    const { scrollTop, clientHeight, scrollHeight } = this.#viewport
-    if (!this.isFixed && this.#settings.flow === 'scrolled') {
-      if (scrollTop + clientHeight < scrollHeight - 2) return this.#scrollBy(0.9 * clientHeight)
-    } else if (!this.isFixed && this.#page < this.#pages - 1) return this.#turnTo(this.#page + 1)
-    await this.#step(1)
+    if (!this.first) return
+    const { scrollTop, clientHeight, scrollHeight } = this.viewport
+    if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
+      if (scrollTop + clientHeight < scrollHeight - 2) return this.scrollBy(0.9 * clientHeight)
+    } else if (!this.isFixed && this.page < this.pages - 1) return this.turnTo(this.page + 1)
+    await this.step(1)
   }
 
   async prev(): Promise<void> {
-    if (!this.#first) return
-    const { scrollTop, clientHeight } = this.#viewport
-    if (!this.isFixed && this.#settings.flow === 'scrolled') {
-      if (scrollTop > 1) return this.#scrollBy(-0.9 * clientHeight)
-    } else if (!this.isFixed && this.#page > 0) return this.#turnTo(this.#page - 1)
-    await this.#step(-1, !this.isFixed)
+    if (!this.first) return
+    const { scrollTop, clientHeight } = this.viewport
+    if (!this.isFixed && this.currentSettings.flow === 'scrolled') {
+      if (scrollTop > 1) return this.scrollBy(-0.9 * clientHeight)
+    } else if (!this.isFixed && this.page > 0) return this.turnTo(this.page - 1)
+    await this.step(-1, !this.isFixed)
   }
 
   nextChapter(): Promise<void> {
-    return this.#step(1)
+    return this.step(1)
   }
 
   prevChapter(): Promise<void> {
-    return this.#step(-1)
+    return this.step(-1)
   }
 
-  #scrollBy(top: number): void {
-    this.#viewport.scrollBy({ top, behavior: this.#settings.animate ? 'smooth' : 'auto' })
+  private scrollBy(top: number): void {
+    this.viewport.scrollBy({ top, behavior: this.currentSettings.animate ? 'smooth' : 'auto' })
   }
 
-  async #step(direction: 1 | -1, atEnd = false): Promise<void> {
-    const indexes = this.#current.map(({ index }) => index)
+  private async step(direction: 1 | -1, atEnd = false): Promise<void> {
+    const indexes = this.current.map(({ index }) => index)
     if (indexes.length === 0) return
     const from = direction > 0 ? Math.max(...indexes) : Math.min(...indexes)
     const index = this.order.neighbour(from, direction)
-    if (index === undefined) return this.#bounce(direction)
+    if (index === undefined) return this.bounce(direction)
     await this.display({ index, ...(atEnd && { atEnd }) })
   }
 
   /** Shows that the book ends here. */
-  #bounce(direction: 1 | -1): void {
-    const style = this.#first?.frame.style
-    if (!style || !this.#settings.animate || !this.#isPaged || this.isFixed) return
-    const left = -this.#leftOf(this.#page)
+  private bounce(direction: 1 | -1): void {
+    const style = this.first?.frame.style
+    if (!style || !this.currentSettings.animate || !this.isPaged || this.isFixed) return
+    const left = -this.leftOf(this.page)
     style.transition = 'transform 120ms ease-out'
-    style.transform = `translateX(${left - 24 * (this.#isLeftward ? -direction : direction)}px)`
+    style.transform = `translateX(${left - 24 * (this.isLeftward ? -direction : direction)}px)`
     setTimeout(() => (style.transform = `translateX(${left}px)`), 120)
   }
 
   /** Keeps the place that is being read. */
   updateSettings(change: EpubSettingsChange): void {
-    this.#settings = mergeSettings(change, this.#settings)
-    this.#viewport.dataset.flow = this.#settings.flow
-    this.#layOutAgain()
-    if (!this.isFixed) this.#drawAnnotations()
+    this.currentSettings = mergeSettings(change, this.currentSettings)
+    this.viewport.dataset.flow = this.currentSettings.flow
+    this.layOutAgain()
+    if (!this.isFixed) this.drawAnnotations()
   }
 
   refresh(): void {
     const { clientWidth, clientHeight } = this.host
-    const isSame = Math.floor(clientWidth) === this.#size.width && Math.floor(clientHeight) === this.#size.height
-    if (this.#isDestroyed || clientWidth === 0) return
-    const awaited = this.#awaited
-    if (!isSame && this.#first) this.#layOutAgain(!awaited)
+    const isSame = Math.floor(clientWidth) === this.size.width && Math.floor(clientHeight) === this.size.height
+    if (this.isDestroyed || clientWidth === 0) return
+    const awaited = this.awaited
+    if (!isSame && this.first) this.layOutAgain(!awaited)
     if (awaited) void this.display(awaited)
   }
 
-  #layOutAgain(isReported = true): void {
-    const view = this.#first
+  private layOutAgain(isReported = true): void {
+    const view = this.first
     if (!view) return
-    const spread = this.isFixed && this.order.spread(view.index, this.#isSpread())
-    if (spread && spread.join() !== this.#current.map(({ index }) => index).join()) {
+    const spread = this.isFixed && this.order.spread(view.index, this.isSpread())
+    if (spread && spread.join() !== this.current.map(({ index }) => index).join()) {
       void this.display({ index: view.index })
       return
     }
-    const point = this.#place ?? this.capturePoint()
+    const point = this.place ?? this.capturePoint()
     const { chapterFraction = 0 } = this.location ?? {}
-    this.#measure()
-    for (const each of this.#current) applyReaderStyles(each, this.#styles())
-    this.#layOut()
+    this.measure()
+    for (const each of this.current) applyReaderStyles(each, this.styles())
+    this.layOut()
     if (!this.isFixed) {
-      const fraction = Math.max(0, chapterFraction - 1 / this.#pages)
-      this.#goTo({ index: view.index, fraction, ...(point && { point }) })
+      const fraction = Math.max(0, chapterFraction - 1 / this.pages)
+      this.goTo({ index: view.index, fraction, ...(point && { point }) })
     }
-    if (isReported) this.#report(point)
+    if (isReported) this.report(point)
   }
 
   get location(): EpubLocation | undefined {
-    const [first, last] = [this.#first, this.#current.at(-1)]
+    const [first, last] = [this.first, this.current.at(-1)]
     if (!first || !last) return undefined
-    const { scrollTop, scrollHeight, clientHeight } = this.#viewport
-    const isScrolled = !this.isFixed && this.#settings.flow === 'scrolled'
+    const { scrollTop, scrollHeight, clientHeight } = this.viewport
+    const isScrolled = !this.isFixed && this.currentSettings.flow === 'scrolled'
     const room = scrollHeight - clientHeight
     const scrolled = room <= 1 ? 1 : Math.min(1, scrollTop / room)
-    const chapterFraction = this.isFixed ? 1 : isScrolled ? scrolled : (this.#page + 1) / this.#pages
+    const chapterFraction = this.isFixed ? 1 : isScrolled ? scrolled : (this.page + 1) / this.pages
     const { linear } = this.order
     const point = this.capturePoint()
-    const isAtTop = this.isFixed || isScrolled ? scrollTop <= 1 : this.#page === 0
+    const isAtTop = this.isFixed || isScrolled ? scrollTop <= 1 : this.page === 0
     return {
       index: first.index,
-      page: this.isFixed ? 0 : this.#page,
-      pages: this.isFixed ? 1 : this.#pages,
+      page: this.isFixed ? 0 : this.page,
+      pages: this.isFixed ? 1 : this.pages,
       chapterFraction,
       totalFraction: this.order.totalFraction(last.index, chapterFraction),
       ...(point && { point }),
@@ -468,58 +468,58 @@ export class EpubRenderer {
   }
 
   /** `place` is where the reader still is, though other text is the first on screen now. */
-  #report(place?: EpubPoint): void {
+  private report(place?: EpubPoint): void {
     const { location } = this
-    this.#place = place ?? location?.point
+    this.place = place ?? location?.point
     if (location) this.events.relocate?.(location)
   }
 
   /** The place of the first text on screen. */
   capturePoint(): EpubPoint | undefined {
-    const view = this.#first
+    const view = this.first
     if (!view || this.isFixed) return undefined
     const { document } = view
-    const { side, top, contentHeight } = pageMetrics(this.#settings, this.#size)
-    const isPaged = this.#settings.flow === 'paginated'
-    const x = (isPaged ? this.#leftOf(this.#page) : 0) + side
-    const y = isPaged ? top : this.#viewport.scrollTop + top
+    const { side, top, contentHeight } = pageMetrics(this.currentSettings, this.size)
+    const isPaged = this.currentSettings.flow === 'paginated'
+    const x = (isPaged ? this.leftOf(this.page) : 0) + side
+    const y = isPaged ? top : this.viewport.scrollTop + top
     for (let down = 2; down < contentHeight; down += 18) {
       for (const across of [2, 24, 80]) {
         const caret = caretAt(document, x + across, y + down)
         if (caret?.node.nodeType !== Node.TEXT_NODE || !document.body.contains(caret.node)) continue
         const box = characterRect(caret.node, caret.offset)
-        if (!box || this.#isOnScreen(box)) return encodePoint(document.body, caret.node, caret.offset)
+        if (!box || this.isOnScreen(box)) return encodePoint(document.body, caret.node, caret.offset)
       }
     }
     const text = collectTextNodes(document.body).find((node) => {
       if (!node.data.trim()) return false
       const range = document.createRange()
       range.selectNodeContents(node)
-      return this.#isOnScreen(range.getBoundingClientRect())
+      return this.isOnScreen(range.getBoundingClientRect())
     })
     return text && encodePoint(document.body, text, 0)
   }
 
-  #isOnScreen({ left, right, top, bottom }: Box): boolean {
-    if (this.#settings.flow === 'scrolled') {
-      const { scrollTop } = this.#viewport
-      return bottom > scrollTop && top < scrollTop + this.#size.height
+  private isOnScreen({ left, right, top, bottom }: Box): boolean {
+    if (this.currentSettings.flow === 'scrolled') {
+      const { scrollTop } = this.viewport
+      return bottom > scrollTop && top < scrollTop + this.size.height
     }
-    const start = this.#leftOf(this.#page)
-    return right > start && left < start + this.#size.width
+    const start = this.leftOf(this.page)
+    return right > start && left < start + this.size.width
   }
 
   isVisible(index: number, point?: EpubPoint): boolean {
-    const view = this.#current.find((each) => each.index === index)
+    const view = this.current.find((each) => each.index === index)
     if (!view || this.isFixed || !point) return !!view
     const place = decodePoint(view.document.body, point)
     const box = place && characterRect(place.node, place.offset)
-    return !!box && this.#isOnScreen(box)
+    return !!box && this.isOnScreen(box)
   }
 
   /** Whether an element of the chapter stands at a place or before it. */
   isAtOrBefore(fragment: string, point: EpubPoint): boolean {
-    const { document } = this.#first ?? {}
+    const { document } = this.first ?? {}
     const element = document && elementNamed(document, fragment)
     const node = element && decodePoint(document.body, point)?.node
     return (
@@ -528,13 +528,13 @@ export class EpubRenderer {
   }
 
   isElementVisible(fragment: string): boolean {
-    const element = this.#first && elementNamed(this.#first.document, fragment)
-    return !!element && this.#isOnScreen(element.getBoundingClientRect())
+    const element = this.first && elementNamed(this.first.document, fragment)
+    return !!element && this.isOnScreen(element.getBoundingClientRect())
   }
 
   /** Text from a place on, for a bookmark. */
   excerpt(point = this.capturePoint(), length = 60): string {
-    const view = this.#first
+    const view = this.first
     if (!view) return ''
     const nodes = collectTextNodes(view.document.body)
     const place = point ? decodePoint(view.document.body, point) : undefined
@@ -549,45 +549,45 @@ export class EpubRenderer {
   }
 
   setAnnotations(annotations: readonly EpubAnnotation[]): void {
-    this.#annotations = [...annotations]
-    this.#drawAnnotations()
+    this.annotations = [...annotations]
+    this.drawAnnotations()
   }
 
   setSearchHit(range?: Range): void {
-    this.#searchHit = range
-    this.#drawAnnotations()
+    this.searchHit = range
+    this.drawAnnotations()
   }
 
-  #drawAnnotations(): void {
-    for (const view of this.#current) drawAnnotations(view, this.#annotations, this.#searchHit)
+  private drawAnnotations(): void {
+    for (const view of this.current) drawAnnotations(view, this.annotations, this.searchHit)
   }
 
   clearSelection(): void {
-    for (const { document } of this.#current) document.getSelection()?.removeAllRanges()
+    for (const { document } of this.current) document.getSelection()?.removeAllRanges()
   }
 
   focus(): void {
-    this.#first?.window.focus()
+    this.first?.window.focus()
   }
 
-  readonly #scrolled = () => {
-    if (!this.isFixed && this.#settings.flow === 'scrolled') this.#report()
+  private readonly scrolled = () => {
+    if (!this.isFixed && this.currentSettings.flow === 'scrolled') this.report()
   }
 
-  readonly #wheel = (event: WheelEvent) => {
-    if (event.ctrlKey || !this.#isPaged) return
+  private readonly wheel = (event: WheelEvent) => {
+    if (event.ctrlKey || !this.isPaged) return
     event.preventDefault()
     const now = performance.now()
-    if (now < this.#wheelLockedUntil) return
-    this.#wheelSum += Math.abs(event.deltaY) > Math.abs(event.deltaX) ? event.deltaY : event.deltaX
-    if (Math.abs(this.#wheelSum) < 40) return
-    const isForward = this.#wheelSum > 0
-    this.#wheelSum = 0
-    this.#wheelLockedUntil = now + 280
+    if (now < this.wheelLockedUntil) return
+    this.wheelSum += Math.abs(event.deltaY) > Math.abs(event.deltaX) ? event.deltaY : event.deltaX
+    if (Math.abs(this.wheelSum) < 40) return
+    const isForward = this.wheelSum > 0
+    this.wheelSum = 0
+    this.wheelLockedUntil = now + 280
     void (isForward ? this.next() : this.prev())
   }
 
-  #toHost({ frame }: EpubChapterView, { left, top, right, bottom }: Box): Box {
+  private toHost({ frame }: EpubChapterView, { left, top, right, bottom }: Box): Box {
     const [inner, outer] = [frame.getBoundingClientRect(), this.host.getBoundingClientRect()]
     const scale = inner.width / frame.offsetWidth || 1
     return {
@@ -598,30 +598,30 @@ export class EpubRenderer {
     }
   }
 
-  #follow(view: EpubChapterView, anchor: Element): void {
+  private follow(view: EpubChapterView, anchor: Element): void {
     const link = followLink(this.book, view, anchor)
     if (link?.kind === 'external') this.events.external?.(link.url)
     else if (link?.kind === 'place') this.events.place?.(link.target)
-    else if (link) this.events.footnote?.(link.text, this.#toHost(view, anchor.getBoundingClientRect()), link.target)
+    else if (link) this.events.footnote?.(link.text, this.toHost(view, anchor.getBoundingClientRect()), link.target)
   }
 
-  #contentArrived(view: EpubChapterView): void {
-    if (this.isFixed || view !== this.#first) return
-    if (this.#isHidden) {
+  private contentArrived(view: EpubChapterView): void {
+    if (this.isFixed || view !== this.first) return
+    if (this.isHidden) {
       // Shown again, the page is laid out with what has come.
-      this.#size = { width: 0, height: 0 }
+      this.size = { width: 0, height: 0 }
       return
     }
-    const point = this.#place ?? this.capturePoint()
-    const before = `${this.#pages} ${view.frame.style.height}`
-    this.#layOut()
-    if (before === `${this.#pages} ${view.frame.style.height}`) return
-    if (point) this.#goTo({ index: view.index, point })
-    this.#report(point)
+    const point = this.place ?? this.capturePoint()
+    const before = `${this.pages} ${view.frame.style.height}`
+    this.layOut()
+    if (before === `${this.pages} ${view.frame.style.height}`) return
+    if (point) this.goTo({ index: view.index, point })
+    this.report(point)
   }
 
-  #reportSelection(view: EpubChapterView): void {
-    if (!this.#current.includes(view)) return
+  private reportSelection(view: EpubChapterView): void {
+    if (!this.current.includes(view)) return
     const { document, index } = view
     const selection = document.getSelection()
     const text = selection?.toString().trim()
@@ -635,7 +635,7 @@ export class EpubRenderer {
     const start = encodePoint(document.body, startContainer, startOffset)
     const end = encodePoint(document.body, endContainer, endOffset)
     const boxes = [...range.getClientRects()].filter(({ width, height }) => width > 0 && height > 0)
-    const visible = boxes.filter((box) => this.isFixed || this.#isOnScreen(box))
+    const visible = boxes.filter((box) => this.isFixed || this.isOnScreen(box))
     const shown = visible.length > 0 ? visible : boxes
     if (!start || !end || shown.length === 0) return
     const rect = {
@@ -644,21 +644,21 @@ export class EpubRenderer {
       right: Math.max(...shown.map(({ right }) => right)),
       bottom: Math.max(...shown.map(({ bottom }) => bottom)),
     }
-    this.events.selection?.({ index, text, start, end, rect: this.#toHost(view, rect) })
+    this.events.selection?.({ index, text, start, end, rect: this.toHost(view, rect) })
   }
 
   destroy(): void {
-    this.#isDestroyed = true
-    this.#generation++
-    clearTimeout(this.#refreshTimer)
-    clearTimeout(this.#selectionTimer)
-    this.#observer.disconnect()
-    this.#viewport.removeEventListener('scroll', this.#scrolled)
-    this.#viewport.removeEventListener('wheel', this.#wheel)
-    this.#current.forEach(disposeChapterView)
-    this.#current = []
-    this.#viewport.remove()
-    this.#resources.dispose()
+    this.isDestroyed = true
+    this.generation++
+    clearTimeout(this.refreshTimer)
+    clearTimeout(this.selectionTimer)
+    this.observer.disconnect()
+    this.viewport.removeEventListener('scroll', this.scrolled)
+    this.viewport.removeEventListener('wheel', this.wheel)
+    this.current.forEach(disposeChapterView)
+    this.current = []
+    this.viewport.remove()
+    this.resources.dispose()
   }
 }
 

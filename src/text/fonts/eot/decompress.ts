@@ -1,20 +1,20 @@
 /** Hands out the bits of a block, highest first. */
 class BitReader {
-  readonly #bytes: Uint8Array
-  #at = 0
-  #bit = 0
+  private readonly bytes: Uint8Array
+  private at = 0
+  private bit = 0
 
   constructor(bytes: Uint8Array) {
-    this.#bytes = bytes
+    this.bytes = bytes
   }
 
   read(): number {
-    if (this.#at >= this.#bytes.length) throw new RangeError('A compressed font block ends too early.')
-    const bit = (this.#bytes[this.#at]! >> (7 - this.#bit)) & 1
-    this.#bit += 1
-    if (this.#bit === 8) {
-      this.#bit = 0
-      this.#at += 1
+    if (this.at >= this.bytes.length) throw new RangeError('A compressed font block ends too early.')
+    const bit = (this.bytes[this.at]! >> (7 - this.bit)) & 1
+    this.bit += 1
+    if (this.bit === 8) {
+      this.bit = 0
+      this.at += 1
     }
     return bit
   }
@@ -31,58 +31,58 @@ class BitReader {
  * moves up.
  */
 class SymbolTree {
-  readonly #weight: Uint32Array
-  readonly #parent: Uint16Array
+  private readonly weight: Uint32Array
+  private readonly parent: Uint16Array
   /** The first of a branch's two neighbouring children, or -1 - symbol for a leaf. */
-  readonly #content: Int32Array
-  readonly #positionOf: Uint16Array
+  private readonly content: Int32Array
+  private readonly positionOf: Uint16Array
 
   constructor(symbols: number) {
-    this.#weight = new Uint32Array(2 * symbols).fill(1, symbols)
-    this.#parent = Uint16Array.from({ length: 2 * symbols }, (_, position) => position >> 1)
-    this.#content = Int32Array.from({ length: 2 * symbols }, (_, position) =>
+    this.weight = new Uint32Array(2 * symbols).fill(1, symbols)
+    this.parent = Uint16Array.from({ length: 2 * symbols }, (_, position) => position >> 1)
+    this.content = Int32Array.from({ length: 2 * symbols }, (_, position) =>
       position < symbols ? 2 * position : symbols - position - 1,
     )
-    this.#positionOf = Uint16Array.from({ length: symbols }, (_, symbol) => symbols + symbol)
+    this.positionOf = Uint16Array.from({ length: symbols }, (_, symbol) => symbols + symbol)
     for (let position = symbols - 1; position > 0; position -= 1) {
-      this.#weight[position] = this.#weight[2 * position]! + this.#weight[2 * position + 1]!
+      this.weight[position] = this.weight[2 * position]! + this.weight[2 * position + 1]!
     }
-    this.#weight[0] = 0xffffffff
+    this.weight[0] = 0xffffffff
   }
 
   raise(symbol: number): void {
-    const weight = this.#weight
-    let position = this.#positionOf[symbol]!
+    const weight = this.weight
+    let position = this.positionOf[symbol]!
     while (position !== 1) {
       const own = weight[position]!
       let first = position
       while (weight[first - 1] === own) first -= 1
       if (first !== position) {
-        const [moved, other] = [this.#content[position]!, this.#content[first]!]
-        this.#place(first, moved)
-        this.#place(position, other)
+        const [moved, other] = [this.content[position]!, this.content[first]!]
+        this.place(first, moved)
+        this.place(position, other)
         position = first
       }
       weight[position] = own + 1
-      position = this.#parent[position]!
+      position = this.parent[position]!
     }
     weight[1]! += 1
   }
 
   read(bits: BitReader): number {
-    let content = this.#content[1]!
-    while (content >= 0) content = this.#content[content + bits.read()]!
+    let content = this.content[1]!
+    while (content >= 0) content = this.content[content + bits.read()]!
     const symbol = -1 - content
     this.raise(symbol)
     return symbol
   }
 
-  #place(position: number, content: number): void {
-    this.#content[position] = content
-    if (content < 0) this.#positionOf[-1 - content] = position
+  private place(position: number, content: number): void {
+    this.content[position] = content
+    if (content < 0) this.positionOf[-1 - content] = position
     else {
-      this.#parent[content] = position
-      this.#parent[content + 1] = position
+      this.parent[content] = position
+      this.parent[content + 1] = position
     }
   }
 }

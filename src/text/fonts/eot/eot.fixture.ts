@@ -13,35 +13,35 @@ export function packBlock(bytes: Uint8Array): Uint8Array {
 
 /** The packer's side of the adaptive tree, kept as plain lists so that it shares nothing with the decoder. */
 class PackingTree {
-  readonly #symbols: number
-  readonly #nodes: { weight: number; symbol?: number; kids?: [number, number] }[]
-  readonly #parents: number[]
+  private readonly symbols: number
+  private readonly nodes: { weight: number; symbol?: number; kids?: [number, number] }[]
+  private readonly parents: number[]
 
   constructor(size: number) {
     let digits = 1
     while (8 ** digits < size) digits += 1
-    this.#symbols = 259 + 8 * digits
-    this.#nodes = Array.from({ length: 2 * this.#symbols }, (_, at) =>
-      at < this.#symbols ? { weight: 0, kids: [2 * at, 2 * at + 1] } : { weight: 1, symbol: at - this.#symbols },
+    this.symbols = 259 + 8 * digits
+    this.nodes = Array.from({ length: 2 * this.symbols }, (_, at) =>
+      at < this.symbols ? { weight: 0, kids: [2 * at, 2 * at + 1] } : { weight: 1, symbol: at - this.symbols },
     )
-    this.#parents = this.#nodes.map((_, at) => Math.floor(at / 2))
-    for (let at = this.#symbols - 1; at > 0; at -= 1) {
-      this.#nodes[at]!.weight = this.#nodes[2 * at]!.weight + this.#nodes[2 * at + 1]!.weight
+    this.parents = this.nodes.map((_, at) => Math.floor(at / 2))
+    for (let at = this.symbols - 1; at > 0; at -= 1) {
+      this.nodes[at]!.weight = this.nodes[2 * at]!.weight + this.nodes[2 * at + 1]!.weight
     }
     const copies = 256 + 8 * digits
     const first = [256, 257, ...Array<number>(12).fill(copies), ...Array<number>(6).fill(copies + 1)]
-    for (const symbol of first) this.#raise(this.#find(symbol))
+    for (const symbol of first) this.raise(this.find(symbol))
   }
 
   pack(bytes: Uint8Array): Uint8Array {
     const bits = [0, ...Array.from({ length: 24 }, (_, at) => (bytes.length >> (23 - at)) & 1)]
     for (const byte of bytes) {
-      const leaf = this.#find(byte)
+      const leaf = this.find(byte)
       const path: number[] = []
-      for (let at = leaf; at !== 1; at = this.#parents[at]!)
-        path.unshift(this.#nodes[this.#parents[at]!]!.kids!.indexOf(at))
+      for (let at = leaf; at !== 1; at = this.parents[at]!)
+        path.unshift(this.nodes[this.parents[at]!]!.kids!.indexOf(at))
       bits.push(...path)
-      this.#raise(leaf)
+      this.raise(leaf)
     }
     return Uint8Array.from({ length: Math.ceil(bits.length / 8) }, (_, at) =>
       Number.parseInt(
@@ -54,23 +54,23 @@ class PackingTree {
     )
   }
 
-  #find(symbol: number): number {
-    return this.#nodes.findIndex((node) => node.symbol === symbol)
+  private find(symbol: number): number {
+    return this.nodes.findIndex((node) => node.symbol === symbol)
   }
 
-  #raise(position: number): void {
+  private raise(position: number): void {
     let at = position
     while (at !== 1) {
-      const weight = this.#nodes[at]!.weight
+      const weight = this.nodes[at]!.weight
       let first = at
-      while (first > 1 && this.#nodes[first - 1]!.weight === weight) first -= 1
-      ;[this.#nodes[at], this.#nodes[first]] = [this.#nodes[first]!, this.#nodes[at]!]
-      for (const moved of [at, first]) for (const kid of this.#nodes[moved]!.kids ?? []) this.#parents[kid] = moved
+      while (first > 1 && this.nodes[first - 1]!.weight === weight) first -= 1
+      ;[this.nodes[at], this.nodes[first]] = [this.nodes[first]!, this.nodes[at]!]
+      for (const moved of [at, first]) for (const kid of this.nodes[moved]!.kids ?? []) this.parents[kid] = moved
       at = first
-      this.#nodes[at]!.weight += 1
-      at = this.#parents[at]!
+      this.nodes[at]!.weight += 1
+      at = this.parents[at]!
     }
-    this.#nodes[1]!.weight += 1
+    this.nodes[1]!.weight += 1
   }
 }
 

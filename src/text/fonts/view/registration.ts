@@ -26,14 +26,14 @@ const IDLE_FACES = 8
 
 /** Puts resolved fonts into the page's font set, equal ones once. */
 export class BrowserFontRegistration implements FontRegistry {
-  readonly #fontSet: FontFaceSet
-  readonly #entries: Map<string, FaceEntry>
+  private readonly fontSet: FontFaceSet
+  private readonly entries: Map<string, FaceEntry>
 
   constructor({ fontSet = globalThis.document?.fonts }: { readonly fontSet?: FontFaceSet } = {}) {
     if (!fontSet) throw new Error('Browser font registration requires document.fonts')
-    this.#fontSet = fontSet
-    this.#entries = tables.get(fontSet) ?? new Map()
-    tables.set(fontSet, this.#entries)
+    this.fontSet = fontSet
+    this.entries = tables.get(fontSet) ?? new Map()
+    tables.set(fontSet, this.entries)
   }
 
   /**
@@ -64,7 +64,7 @@ export class BrowserFontRegistration implements FontRegistry {
 
   async register(request: FontResolveRequest, resolution: FontResolution): Promise<FontRegistrationHandle> {
     const { fallbackFonts, ...main } = resolution
-    if (!fallbackFonts?.length) return this.#registerFace(request, main)
+    if (!fallbackFonts?.length) return this.registerFace(request, main)
     const faces = [...(main.missing ? [] : [main]), ...fallbackFonts].filter((face) => face.source !== undefined)
     const handles: FontRegistrationHandle[] = []
     const dispose = () => {
@@ -79,7 +79,7 @@ export class BrowserFontRegistration implements FontRegistry {
     return { family: request.family, dispose }
   }
 
-  async #registerFace(request: FontResolveRequest, resolution: FontResolution): Promise<FontRegistrationHandle> {
+  private async registerFace(request: FontResolveRequest, resolution: FontResolution): Promise<FontRegistrationHandle> {
     const { source } = resolution
     const family = request.family.trim()
     if (source === undefined) throw new Error(`Resolved font ${request.family} did not provide a source.`)
@@ -92,21 +92,21 @@ export class BrowserFontRegistration implements FontRegistry {
     if (resolution.sizeAdjust) Object.assign(descriptors, { sizeAdjust: resolution.sizeAdjust })
     const key = JSON.stringify([family, await fontSourceKey(source), descriptors])
 
-    const entry = this.#entries.get(key) ?? this.#load(key, slot, family, source, descriptors)
-    this.#entries.delete(key)
-    this.#entries.set(key, entry)
+    const entry = this.entries.get(key) ?? this.load(key, slot, family, source, descriptors)
+    this.entries.delete(key)
+    this.entries.set(key, entry)
     const face = await entry.loaded
     throwIfFontResolutionAborted(request, 'Font registration was aborted')
 
     // While the face loaded, trimming may have dropped the entry.
-    this.#entries.set(key, entry)
-    for (const other of this.#entries.values()) {
-      if (other !== entry && other.slot === slot && other.users === 0) this.#unregister(other)
+    this.entries.set(key, entry)
+    for (const other of this.entries.values()) {
+      if (other !== entry && other.slot === slot && other.users === 0) this.unregister(other)
     }
-    if (!entry.registered) this.#fontSet.add(face)
+    if (!entry.registered) this.fontSet.add(face)
     entry.registered = true
     entry.users += 1
-    this.#trim()
+    this.trim()
 
     let disposed = false
     return {
@@ -115,37 +115,43 @@ export class BrowserFontRegistration implements FontRegistry {
         if (disposed) return
         disposed = true
         entry.users -= 1
-        const others = [...this.#entries.values()]
+        const others = [...this.entries.values()]
         const isReplaced = others.some((other) => other !== entry && other.slot === slot && other.registered)
-        if (entry.users === 0 && isReplaced) this.#unregister(entry)
-        this.#trim()
+        if (entry.users === 0 && isReplaced) this.unregister(entry)
+        this.trim()
       },
     }
   }
 
-  #load(key: string, slot: string, family: string, source: FontSource, descriptors: FontFaceDescriptors): FaceEntry {
+  private load(
+    key: string,
+    slot: string,
+    family: string,
+    source: FontSource,
+    descriptors: FontFaceDescriptors,
+  ): FaceEntry {
     const entry: FaceEntry = { users: 0, slot, loaded: loadFace(family, source, descriptors), registered: false }
     entry.loaded.then(
       (face) => {
         entry.face = face
       },
       () => {
-        if (this.#entries.get(key) === entry) this.#entries.delete(key)
+        if (this.entries.get(key) === entry) this.entries.delete(key)
       },
     )
     return entry
   }
 
-  #unregister(entry: FaceEntry): void {
-    if (entry.face) this.#fontSet.delete(entry.face)
+  private unregister(entry: FaceEntry): void {
+    if (entry.face) this.fontSet.delete(entry.face)
     entry.registered = false
   }
 
-  #trim(): void {
-    const idle = [...this.#entries].filter(([, entry]) => entry.users === 0 && entry.face)
+  private trim(): void {
+    const idle = [...this.entries].filter(([, entry]) => entry.users === 0 && entry.face)
     for (const [key, entry] of idle.slice(0, Math.max(0, idle.length - IDLE_FACES))) {
-      this.#unregister(entry)
-      this.#entries.delete(key)
+      this.unregister(entry)
+      this.entries.delete(key)
     }
   }
 }

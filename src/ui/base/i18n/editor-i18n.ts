@@ -26,26 +26,26 @@ export interface EditorI18nOptions {
  */
 export class EditorI18n {
   readonly fallbackLocale: string
-  #locale: string
-  readonly #texts = new Map<string, Map<string, string>>()
-  readonly #merged = new Map<string, WeakSet<MessageCatalog>>()
-  readonly #onMissingKey: EditorI18nOptions['onMissingKey']
+  private currentLocale: string
+  private readonly texts = new Map<string, Map<string, string>>()
+  private readonly merged = new Map<string, WeakSet<MessageCatalog>>()
+  private readonly onMissingKey: EditorI18nOptions['onMissingKey']
 
   constructor(options: EditorI18nOptions = {}) {
-    this.#locale = options.locale ?? 'en-US'
+    this.currentLocale = options.locale ?? 'en-US'
     this.fallbackLocale = options.fallbackLocale ?? 'en-US'
-    this.#onMissingKey = options.onMissingKey
+    this.onMissingKey = options.onMissingKey
     this.registerCatalogs(options.catalogs)
     this.registerCatalogs(options.overrides, { override: true })
   }
 
   get locale(): string {
-    return this.#locale
+    return this.currentLocale
   }
 
   /** Later look-ups use this locale; nothing renders again because of it. */
   setLocale(locale: string): void {
-    this.#locale = locale
+    this.currentLocale = locale
   }
 
   /**
@@ -53,9 +53,9 @@ export class EditorI18n {
    * The same catalog object is merged once, so components may register theirs each time they mount.
    */
   registerCatalog(locale: string, catalog: MessageCatalog, { override = false } = {}): void {
-    const merged = entryOf(this.#merged, locale, () => new WeakSet<MessageCatalog>())
+    const merged = entryOf(this.merged, locale, () => new WeakSet<MessageCatalog>())
     if (!override && merged.has(catalog)) return
-    const texts = entryOf(this.#texts, locale, () => new Map<string, string>())
+    const texts = entryOf(this.texts, locale, () => new Map<string, string>())
     for (const [key, text] of Object.entries(catalog)) {
       if (override || !texts.has(key)) texts.set(key, text)
     }
@@ -68,19 +68,19 @@ export class EditorI18n {
 
   /** Whether the active locale has a text of its own. */
   has(key: string): boolean {
-    return this.#texts.get(this.#locale)?.has(key) ?? false
+    return this.texts.get(this.currentLocale)?.has(key) ?? false
   }
 
   /** The text as written, or nothing when neither locale has the key. */
   resolve(key: string): string | undefined {
-    const text = this.#texts.get(this.#locale)?.get(key) ?? this.#texts.get(this.fallbackLocale)?.get(key)
-    if (text === undefined) this.#onMissingKey?.(key, this.#locale)
+    const text = this.texts.get(this.currentLocale)?.get(key) ?? this.texts.get(this.fallbackLocale)?.get(key)
+    if (text === undefined) this.onMissingKey?.(key, this.currentLocale)
     return text
   }
 
   /** The keys whose text in the active locale reads like this. */
   keysOf(text: string): readonly string[] {
-    const texts = this.#texts.get(this.#locale) ?? this.#texts.get(this.fallbackLocale) ?? []
+    const texts = this.texts.get(this.currentLocale) ?? this.texts.get(this.fallbackLocale) ?? []
     return [...texts].flatMap(([key, own]) => (own === text ? [key] : []))
   }
 
@@ -99,18 +99,18 @@ export class EditorI18n {
    * `key.other`, else `key`. The count fills `{count}`.
    */
   tc(key: string, count: number, parameters: MessageParameters = {}): string {
-    const category = new Intl.PluralRules(this.#locale).select(count)
+    const category = new Intl.PluralRules(this.currentLocale).select(count)
     const text = this.resolve(`${key}.${category}`) ?? this.resolve(`${key}.other`) ?? this.resolve(key)
-    if (text === undefined) this.#onMissingKey?.(key, this.#locale)
+    if (text === undefined) this.onMissingKey?.(key, this.currentLocale)
     return fill(text ?? key, { ...parameters, count })
   }
 
   number(value: number, options?: Intl.NumberFormatOptions): string {
-    return new Intl.NumberFormat(this.#locale, options).format(value)
+    return new Intl.NumberFormat(this.currentLocale, options).format(value)
   }
 
   date(value: Date | number | string, options?: Intl.DateTimeFormatOptions): string {
-    return new Intl.DateTimeFormat(this.#locale, options).format(value instanceof Date ? value : new Date(value))
+    return new Intl.DateTimeFormat(this.currentLocale, options).format(value instanceof Date ? value : new Date(value))
   }
 }
 

@@ -29,13 +29,13 @@ export interface ClipboardAdapter {
 
 /** The adapters of one editor. */
 export class ClipboardAdapterRegistry {
-  readonly #adapters = new Map<string, ClipboardAdapter>()
+  private readonly registered = new Map<string, ClipboardAdapter>()
 
   /** Returns what takes the adapter out again. */
   register(adapter: ClipboardAdapter): () => void {
     const id = adapter.id.trim()
     if (!id) throw new Error('Clipboard adapter id is required')
-    if (this.#adapters.has(id)) throw new Error(`Clipboard adapter '${id}' is already registered`)
+    if (this.registered.has(id)) throw new Error(`Clipboard adapter '${id}' is already registered`)
     const mimeTypes = normalizeMimeTypes(adapter.mimeTypes)
     if (!mimeTypes.length) throw new Error(`Clipboard adapter '${id}' must declare a MIME type`)
     const { priority } = adapter
@@ -46,15 +46,15 @@ export class ClipboardAdapterRegistry {
       copy: adapter.copy?.bind(adapter),
       paste: adapter.paste?.bind(adapter),
     }
-    this.#adapters.set(id, stored)
+    this.registered.set(id, stored)
     return () => {
-      if (this.#adapters.get(id) === stored) this.#adapters.delete(id)
+      if (this.registered.get(id) === stored) this.registered.delete(id)
     }
   }
 
   /** First the one that is asked first. */
   adapters(): readonly ClipboardAdapter[] {
-    return [...this.#adapters.values()].toSorted((a, b) => (b.priority ?? 0) - (a.priority ?? 0))
+    return [...this.registered.values()].toSorted((a, b) => (b.priority ?? 0) - (a.priority ?? 0))
   }
 
   mimeTypes(): readonly string[] {
@@ -70,12 +70,12 @@ export class ClipboardAdapterRegistry {
   }
 
   canPaste(content: ClipboardReadResult): boolean {
-    return this.#takersOf(content).length > 0
+    return this.takersOf(content).length > 0
   }
 
   /** False: the editor pastes in its own way. */
   async paste(content: ClipboardReadResult, context: ClipboardContext): Promise<boolean> {
-    for (const adapter of this.#takersOf(content)) {
+    for (const adapter of this.takersOf(content)) {
       if (await adapter.paste!(content, context)) return true
     }
     return false
@@ -89,7 +89,7 @@ export class ClipboardAdapterRegistry {
     return readDataTransfer(data, [...this.mimeTypes(), ...extraTypes])
   }
 
-  #takersOf({ custom }: ClipboardReadResult) {
+  private takersOf({ custom }: ClipboardReadResult) {
     return this.adapters().filter(({ paste, mimeTypes }) => paste && mimeTypes.some((type) => custom[type]))
   }
 }

@@ -86,16 +86,16 @@ export class FieldSwitches {
   constructor(private readonly tokens: readonly string[]) {}
 
   has(letter: string): boolean {
-    return this.#indexOf(letter) >= 0
+    return this.indexOf(letter) >= 0
   }
 
   argument(letter: string): string | undefined {
-    const index = this.#indexOf(letter)
+    const index = this.indexOf(letter)
     const next = index < 0 ? undefined : this.tokens[index + 1]
     return next === undefined || isSwitch(next) ? undefined : next
   }
 
-  #indexOf(letter: string): number {
+  private indexOf(letter: string): number {
     return this.tokens.findIndex((token) => token.toLowerCase() === `\\${letter}`)
   }
 }

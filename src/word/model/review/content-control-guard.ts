@@ -41,7 +41,7 @@ export class ContentControlGuard {
   /** Controls inside a line count only when `withInline` is on. */
   assertContentControlBlocksEditable(blockIds: Iterable<string>, withInline = false): void {
     const ids = new Set(blockIds)
-    this.#refuse(
+    this.refuse(
       (control) => (withInline || control.inlineNodeId === undefined) && control.blockIds?.some((id) => ids.has(id)),
     )
   }
@@ -62,8 +62,8 @@ export class ContentControlGuard {
 
   assertContentControlPositionEditable({ blockId, offset }: WordPosition): void {
     this.assertContentControlBlocksEditable([blockId])
-    this.#refuse((control) => {
-      const place = control.blockIds?.includes(blockId) ? this.#placeOf(control) : undefined
+    this.refuse((control) => {
+      const place = control.blockIds?.includes(blockId) ? this.placeOf(control) : undefined
       return place?.blockId === blockId && place.start < offset && offset < place.end
     })
   }
@@ -73,8 +73,8 @@ export class ContentControlGuard {
     const covered = selection.paragraphs.slice(selection.startIndex, selection.endIndex + 1)
     this.assertContentControlBlocksEditable(covered.map((paragraph) => paragraph.id))
     const indexes = new Map(covered.map((paragraph, index) => [paragraph.id, selection.startIndex + index]))
-    this.#refuse((control) => {
-      const place = this.#placeOf(control)
+    this.refuse((control) => {
+      const place = this.placeOf(control)
       const index = place && indexes.get(place.blockId)
       if (!place || index === undefined) return false
       const part = paragraphSelectionSpan(selection, index)
@@ -83,14 +83,14 @@ export class ContentControlGuard {
   }
 
   /** Where an inline control stands. */
-  #placeOf({ inlineNodeId }: ContentControl): { blockId: string; start: number; end: number } | undefined {
+  private placeOf({ inlineNodeId }: ContentControl): { blockId: string; start: number; end: number } | undefined {
     const found = inlineNodeId === undefined ? undefined : findInlineNode(this.port.getDocument(), inlineNodeId)
     if (!found) return undefined
     const start = inlineOffsetOf(found.paragraph.children, found.node.id)!
     return { blockId: found.paragraph.id, start, end: start + inlineNodeLength(found.node) }
   }
 
-  #refuse(blocks: (control: ContentControl) => boolean | undefined): void {
+  private refuse(blocks: (control: ContentControl) => boolean | undefined): void {
     const control = this.port.getDocument().contentControls.find((one) => hasLockedContents(one) && blocks(one))
     if (control) throw new WordEditorError('PermissionDenied', `Content control ${control.id} has locked contents.`)
   }

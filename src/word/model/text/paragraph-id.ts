@@ -32,26 +32,26 @@ export interface ParaIdSource {
 
 /** The same identifiers for the same seed, and others for every other seed. */
 export class ParaIdAllocator implements ParaIdSource {
-  #counter = 0
-  readonly #used = new Set<string>()
+  private counter = 0
+  private readonly used = new Set<string>()
 
   constructor(readonly seed = 'word-paragraph') {}
 
   next(): string {
-    let value = (hash(`${this.seed}:${++this.#counter}`) >>> 1) % LAST || 1
-    for (let probes = 0; this.#used.has(write(value)); probes++) {
+    let value = (hash(`${this.seed}:${++this.counter}`) >>> 1) % LAST || 1
+    for (let probes = 0; this.used.has(write(value)); probes++) {
       if (probes >= LAST) throw new Error('The w14:paraId space is exhausted.')
       value = (value % LAST) + 1
     }
     const id = write(value)
-    this.#used.add(id)
+    this.used.add(id)
     return id
   }
 
   reserve(ids: Iterable<string>): void {
     for (const text of ids) {
       const id = normalizeParaId(text)
-      if (id) this.#used.add(id)
+      if (id) this.used.add(id)
     }
   }
 }
@@ -82,33 +82,33 @@ export interface ParaIdSegmentOptions {
 
 /** Hands out granted identifiers, and while there are none, locally made ones. Never waits. */
 export class ParaIdSegmentAllocator implements ParaIdSource {
-  readonly #segments: { next: number; end: number }[] = []
-  readonly #used = new Set<string>()
-  readonly #fallback: ParaIdAllocator
-  #isRequesting = false
-  #isExhausted = false
+  private readonly segments: { next: number; end: number }[] = []
+  private readonly used = new Set<string>()
+  private readonly fallback: ParaIdAllocator
+  private isRequesting = false
+  private isExhausted = false
 
   constructor(private readonly options: ParaIdSegmentOptions = {}) {
-    this.#fallback = new ParaIdAllocator(options.fallbackSeed ?? 'word-paragraph-fallback')
+    this.fallback = new ParaIdAllocator(options.fallbackSeed ?? 'word-paragraph-fallback')
     for (const segment of options.segments ?? []) this.grant(segment)
   }
 
   get remaining(): number {
-    return this.#segments.reduce((sum, { next, end }) => sum + end - next, 0)
+    return this.segments.reduce((sum, { next, end }) => sum + end - next, 0)
   }
 
   grant({ start, count }: ParaIdSegment): void {
     const next = Math.max(1, Math.floor(start))
     const end = Math.min(LAST + 1, Math.floor(start + count))
-    if (end > next) this.#segments.push({ next, end })
+    if (end > next) this.segments.push({ next, end })
   }
 
   next(): string {
-    const granted = this.#take()
-    this.#askWhenLow()
-    const id = granted ?? this.#fallback.next()
-    this.#used.add(id)
-    if (granted) this.#fallback.reserve([id])
+    const granted = this.take()
+    this.askWhenLow()
+    const id = granted ?? this.fallback.next()
+    this.used.add(id)
+    if (granted) this.fallback.reserve([id])
     else this.options.onLocalFallback?.(id)
     return id
   }
@@ -117,36 +117,36 @@ export class ParaIdSegmentAllocator implements ParaIdSource {
     for (const text of ids) {
       const id = normalizeParaId(text)
       if (!id) continue
-      this.#used.add(id)
-      this.#fallback.reserve([id])
+      this.used.add(id)
+      this.fallback.reserve([id])
     }
   }
 
-  #take(): string | undefined {
-    for (let segment = this.#segments[0]; segment; segment = this.#segments[0]) {
+  private take(): string | undefined {
+    for (let segment = this.segments[0]; segment; segment = this.segments[0]) {
       const id = write(segment.next++)
-      if (segment.next === segment.end) this.#segments.shift()
-      if (!this.#used.has(id)) return id
+      if (segment.next === segment.end) this.segments.shift()
+      if (!this.used.has(id)) return id
     }
     return undefined
   }
 
-  #askWhenLow(): void {
+  private askWhenLow(): void {
     const { requestSegment, lowWatermark = LOW_WATERMARK } = this.options
-    if (!requestSegment || this.#isRequesting || this.#isExhausted || this.remaining >= lowWatermark) return
-    this.#isRequesting = true
-    void this.#ask(requestSegment)
+    if (!requestSegment || this.isRequesting || this.isExhausted || this.remaining >= lowWatermark) return
+    this.isRequesting = true
+    void this.ask(requestSegment)
   }
 
-  async #ask(requestSegment: NonNullable<ParaIdSegmentOptions['requestSegment']>): Promise<void> {
+  private async ask(requestSegment: NonNullable<ParaIdSegmentOptions['requestSegment']>): Promise<void> {
     try {
       const segment = await requestSegment()
       if (segment) this.grant(segment)
-      else this.#isExhausted = true
+      else this.isExhausted = true
     } catch {
       // The service can't be reached now: the next identifier asks again.
     } finally {
-      this.#isRequesting = false
+      this.isRequesting = false
     }
   }
 }
