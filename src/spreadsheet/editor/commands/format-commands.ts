@@ -162,6 +162,8 @@ export function useFormatCommands(
   locale: () => string,
   /** Asks whether cells may be merged of which only one keeps its content. */
   confirmMerge: () => Promise<boolean>,
+  /** Changes letters that are marked in a cell; false when there are none. */
+  formatMarkedPart: (font: CellFont, own: CellFont) => boolean = () => false,
 ): FormatCommands {
   const { sheet } = workbook
   const lastBorder = ref<BorderPreset>('bottom')
@@ -190,7 +192,10 @@ export function useFormatCommands(
     style: patch,
     onlyShown: true,
   })
-  const apply = (patch: CellStyle) => void workbook.run(each((range) => format(range, patch)))
+  const apply = (patch: CellStyle) => {
+    if (!patch.font || !formatMarkedPart(patch.font, font.value))
+      void workbook.run(each((range) => format(range, patch)))
+  }
 
   const isFilled = (cell: CellRecord | undefined) =>
     cell !== undefined && (cell.formula !== undefined || (plainCellValue(cell) ?? '') !== '')

@@ -28,6 +28,9 @@ const CHANGE_CELLS = {
   ...lookCommands,
 }
 
+/** These also work on marked letters, while a text is typed. */
+const LETTERS: ReadonlySet<string> = new Set(['format.bold', 'format.italic', 'format.underline', 'format.strike'])
+
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey' | 'altKey'> & { readonly isCommand: boolean }
 
 /** Keys of the grid, while no cell is being edited. Each row says whether it took the key. */
@@ -170,9 +173,11 @@ export function createGridKeyboard({
   }
 
   return (event) => {
-    if (event.isComposing || event.keyCode === 229 || event.defaultPrevented || editing.cell.value) return
+    if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
     const { key, code, shiftKey, altKey, ctrlKey, metaKey } = event
     const command = commandOf(event)
+    const isForLetters = command && LETTERS.has(command.id) && editing.hasMarkedPart()
+    if (editing.cell.value && !isForLetters) return
     const isDone = command ? runByKey(command) : act({ key, code, shiftKey, altKey, isCommand: ctrlKey || metaKey })
     if (!isDone) return
     event.preventDefault()

@@ -87,6 +87,15 @@ test.each<[string, string, () => unknown, unknown]>([
   ['B2', '7{Enter}{Control>}zy{/Control}', () => content('B2'), 7],
   ['B2', '7{Enter}{Control>}z{Shift>}z{/Shift}{/Control}', () => content('B2'), 7],
   ['B2:C2', '{Control>}b{/Control}', () => ['B2', 'C2'].map((one) => styleOf(one).font?.bold), [true, true]],
+  [
+    'F3',
+    'big deal{F2}{Control>}{Shift>}{ArrowLeft}{/Shift}b{/Control}',
+    () => sheet().cells.F3!.richText?.map(({ text, font }) => [text, font?.bold]),
+    [
+      ['big ', undefined],
+      ['deal', true],
+    ],
+  ],
   ['B2', '{Control>}i{/Control}', () => styleOf('B2').font?.italic, true],
   ['B2', '{Control>}u{/Control}', () => styleOf('B2').font?.underline, true],
   ['B2', '{Control>}5{/Control}', () => styleOf('B2').font?.strike, true],

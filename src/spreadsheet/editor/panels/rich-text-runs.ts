@@ -31,6 +31,10 @@ export function formatRuns(runs: readonly TextRun[], from: number, to: number, f
   return joinRuns([...sliceRuns(runs, 0, from), ...changed, ...sliceRuns(runs, to)])
 }
 
+/** In files, a part with a look of its own takes nothing from its cell. */
+export const withWholeFonts = (runs: readonly TextRun[], own: CellFont): TextRun[] =>
+  runs.map(({ text, font }) => (font && Object.keys(font).length ? { text, font: { ...own, ...font } } : { text }))
+
 /** The text after an edit. What is new looks like what stands before it. */
 export function typeIntoRuns(runs: readonly TextRun[], text: string): TextRun[] {
   const before = runs.map((run) => run.text).join('')

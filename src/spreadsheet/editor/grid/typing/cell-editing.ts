@@ -1,10 +1,12 @@
 import { computed, nextTick, ref, shallowRef, type ComputedRef, type Ref, type ShallowRef, watch } from 'vue'
+import { isEqual } from '@/schema'
 import { normalizeLocaleSettings } from '@/text/numbers'
 import { phoneLayouts } from '@/ui/base'
 import {
   type Axis,
   cellAt,
   columnIndexToName,
+  type CellFont,
   type CellInput,
   type CellPosition,
   type CellRange,
@@ -30,6 +32,7 @@ import {
   functionQueryAtCaret,
   tokenizeFormula,
 } from '../../formula/tokens'
+import { formatRuns, sliceRuns, withWholeFonts } from '../../panels/rich-text-runs'
 import type { WorkbookBinding } from '../../workbook-binding'
 import { type CellEntries, followCell, mergedEntry } from './cell-entries'
 import { ruleAt } from './cell-choices'
@@ -98,6 +101,10 @@ export interface CellEditing {
   pointAcross(axis: Axis, from: number, to: number): void
   readonly pointed: Readonly<ShallowRef<PointedReference | undefined>>
   insertText(text: string): void
+  /** Whether a part of a text is marked, which may get letters of its own. */
+  hasMarkedPart(): boolean
+  /** Enters the text, and changes the letters of its marked part; false when none is marked. `own` are the cell's. */
+  formatMarkedPart(font: CellFont, own: CellFont): boolean
 }
 
 /** What there is to say about an entry, shown at its cell. */
@@ -575,6 +582,35 @@ export function useCellEditing(
     }
   }
 
+  function markedPart(): readonly [number, number] | undefined {
+    const input = inputs.get(place.value)
+    if (!cell.value || !input || text.value.startsWith('=')) return undefined
+    const { selectionStart: from, selectionEnd: to } = input
+    return from < to && to - from < text.value.length ? [from, to] : undefined
+  }
+
+  function formatMarkedPart(font: CellFont, own: CellFont): boolean {
+    const { value: position } = cell
+    const part = markedPart()
+    if (!position || !part) return false
+    const { value: typed } = text
+    if (!commit()) return true
+    const record = recordAt(position)
+    // Numbers have no parts.
+    if (plainCellValue(record) !== typed) return false
+    const runs = record.richText?.length ? record.richText : [{ text: typed }]
+    // A second time takes it away.
+    const isThere = sliceRuns(runs, ...part).every((run) => {
+      const look = { ...own, ...run.font }
+      return isEqual({ ...look, ...font }, look)
+    })
+    const change = Object.entries(font).map(([name, value]) => [name, isThere && value === true ? false : value])
+    const changed = withWholeFonts(formatRuns(runs, ...part, Object.fromEntries(change)), own)
+    const target = { sheet: homeId.value, address: formatCellAddress(position) }
+    workbook.apply([{ type: 'cell.richText.set', ...target, runs: changed }])
+    return true
+  }
+
   function trackCaret() {
     const input = inputs.get(place.value)
     if (!input || !cell.value) return
@@ -639,6 +675,8 @@ export function useCellEditing(
     pointAcross,
     pointed,
     insertText,
+    hasMarkedPart: () => markedPart() !== undefined,
+    formatMarkedPart,
   }
 }
 
