@@ -35,6 +35,7 @@ export {
   normalizeMathAst,
 } from './formula'
 export { EQUATION_ATTRIBUTE, equationHtml } from './html'
+export { isBreakingSign } from './line-breaks'
 export {
   type MathLinearInput,
   type MathParseError,
@@ -60,6 +61,7 @@ export {
 } from './math-ast'
 export { MATH_DEFINITIONS, mathNode, mathTree } from './tree-fields'
 export {
+  BROKEN_LINE_INDENT,
   escapeMathXml,
   MATHML_NAMESPACE,
   type MathMlOptions,

@@ -70,6 +70,13 @@ it('marks displayed equations, runs and empty places', () => {
   expect(() => typed('\u0001')).toThrow('XML attribute value contains a character forbidden by XML 1.0')
 })
 
+it('goes on in new lines before the signs that are asked for', () => {
+  const root = createMathRoot([createMathNode('run', [], { text: 'y=a' }), createMathNode('run', [], { text: '+b' })])
+  const lines = (lineBreaks: number[]) =>
+    [...renderMathAstMathMl(root, { lineBreaks }).matchAll(/<mtd.*?<\/mtd>/g)].map(([row]) => row.replace(/<.*?>/g, ''))
+  expect([[], [0], [1], [0, 1]].map(lines)).toEqual([[], ['y', '=a+b'], ['y=a', '+b'], ['y', '=a', '+b']])
+})
+
 describe('a tree from outside', () => {
   const root = createMathRoot([base])
   test.each<[string, unknown, boolean]>([

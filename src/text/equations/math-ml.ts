@@ -1,4 +1,5 @@
 import { escapeXml10Attribute } from '@/ooxml'
+import { mathLines } from './line-breaks'
 import { type MathAst, type MathNode, mathSlot, type MathSlotKind } from './math-ast'
 
 export const MATHML_NAMESPACE = 'http://www.w3.org/1998/Math/MathML'
@@ -10,6 +11,8 @@ export interface MathMlOptions {
   readonly runAttributes?: (run: MathNode, path: readonly string[]) => Attributes
   /** The class of the box that stands for an empty place. */
   readonly placeholderClass?: string
+  /** Signs before which lines end, as `mathLines` counts them. */
+  readonly lineBreaks?: readonly number[]
 }
 
 /** Fails for characters that XML can't hold. */
@@ -26,11 +29,23 @@ export function mathMlTag(name: string, content = '', attributes: Attributes = {
 }
 
 export function renderMathAstMathMl(root: MathAst, options: MathMlOptions = {}): string {
-  return mathMlTag('math', mathMlTag('mrow', renderChildren(root, [], options)), {
+  const content = options.lineBreaks?.length ? renderBrokenLines(root, options) : renderChildren(root, [], options)
+  return mathMlTag('math', mathMlTag('mrow', content), {
     xmlns: MATHML_NAMESPACE,
     display: root.display && 'block',
     displaystyle: root.display && 'true',
   })
+}
+
+/** Lines after the first are indented by so many ems. */
+export const BROKEN_LINE_INDENT = 2
+
+function renderBrokenLines(root: MathAst, options: MathMlOptions): string {
+  const rows = mathLines(root, options.lineBreaks ?? []).map((nodes, index) => {
+    const style = `text-align:left;padding-inline:${index > 0 ? BROKEN_LINE_INDENT : 0}em 0`
+    return mathMlTag('mtr', mathMlTag('mtd', renderChildren({ ...root, children: nodes }, [], options), { style }))
+  })
+  return mathMlTag('mtable', rows.join(''), { displaystyle: root.display && 'true' })
 }
 
 function renderChildren(node: MathNode | MathAst, path: readonly string[], options: MathMlOptions): string {

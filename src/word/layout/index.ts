@@ -31,7 +31,7 @@ export {
   type RunningPart,
   storedFieldText,
 } from './pages/running-content'
-export { withTablesBeside } from './pages/running-tables'
+export { arrangedRunningBlocks } from './pages/arranged-running-blocks'
 export { cssLengthPx } from './rules/lengths'
 export {
   kerningMode,
@@ -64,6 +64,7 @@ export { resolveTableGeometry, type TableGeometry } from './tables/geometry'
 export { estimateBlockHeight, hiddenMarksPadding, isVertical, tableRowHeights } from './tables/row-heights'
 export { sourceRow } from './tables/source-row'
 export { currentFontEpoch, forgetMeasurements, onFontsLoaded } from './measure/measurement-state'
+export { equationSize } from './measure/equation-size'
 export { measuringContext } from './measure/text-width'
 export { drawnExtent, fontReach, heightOf, type LineReach, LineSpacing, type SizedFont } from './measure/line-reach'
 export { projectTableRevisions } from './tables/revisions-projection'

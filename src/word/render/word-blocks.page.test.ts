@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { createApp, defineComponent, h, nextTick, shallowRef } from 'vue'
+import { createMathNode, createMathRoot } from '@/text/equations'
 import {
   createBlankDocument,
   createParagraph,
@@ -256,6 +257,21 @@ test.each([
   const last = boxOf(shown, 'line 8')
   expect(boxOf(shown, 'below').top > last.bottom).toBe(grows)
   expect(page!.estimatedContentHeightPx > last.bottom).toBe(grows)
+})
+
+test.each([
+  ['signs between its terms', 'x' + '+abcdefgh'.repeat(12)],
+  ['none', 'abcdefgh'.repeat(12)],
+])('a long equation keeps within its line, where it has %s', (_, text) => {
+  const ast = createMathRoot([createMathNode('run', [], { text })], { display: true })
+  const math: InlineNode = { id: 'math', type: 'math', ast, display: true, textFallback: text }
+  const blocks = [{ ...paragraph('a', ''), children: [math] }, paragraph('below', 'below', { spaceAfterPt: 0 })]
+  const [page] = new WordPaginator().paginate({ ...createBlankDocument(''), blocks })
+  const { element } = mountBlocks(page!.blocks)
+  const { right, bottom } = element.querySelector('math')!.getBoundingClientRect()
+  expect(right).toBeLessThan(601)
+  expect(boxOf(element, 'below').top).toBeGreaterThan(bottom - 3)
+  expect(Math.abs(element.getBoundingClientRect().bottom - page!.estimatedContentHeightPx)).toBeLessThan(7)
 })
 
 test('cells take the width of the columns that they span', () => {

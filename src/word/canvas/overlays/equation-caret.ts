@@ -9,15 +9,22 @@ interface Sign {
   readonly length: number
 }
 
+/** The elements of a run: one for each line of the equation that it stands in. */
+const partsOfRun = (equation: Element, id: string): readonly Element[] => [
+  ...equation.querySelectorAll(`[${marks.mathRunId}="${CSS.escape(id)}"]`),
+]
+
 /** The characters of a drawn run, which may stand in several elements. */
-function signsOf(run: Element): readonly Sign[] {
+function signsOf(parts: readonly Element[]): readonly Sign[] {
   const signs: Sign[] = []
-  const walker = document.createTreeWalker(run, NodeFilter.SHOW_TEXT)
-  for (let text = walker.nextNode() as Text | null; text; text = walker.nextNode() as Text | null) {
-    let start = 0
-    for (const { length } of text.data) {
-      signs.push({ text, start, length })
-      start += length
+  for (const part of parts) {
+    const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT)
+    for (let text = walker.nextNode() as Text | null; text; text = walker.nextNode() as Text | null) {
+      let start = 0
+      for (const { length } of text.data) {
+        signs.push({ text, start, length })
+        start += length
+      }
     }
   }
   return signs
@@ -30,12 +37,15 @@ function signRect({ text, start, length }: Sign): DOMRect {
   return range.getBoundingClientRect()
 }
 
-/** The characters before a horizontal place in a run. */
-export function offsetInMathRun(run: Element, clientX: number): number {
-  return signsOf(run).filter((sign) => {
+/** The characters of a run before a horizontal place in one of its elements. */
+export function offsetInMathRun(equation: Element, element: Element, clientX: number): number {
+  const parts = partsOfRun(equation, element.getAttribute(marks.mathRunId) ?? '')
+  const before = signsOf(parts.slice(0, parts.indexOf(element))).length
+  const here = signsOf([element]).filter((sign) => {
     const { left, width } = signRect(sign)
     return left + width / 2 < clientX
-  }).length
+  })
+  return before + here.length
 }
 
 const runsIn = (node: MathNode): readonly string[] => (node.kind === 'run' ? [node.id] : node.children.flatMap(runsIn))
@@ -49,7 +59,6 @@ export function equationCaretRect(
   const element = host.querySelector(`.${classes.math}[${marks.nodeId}="${CSS.escape(mathId)}"]`)
   const node = findInlineNode(source, mathId)?.node
   if (!element || node?.type !== 'math' || !node.ast) return undefined
-  const runOf = (id: string) => element.querySelector(`[${marks.mathRunId}="${CSS.escape(id)}"]`)
   const line = (x: number, box: DOMRect, of: Element) => {
     const height = Math.max(parseFloat(getComputedStyle(of).fontSize) * 1.1, box.height)
     return { element, rect: new DOMRect(x, box.top + (box.height - height) / 2, 1.5, height) }
@@ -66,16 +75,17 @@ export function equationCaretRect(
       units += length
       continue
     }
-    const runs = runsIn(part).flatMap((id) => runOf(id) ?? [])
+    const runs = runsIn(part).flatMap((id) => partsOfRun(element, id))
     const [first] = runs
     if (!first) return undefined
     if (part.kind === 'run') {
-      const signs = signsOf(first)
       const at = length ? caret.at - units : 0
-      const box = first.getBoundingClientRect()
-      const before = signs[at - 1]
+      if (at === 0) return line(first.getBoundingClientRect().left, first.getBoundingClientRect(), first)
+      const before = signsOf(runs)[at - 1]
       // The latest characters may not be drawn yet; the caret follows with them.
-      return line(at === 0 ? box.left : before ? signRect(before).right : box.right, box, first)
+      const run = runs.find((one) => one.contains(before?.text ?? null)) ?? runs.at(-1)!
+      const box = run.getBoundingClientRect()
+      return line(before ? signRect(before).right : box.right, box, run)
     }
     const boxes = runs.map((run) => run.getBoundingClientRect())
     const [top, bottom] = [Math.min(...boxes.map((box) => box.top)), Math.max(...boxes.map((box) => box.bottom))]

@@ -21,19 +21,24 @@ export interface InlineObject {
 
 const NO_ROOM: InlineObject = { width: 0, height: 0 }
 
-/** One for each object character, in order. */
-export function inlineObjects(nodes: readonly InlineNode[], view: string, format: TextFormat): InlineObject[] {
+/** One for each object character, in order. `room` is the width of a line. */
+export function inlineObjects(
+  nodes: readonly InlineNode[],
+  view: string,
+  format: TextFormat,
+  room: number,
+): InlineObject[] {
   return nodes.flatMap((node): InlineObject[] => {
     if (isTcField(node)) return []
     const children = node.type === 'revision' ? revisionChildrenForView(node, view) : childrenOf(node)
-    if (children) return inlineObjects(children, view, format)
+    if (children) return inlineObjects(children, view, format, room)
     switch (node.type) {
       case 'text':
       case 'tab':
       case 'break':
         return []
       case 'math': {
-        const size = equationSize(node, format)
+        const size = equationSize(node, format, room)
         return [node.display ? { ...size, isAlone: true } : { ...size, isText: true }]
       }
       case 'inlinePicture':

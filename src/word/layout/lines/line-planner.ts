@@ -75,11 +75,13 @@ export function planParagraph(
   })
   const measureText: RangeMeasure = (start, end) =>
     measurer?.width(start, end) ?? estimatedWidth(text.slice(start, end), textFormat)
-  const objects = text.includes(OBJECT) ? placesOf(text, inlineObjects(paragraph.children, view, textFormat)) : []
+  const [left, right] = [pointsToPx(format.leftIndentPt), pointsToPx(format.rightIndentPt)]
+  const objects = text.includes(OBJECT)
+    ? placesOf(text, inlineObjects(paragraph.children, view, textFormat, width - left - right))
+    : []
   const measure = objects.length > 0 ? withObjects(measureText, objects) : measureText
   const heights = new LineHeights(paragraph, format, textFormat, styles, measurer, gridPitch)
 
-  const [left, right] = [pointsToPx(format.leftIndentPt), pointsToPx(format.rightIndentPt)]
   const own =
     objects.length > 0
       ? ownExclusions(paragraph, width, { left, right, above: pointsToPx(format.spaceBeforePt) }, view, hasBothSides)

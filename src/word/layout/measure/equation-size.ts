@@ -1,4 +1,4 @@
-import { type MathAst, type MathNode, renderMathAstMathMl } from '@/text/equations'
+import { BROKEN_LINE_INDENT, isBreakingSign, type MathAst, type MathNode, renderMathAstMathMl } from '@/text/equations'
 import { expandFontFamilyStack } from '@/text/fonts'
 import type { EquationNode, TextFormat } from '@/word/model'
 import { measurementState, remember } from './measurement-state'
@@ -7,36 +7,89 @@ import { probe } from './text-width'
 export interface EquationSize {
   readonly width: number
   readonly height: number
+  /** Where one that is too long for its line goes on in the next, and how much smaller it is drawn if that isn't enough. */
+  readonly lineBreaks?: readonly number[]
+  readonly scale?: number
 }
 
 const PX_PER_PT = 96 / 72
 /** Room between a display equation and the lines around it, in ems. The page's style sheet has it too. */
 const DISPLAY_LEADING = 0.17
 
-/** The room of an equation as the page draws it, in pixels. A display equation has its line to itself. */
+/** The room of an equation as the page draws it in a line of so many pixels. A display equation has its line to itself. */
 export function equationSize(
   { ast, textFallback, display }: EquationNode,
   { fontFamily = 'Times New Roman', fontSizePt = 11 }: TextFormat,
+  room = Infinity,
 ): EquationSize {
   const size = fontSizePt * PX_PER_PT
   const estimate = { width: textFallback.length * size * 0.5, height: (ast ? mathLineCount(ast) : 1) * size * 1.2 }
   if (!ast || typeof document === 'undefined' || !document.body) return estimate
+  const { equations } = measurementState()
+  const measured = <Result>(markup: string, read: (math: Element) => Result): Result => {
+    const box = document.createElement('span')
+    box.style.cssText = 'all: initial; position: absolute; visibility: hidden; white-space: nowrap; line-height: normal'
+    box.style.fontFamily = expandFontFamilyStack(fontFamily)
+    box.style.fontSize = `${size}px`
+    // Made from the equation's tree, in which every text is escaped.
+    box.append(new DOMParser().parseFromString(markup, 'text/html').body.firstElementChild ?? '')
+    return probe(box, (element) => read(element.firstElementChild ?? element))
+  }
+  const sizeOf = (markup: string): EquationSize =>
+    measured(markup, (math) => {
+      const { width, height } = math.getBoundingClientRect()
+      return height > 0 ? { width, height: height + (display ? DISPLAY_LEADING * size : 0) } : estimate
+    })
   const markup = renderMathAstMathMl(ast)
   const key = JSON.stringify([markup, size, fontFamily, display])
-  const { equations } = measurementState()
-  const known = equations.get(key)
+  const whole = equations.get(key) ?? remember(equations, key, sizeOf(markup), MOST)
+  if (whole.width <= room + 0.5) return whole
+  const fittedKey = `${Math.round(room)} ${key}`
+  const known = equations.get(fittedKey)
   if (known) return known
-  const box = document.createElement('span')
-  box.style.cssText = 'all: initial; position: absolute; visibility: hidden; white-space: nowrap; line-height: normal'
-  box.style.fontFamily = expandFontFamilyStack(fontFamily)
-  box.style.fontSize = `${size}px`
-  // Made from the equation's tree, in which every text is escaped.
-  box.append(new DOMParser().parseFromString(markup, 'text/html').body.firstElementChild ?? '')
-  const measured = probe(box, (element) => {
-    const { width, height } = (element.firstElementChild ?? element).getBoundingClientRect()
-    return { width, height: height + (display ? DISPLAY_LEADING * size : 0) }
-  })
-  return remember(equations, key, measured.height > 0 ? measured : estimate, 256)
+  const lineBreaks = measured(markup, (math) => breaksWithin(math, room, BROKEN_LINE_INDENT * size))
+  const broken = lineBreaks.length > 0 ? sizeOf(renderMathAstMathMl(ast, { lineBreaks })) : whole
+  const scale = Math.min(1, Math.max(1, Math.floor(room)) / broken.width)
+  const fitted = {
+    width: broken.width * scale,
+    height: broken.height * scale,
+    ...(lineBreaks.length > 0 && { lineBreaks }),
+    ...(scale < 1 && { scale }),
+  }
+  return remember(equations, fittedKey, fitted, MOST)
+}
+
+const MOST = 256
+
+/** The signs before which the lines of an equation end so that each has room, as the drawn equation counts them. */
+function breaksWithin(math: Element, room: number, indent: number): readonly number[] {
+  const { left, right } = math.getBoundingClientRect()
+  const places: { readonly sign: number; readonly x: number; readonly isInside: boolean }[] = []
+  let depth = 0
+  let signs = 0
+  for (const element of math.querySelectorAll(':scope > mrow > mrow > mo')) {
+    const text = element.textContent ?? ''
+    if (/[([{]/.test(text)) depth++
+    else if (/[)\]}]/.test(text)) depth--
+    if (!isBreakingSign(text)) continue
+    const sign = signs++
+    // A sign behind another one belongs to what follows.
+    if (element.previousElementSibling?.localName === 'mo') continue
+    places.push({ sign, x: element.getBoundingClientRect().left, isInside: depth > 0 })
+  }
+  const breaks: number[] = []
+  let [start, width] = [left, room]
+  while (right - start > width) {
+    const ahead = places.filter(({ x }) => x > start + 1)
+    const fitting = ahead.filter(({ x }) => x - start <= width)
+    const next =
+      fitting.findLast(({ x, isInside }) => !isInside && x - start > width / 3) ?? fitting.at(-1) ?? ahead.at(0)
+    if (!next) break
+    breaks.push(next.sign)
+    start = next.x
+    width = room - indent
+  }
+  return breaks
 }
 
 /** About how many lines of text an equation is high, where no page can tell. */

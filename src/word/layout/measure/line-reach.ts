@@ -33,7 +33,7 @@ const DESCENTS: ReadonlyMap<string, number> = new Map(
       [0.219, 'georgia'],
       [0.22, 'symbol'],
       [0.222, 'cambria', 'trebuchet ms'],
-      [0.251, 'consolas', 'segoe ui'],
+      [0.251, 'consolas', 'segoe ui', 'segoe ui symbol', 'segoe ui historic'],
       [0.269, 'calibri', 'calibri light', 'aptos'],
       [0.289, 'simsun', '宋体', 'nsimsun', '新宋体', 'simhei', '黑体', 'fangsong', '仿宋', 'kaiti', '楷体'],
       [0.289, 'ms mincho', 'ms pmincho', 'ｍｓ 明朝', 'ｍｓ ｐ明朝', 'ms gothic', 'ms pgothic', 'ｍｓ ゴシック'],

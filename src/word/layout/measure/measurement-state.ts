@@ -1,3 +1,4 @@
+import type { EquationSize } from './equation-size'
 import type { FontWidths } from './word-widths'
 
 export interface DrawnExtent {
@@ -22,7 +23,7 @@ export interface MeasurementState {
   /** How high and deep fonts are drawn. */
   readonly extents: Map<string, DrawnExtent>
   readonly hyphenation: Map<string, readonly number[]>
-  readonly equations: Map<string, { readonly width: number; readonly height: number }>
+  readonly equations: Map<string, EquationSize>
   readonly listeners: Set<() => void>
 }
 

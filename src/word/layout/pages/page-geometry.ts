@@ -1,9 +1,9 @@
 import { childrenOf, type HeaderFooterVariant, type InlineNode, type WordBlock, type WordSection } from '@/word/model'
 import type { FlowContext } from '../blocks/paragraph-lines'
 import type { PageGeometry } from '../page'
-import { contentHeight } from '../tables/row-heights'
+import { contentHeight, heightWithObjects } from '../tables/row-heights'
 import { runningBlocks, runningContent, type RunningPart } from './running-content'
-import { withTablesBeside } from './running-tables'
+import { arrangedRunningBlocks } from './arranged-running-blocks'
 
 export interface RunningVariants {
   readonly header: HeaderFooterVariant
@@ -29,8 +29,11 @@ export function resolveRunningHeaderFooter(
     if (margin < 0) return -margin
     const content = runningContent(sections, section, part, variants[part])
     if (!content) return margin
-    const blocks = runningBlocks(content, `${section.id}-${part}-${variants[part]}`)
-    const height = contentHeight(withTablesBeside(blocks, contentWidth, section, context), contentWidth, context)
+    const own = runningBlocks(content, `${section.id}-${part}-${variants[part]}`)
+    const blocks = arrangedRunningBlocks(own, contentWidth, section, context)
+    // Footers end at their distance from the page's end, with all that stands in them.
+    const heightOf = part === 'footer' ? heightWithObjects : contentHeight
+    const height = heightOf(blocks, contentWidth, context)
     const reach = pageAnchoredObjectReach(blocks, part, pageHeight)
     return Math.max(margin, distance + height, reach)
   }

@@ -340,6 +340,25 @@ test('tables of a header may stand beside its text', () => {
   expect(topWith(undefined)).toBeGreaterThan(70)
 })
 
+test('text boxes of footers grow with their text, and the body ends above them', () => {
+  const bottomWith = (textFit?: 'resize') => {
+    const box = { id: 'box', kind: 'shape', x: 0, y: 0, width: 100, height: 20, textBlocks: [lines('b', 4)], textFit }
+    const place = { wrap: 'square', horizontalPosition: { relativeTo: 'column', offsetPx: 100 } }
+    const node = { id: 'd', type: 'inlineDrawing', widthPx: 100, heightPx: 20, elements: [box], ...place }
+    const footer = { content: [{ runs: [{ type: 'object', node }, { text: 'x' }] }] }
+    const { bodyTop, contentHeight } = pagesOf(
+      [lines('a', 1)],
+      {},
+      {
+        sections: [{ ...section, footer }] as unknown as WordSection[],
+      },
+    )[0]!.geometry
+    return 240 - bodyTop - contentHeight
+  }
+  expect(bottomWith()).toBeLessThan(40)
+  expect(bottomWith('resize')).toBe(90)
+})
+
 test('vertical pages hold as many lines as they are wide', () => {
   const sections = [{ ...section, textDirection: 'vertical-rl' }] as const
   // 260 pixels across, which is thirteen lines of 20.

@@ -61,9 +61,18 @@ export function autofitColumnWidths(
   const key = [tableWidth, styles, currentFontEpoch(), isHiddenTextShown(), ...facts]
   const entry = known.get(table.rows)
   if (entry?.key.every((part, index) => part === key[index])) return entry.widths
-  const widths = resolveAutofit(table, tableWidth, styles)
+  const widths = resolveAutofit(table, tableWidth, styles) ?? widenedGrid(table, tableWidth, styles)
   known.set(table.rows, { key, widths })
   return widths
+}
+
+/** The grid with room for the longest word of each column; nothing when it has that. */
+function widenedGrid(table: TableBlock, tableWidth: number, styles: readonly WordStyle[]): number[] | undefined {
+  const grid = gridWidths(table, tableWidth)
+  const { widths } = columnContentMinimums(table, styles)
+  return widths.some((width, index) => width > grid[index]! + 0.01)
+    ? fitWidthsToMinimums(grid, widths, tableWidth)
+    : undefined
 }
 
 function resolveAutofit(table: TableBlock, tableWidth: number, styles: readonly WordStyle[]): number[] | undefined {

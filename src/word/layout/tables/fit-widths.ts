@@ -11,6 +11,19 @@ export function scaleTo(widths: readonly number[], total: number): number[] {
   return all > 0 ? widths.map((width) => (width * total) / all) : widths.map(() => total / widths.length)
 }
 
+/** What columns get of a total that is too small for all of them: the narrow ones stay whole, the wide ones are equal. */
+function sharedShortage(widths: readonly number[], total: number): number[] {
+  let room = total
+  let level = 0
+  const rising = widths.toSorted((a, b) => a - b)
+  for (const [index, width] of rising.entries()) {
+    level = room / (rising.length - index)
+    if (width >= level) break
+    room -= width
+  }
+  return widths.map((width) => Math.min(width, level))
+}
+
 /** Shares a width out between columns: each as wide as it needs to be, and as it would like to be where there is room. */
 export function distributeByContentBounds(
   bounds: readonly WidthBounds[],
@@ -25,7 +38,7 @@ export function distributeByContentBounds(
     return bounds.map(({ max }, index) => max + (fixed[index] ? 0 : ((total - maximums) * max) / growing))
   }
   const narrowest = bounds.map(({ min }) => min)
-  if (minimums >= total) return scaleTo(narrowest, total)
+  if (minimums >= total) return sharedShortage(narrowest, total)
   const share = (total - minimums) / (maximums - minimums)
   return bounds.map(({ min, max }) => min + share * (max - min))
 }
@@ -35,7 +48,7 @@ export function fitWidthsToMinimums(widths: readonly number[], minimums: readonl
   const raised = widths.map((width, index) => Math.max(width, minimums[index] ?? 0))
   let excess = sum(raised) - total
   if (excess <= 0.01) return raised
-  if (sum(minimums) > total) return scaleTo(minimums, total)
+  if (sum(minimums) > total) return sharedShortage(minimums, total)
   const slack = raised.map((width, index) => width - (minimums[index] ?? 0))
   const giving = slack.filter((one) => one > 0).sort((a, b) => a - b)
   let each = 0

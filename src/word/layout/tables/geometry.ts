@@ -9,7 +9,7 @@ import { layoutSettings } from '../settings'
 import { isRowSeen, resolveTableBorders } from './borders'
 import { cellMarginPx } from './cell-margins'
 import { autofitColumnWidths, hasOwnWidth, isContentSized, isFixedLayout, tableColumnWidths } from './column-widths'
-import { gridColumnCount, tableColumnBounds } from './content-bounds'
+import { columnContentMinimums, gridColumnCount, tableColumnBounds } from './content-bounds'
 import { distributeByContentBounds, sum } from './fit-widths'
 
 /** Pixels. */
@@ -106,7 +106,10 @@ function wordTable(table: TableBlock, available: number, styles: readonly WordSt
   const natural = contentSized ? sum(tableColumnBounds(table, styles).map(({ max }) => max)) : 0
   const oversized = !isAuto && !isShare && hasGrid && sum(grid) > lengthPx(width)! + 0.5 ? sum(grid) : 0
   const asked = isAuto ? available : (lengthPx(width, percentageBase(table, available)) ?? available)
-  const tableWidth = gridWidth || (natural > 0 ? Math.min(available, natural) : Math.max(asked, oversized))
+  const given = gridWidth || (natural > 0 ? Math.min(available, natural) : Math.max(asked, oversized))
+  // Tables grow for their longest words, as far as the text reaches.
+  const words = contentSized || isFixedLayout(table) ? 0 : sum(columnContentMinimums(table, styles).widths)
+  const tableWidth = Math.max(given, Math.min(available, words))
   const fitted =
     !contentSized || table.autoFit === 'window' ? autofitColumnWidths(table, tableWidth, styles) : undefined
   const widths = fitted ?? tableColumnWidths(table, tableWidth, styles)

@@ -161,7 +161,7 @@ function turnedHeight(cell: TableCell, table: TableBlock, { styles, view }: Flow
   return margins + Math.ceil(Math.max(12, ...words)) + 2
 }
 
-/** How far down objects reach that text flows around: a cell holds them whole. */
+/** How far down objects reach that text flows around. */
 const objectBottoms = (block: WordBlock, width: number, context: FlowContext, top: number): number[] =>
   block.type === 'paragraph' ? paragraphBox(block, width, context).exclusions.map(({ bottom }) => top + bottom) : []
 
@@ -174,11 +174,7 @@ export function cellHeight(cell: TableCell, table: TableBlock, geometry: TableGe
   const last = cell.blocks.at(-1)
   // A hidden end mark gives no height to the line that has nothing else.
   const hidesLast = cell.hideMark === true && last?.type === 'paragraph' && isEmpty(last)
-  const placed = stackBlocks(hidesLast ? cell.blocks.slice(0, -1) : cell.blocks, width, context, true)
-  const content = Math.max(
-    bottomOf(placed),
-    ...placed.flatMap(({ block, top }) => objectBottoms(block, width, context, top)),
-  )
+  const content = heightWithObjects(hidesLast ? cell.blocks.slice(0, -1) : cell.blocks, width, context, true)
   if (hidesLast) return margins + content
   const [only] = cell.blocks
   const isExact = only?.type === 'paragraph' && cell.blocks.length === 1 && hasExactLines(only, context.styles)
@@ -265,6 +261,21 @@ export function stackBlocks(
     previous = block.type === 'paragraph' ? block : undefined
   }
   return placed
+}
+
+/** The height of what holds the objects beside its text whole: cells and footers. */
+export function heightWithObjects(
+  blocks: readonly WordBlock[],
+  width: number,
+  context: FlowContext,
+  isCell = false,
+): number {
+  const placed = stackBlocks(blocks, width, context, isCell)
+  return Math.max(
+    bottomOf(placed),
+    ...placed.map(({ besideBottom = 0 }) => besideBottom),
+    ...placed.flatMap(({ block, top }) => objectBottoms(block, width, context, top)),
+  )
 }
 
 export function contentHeight(blocks: readonly WordBlock[], width: number, context: FlowContext): number {

@@ -82,6 +82,22 @@ test('columns that nobody asked for a width take what their words need, whatever
   expect(widths(['300pt', '50pt'])[1]).toBeGreaterThan(80)
 })
 
+test('tables grow for their longest words as far as the text reaches, and short words stay whole', () => {
+  const words = (id: string, text: string) =>
+    cell(id, {
+      width: '50pt',
+      blocks: [{ id: `${id}p`, type: 'paragraph', children: [{ id, type: 'text', text, format: {} }], format: {} }],
+    })
+  const widths = (long: string, autoFit: 'content' | 'fixed' = 'content') => {
+    const rows = [{ id: 'row', cells: [words('a', 'Since'), words('b', long)] }]
+    return resolveTableGeometry(tableOf(['50pt', '50pt'], { autoFit, rows }), 600).columnWidths.map(Math.round)
+  }
+  const [since, long] = widths('Responsibilities'.repeat(2))
+  expect(since! + long!).toBeGreaterThan(200)
+  expect(widths('Responsibilities'.repeat(9))).toEqual([since, 600 - since!])
+  expect(widths('Responsibilities', 'fixed')).toEqual([67, 67])
+})
+
 test('borders in CSS', () => {
   expect(parseCssBorder('1px solid #0a0B0c')).toEqual({ style: 'single', widthPt: 0.75, color: '0A0B0C' })
   expect([parseCssBorder('hidden'), parseCssBorder('1px groove'), parseCssBorder(undefined)]).toEqual([

@@ -25,6 +25,7 @@ import { fontRuns, isInline } from '../../layout'
 import { contentControlFrameStyle } from '../controls/control-presentation'
 import { cssText, pt, px } from '../declarations'
 import { wordAttributes as marks, wordClasses as classes } from '../marks'
+import WordEquation from '../objects/WordEquation.vue'
 import WordInlineObject from '../objects/WordInlineObject.vue'
 import { isMarkedView, revisionKind, revisionVisibility } from '../review/review-display'
 import { revisionMarkStyle } from '../review/mark-style'
@@ -70,15 +71,18 @@ function drawInline(node: InlineNode, offset: number, context: InlineContext): V
     case 'footnoteReference':
     case 'endnoteReference':
       return drawNoteReference(node, place, context)
+    case 'math': {
+      const { column, textFormat } = context
+      return h(WordEquation, { key: node.id, node, offset, column, textFormat })
+    }
     case 'inlinePicture':
     case 'inlineShape':
-    case 'inlineDrawing':
-    case 'math': {
+    case 'inlineDrawing': {
       if (node.type === 'inlinePicture' && node.runHidden && !context.showsHidden) return undefined
       const object = h(WordInlineObject, { key: node.id, node, offset, column: context.column })
-      if (node.type === 'math' || isInline(node) || !context.floating) {
+      if (isInline(node) || !context.floating) {
         const { belowObjectPx: below } = context.lines
-        if (node.type === 'math' || !below) return object
+        if (!below) return object
         const style = `display:inline-block;vertical-align:${px(-below)}`
         return [object, h('span', { key: `${node.id}-below`, contenteditable: 'false', style })]
       }

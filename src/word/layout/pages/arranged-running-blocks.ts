@@ -5,16 +5,21 @@ import type { LayoutPiece } from '../piece'
 import { floatingTable } from '../tables/floating-table'
 import { resolveTableGeometry } from '../tables/geometry'
 import { blockBox } from '../tables/row-heights'
+import { withGrownBoxes } from './grown-boxes'
 
-/** The blocks of a header or footer, whose tables may stand beside the text and beside each other. */
-export function withTablesBeside(
+/**
+ * The blocks of a header or footer as they stand there: text boxes that ask for it are as high as their texts, and tables
+ * may stand beside the text and beside each other.
+ */
+export function arrangedRunningBlocks(
   blocks: readonly WordBlock[],
   width: number,
   section: WordSection,
   context: FlowContext,
 ): readonly LayoutPiece[] {
-  if (!blocks.some((block) => block.type === 'table' && block.position)) return blocks
-  return blocks.map((block): LayoutPiece => {
+  const grown = blocks.map((block) => withGrownBoxes(block, context))
+  if (!grown.some((block) => block.type === 'table' && block.position)) return grown
+  return grown.map((block): LayoutPiece => {
     if (block.type !== 'table' || !block.position) return block
     const { tableWidth } = resolveTableGeometry(block, width, context.styles)
     const size = { width: tableWidth, height: blockBox(block, width, context).height }
