@@ -19,7 +19,10 @@ import { captureText, captureTextAbove, captureTextBehind, createMeter, forgetFo
 import { captureSpaceLines, captureTextLines } from './text-lines'
 import { turnedAbout, turnedBack, uprightBox } from './upright'
 
-/** An element that is left out, because only its height on the page and its text differ from those of an earlier one. */
+/**
+ * An element that is left out, because only its height on the page and its text differ from those of an earlier one, on
+ * this page or one before.
+ */
 export interface TextCopy {
   /** The name of the earlier one, its model. */
   readonly of: string
@@ -46,8 +49,8 @@ export interface CaptureOptions {
   readonly lookOf?: (element: Element) => string | undefined
   /** Names elements with a line of text, of which others are copies. */
   readonly modelName?: (element: Element) => string | undefined
-  /** What an element holds beside its own content. */
-  readonly copiesIn?: (element: Element) => readonly TextCopy[] | undefined
+  /** What an element holds before its own content, in lines of which later ones lie over earlier ones. */
+  readonly copiesIn?: (element: Element) => readonly (readonly TextCopy[])[] | undefined
   /** For what else is to be read of a page while it is drawn. */
   readonly readPage?: (page: HTMLElement, index: number) => void
   /** The last word on a page before the next one is read. */
@@ -170,12 +173,13 @@ class PageCapture {
   readonly #mixed = new Map<Element, boolean>()
   readonly #fractionLines: ReadonlyMap<Element, number>
   readonly #looks = new Map<string, CSSStyleDeclaration>()
-  readonly #models = new Map<string, Model>()
 
   constructor(
     private readonly page: HTMLElement,
     private readonly options: CaptureOptions,
     private readonly pictures: PictureReader,
+    /** Of all pages, by name. */
+    private readonly models: Map<string, Model>,
   ) {
     this.space = new PageSpace(page)
     this.#fractionLines = fractionLines(page)
@@ -386,30 +390,34 @@ class PageCapture {
     if (name === undefined) return facts
     const text = [...element.childNodes].find((node) => node instanceof Text && node.data.trim() !== '')
     if (text instanceof Text) this.#text(text, facts)
-    this.#models.set(
+    this.models.set(
       name,
       modelOf(scope.placed.slice(first), style, facts.zoom * this.space.scale, this.space.rectangle(rect)),
     )
     return undefined
   }
 
-  #copy(copies: readonly TextCopy[], { layer, context }: ElementFacts) {
-    const { placed } = this.#scopes.at(-1)!
-    for (const { of, text, down, side } of copies) {
-      const model = this.#models.get(of)
-      if (!model) continue
-      const { pixel, widthOf, room, letters, start, end } = model
-      const by = down * pixel
-      const own: Layer = [...context, [0, layer.at(-1)?.[1] ?? 0]]
-      placed.push({ items: model.boxes.map((item) => movedDown(item, by)), layer: own, phase: 0 })
-      if (!letters || !text) continue
-      const width = widthOf(text) * pixel
-      const x = side === 'start' ? start : side === 'end' ? end - width : (start + end - width) / 2
-      const item = { ...letters, text, x, width, baseline: letters.baseline + by }
-      const isCut = x < room.x || x + width > room.x + room.width
-      const clip = { ...room, top: room.top + by }
-      placed.push({ items: isCut ? [{ kind: 'group', clip, items: [item] }] : [item], layer: own, phase: 2 })
+  #copy(lines: readonly (readonly TextCopy[])[], { layer, context }: ElementFacts) {
+    const items: PageItem[] = []
+    for (const line of lines) {
+      const texts: PageItem[] = []
+      for (const { of, text, down, side } of line) {
+        const model = this.models.get(of)
+        if (!model) throw new Error('A page repeats what was not drawn before.')
+        const { pixel, widthOf, room, letters, start, end } = model
+        const by = down * pixel
+        for (const item of model.boxes) items.push(movedDown(item, by))
+        if (!letters || !text) continue
+        const width = widthOf(text) * pixel
+        const x = side === 'start' ? start : side === 'end' ? end - width : (start + end - width) / 2
+        const item = { ...letters, text, x, width, baseline: letters.baseline + by }
+        const isCut = x < room.x || x + width > room.x + room.width
+        const clip = { ...room, top: room.top + by }
+        texts.push(isCut ? { kind: 'group', clip, items: [item] } : item)
+      }
+      items.push(...texts)
     }
+    this.#scopes.at(-1)!.placed.push({ items, layer: [...context, [0, layer.at(-1)?.[1] ?? 0]], phase: 0 })
   }
 
   #box(element: Element, facts: ElementFacts, rect: DOMRect) {
@@ -565,6 +573,7 @@ export async function capturePages(
   if (source.count === 0) throw new Error('No rendered pages were found for PDF export.')
   const pictures = createPictureReader(signal)
   const plan: PlanPage[] = []
+  const models = new Map<string, Model>()
   forgetFonts()
   while (plan.length < source.count) {
     const drawn = await source.draw(plan.length, Math.min(plan.length + source.atOnce, source.count))
@@ -572,7 +581,7 @@ export async function capturePages(
     for (const page of drawn) {
       await yieldToPage(signal)
       readPage?.(page, plan.length)
-      const captured = await new PageCapture(page, options, pictures).run()
+      const captured = await new PageCapture(page, options, pictures, models).run()
       plan.push((await finishPage?.(captured)) ?? captured)
       onPage?.(plan.length, source.count)
     }

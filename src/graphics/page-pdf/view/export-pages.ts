@@ -1,15 +1,17 @@
-import type { PagePlan } from '../plan'
+import type { PagePlan, PlanPage } from '../plan'
 import type { PdfExportOptions, PdfExportResult } from '../write/render-pages'
 import { type CaptureOptions, capturePages, type PageSource } from './capture-pages'
 import { drawTextAsImage } from './draw-text'
-import { packPictures } from './packed-pictures'
+import { createPicturePacker, packPictures } from './packed-pictures'
 
 /** Reading a page takes about so much of the time that it costs in all. */
 const READING = 0.7
 const BETWEEN_TELLING_MS = 250
 
 export interface PagesExportOptions
-  extends Omit<CaptureOptions, 'onPage' | 'finishPage'>, Omit<PdfExportOptions, 'onPage' | 'drawText' | 'bookmarks'> {
+  extends
+    Omit<CaptureOptions, 'onPage' | 'finishPage'>,
+    Omit<PdfExportOptions, 'onPage' | 'drawText' | 'readPixels' | 'bookmarks'> {
   /** How many pages are done, as far as that can be said while each is read before the first is written. */
   readonly onPage?: (done: number, all: number) => void
   /** The last word on what was read, and bookmarks that lead into it. */
@@ -29,12 +31,19 @@ export async function exportPages(
     onPage?.(Math.max(1, Math.round(from * all + share * done)), all)
     toldAt = performance.now()
   }
-  const captured = await capturePages(pages, { ...options, onPage: tell(0, READING), finishPage: packPictures })
-  const { plan = captured, bookmarks = [] } = finish?.(captured) ?? {}
-  return renderPagesToPdf(plan, {
-    ...options,
-    bookmarks,
-    drawText: drawTextAsImage,
-    onPage: tell(READING, 1 - READING),
-  })
+  const packer = createPicturePacker()
+  try {
+    const finishPage = (page: PlanPage) => packPictures(page, packer)
+    const captured = await capturePages(pages, { ...options, onPage: tell(0, READING), finishPage })
+    const { plan = captured, bookmarks = [] } = finish?.(captured) ?? {}
+    return await renderPagesToPdf(plan, {
+      ...options,
+      bookmarks,
+      drawText: drawTextAsImage,
+      readPixels: packer.pack,
+      onPage: tell(READING, 1 - READING),
+    })
+  } finally {
+    packer.dispose()
+  }
 }

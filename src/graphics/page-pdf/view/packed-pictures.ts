@@ -1,13 +1,68 @@
-import type { PageItem, PlanPage } from '../plan'
+import type { PackedPixels, PageItem, PlanPage } from '../plan'
+import { packPixels, pixelsOf } from '../write/pixels'
+import type { PictureAnswer, PictureRequest } from './picture-worker'
 
-async function packed(items: readonly PageItem[]): Promise<readonly PageItem[]> {
-  const { packPixels } = await import('../write/pictures')
+/** Brings pictures into the form of a file, which takes some tenths of a second each, beside the page's own thread. */
+export interface PicturePacker {
+  pack(picture: Blob | ImageBitmap): Promise<PackedPixels>
+  dispose(): void
+}
+
+const startWorker = () =>
+  new Worker(new URL('./picture-worker.ts', import.meta.url), { type: 'module', name: 'pdf-pictures' })
+
+export function createPicturePacker(): PicturePacker {
+  /** Told nothing where no worker starts. */
+  const waiting = new Map<number, (answer?: PictureAnswer) => void>()
+  let worker: Worker | undefined
+  let canStart = typeof Worker === 'function' && typeof OffscreenCanvas === 'function'
+  let last = 0
+  function ask(picture: Blob | ImageBitmap): Promise<PictureAnswer | undefined> {
+    if (!worker) {
+      worker = startWorker()
+      worker.onmessage = ({ data }: MessageEvent<PictureAnswer>) => {
+        waiting.get(data.id)?.(data)
+        waiting.delete(data.id)
+      }
+      worker.onerror = (event) => {
+        event.preventDefault()
+        canStart = false
+        for (const tell of waiting.values()) tell()
+        waiting.clear()
+      }
+    }
+    return new Promise((resolve) => {
+      waiting.set(++last, resolve)
+      worker!.postMessage({ id: last, picture } satisfies PictureRequest)
+    })
+  }
+  return {
+    async pack(picture) {
+      const answer = canStart ? await ask(picture) : undefined
+      if (!answer) return pixelsOf(picture)
+      if (picture instanceof ImageBitmap) picture.close()
+      if ('failure' in answer) throw new Error(answer.failure)
+      return answer.packed
+    },
+    dispose() {
+      worker?.terminate()
+      for (const tell of waiting.values()) tell()
+    },
+  }
+}
+
+async function packCanvas(canvas: HTMLCanvasElement, packer: PicturePacker): Promise<PackedPixels> {
+  if (typeof OffscreenCanvas !== 'function') return packPixels(canvas.getContext('2d', { willReadFrequently: true })!)
+  return packer.pack(await createImageBitmap(canvas))
+}
+
+async function packed(items: readonly PageItem[], packer: PicturePacker): Promise<readonly PageItem[]> {
   const all: PageItem[] = []
   for (const item of items) {
-    if (item.kind === 'group') all.push({ ...item, items: await packed(item.items) })
+    if (item.kind === 'group') all.push({ ...item, items: await packed(item.items, packer) })
     else if (item.kind === 'image' && item.canvas) {
       const { canvas, ...image } = item
-      all.push({ ...image, packed: await packPixels(canvas.getContext('2d', { willReadFrequently: true })!) })
+      all.push({ ...image, packed: await packCanvas(canvas, packer) })
       // Browsers are slow to take back what canvases hold.
       canvas.width = canvas.height = 0
     } else all.push(item)
@@ -19,5 +74,5 @@ const holdsCanvas = (items: readonly PageItem[]): boolean =>
   items.some((item) => (item.kind === 'group' ? holdsCanvas(item.items) : item.kind === 'image' && item.canvas))
 
 /** What was painted for a page takes a fraction of the room once it is packed as the file will hold it. */
-export const packPictures = async (page: PlanPage): Promise<PlanPage> =>
-  holdsCanvas(page.items) ? { ...page, items: await packed(page.items) } : page
+export const packPictures = async (page: PlanPage, packer: PicturePacker): Promise<PlanPage> =>
+  holdsCanvas(page.items) ? { ...page, items: await packed(page.items, packer) } : page

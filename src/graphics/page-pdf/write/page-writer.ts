@@ -32,7 +32,7 @@ import {
 import type { LineItem, PageItem, PathItem, PlanPage, TextItem } from '../plan'
 import { gradientOperators, outlineOf } from './gradients'
 import { colorOf, type PdfExport } from './pdf-export'
-import { deflated } from './pictures'
+import { deflated } from './pixels'
 import { losesLetters, textOperators } from './text'
 
 const LINE_CAPS = { round: LineCapStyle.Round, square: LineCapStyle.Projecting }

@@ -12,7 +12,7 @@ import { addPdfLinks } from './links'
 import { addPdfOutline, type PdfBookmark } from './outline'
 import { PageWriter } from './page-writer'
 import { applyPdfA2b } from './pdf-a'
-import { contentName, embedPicture } from './pictures'
+import { contentName, embedPicture, type ReadPixels } from './pictures'
 import type { PageDiagnostic, PdfExport } from './pdf-export'
 
 export interface PdfExportOptions extends ExportFontOptions {
@@ -20,6 +20,7 @@ export interface PdfExportOptions extends ExportFontOptions {
   readonly documentFontAlternates?: ReadonlyMap<string, readonly string[]>
   /** Draws texts whose letters no embedded font has; otherwise they lose them. */
   readonly drawText?: PdfExport['drawText']
+  readonly readPixels?: ReadPixels
   readonly bookmarks?: readonly PdfBookmark[]
   readonly onPage?: (done: number, all: number) => void
 }
@@ -69,8 +70,8 @@ export async function renderPagesToPdf(plan: PagePlan, options: PdfExportOptions
     try {
       const name = await contentName(item)
       return await (name === undefined
-        ? embedPicture(document, item, !isArchive)
-        : once(named, name, () => embedPicture(document, item, !isArchive)))
+        ? embedPicture(document, item, !isArchive, options.readPixels)
+        : once(named, name, () => embedPicture(document, item, !isArchive, options.readPixels)))
     } catch (error) {
       if (isArchive) throw error
       diagnostics.push({ kind: 'image', message: error instanceof Error ? error.message : String(error) })

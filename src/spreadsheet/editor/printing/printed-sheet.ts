@@ -52,6 +52,13 @@ export function preparePrintedSheet(
     conditionalVisual: (address) => read.getConditionalCellVisual(sheet.id, address),
   })
   const merges = sheet.merges.map(parseRangeAddress)
+  /** Wide sheets print the same rows on several pages. */
+  const known = new Map<number, RowView>()
+  function viewOf(row: number): RowView {
+    let view = known.get(row)
+    if (!view) known.set(row, (view = presentation.row(row, sheet)))
+    return view
+  }
   return {
     sheet,
     rows,
@@ -61,7 +68,7 @@ export function preparePrintedSheet(
       const reaching = merges.filter((merge) => merge.start.row < start && merge.end.row >= start)
       const above = [...new Set(reaching.map((merge) => merge.start.row))]
       const own = Array.from({ length: end - start + 1 }, (_, index) => start + index)
-      return [...above, ...own].map((row) => presentation.row(row, sheet)).filter(({ height }) => height > 0)
+      return [...above, ...own].map(viewOf).filter(({ height }) => height > 0)
     },
   }
 }

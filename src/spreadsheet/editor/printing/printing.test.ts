@@ -4,7 +4,7 @@ import { createAxisLayout } from '../../session/render'
 import { cellRecords } from '../../session/session.fixture'
 import { pageNoteCodes, readPageNote } from './page-notes'
 import { layOutPages } from './print-pages'
-import { distinctCells } from './repeated-cells'
+import { createCellModels } from './repeated-cells'
 
 const axis = (count: number, defaultSize: number) =>
   createAxisLayout({ count, defaultSize, sizes: {}, toPixels: (size) => size, hidden: [[5]] })
@@ -89,11 +89,21 @@ test('a file draws one cell of those that look alike in a column, and knows the 
     hasTallCells: false,
     cells: [cell(row, 0, text), cell(row, 1, String(row), row === 4 ? { value: 'rotate:9deg' } : {})],
   }))
-  const { rows: drawn, models, copies } = distinctCells(rows, { start: 0, end: 1 })
-  expect(drawn.map(({ cells }) => cells.length)).toEqual([2, 2, 1, 0, 1, 2])
-  expect([...models]).toEqual(['A2', 'B2'])
-  expect(copies.get(60)).toEqual([
-    { of: 'A2', text: 'four', down: 40, side: 'start' },
-    { of: 'B2', text: '3', down: 40, side: 'end' },
+  const draw = createCellModels()
+  const first = draw(rows, { start: 0, end: 1 }, { x: 0, y: 0 })
+  expect(first.rows.map(({ cells }) => cells.length)).toEqual([2, 2, 1, 0, 1, 2])
+  expect([...first.models.keys()]).toEqual(['A1', 'B1', 'A2', 'B2', 'A6', 'B6'])
+  expect(first.copies.get(60)).toEqual([
+    [
+      { of: '0.00 A2', text: 'four', down: 40, side: 'start' },
+      { of: '0.00 B2', text: '3', down: 40, side: 'end' },
+    ],
+  ])
+  // The next page only draws what isn't known by then.
+  const next = draw(rows, { start: 0, end: 1 }, { x: 0, y: 5 })
+  expect(next.rows.map(({ cells }) => cells.length)).toEqual([0, 1, 0, 1, 0])
+  expect(next.copies.get(0)?.map((line) => line.map(({ text, down }) => `${text} ${down}`))).toEqual([
+    ['one 5', '0 5'],
+    ['two 5', '1 5'],
   ])
 })

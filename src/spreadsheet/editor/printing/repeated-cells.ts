@@ -5,7 +5,7 @@ import type { Span } from './print-pages'
 /** Letters of which no two change places or join. */
 const PLAIN = /^[\x20-\x7e\u00a0-\u024f\u2010-\u2026\u20ac]*$/
 /** What draws more than a line of text in a box that is as high as its row. */
-const SPECIAL = /overflow:visible|white-space|text-decoration|text-shadow|text-align:justify|url\(|z-index/
+const SPECIAL = /overflow:visible|white-space|text-decoration|text-shadow|text-align:justify|url\(|z-index|visibility/
 
 const isSimple = ({ text, className, box, value, runs, fill, icon, rowSpan, columnSpan }: CellView) =>
   className === 'qrn-kit-xlsx-cell' &&
@@ -16,39 +16,68 @@ const isSimple = ({ text, className, box, value, runs, fill, icon, rowSpan, colu
 const sideOf = ({ box }: CellView): TextCopy['side'] =>
   box.includes('justify-content:flex-end') ? 'end' : box.includes('justify-content:center') ? 'middle' : 'start'
 
+/** What a part of a page draws of its cells. */
 export interface DistinctCells {
-  /** With only the first of the cells that look alike in each column. */
+  /** Those with cells that aren't drawn after others, and one for each run of rows without any. */
   readonly rows: readonly RowView[]
-  /** The addresses of those. */
-  readonly models: ReadonlySet<string>
-  /** The others, by the top of their row. */
-  readonly copies: ReadonlyMap<number, readonly TextCopy[]>
+  /** The names of cells after which others are drawn, by address. */
+  readonly models: ReadonlyMap<string, string>
+  /** The lines of the others, by the top of the row that holds them. */
+  readonly copies: ReadonlyMap<number, readonly (readonly TextCopy[])[]>
 }
 
-/** Most cells of a column differ by their text only. A file needs one of them to know how all are drawn. */
-export function distinctCells(rows: readonly RowView[], { start, end }: Span): DistinctCells {
-  const models = new Set<string>()
-  const copies = new Map<number, TextCopy[]>()
-  const known = new Map<string, { readonly address: string; readonly top: number }>()
-  const last = rows.length - 1
-  const shown = rows.map((row, index) => {
-    // Edges of the paper cut off a line of the outer rows.
-    if (index === 0 || index === last) return row
-    const own: TextCopy[] = []
-    const cells = row.cells.filter((cell) => {
-      if (cell.column < start || cell.column > end || !isSimple(cell)) return true
-      const look = `${cell.column} ${row.height} ${cell.text !== ''} ${cell.box}`
-      const first = known.get(look)
-      if (first) {
-        own.push({ of: first.address, text: cell.text, down: row.top - first.top, side: sideOf(cell) })
-        return false
-      }
-      known.set(look, { address: cell.address, top: row.top })
-      models.add(cell.address)
-      return true
-    })
-    if (own.length > 0) copies.set(row.top, own)
-    return { ...row, cells }
-  })
-  return { rows: shown, models, copies }
+/** Where a part of a page stands, in pixels of the sheet, less where its cells say that they are. */
+export interface PartPlace {
+  readonly x: number
+  readonly y: number
+}
+
+/** All pages of one file. */
+export type CellModels = (
+  rows: readonly RowView[],
+  columns: Span,
+  place: PartPlace,
+  /** Whether rows draw something without cells. */
+  hasLines?: boolean,
+) => DistinctCells
+
+/**
+ * Most cells of a column differ by their text only, on all pages. A file needs one of them to know how all are drawn.
+ * Parts of pages are to be given in the order in which they are written.
+ */
+export function createCellModels(): CellModels {
+  const known = new Map<string, { readonly name: string; readonly top: number }>()
+  return (rows, { start, end }, { x, y }, hasLines = false) => {
+    const models = new Map<string, string>()
+    const copies = new Map<number, (readonly TextCopy[])[]>()
+    const last = rows.length - 1
+    const shown: RowView[] = []
+    for (const [index, row] of rows.entries()) {
+      const own: TextCopy[] = []
+      // Edges of the paper cut off a line of the outer rows.
+      const edge = `${index === 0} ${index === last}`
+      const top = row.top + y
+      const cells = row.cells.filter((cell) => {
+        if (!isSimple(cell)) return true
+        // Simple ones don't reach into other columns.
+        if (cell.column < start || cell.column > end) return false
+        const look = `${x.toFixed(2)} ${cell.column} ${row.height} ${edge} ${cell.text !== ''} ${cell.box}`
+        const first = known.get(look)
+        if (first) {
+          own.push({ of: first.name, text: cell.text, down: top - first.top, side: sideOf(cell) })
+          return false
+        }
+        const name = `${x.toFixed(2)} ${cell.address}`
+        known.set(look, { name, top })
+        models.set(cell.address, name)
+        return true
+      })
+      const before = shown.at(-1)
+      const joins = cells.length === 0 && before?.cells.length === 0 && !hasLines
+      if (!joins) shown.push({ ...row, cells })
+      const holder = joins ? before : row
+      if (own.length > 0) copies.set(holder.top, [...(copies.get(holder.top) ?? []), own])
+    }
+    return { rows: shown, models, copies }
+  }
 }

@@ -39,13 +39,13 @@ function lookOf(element: Element): string | undefined {
 /** Printed parts of a sheet know which of their cells are drawn after others. */
 const distinctAround = (element: Element): DistinctCells | undefined =>
   (element.closest('.qrn-kit-xlsx-printed-part') as { readonly distinct?: DistinctCells } | null)?.distinct
-const copiesIn = (element: Element): readonly TextCopy[] | undefined =>
+const copiesIn = (element: Element): readonly (readonly TextCopy[])[] | undefined =>
   element instanceof HTMLElement && element.classList.contains('qrn-kit-xlsx-row')
     ? distinctAround(element)?.copies.get(parseFloat(element.style.top))
     : undefined
 function modelName(element: Element): string | undefined {
   const { address } = element.className === 'qrn-kit-xlsx-cell' ? (element as HTMLElement).dataset : {}
-  return address !== undefined && distinctAround(element)?.models.has(address) ? address : undefined
+  return address === undefined ? undefined : distinctAround(element)?.models.get(address)
 }
 
 export interface WorkbookPrinting {
