@@ -22,6 +22,13 @@ test('dates are not added up', () => {
   expect([valueFields, rowFields]).toEqual([[{ sourceColumn: 'Cost', aggregation: 'sum' }], ['Item']])
 })
 
+test('products are added up, not the prices that they are made of', () => {
+  const cells = cellsOf(['Item', 'Pieces', 'Price', 'Amount'], ['a', 2, 5, 10], ['b', 3, 6, 18])
+  const product = { value: 10, formula: '=B2*C2' }
+  const { valueFields } = suggestPivotTable({ ...cells, D2: product }, 'A1:D3')
+  expect(valueFields).toEqual([{ sourceColumn: 'Amount', aggregation: 'sum' }])
+})
+
 test.each<[string, SheetCells, string, Partial<PivotSuggestion>]>([
   [
     'a table with headers and totals',

@@ -40,6 +40,8 @@ interface ColumnProfile {
   readonly isDate: boolean
   /** Whether its values name single things, as numbers of orders, postcodes and years do. */
   readonly isCode: boolean
+  /** Whether its first number is the result of a formula, as quantity times price. */
+  readonly isCalculated: boolean
 }
 
 /** A column with more different texts would make too many columns. */
@@ -79,11 +81,8 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
     const values = Array.from({ length: bottom - top }, (_, offset) => valueAt(top + 1 + offset, start.column + index))
     const filled = values.filter((value) => !isBlank(value))
     const numbers = filled.filter((value) => typeof value === 'number')
-    const style = cellAt(
-      cells,
-      top + 1 + values.findIndex((value) => typeof value === 'number'),
-      start.column + index,
-    )?.style
+    const firstNumber = values.findIndex((value) => typeof value === 'number')
+    const { style, formula } = cellAt(cells, top + 1 + firstNumber, start.column + index) ?? {}
     const isRepeated = labels.some((other, place) => place !== index && other.toLowerCase() === label.toLowerCase())
     return {
       field: !headers[index] || isRepeated || /[:,]/.test(label) ? index : label,
@@ -92,6 +91,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       numericCount: numbers.length,
       uniqueCount: new Set(filled).size,
       isDate: isDateFormat(style?.numberFormat),
+      isCalculated: formula !== undefined,
       isCode: numbers.length
         ? !isMoneyFormat(style?.numberFormat) && areCodes(numbers)
         : new Set(filled).size === filled.length && filled.every((value) => /\d/.test(String(value))),
@@ -103,7 +103,9 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
   // Dates are neither added up nor names.
   const numbers = numeric.filter(({ isDate }) => !isDate)
   const sizes = numbers.filter(({ isCode }) => !isCode)
-  const amounts = sizes.length ? sizes : numbers
+  const results = sizes.filter(({ isCalculated }) => isCalculated)
+  // Prices of single pieces aren't added up where their product stands beside them.
+  const amounts = [results, sizes, numbers].find((list) => list.length) ?? []
   const texts = used.filter((one) => !numeric.includes(one))
   const row = texts.find(({ isCode }) => !isCode) ?? texts[0]
   const column = texts.findLast(

@@ -756,6 +756,19 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })
 
+test('sums over a column of a table look like it', () => {
+  const workbook = workbookOf({ A1: 'Day', A2: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
+  change(workbook, { type: 'table.create', sheet, range: 'A1:A2', options: { name: 'Days' } })
+  change(workbook, {
+    type: 'cell.set',
+    sheet,
+    address: 'C1',
+    cell: { formula: '=MAX(Days[Day])' },
+    validateInput: true,
+  })
+  expect(workbook.introduce().model.worksheets[0]!.cells.C1!.style?.numberFormat).toBe('yyyy-mm-dd')
+})
+
 test('replacing turns texts into numbers only where they lose what made them texts', () => {
   const workbook = workbookOf({ A1: '02997', A2: '12 kg', A3: 212, A4: '2x2' })
   const replace = (query: string, replacement: string) =>

@@ -17,7 +17,7 @@ import { type FormulaShape, FormulaShapes, relativeText } from './calculation/sh
 import { release } from './calculation/spill'
 import { Compiler } from './compile/compile'
 import { WorkbookNames } from './compile/names'
-import { resolveArea } from './compile/resolve'
+import { resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
 import { resultFormatOf } from './result-format'
@@ -407,12 +407,22 @@ export class Engine implements FormulaEngine {
 
   resultFormat(formula: number, place: CellPlace): string | undefined {
     const expression = this.shapes.get(formula)?.expression
-    const formatAt = (one: ExpressionOf<'area'>) => {
-      const sheet = one.span ? this.names.sheetKey(one.span.sheet) : place.sheet
-      if (one.span?.book !== undefined || sheet === undefined) return undefined
-      const { top, left } = resolveArea(one.area, place.row, place.column)
+    const formatOf = (sheet: number, { top, left }: Area) => {
       const style = this.workbook.sheet(sheet)?.cells.style(top, left) ?? 0
       return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
+    }
+    const formatAt = (one: ExpressionOf<'area' | 'table'>) => {
+      if (one.type === 'table') {
+        const { part } = one
+        const table = part.table
+          ? this.names.table(part.table)
+          : this.names.tableAt(place.sheet, place.row, place.column)
+        const area = table && resolveTablePart(table, part, place.row)
+        return area && formatOf(area.sheet, area)
+      }
+      const sheet = one.span ? this.names.sheetKey(one.span.sheet) : place.sheet
+      if (one.span?.book !== undefined || sheet === undefined) return undefined
+      return formatOf(sheet, resolveArea(one.area, place.row, place.column))
     }
     return expression && resultFormatOf(expression, formatAt)
   }

@@ -24,11 +24,11 @@ const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX
 
 /**
  * The format that shows what a formula gives, when that is a date, a time or money: by its function, or as the cells that
- * it reads, sums up or counts on from. `formatAt` tells the format of an area's first cell.
+ * it reads, sums up or counts on from. `formatAt` tells the format of the first of some cells.
  */
 export function resultFormatOf(
   expression: Expression,
-  formatAt: (area: ExpressionOf<'area'>) => string | undefined,
+  formatAt: (cells: ExpressionOf<'area' | 'table'>) => string | undefined,
 ): string | undefined {
   const of = (one: Expression) => resultFormatOf(one, formatAt)
   switch (expression.type) {
@@ -38,13 +38,17 @@ export function resultFormatOf(
       const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || found !== all, OF_DATES.has(name) || found !== all]
       if (isOfMoney || isOfDates) {
         return found
-          .map((one) => (one.type === 'area' ? formatAt(one) : of(one)))
+          .map((one) => (one.type === 'area' || one.type === 'table' ? formatAt(one) : of(one)))
           .find((format) => (isOfMoney && isMoneyFormat(format)) || (isOfDates && isDateFormat(format)))
       }
       return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
     case 'area': {
       const { top, left, bottom, right } = expression.area
       const format = top === bottom && left === right ? formatAt(expression) : undefined
+      return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
+    }
+    case 'table': {
+      const format = expression.part.rows.includes('thisRow') ? formatAt(expression) : undefined
       return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
     }
     case 'plus':
