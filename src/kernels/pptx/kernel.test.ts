@@ -185,6 +185,12 @@ test.each<[name: string, made: EditorAction, change: Change, expected: object]>(
     { chart: { series: [{ color: expect.stringMatching(/^#(?!000000)[\dA-F]{6}$/i) }] } },
   ],
   [
+    'one value of a series in a colour of its own',
+    chart,
+    { type: 'updateChartSeriesFormat', seriesIndex: 0, pointIndex: 1, fill: '#00AA00' },
+    { chart: { series: [{ dataPoints: [{ index: 1, color: '#00AA00' }] }] } },
+  ],
+  [
     'a picture in a shape',
     shape,
     { type: 'updateElementFill', fill: { type: 'image', image: { src: PNG } } },
@@ -309,13 +315,16 @@ test('an answer belongs to its comment after saving, whatever numbers they were 
   expect(deck.saved().model.slides[0]!.comments).toMatchObject([{ id: '7:5000' }, { parentId: '7:5000' }])
 })
 
-test('a slide of half the size has texts of half the size, with half the room between them', () => {
+test('a slide of half the size has texts of half the size, half the room between them, and comments in their places', () => {
   const { deck, slideId, element } = deckWith(box)
   const spaceBefore = { unit: 'pt', value: 12 } as const
   deck.run({ type: 'updateParagraphStyle', slideId, elementIds: [element.id], spaceBefore, marginLeft: 20 })
   const { width, height } = deck.model.slideSize
+  deck.run({ type: 'addSlideComment', slideId, text: 'Here', authorName: 'Ann', x: 600, y: 400 })
   deck.run({ type: 'updateSlideSize', width: width / 2, height: height / 2 })
-  const [paragraph] = deck.saved().element('text', 1).paragraphs
+  const saved = deck.saved()
+  const [paragraph] = saved.element('text', 1).paragraphs
+  expect(saved.model.slides[1]!.comments?.map(({ x, y }) => [x, y].map(Math.round))).toEqual([[300, 200]])
   expect(paragraph).toMatchObject({ spaceBefore: { value: 6 }, marginLeft: 10, runs: [{ fontSize: 9 }] })
 })
 

@@ -134,6 +134,7 @@ export const FIELD_TEXTS = {
   numberFormat: 'Number format, as in spreadsheets.',
   axis: 'Changes in one axis.',
   seriesIndex: 'Series, from 0.',
+  pointIndex: 'One value of the series, from 0, such as a slice: only that gets the fill and the line.',
   secondaryAxis: 'Whether the series has the second axis.',
   marker: 'Signs at the points.',
   crop: 'Parts cut off at each side, from 0 to 1.',

@@ -65,6 +65,8 @@ export interface ChartFormatChange {
 
 export interface ChartSeriesFormatChange {
   readonly seriesIndex: number
+  /** Fill and line are for this value alone. */
+  readonly pointIndex?: number
   readonly chartType?: string
   readonly secondaryAxis?: boolean
   readonly fill?: string | null
@@ -344,13 +346,14 @@ export class ChartEdit {
   }
 
   formatSeries(action: ChartSeriesFormatChange): void {
-    const { seriesIndex, chartType, secondaryAxis, fill, line, marker } = action
+    const { seriesIndex, pointIndex, chartType, secondaryAxis, fill, line, marker } = action
     const found = this.series[seriesIndex]
     if (!found) throw new ChartRefusal('RangeError', `The chart has no series ${seriesIndex}.`)
     let { element } = found
     if (chartType !== undefined || secondaryAxis !== undefined) {
       element = this.moveSeries(found, chartType ?? found.plot.name.slice(2), secondaryAxis)
     }
+    if (pointIndex !== undefined && (fill !== undefined || line !== undefined)) element = pointOf(element, pointIndex)
     if (fill !== undefined) setSeriesFill(element, fill ?? 'none', kindOfPlot(found.plot))
     if (line !== undefined) {
       const properties = element.ensure('c:spPr')
@@ -532,6 +535,13 @@ function firstText(element: EditableElement): string | undefined {
     if (found !== undefined) return found
   }
   return undefined
+}
+
+/** One value of a series, which can look otherwise than the others; as long as it doesn't, it looks as they do. */
+function pointOf(series: EditableElement, index: number): EditableElement {
+  const known = series.all('c:dPt').find((one) => one.child('c:idx')?.attributes.val === String(index))
+  const look = series.child('c:spPr')?.write() ?? ''
+  return known ?? series.insert(fragment(`<c:dPt><c:idx val="${index}"/><c:bubble3D val="0"/>${look}</c:dPt>`))
 }
 
 function setSeriesFill(series: EditableElement, color: string, { look }: ChartKind): void {

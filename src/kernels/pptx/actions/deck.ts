@@ -293,8 +293,19 @@ export const deckActions: ActionTable = {
         ? stretchedElement(element, stretch)
         : scaledElement(element, scaling)
     if (scale === 1 && !scaling.dx && !scaling.dy) return
+    // Comments go with what they stand on.
+    const markers = (slide: PptxSlide) => {
+      const place = (at: number, way: number, most: number) => Math.min(most, Math.max(0, at * scale + way))
+      const comments = slide.comments?.map((one) => ({
+        ...one,
+        x: place(one.x, scaling.dx, width),
+        y: place(one.y, scaling.dy, height),
+      }))
+      return comments && { comments }
+    }
     for (const slide of edit.deck.slides) {
-      if (!slide.loadError) edit.updateSlide(slide.id, { elements: slide.elements.map((one) => fitted(one, slide)) })
+      if (slide.loadError) continue
+      edit.updateSlide(slide.id, { elements: slide.elements.map((one) => fitted(one, slide)), ...markers(slide) })
     }
   },
 

@@ -34,6 +34,8 @@ export const layoutTexts = /* @__PURE__ */ defineTexts({
   'pptx.series.group': ['Series', '系列'],
   'pptx.series.title': ['Series to format', '要设置格式的系列'],
   'pptx.series.numbered': ['Series {number}', '系列 {number}'],
+  'pptx.series.slice': ['Slice to format', '要设置格式的扇区'],
+  'pptx.series.allSlices': ['All slices', '所有扇区'],
   'pptx.series.type': ['Series chart type', '系列图表类型'],
   'pptx.series.barChart': ['Column', '柱形'],
   'pptx.series.lineChart': ['Line', '折线'],

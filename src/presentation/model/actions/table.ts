@@ -409,6 +409,7 @@ export const EDITOR_ACTIONS = {
   updateChartSeriesFormat: action(
     { ...one, seriesIndex: index },
     {
+      pointIndex: index,
       chartType: oneOf(...MIXED_CHART_ELEMENTS),
       secondaryAxis: flag,
       fill: clearable(color),
