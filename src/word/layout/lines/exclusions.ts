@@ -245,9 +245,9 @@ export function partsBeside(
   return [...parts, { left, width: to - left }].filter(({ width }) => width >= LEAST_BESIDE)
 }
 
-/** Whether something in the middle of a column leaves no room at a height for what is so wide. */
-export const isMiddleTaken = (exclusions: readonly Exclusion[], height: number, width: number): boolean =>
-  exclusions.some((one) => one.side === 'middle' && isBetween(one, height, height + 1) && one.left! < width)
+/** Whether something in the middle of a column leaves no room between two heights for what is so wide. */
+export const isMiddleTaken = (exclusions: readonly Exclusion[], top: number, bottom: number, width: number): boolean =>
+  exclusions.some((one) => one.side === 'middle' && isBetween(one, top, bottom) && one.left! < width)
 
 /** The first height below a given one at which an exclusion ends. */
 export const nextFreeHeight = (exclusions: readonly Exclusion[], top: number): number =>

@@ -421,11 +421,13 @@ export class PageAssembler {
     const piece = isPlaced ? this.placeFloating(block, width, height, isTop) : block
     if (!piece) return
     const from = flow.y + flow.after
-    const beside = this.reachingUntil(from + 1, from)
+    // A table stands beside an object, or below it, as a whole.
+    const reach = piece.type === 'table' ? Math.max(1, Math.min(height, this.columnHeight() - from)) : 1
+    const beside = this.reachingUntil(from + reach, from)
     if (beside.length > 0) flow.exclusions = [...flow.exclusions, ...movedExclusions(beside, from)]
-    flow.knownTo = from + 1
-    const top = this.topBeside(piece, width, from)
-    const isCleared = top > from && isMiddleTaken(flow.exclusions, from, Infinity)
+    flow.knownTo = from + reach
+    const top = this.topBeside(piece, width, from, reach)
+    const isCleared = top > from && isMiddleTaken(flow.exclusions, from, from + reach, Infinity)
     const placed = (own: LayoutPiece) => withExclusions(isCleared ? withClearance(own, top - from) : own, beside)
     const notes = this.notesFor(piece, top + height)
     if (notes) {
@@ -466,15 +468,16 @@ export class PageAssembler {
   }
 
   /** Where a table begins that may have no room beside an object. */
-  private topBeside(piece: LayoutPiece, width: number, from: number): number {
+  private topBeside(piece: LayoutPiece, width: number, from: number, height: number): number {
     const { exclusions } = this.flow
     if (exclusions.length === 0) return from
     const own =
       piece.type === 'table' ? resolveTableGeometry(piece, width, this.input.context.styles).tableWidth : width
     let top = from
     for (;;) {
-      const { left, right } = takenAt(exclusions, top, top + 1)
-      if (!isMiddleTaken(exclusions, top, own) && (left + right === 0 || own <= width - left - right)) return top
+      const { left, right } = takenAt(exclusions, top, top + height)
+      if (!isMiddleTaken(exclusions, top, top + height, own) && (left + right === 0 || own <= width - left - right))
+        return top
       top = nextFreeHeight(exclusions, top)
     }
   }
