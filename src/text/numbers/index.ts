@@ -9,6 +9,7 @@ export {
   type LocaleSettings,
   normalizeLocaleSettings,
   regionalSettings,
+  usesLetterPaper,
 } from './locale'
 export { type Region, regionOf } from './region'
 export { neutralFormatCode } from './regional-code'

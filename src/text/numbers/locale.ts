@@ -35,6 +35,12 @@ const CURRENCIES = new Map([
 export const currencyOf = (locale: string): string =>
   CURRENCIES.get(new Intl.Locale(locale).maximize().region ?? '') ?? DEFAULT_LOCALE_SETTINGS.currency
 
+const LETTER_REGIONS = new Set('US CA MX PR PH CL CO VE CR DO GT NI PA SV'.split(' '))
+
+/** Whether people of a language tag's region print on sheets of 8.5 × 11 inches; all others take A4. */
+export const usesLetterPaper = (locale: string): boolean =>
+  LETTER_REGIONS.has(new Intl.Locale(locale).maximize().region ?? 'US')
+
 /** What a workbook whose people write as those of a region do must say of itself; nothing for the American one. */
 export function regionalSettings(locale = DEFAULT_LOCALE_SETTINGS.locale): Partial<LocaleSettings> {
   if (locale === DEFAULT_LOCALE_SETTINGS.locale) return {}

@@ -15,6 +15,9 @@ export const sheetHandlers: ActionHandlers = {
     while (findByName(context, `Sheet${number}`)) number++
     const sheet = context.workbook.createSheet(key, `Sheet${number}`)
     context.workbook.change({ sheets: [...sheets, sheet] })
+    // All sheets go onto the same paper.
+    const { paperSize } = sheets[0]!.settings.pageSetup ?? {}
+    if (paperSize) context.set(sheet, { pageSetup: { paperSize } })
     context.created.add(`sheet-${key}`)
     return 1
   },

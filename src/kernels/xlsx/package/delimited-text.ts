@@ -3,7 +3,7 @@ import { assertTextFits, writeFormulaOrText } from '../actions/cell-input'
 import type { ActionContext } from '../actions/context'
 import { formatColumns } from '../actions/row-column-formats'
 import { LAST_COLUMN, LAST_ROW } from '../store'
-import { normalizeLocaleSettings, regionalSettings } from '@/text/numbers'
+import { normalizeLocaleSettings, regionalSettings, usesLetterPaper } from '@/text/numbers'
 import { dateSerialFromIso } from './iso-date'
 import { fileWidthFromCharacters } from './read/sheet-settings'
 import { regionalValue, writtenRegion } from './written-region'
@@ -20,6 +20,8 @@ export interface DelimitedOptions {
 }
 
 const ROWS_AT_ONCE = 500
+/** As files number it. */
+const A4 = 9
 /** Characters of "2026-01-05 08:30:00" and some room. */
 const SECONDS_WIDTH = 20
 const GROUPED = ['#,##0', '#,##0.00'] as const
@@ -30,6 +32,7 @@ export function* fillFromDelimited(context: ActionContext, text: string, options
   const { workbook } = context
   const sheet = workbook.edit(workbook.content.sheets[0]!.key)
   if (sheetName) sheet.name = sheetName
+  if (options.locale && !usesLetterPaper(options.locale)) context.set(sheet, { pageSetup: { paperSize: A4 } })
   const styles = new Map<string, number>()
   const styleOf = (numberFormat: string) => {
     const known = styles.get(numberFormat) ?? context.styleIndex({ numberFormat }, 0)
