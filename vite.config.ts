@@ -19,6 +19,7 @@ export default defineConfig({
     rolldownOptions: { checks: { pluginTimings: false } },
   },
   build: {
+    // Styles of equal weight count in one order, whichever editor was opened first.
     cssCodeSplit: false,
     reportCompressedSize: false,
     target: 'es2022',

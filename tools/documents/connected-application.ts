@@ -49,11 +49,36 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
 /** A change, or one with what has to be done before it. */
 export type Example = AiCommandInput | readonly AiCommandInput[]
 
+/**
+ * Examples of all other changes on offer that ask for nothing but these fields, so that a new change mostly needs none of
+ * its own.
+ */
+export async function plainExamples(
+  read: Application['read'],
+  known: readonly string[],
+  fields: Readonly<Record<string, unknown>>,
+): Promise<readonly AiCommandInput[]> {
+  const { commands } = (await read({ type: 'manifest.get' })) as AiManifest
+  const types = commands
+    .filter(({ type, effect }) => effect === 'write' && !known.includes(type))
+    .map(({ type }) => type)
+  if (types.length === 0) return []
+  const { commands: others } = await read({ type: 'manifest.get', types, format: 'json-schema' })
+  return others.flatMap(({ type, schema = {}, inputSchema = schema }: any) => {
+    const needed: readonly string[] = (inputSchema.required ?? []).filter((name: string) => name !== 'type')
+    const isPlain = needed.every((name) => name in fields)
+    return isPlain ? [{ type, ...Object.fromEntries(needed.map((name) => [name, fields[name]])) }] : []
+  })
+}
+
 export interface EveryWriteOptions {
   readonly extensions: readonly string[]
   readonly kernels: readonly string[]
   readonly plugin: () => ArtifactPlugin
-  /** Adds one of everything to the document, and gives an example of each advertised change. */
+  /**
+   * Adds one of everything to the document, and gives an example of each advertised change. Those whose fields all stand
+   * in earlier examples need none.
+   */
   readonly examples: (application: Application) => Promise<readonly Example[]>
   /** Changes that have nothing to do in such a document, or that need a host. */
   readonly except?: readonly string[]
@@ -145,7 +170,10 @@ export function everyWrite({
         })
         // A protected document refuses all changes.
         if (given.length === 0) return
-        const all = given.map((example) => [example].flat() as readonly AiCommandInput[])
+        const own = given.map((example) => [example].flat() as readonly AiCommandInput[])
+        const known = [...document.sent, ...own.flat().map(({ type }) => type), ...except]
+        const plain = await plainExamples(document.read, known, Object.assign({}, ...own.flat().toReversed()))
+        const all = [...own, ...plain.map((example) => [example])]
         const furnished = await artifact.export()
         const reopened = await open(furnished, name.split('/').at(-1)!)
         const lost = lossOf(await describe(document), await describe(reopened))

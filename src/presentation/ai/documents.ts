@@ -77,8 +77,6 @@ async function examples({ read, write }: Application): Promise<readonly Example[
   })
   return [
     { type: 'createSlide' },
-    at('duplicateSlide'),
-    at('deleteSlide'),
     at('moveSlide', { index: 0 }),
     at('applySlideLayout', { layout: 'titleOnly' }),
     ...(otherLayout === undefined ? [] : [at('applyDeckLayout', { layoutId: otherLayout })]),

@@ -1,4 +1,5 @@
 import type { AiCommandInput } from '@/core/ai'
+import { plainExamples } from '../../../tools/documents/connected-application'
 import { at, range } from './ai.fixture'
 
 const shape = (x: number) => ({ kind: 'shape', x, y: 10, width: 40, height: 30, shapeType: 'rect', text: `S${x}` })
@@ -279,7 +280,8 @@ export async function examplesOf(
     { type: 'comment.edit', commentId: id['comment']!, text: 'Who?' },
     { type: 'comment.resolve', commentId: id['comment']!, resolved: true },
   ]
-  const plain = await plainExamples(read, [...examples, ...steps.flat()], {
+  const known = [...examples.map(({ type }) => type), ...made, ...OTHERS.split(' ')]
+  const plain = await plainExamples(read, known, {
     at: at(p(4), 3),
     range: words,
     blockIds: [p(4), p(5), p(6)],
@@ -295,23 +297,6 @@ export async function examplesOf(
     id: id['control'],
   })
   return { examples: [...examples, ...plain], made }
-}
-
-/** Changes that ask for nothing but these fields need no example of their own. */
-async function plainExamples(
-  read: Application['read'],
-  given: readonly AiCommandInput[],
-  fields: Readonly<Record<string, unknown>>,
-): Promise<readonly AiCommandInput[]> {
-  const known = new Set([...given.map(({ type }) => type), ...OTHERS.split(' ')])
-  const { commands } = await read({ type: 'manifest.get' })
-  const types = commands.flatMap(({ type, effect }: any) => (effect === 'write' && !known.has(type) ? [type] : []))
-  const { commands: others } = await read({ type: 'manifest.get', types })
-  return others.flatMap(({ type, schema }: any) => {
-    const needed: readonly string[] = schema.required.filter((name: string) => name !== 'type')
-    const isPlain = needed.every((name) => name in fields)
-    return isPlain ? [{ type, ...Object.fromEntries(needed.map((name) => [name, fields[name]])) }] : []
-  })
 }
 
 /** Tried elsewhere, or with nothing to do in this document. */

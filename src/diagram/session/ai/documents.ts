@@ -52,7 +52,6 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
     }),
     one('element.update', { changes: { textRuns: [{ text: 'New', format: { bold: true } }, { text: ' words' }] } }),
     one('element.update', { changes: { text: null, textFormat: { strikethrough: true } } }),
-    many('elements.delete'),
     many('elements.duplicate'),
     many('elements.group', {}, pair),
     many('elements.ungroup', {}, [second, third]),
@@ -67,14 +66,11 @@ async function examples({ write }: Application): Promise<readonly Example[]> {
     one('shape-data.set', { field: { name: 'Cost', label: 'Cost', type: 'number', value: 5 } }),
     one('shape-data.remove', { fieldName: 'Cost' }),
     one('hyperlink.set', { targetPageId }),
-    one('hyperlink.clear'),
     one('comment.add', { text: 'Why?' }),
     one('comment.update', { commentId, text: 'Who?' }),
-    one('comment.delete', { commentId }),
     { type: 'page.add', name: 'Third' },
     at('page.update', { changes: { name: 'Renamed' } }),
     at('page.move', { index: 0 }),
-    at('page.delete'),
   ]
 }
 

@@ -32,6 +32,7 @@ const onElements: Planner = (batch, page, command, index) => {
   return { ...(sameAction(batch, page, command, index) as Plan), effectCount: length }
 }
 
+/** All others are the action of the same name, on elements that may be changed. */
 const planners: Readonly<Record<string, Planner>> = {
   'shape.insert': planShape,
   'text-box.insert': planShape,
@@ -39,26 +40,15 @@ const planners: Readonly<Record<string, Planner>> = {
   'line.insert': planLine,
   'connector.connect': planConnector,
   'element.update': planUpdate,
-  'elements.delete': onElements,
   'elements.duplicate'(batch, page, command, index) {
     const ids = command.elementIds as readonly string[]
     for (const id of ids) elementOf(batch.elementsOf(page), page.id, id, index, 'elementIds')
     return { ...(sameAction(batch, page, command, index) as Plan), effectCount: ids.length }
   },
-  'elements.group': onElements,
-  'elements.ungroup': onElements,
   'elements.move-to-page'(batch, page, command, index) {
     pageOf(batch.pages, command.targetPageId, index)
     return onElements(batch, page, command, index)
   },
-  'elements.move': onElements,
-  'elements.align': onElements,
-  'elements.space': onElements,
-  'elements.arrange': onElements,
-  'elements.rotate': onElements,
-  'elements.flip': onElements,
-  'shape-data.set': onElements,
-  'shape-data.remove': onElements,
   'layout.apply'(batch, page, command, index) {
     const { kind, elementIds } = command as unknown as { kind: string; elementIds?: readonly string[] }
     editable(batch, page, command, index)
@@ -117,10 +107,7 @@ const planners: Readonly<Record<string, Planner>> = {
 /** The actions of one write command. Pages and elements that it names have to exist. */
 export async function planCommand(batch: WriteBatch, command: AiCommandInput, commandIndex: number): Promise<Plan> {
   if (command.type === 'page.add') return planPage(batch, command)
-  const planner = planners[command.type]
-  if (!planner) {
-    throw vsdxAiError('NotSupported', `Unsupported VSDX write command: ${command.type}`, { commandIndex })
-  }
+  const planner = planners[command.type] ?? onElements
   const page = pageOf(batch.pages, command.pageId, commandIndex)
   return planner(batch, page, withElementIds(batch.elementsOf(page), command), commandIndex)
 }
