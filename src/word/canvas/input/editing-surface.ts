@@ -1,10 +1,12 @@
 import { nextTick } from 'vue'
 import {
   type DocxCommand,
+  fieldBeside,
   findInlineNode,
   findParagraph,
   findTable,
   inlineLength,
+  isFormOnly,
   paragraphsOf,
   paragraphText,
   type TextRange,
@@ -222,6 +224,10 @@ export function createEditingSurface(ports: SurfacePorts): EditingSurface {
       remove(key === 'Backspace' ? 'deleteBackward' : 'deleteForward', unit)
     } else if (key === 'Enter' && !isCommand && !altKey) {
       if (editingRange()) insertBreak(shiftKey)
+    } else if (key === 'Tab' && !isCommand && !altKey && props.document && isFormOnly(props.document)) {
+      const field = fieldBeside(props.document, selection, shiftKey ? -1 : 1)
+      if (field) select({ kind: 'text', ...field })
+      else if (isTextSelection(selection)) insertTab(event)
     } else if (key === 'Tab' && !isCommand && !altKey && isTextSelection(selection)) {
       if (!navigation.moveAcrossTableCell(event, selection)) insertTab(event)
     } else if (

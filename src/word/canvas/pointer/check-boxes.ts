@@ -5,6 +5,7 @@ import {
   findInlineControl,
   findParagraph,
   type InlineControl,
+  isFormOnly,
   type WordDocument,
   type WordSelection,
 } from '@/word/model'
@@ -13,10 +14,6 @@ import type { CanvasPorts } from '../canvas-props'
 import { isCollapsed } from '../selection/document-ranges'
 
 const FIELDS = 'button, input, select, textarea'
-
-/** Only what is filled in may be changed. */
-const isForm = ({ documentProtection }: WordDocument) =>
-  documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
 
 export function checkBoxTargetFromElement(document: WordDocument, element: Element): InlineControl | undefined {
   const box = element.closest(`[${marks.checkBox}]`)
@@ -57,7 +54,7 @@ export function createCheckBoxes(
       return undefined
     return checkBoxTargetFromElement(props.document, target)
   }
-  const isOnlySelected = (control: InlineControl) => control.kind === 'formField' && !isForm(props.document!)
+  const isOnlySelected = (control: InlineControl) => control.kind === 'formField' && !isFormOnly(props.document!)
   const press = (control: InlineControl) =>
     write([
       ...(control.locked || isOnlySelected(control) ? [] : [toggle(control)]),

@@ -1,11 +1,11 @@
 import type { ContentControl } from '../records/annotation'
 import type { WordBlock } from '../records/block'
 import type { WordDocument } from '../records/document'
-import type { TextRange, WordSelection } from '../records/position'
+import type { TextRange, WordPosition, WordSelection } from '../records/position'
 import { blockOfLine, plainRunsText, type SideLine, sideTextsWith } from '../text/side-text'
 import { inlineOffsetOf } from '../text/span'
 import { blockPlainText, inlineLength, inlineNodeLength, inlineText, isEmptyInlines } from '../text/text'
-import { findBlock, findInlineNode, findParagraph, walkBlocks, walkInlineNodes } from '../text/walk'
+import { findBlock, findInlineNode, findParagraph, paragraphsOf, walkBlocks, walkInlineNodes } from '../text/walk'
 
 /** A control as hosts and panels see it. */
 export type ListedContentControl = Omit<ContentControl, 'importedShowingPlaceholder'> & {
@@ -77,6 +77,29 @@ export function controlAt(document: WordDocument, { anchor, focus }: WordSelecti
   })
   const inside = new Set(around.map(({ parentId }) => parentId))
   return around.findLast(({ id }) => !inside.has(id))
+}
+
+/** Whether only what is filled in may be changed. */
+export const isFormOnly = ({ documentProtection }: WordDocument): boolean =>
+  documentProtection?.mode === 'forms' && documentProtection.enforcement !== false
+
+/** The text of the next control to fill in, or of the one before, in the order of the text. The last leads to the first. */
+export function fieldBeside(document: WordDocument, { anchor, focus }: WordSelection, step: 1 | -1) {
+  const places = new Map(paragraphsOf(document).map(({ id }, index) => [id, index]))
+  const holders = new Set(document.contentControls.map(({ parentId }) => parentId))
+  const compare = (a: WordPosition, b: WordPosition) =>
+    (places.get(a.blockId) ?? 0) - (places.get(b.blockId) ?? 0) || a.offset - b.offset
+  const fields = document.contentControls
+    .flatMap((control): TextRange[] => {
+      const isFilledIn = !holders.has(control.id) && !control.rowIds && !/content/i.test(control.lock ?? '')
+      const range = isFilledIn && (inlineControlRange(document, control) ?? rangeOfBlocks(document, control))
+      return range && places.has(range.anchor.blockId) ? [range] : []
+    })
+    .toSorted((a, b) => compare(a.anchor, b.anchor))
+  const [start, end] = compare(anchor, focus) <= 0 ? [anchor, focus] : [focus, anchor]
+  return step > 0
+    ? (fields.find((field) => compare(field.anchor, end) > 0) ?? fields[0])
+    : (fields.findLast((field) => compare(field.focus, start) < 0) ?? fields.at(-1))
 }
 
 function sideContentOf(lines: readonly SideLine[], { id, blockIds = [] }: ContentControl) {
