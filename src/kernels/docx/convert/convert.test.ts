@@ -36,6 +36,18 @@ test.each<[string, string[]]>([
   expect(again.package.entries.has('word/chunk.htm')).toBe(false)
 })
 
+test('text of an embedded page keeps the look of the page', () => {
+  const page = '<p>One</p><table><tr><th style="width: 300px">a</th><th>b</th></tr></table><table width="50%"></table>'
+  const kernel = openDocument(chunk(page))
+  run(kernel, { type: 'altChunk.convert', blockId: kernel.document.blocks[0]!.id })
+  const [text, table] = kernel.document.blocks
+  const format = { fontFamily: 'Times New Roman', fontSizePt: 12 }
+  expect(text).toMatchObject({ format: { spaceBeforePt: 12, spaceAfterPt: 12 }, children: [{ format }] })
+  const centred = { blocks: [{ format: { alignment: 'center' } }] }
+  expect(table).toMatchObject({ rows: [{ cells: [{ ...centred, width: '225pt' }, centred] }] })
+  expect(table).not.toHaveProperty('width')
+})
+
 test('a web archive shows its page with its pictures, and becomes text', () => {
   const archive = [
     'MIME-Version: 1.0',

@@ -33,6 +33,17 @@ interface Place {
   readonly keepsSpace?: boolean
 }
 
+/** What pages look like by themselves, so that text looks the same whether it is shown as a page or converted. */
+const PAGE_TEXT: TextFormat = { fontFamily: 'Times New Roman', fontSizePt: 12 }
+const PAGE_SPACING: ParagraphFormat = { spaceBeforePt: 12, spaceAfterPt: 12 }
+const CELL_PADDING_PT = 0.75
+const LINE = { style: 'single', widthPt: 0.75, color: '000000' }
+const PAGE_LINES = { top: LINE, right: LINE, bottom: LINE, left: LINE, insideH: LINE, insideV: LINE }
+
+/** Headings look as the document has them. */
+const textFormat = ({ styleId, format }: Place): TextFormat =>
+  styleId === undefined ? { ...PAGE_TEXT, ...format } : format
+
 const HIDDEN = new Set('head script style title template noscript iframe object embed svg math audio video'.split(' '))
 const BLOCKS = new Set(
   (
@@ -110,7 +121,8 @@ class HtmlReader {
     if (place.keepsSpace) {
       for (const [index, line] of text.replace(/\r\n?/g, '\n').split('\n').entries()) {
         if (index > 0) this.add({ id: this.source.nodeId(), type: 'break', breakType: 'line' }, place)
-        if (line !== '') this.add({ id: this.source.nodeId(), type: 'text', text: line, format: place.format }, place)
+        if (line !== '')
+          this.add({ id: this.source.nodeId(), type: 'text', text: line, format: textFormat(place) }, place)
       }
       return
     }
@@ -118,7 +130,7 @@ class HtmlReader {
     if (this.endsInSpace) shown = shown.replace(/^ /, '')
     if (shown === '') return
     this.endsInSpace = shown.endsWith(' ')
-    this.add({ id: this.source.nodeId(), type: 'text', text: shown, format: place.format }, place)
+    this.add({ id: this.source.nodeId(), type: 'text', text: shown, format: textFormat(place) }, place)
   }
 
   private element(element: HtmlElement, outer: Place): void {
@@ -262,13 +274,16 @@ class HtmlReader {
       return { ...row, cells: [...row.cells, ...cells] }
     })
     const styleId = this.source.styleNamed('Table Grid')
+    const width = widthOf(element)
+    const padding = Number(element.attributes.cellpadding ?? NaN) * 0.75
     return {
       id: this.source.blockId(),
       type: 'table',
       ...(styleId !== undefined && { styleId }),
-      width: '100%',
+      ...(width !== undefined && { width }),
+      cellPaddingPt: padding >= 0 && padding < 100 ? padding : CELL_PADDING_PT,
       columns: Array.from({ length: count }, () => ({})),
-      borderPreset: element.attributes.border === '0' ? 'none' : 'all',
+      ...(element.attributes.border === '0' ? { borderPreset: 'none' as const } : { borders: PAGE_LINES }),
       rows: whole,
     }
   }
@@ -281,6 +296,7 @@ class HtmlReader {
     inner.endParagraph()
     const { blocks } = inner
     const shading = colorOf(declared(cell.attributes.style, 'background(?:-color)?') ?? cell.attributes.bgcolor)
+    const width = widthOf(cell)
     return {
       id: this.source.blockId(),
       type: 'tableCell',
@@ -288,6 +304,7 @@ class HtmlReader {
       ...(columnSpan > 1 && { columnSpan }),
       ...(rowSpan > 1 && { rowSpan }),
       ...(shading && { shading }),
+      ...(width !== undefined && { width }),
     }
   }
 
@@ -321,6 +338,8 @@ class HtmlReader {
       format: next as TextFormat,
       paragraph: {
         ...paragraph,
+        ...((name === 'p' || name === 'pre') && PAGE_SPACING),
+        ...(name === 'th' && { alignment: 'center' as const }),
         ...(isBlock && alignment && { alignment: alignment as NonNullable<ParagraphFormat['alignment']> }),
         ...(name === 'center' && { alignment: 'center' as const }),
         ...(name === 'blockquote' && { leftIndentPt: (paragraph.leftIndentPt ?? 0) + 36 }),
@@ -365,6 +384,14 @@ const span = (value: string | undefined, most: number): number =>
 
 const declared = (style: string | undefined, name: string): string | undefined =>
   style && new RegExp(`(?:^|;)\\s*${name}\\s*:\\s*([^;]+)`, 'i').exec(style)?.[1]?.trim()
+
+/** Of a table or cell, where the page says it. */
+function widthOf({ attributes: { style, width } }: HtmlElement): string | undefined {
+  const written = declared(style, 'width') ?? width
+  if (/^\d+(\.\d+)?%$/.test(written ?? '')) return written
+  const px = lengthPx(written)
+  return px === undefined ? undefined : `${px * 0.75}pt`
+}
 
 const UNITS: Readonly<Record<string, number>> = {
   px: 1,

@@ -228,8 +228,30 @@ export interface ContentMinimums {
   readonly margins: readonly number[]
 }
 
+interface RememberedMinimums {
+  readonly key: readonly unknown[]
+  readonly minimums: ContentMinimums
+}
+const knownMinimums = new WeakMap<TableBlock['rows'], RememberedMinimums>()
+
 /** What each column needs for the cells that stand in it alone. */
 export function columnContentMinimums(table: TableBlock, styles: readonly WordStyle[]): ContentMinimums {
+  const key = [
+    styles,
+    table.columns?.length,
+    currentFontEpoch(),
+    isHiddenTextShown(),
+    table.cellPaddingPt,
+    table.styleId,
+  ]
+  const entry = knownMinimums.get(table.rows)
+  if (entry?.key.every((part, index) => part === key[index])) return entry.minimums
+  const minimums = resolveMinimums(table, styles)
+  knownMinimums.set(table.rows, { key, minimums })
+  return minimums
+}
+
+function resolveMinimums(table: TableBlock, styles: readonly WordStyle[]): ContentMinimums {
   const count = gridColumnCount(table)
   const zeros = () => Array.from({ length: count }, () => 0)
   const [widths, margins] = [zeros(), zeros()]

@@ -63,10 +63,18 @@ function resolve(table: TableBlock, available: number, styles: readonly WordStyl
 
 const firstLength = (value: string | undefined): number => lengthPx(value?.trim().split(/\s+/)[0]) ?? 0
 
+/** Tables of web pages have no grid, and say at most how wide some of their cells are. */
+function isOfPage(table: TableBlock): boolean {
+  const { autoFit, style, columns, width = style?.width } = table
+  if (!autoFit && style?.['table-layout'] === 'auto') return true
+  const hasGrid = !columns?.length || columns.some((column) => hasOwnWidth(column.width))
+  return !hasGrid && !hasOwnWidth(width) && !isFixedLayout(table) && !isContentSized(table)
+}
+
 /** A table that came from a web page: as wide as its content, in cells that may stand apart. */
 function htmlTable(table: TableBlock, available: number, styles: readonly WordStyle[]): TableGeometry | undefined {
-  const { style, autoFit } = table
-  if (autoFit || style?.['table-layout'] !== 'auto') return undefined
+  if (!isOfPage(table)) return undefined
+  const { style = {} } = table
   const bounds = tableColumnBounds(table, styles)
   const gap = style['border-collapse'] === 'separate' ? firstLength(style['border-spacing']) : 0
   const spacing = (bounds.length + 1) * gap
