@@ -1,5 +1,6 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { personColor, personColors } from './person'
+import { personColor, personColors, personSlot } from './person'
 
 test('people who are seen together have colours of their own, mostly their usual ones', () => {
   const people = ['Ann', 'Bob', 'Cid', 'Dee', 'Eve', 'Fay', 'Gus'].map((id) => ({ id }))
@@ -12,4 +13,10 @@ test('people who are seen together have colours of their own, mostly their usual
     { id: 'Bob', slot: 12 },
   ])
   expect([...given.values()]).toEqual(['#0f7d5c', '#8f5a00'])
+})
+
+test('hosts find the same colours as variables of the page', () => {
+  const theme = readFileSync(new URL('theme.css', import.meta.url), 'utf8')
+  for (const id of ['Ann', 'Bob', 'Cid', 'Dee', 'Eve', 'Fay', 'Gus', 'Hal', 'Ida', 'Jon'])
+    expect(theme).toContain(`--qrn-kit-docx-presence-${personSlot(id)}: ${personColor(id)};`)
 })

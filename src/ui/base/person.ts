@@ -1,9 +1,10 @@
 const COLORS = ['#2a62c4', '#c2410c', '#7346b5', '#0f7d5c', '#b3266b', '#8f5a00', '#0b7285']
 
 /** The colour of a person in shared documents: always the same one for the same id. Meant for light pages. */
-export const personColor = (id: string): string => COLORS[slotOf(id)]!
+export const personColor = (id: string): string => COLORS[personSlot(id)]!
 
-function slotOf(id: string): number {
+/** Which of the colours that is; hosts find it as `--qrn-kit-docx-presence-` and the number. */
+export function personSlot(id: string): number {
   let hash = 0x811c9dc5
   for (let i = 0; i < id.length; i++) hash = Math.imul(hash ^ id.charCodeAt(i), 0x01000193)
   return (hash >>> 8) % COLORS.length
@@ -17,7 +18,7 @@ export function personColors(people: readonly { readonly id: string; readonly sl
   const colors = new Map<string, string>()
   const taken = new Set<string>()
   for (const { id, slot } of people.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
-    const first = Number.isSafeInteger(slot) ? Math.abs(slot!) : slotOf(id)
+    const first = Number.isSafeInteger(slot) ? Math.abs(slot!) : personSlot(id)
     const order = COLORS.map((_, index) => COLORS[(first + index) % COLORS.length]!)
     const color = order.find((one) => !taken.has(one)) ?? order[0]!
     colors.set(id, color)

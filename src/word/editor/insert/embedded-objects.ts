@@ -1,13 +1,14 @@
-import { shallowRef, type ShallowRef } from 'vue'
+import { inject, shallowRef, type ShallowRef } from 'vue'
 import { requestFileDelivery } from '@/core/host'
 import type { FormatContribution } from '@/core/artifacts'
 import type { EmbeddedObjectContent } from '@/word/session'
 import type { DocxEditorController } from '../editor-context'
+import { DOCX_EMBEDDED_OBJECT_EDITORS, hostObjectEditor } from './host-object-editors'
 
 /** A file inside of the document, with the editor in which it is open. */
 export interface OpenEmbeddedObject {
   readonly content: EmbeddedObjectContent
-  readonly editor: FormatContribution
+  readonly editor: Pick<FormatContribution, 'createBinding'>
 }
 
 export interface DocxEmbeddedObjects {
@@ -32,6 +33,9 @@ export function useDocxEmbeddedObjects(
   >,
 ): DocxEmbeddedObjects {
   const editedObject = shallowRef<OpenEmbeddedObject>()
+  const hostEditors = inject(DOCX_EMBEDDED_OBJECT_EDITORS, {})
+  const editorOf = (format: string) =>
+    hostEditors[format] ? hostObjectEditor(hostEditors[format], format) : editor.props.embeddedEditors?.(format)
   return {
     editedObject,
     async insertFileObject(file) {
@@ -47,7 +51,7 @@ export function useDocxEmbeddedObjects(
         const content = editor.controller.readEmbeddedObject(nodeId)
         const { data, fileName, packageType, editable } = content
         const isEdited = editable && packageType !== undefined && !editor.readonlySurface.value
-        const contribution = isEdited ? await editor.props.embeddedEditors?.(packageType) : undefined
+        const contribution = isEdited ? await editorOf(packageType) : undefined
         if (!isCurrent()) return
         if (contribution) {
           editedObject.value = { content, editor: contribution }
