@@ -1,6 +1,5 @@
 import { findViolation } from '@/schema'
-import { VSDX_ACTION_DESCRIPTORS, type VsdxAction } from './action'
-import { VSDX_ACTION_FIELDS, VSDX_DEFINITIONS } from './action-fields'
+import { VSDX_ACTION_DESCRIPTORS, VSDX_ACTION_FIELDS, VSDX_DEFINITIONS, type VsdxAction } from './action'
 import { assertFiniteNumbers } from './invariants'
 
 type Fields = Readonly<Record<string, unknown>>

@@ -1,13 +1,41 @@
+import type { Point } from '@/graphics/shapes'
+import {
+  anyOf,
+  choice,
+  type Field,
+  flag as flagField,
+  list as listField,
+  map,
+  number as numberField,
+  record as recordField,
+  recordOf,
+  shared,
+  text as textField,
+  whole as wholeField,
+} from '@/schema'
 import type {
   ShapeDataField,
+  ShapeGeometry,
+  ShapeGeometryPath,
+  ShapeTextSlot,
   VsdxComment,
+  VsdxConnector,
+  VsdxConnectorTextBox,
+  VsdxDataGraphic,
   VsdxElement,
   VsdxElementChanges,
+  VsdxGradient,
   VsdxHyperlink,
   VsdxImage,
+  VsdxParagraphFormat,
+  VsdxShadow,
   VsdxShape,
+  VsdxTextContent,
+  VsdxTextFormat,
+  VsdxTextMargins,
+  VsdxTextRun,
 } from './element'
-import type { VsdxPage } from './page'
+import type { VsdxPage, VsdxPageTheme } from './page'
 
 export type VsdxAlignment =
   | 'left'
@@ -224,3 +252,356 @@ export interface VsdxTransactionResult {
 }
 
 export type VsdxTransactionSource = 'user' | 'ai' | 'system' | 'collaboration'
+
+/** What actions hold, field by field: one that nobody knows, or of another type, would come back damaged from the file. */
+
+const text = textField()
+const flag = flagField()
+const number = numberField()
+const whole = wholeField()
+const index = wholeField('', { minimum: 0 })
+const list = <T>(items: Field<T>) => listField('', items)
+const oneOf = <const T extends string>(...values: readonly T[]) => choice('', values)
+const record = <const R extends Parameters<typeof recordField>[1]>(members: R) => recordField('', members)
+
+type Members<T> = { readonly [Name in keyof T]-?: Field<Exclude<T[Name], undefined>> }
+
+const point = record({ x: number, y: number }) as Field<Point>
+const dataValue = anyOf('', text, number, flag)
+const element = shared<VsdxElement>('Element')
+const comment = recordOf<VsdxComment>()(
+  '',
+  { id: text, author: text, createdAt: text, text },
+  { parentId: text, resolved: flag },
+)
+const hyperlink = recordOf<VsdxHyperlink>()('', {}, { address: text, targetPageId: index, description: text })
+
+const textAlignment = oneOf('left', 'center', 'right')
+const dataGraphic = recordOf<VsdxDataGraphic>()('', { type: text, fieldName: text }, { label: text, value: dataValue })
+
+/** How elements look, with the numbers that a caller may give. */
+function looksWith(within: (minimum: number, maximum: number) => Field<number>) {
+  const [share, degrees, length] = [within(0, 1), within(-360, 360), within(0, 10_000)]
+  const indent = within(-10_000, 10_000)
+  const textFormat = recordOf<VsdxTextFormat>()(
+    '',
+    {},
+    {
+      fontFamily: text,
+      fontSizePt: within(1, 400),
+      bold: flag,
+      italic: flag,
+      underline: oneOf('none', 'single', 'double'),
+      strikethrough: flag,
+      overline: flag,
+      smallCaps: flag,
+      color: text,
+      opacity: share,
+      fontScale: within(0.01, 6),
+      caps: oneOf('all', 'initial'),
+      position: oneOf('superscript', 'subscript'),
+    },
+  )
+  const paragraphFormat = recordOf<VsdxParagraphFormat>()(
+    '',
+    {},
+    { bullet: text, indentLeftPx: indent, indentRightPx: indent, indentFirstPx: indent },
+  )
+  return {
+    textFormat,
+    textRuns: list(
+      recordOf<VsdxTextRun>()(
+        '',
+        { text },
+        { format: textFormat, paragraphFormat, textAlignment, pageField: oneOf('number', 'name') },
+      ),
+    ),
+    shadow: recordOf<VsdxShadow>()(
+      '',
+      {},
+      { angle: degrees, distancePx: length, blurPx: length, color: text, opacity: share },
+    ),
+    fillGradient: recordOf<VsdxGradient>()(
+      '',
+      { stops: list(recordField('', { position: share, color: text }, { opacity: share })) },
+      { angle: degrees },
+    ),
+    dataGraphic,
+  }
+}
+
+/** For whoever describes new looks. What files hold goes beyond these limits, and must stay. */
+export const VSDX_LOOKS = looksWith((minimum, maximum) => numberField('', { minimum, maximum }))
+const { textFormat, textRuns, shadow, fillGradient } = looksWith(() => number)
+
+const textFields: Members<VsdxTextContent> = {
+  text,
+  textRuns,
+  textFormat,
+  textAlignment,
+  verticalAlignment: oneOf('top', 'middle', 'bottom'),
+  textMargins: recordOf<VsdxTextMargins>()('', {}, { left: number, right: number, top: number, bottom: number }),
+  textRotation: number,
+  textBackground: text,
+  textBackgroundOpacity: number,
+  textDirection: oneOf('vertical'),
+  defaultTabStopPx: number,
+}
+
+const identity = { id: text, sourceShapeId: whole }
+const box = { x: number, y: number, width: number, height: number, zIndex: number }
+
+const baseFields = {
+  clientId: text,
+  name: text,
+  rotation: number,
+  hidden: flag,
+  locked: flag,
+  groupId: text,
+  comments: list(comment),
+  hyperlink,
+  altText: text,
+  shadow,
+  fill: text,
+  stroke: text,
+  strokeWidth: number,
+  strokeOpacity: number,
+  dashPattern: oneOf('solid', 'dash', 'dot', 'dashDot'),
+  linePatternCode: number,
+  lineCap: oneOf('round', 'square', 'extended'),
+}
+
+const dataField = recordOf<ShapeDataField>()(
+  '',
+  { name: text, label: text, type: oneOf('string', 'number', 'date', 'boolean'), value: dataValue },
+  { prompt: text, format: text },
+)
+
+const children = list(element)
+
+const shapeFields = {
+  masterId: number,
+  sourceStencilId: text,
+  sourceMasterId: number,
+  sourceMasterGuid: text,
+  semanticRole: text,
+  cornerRadius: number,
+  path: text,
+  geometry: recordOf<ShapeGeometry>()(
+    '',
+    {
+      width: number,
+      height: number,
+      paths: list(
+        recordOf<ShapeGeometryPath>()(
+          '',
+          { d: text },
+          {
+            transform: text,
+            fill: text,
+            noFill: flag,
+            fillOpacity: number,
+            stroke: text,
+            noLine: flag,
+            strokeOpacity: number,
+            strokeWidth: number,
+          },
+        ),
+      ),
+    },
+    {
+      minX: number,
+      minY: number,
+      textSlots: list(
+        recordOf<ShapeTextSlot>()('', { id: text, x: number, y: number, width: number, height: number }, { text }),
+      ),
+    },
+  ),
+  fillOpacity: number,
+  fillGradient,
+  fillPatternCode: number,
+  fillBackground: text,
+  fillBackgroundOpacity: number,
+  children,
+  connectionPoints: list(point),
+  shapeData: map('', dataField),
+  dataGraphic,
+}
+
+const arrow = anyOf('', text, number)
+const connectorType = oneOf('straight', 'elbow', 'curved')
+const connectorFields = {
+  edgeKind: oneOf('connector', 'line'),
+  routeMode: oneOf('straight', 'manual', 'auto'),
+  routePoints: list(point),
+  fromShapeId: number,
+  toShapeId: number,
+  fromConnectionSite: number,
+  toConnectionSite: number,
+  fromConnectionPosition: point,
+  toConnectionPosition: point,
+  fromConnectionPointIndex: number,
+  toConnectionPointIndex: number,
+  startArrow: arrow,
+  endArrow: arrow,
+  arrowSize: oneOf('small', 'medium', 'large'),
+  lineJoin: oneOf('round', 'bevel', 'miter'),
+  textBox: recordOf<VsdxConnectorTextBox>()(
+    '',
+    { x: number, y: number },
+    { width: number, height: number, rotation: number, background: text, backgroundOpacity: number },
+  ),
+  children,
+}
+
+const imageFields = { imageFit: oneOf('fill', 'contain', 'cover'), opacity: number, relationshipId: text }
+
+const shape = recordOf<VsdxShape>()(
+  '',
+  { ...identity, ...box, kind: oneOf('shape'), shapeType: text },
+  { ...baseFields, ...textFields, ...shapeFields },
+)
+const connector = recordOf<VsdxConnector>()(
+  '',
+  { ...identity, ...box, kind: oneOf('connector'), connectorType, path: text },
+  { ...baseFields, ...textFields, ...connectorFields },
+)
+const image = recordOf<VsdxImage>()(
+  '',
+  { ...identity, ...box, kind: oneOf('image'), src: text },
+  { ...baseFields, ...imageFields },
+)
+
+/** What the fields of actions refer to. */
+export const VSDX_DEFINITIONS = { Element: anyOf('', shape, connector, image) as Field<VsdxElement> }
+
+const theme = recordOf<VsdxPageTheme>()(
+  '',
+  {},
+  {
+    themeIndex: number,
+    colorSchemeIndex: number,
+    effectSchemeIndex: number,
+    connectorSchemeIndex: number,
+    fontSchemeIndex: number,
+    variationColorIndex: number,
+    variationStyleIndex: number,
+  },
+)
+const pageFields: Members<VsdxPageChanges> = {
+  name: text,
+  width: number,
+  height: number,
+  backgroundPageId: index,
+  theme,
+  description: text,
+}
+const { name, width, height, ...pageOptions } = pageFields
+
+const changes = recordOf<VsdxElementChanges>()(
+  '',
+  {},
+  {
+    ...box,
+    ...baseFields,
+    ...textFields,
+    ...shapeFields,
+    ...connectorFields,
+    ...imageFields,
+    shapeType: text,
+    connectorType,
+    src: text,
+  },
+)
+
+const onPage = { pageId: index }
+const onElement = { ...onPage, elementId: text }
+const onElements = { ...onPage, elementIds: list(text) }
+const unset = list(text)
+const axis = oneOf('horizontal', 'vertical')
+
+export const VSDX_ALIGNMENTS = oneOf(
+  'left',
+  'center',
+  'right',
+  'top',
+  'middle',
+  'bottom',
+  'distributeHorizontal',
+  'distributeVertical',
+)
+
+/** An action of each type. One without its fields here doesn't compile. */
+export const VSDX_ACTION_FIELDS: { readonly [T in VsdxActionType]: Field<VsdxActionOf<T>> } = {
+  'element.add': record({ type: oneOf('element.add'), ...onPage, element }),
+  'element.update': recordField('', { type: oneOf('element.update'), ...onElement, changes }, { unset }),
+  'elements.update': record({ type: oneOf('elements.update'), ...onPage, elements: list(element) }),
+  'elements.delete': record({ type: oneOf('elements.delete'), ...onElements }),
+  'elements.move': record({ type: oneOf('elements.move'), ...onElements, dx: number, dy: number }),
+  'elements.align': record({
+    type: oneOf('elements.align'),
+    ...onElements,
+    alignment: VSDX_ALIGNMENTS,
+  }),
+  'elements.arrange': record({
+    type: oneOf('elements.arrange'),
+    ...onElements,
+    mode: oneOf('bringToFront', 'bringForward', 'sendBackward', 'sendToBack'),
+  }),
+  'elements.rotate': record({ type: oneOf('elements.rotate'), ...onElements, degrees: number }),
+  'elements.flip': record({ type: oneOf('elements.flip'), ...onElements, axis }),
+  'elements.space': recordField('', { type: oneOf('elements.space'), ...onElements, axis }, { spacing: number }),
+  'elements.group': recordField('', { type: oneOf('elements.group'), ...onElements }, { groupId: text }),
+  'elements.ungroup': record({ type: oneOf('elements.ungroup'), ...onElements }),
+  'elements.duplicate': recordField(
+    '',
+    { type: oneOf('elements.duplicate'), ...onElements },
+    {
+      offsetX: number,
+      offsetY: number,
+      identities: list(record(identity)),
+      groupIds: list(record({ from: text, to: text })),
+    },
+  ),
+  'image.insert': record({ type: oneOf('image.insert'), ...onPage, image }),
+  'text-box.insert': record({ type: oneOf('text-box.insert'), ...onPage, textBox: shape }),
+  'shape-data.set': record({ type: oneOf('shape-data.set'), ...onElement, field: dataField }),
+  'shape-data.remove': record({ type: oneOf('shape-data.remove'), ...onElement, fieldName: text }),
+  'comment.add': recordField('', { type: oneOf('comment.add'), ...onPage, comment }, { elementId: text }),
+  'comment.update': recordField(
+    '',
+    {
+      type: oneOf('comment.update'),
+      ...onPage,
+      commentId: text,
+      changes: recordField('', {}, { text, resolved: flag }),
+    },
+    { elementId: text, unset },
+  ),
+  'comment.delete': recordField('', { type: oneOf('comment.delete'), ...onPage, commentId: text }, { elementId: text }),
+  'hyperlink.set': recordField('', { type: oneOf('hyperlink.set'), ...onElement }, { hyperlink }),
+  'elements.move-to-page': recordField(
+    '',
+    { type: oneOf('elements.move-to-page'), ...onElements, targetPageId: index },
+    { identities: list(recordField('', { elementId: text, sourceShapeId: whole }, { id: text })) },
+  ),
+  'page.add': recordField(
+    '',
+    {
+      type: oneOf('page.add'),
+      page: recordOf<VsdxPage>()(
+        '',
+        { id: index, name, width, height, elements: list(element) },
+        { ...pageOptions, isBackground: flag, comments: list(comment) },
+      ),
+    },
+    { index },
+  ),
+  'page.update': recordField(
+    '',
+    { type: oneOf('page.update'), ...onPage, changes: recordField('', {}, pageFields) },
+    { unset },
+  ),
+  'page.move': record({ type: oneOf('page.move'), ...onPage, index }),
+  'page.delete': record({ type: oneOf('page.delete'), ...onPage }),
+}

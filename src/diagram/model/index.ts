@@ -6,6 +6,8 @@ export {
   type CarriedMove,
   pageUpdateFields,
   VSDX_ACTION_DESCRIPTORS,
+  VSDX_ALIGNMENTS,
+  VSDX_LOOKS,
   type VsdxAction,
   type VsdxActionDescriptor,
   type VsdxActionOf,
@@ -17,7 +19,6 @@ export {
   type VsdxTransactionResult,
   type VsdxTransactionSource,
 } from './action'
-export { VSDX_ALIGNMENTS, VSDX_LOOKS } from './action-fields'
 export { validateVsdxAction, withUnsetFields } from './action-validation'
 export { applyVsdxChanges, type VsdxChanges, vsdxChangesBetween, type VsdxPageChange } from './changes'
 export { connectorBends, connectorLine, connectorMiddle, connectorRoutePoints } from './connector-route'
