@@ -51,3 +51,30 @@ test.each([
   const uneven = { type: 'chart.create', sheet, range: 'A1:A3,C1:C2' } as const
   expect(() => change(workbook, uneven)).toThrow('the same rows, or the same columns')
 })
+
+test('a combined chart is made as one, and stays one in copies and after saving', () => {
+  const workbook = workbookOf({ A1: 'x', B1: 'a', C1: 'b', D1: 'c', A2: 'p', B2: 1, C2: 2, D2: 3 })
+  const look = {
+    type: 'barChart',
+    series: [
+      { values: [], chartType: 'barChart', valueAxisId: '1' },
+      { values: [], chartType: 'lineChart', valueAxisId: '1' },
+      { values: [], chartType: 'lineChart', valueAxisId: '2' },
+    ],
+  }
+  change(workbook, {
+    type: 'chart.create',
+    sheet,
+    range: 'A1:D2',
+    options: { type: 'combo', seriesIn: 'columns', look },
+  })
+  const charts = (one = workbook) => one.introduce().model.worksheets[0]!.charts
+  const { id: _, name: __, ...options } = charts()[0]!
+  change(workbook, { type: 'chart.create', sheet, range: 'A1:D2', options })
+  for (const chart of [...charts(), ...charts(OpenWorkbook.open(workbook.save(), CLOCK))]) {
+    expect(chart.type).toBe('combo')
+    expect(chart.series.map(({ valuesSource }) => valuesSource.replace(/.*!/, ''))).toEqual(['$B$2', '$C$2', '$D$2'])
+    expect(chart.look!.series.map(({ chartType }) => chartType)).toEqual(['barChart', 'lineChart', 'lineChart'])
+    expect(new Set(chart.look!.series.map(({ valueAxisId }) => valueAxisId)).size).toBe(2)
+  }
+})

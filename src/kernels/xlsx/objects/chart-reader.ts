@@ -1,6 +1,5 @@
 import {
   describedKind,
-  newChartMarkup,
   parseDrawingmlChart,
   readRenderChart,
   type RenderChart,
@@ -9,7 +8,7 @@ import {
   withThemeFonts,
 } from '@/graphics/charts'
 import {
-  sheetChart,
+  newSheetChart,
   type ChartData,
   type ChartErrorBars,
   type ChartRecord,
@@ -87,7 +86,7 @@ function withoutValues(look: RenderChart, accentOf: (place: number) => string | 
 }
 /** The look that a chart will have when it is read from a file again. */
 export function lookOfNewChart(chart: ChartRecord, theme: WorkbookTheme): ChartRecord['look'] {
-  return readChart(newChartMarkup(sheetChart(chart, undefined)), chart, theme).look
+  return readChart(newSheetChart(chart).markup, chart, theme).look
 }
 
 /** The look of a chart after a change: another kind has other looks, and series that came look as new ones do. */

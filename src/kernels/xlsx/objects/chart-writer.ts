@@ -1,7 +1,7 @@
-import { ChartEdit, chartKind, drawingmlChartLegendPositionToOoxml, newChartMarkup } from '@/graphics/charts'
+import { ChartEdit, chartKind, drawingmlChartLegendPositionToOoxml } from '@/graphics/charts'
 import { escapeXml10Text } from '@/ooxml'
 import type { ChartData, ChartRecord, ChartSeries } from '@/spreadsheet/session/model'
-import { sheetChart, sheetSeries } from '@/spreadsheet/session/model'
+import { newSheetChart, sheetSeries } from '@/spreadsheet/session/model'
 
 /**
  * The part of a chart with what its record says. With the part that it had, everything else in it stays: axes' scales,
@@ -16,7 +16,7 @@ export function writeChart(
 ): string {
   const { background, plotBackground, textColor } = chart.style ?? {}
   if (source === undefined || before === undefined) {
-    const made = new ChartEdit(newChartMarkup(sheetChart(chart, data?.series)))
+    const made = newSheetChart(chart, data?.series)
     if (textColor) made.setTextColor(textColor)
     made.setPivotSource(pivotSource)
     return made.markup

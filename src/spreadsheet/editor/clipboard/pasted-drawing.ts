@@ -121,6 +121,7 @@ function chartActions(
   const kind = known?.settings ? known : chartKind('column')!
   const across = kind.axes === 'values' ? series[0]!.xValues : series[0]!.categories
   const sizes = kind.name === 'bubble'
+  const isMixed = new Set(series.map(({ chartType }) => chartType)).size > 1
   const cells: CellInput[][] = [
     [{}, ...series.flatMap(({ name: text = '' }) => [{ value: text }, ...(sizes ? [{}] : [])])],
     ...Array.from({ length }, (_, row) => [
@@ -145,7 +146,8 @@ function chartActions(
       sheet,
       range,
       options: {
-        type: kind.name,
+        // Their look says of which kind each series is.
+        ...(isMixed ? { type: 'combo', look: drawing! } : { type: kind.name }),
         ...(name && { name }),
         ...(title && { title }),
         ...(categoryAxis?.title && { categoryAxisTitle: categoryAxis.title }),

@@ -39,7 +39,7 @@ export {
 } from './sheet-cells'
 export type * from './sheet-objects'
 export { TOTALS_FUNCTIONS, type TotalsFunction } from './table-totals'
-export { sheetChart, sheetSeries } from './sheet-chart'
+export { newSheetChart, sheetSeries } from './sheet-chart'
 export { sheetPrefixText } from './sheet-prefix'
 export * from './protection'
 export * from './workbook-state'

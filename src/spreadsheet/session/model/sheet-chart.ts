@@ -1,4 +1,12 @@
-import { chartKind, drawingmlChartLegendPositionToOoxml, type NewChart, type NewChartSeries } from '@/graphics/charts'
+import {
+  ChartEdit,
+  chartKind,
+  drawingmlChartLegendPositionToOoxml,
+  MIXED_CHART_ELEMENTS,
+  type NewChart,
+  newChartMarkup,
+  type NewChartSeries,
+} from '@/graphics/charts'
 import type { ChartData, ChartErrorBars, ChartRecord, ChartSeries } from './sheet-objects'
 
 const ERROR_BARS: Readonly<Record<ChartErrorBars['type'], string>> = {
@@ -43,15 +51,38 @@ export function sheetSeries(series: ChartSeries, data: ChartData['series'][numbe
   }
 }
 
-/** A sheet's chart in the form in which charts of all documents are made. */
-export function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
+/** The kind and the value axis of each series of a combined chart, which only its look knows. */
+const partsOf = ({ type, look }: ChartRecord) =>
+  type === 'combo' && look
+    ? look.series.map(({ chartType = look.type, valueAxisId }) => ({ chartType, valueAxisId }))
+    : []
+
+/** The part of a sheet's chart that has none yet. */
+export function newSheetChart(chart: ChartRecord, data?: ChartData['series']): ChartEdit {
+  const edit = new ChartEdit(newChartMarkup(sheetChart(chart, data)))
+  const [main, ...others] = partsOf(chart).slice(0, chart.series.length)
+  const isMain = (one: typeof main) => one?.chartType === main?.chartType && one?.valueAxisId === main?.valueAxisId
+  const own = 1 + others.findIndex((one) => !isMain(one))
+  if (!main || own === 0) return edit
+  // Series come in the order of their plots: each that gets another one goes behind all others.
+  for (const { chartType, valueAxisId } of others.slice(own - 1)) {
+    const kind = MIXED_CHART_ELEMENTS.find((one) => one === chartType)
+    if (!kind) break
+    edit.formatSeries({ seriesIndex: own, chartType: kind, secondaryAxis: valueAxisId !== main.valueAxisId })
+  }
+  return edit
+}
+
+/** A sheet's chart in the form in which charts of all documents are made; a combined one as its first series. */
+function sheetChart(chart: ChartRecord, data: ChartData['series'] | undefined): NewChart {
   const { title, categoryAxisTitle, valueAxisTitle, legend, showDataLabels, stacked, smooth, style = {} } = chart
   const { palette = [], background, plotBackground } = style
-  const family = chartKind(chart.type)?.family
+  const type = chart.type === 'combo' ? (partsOf(chart)[0]?.chartType ?? 'column') : chart.type
+  const family = chartKind(type)?.family
   const canStack = family === 'bar' || family === 'line' || family === 'area'
   const isRound = family === 'pie'
   return {
-    type: chart.type,
+    type,
     ...(title && { title }),
     ...(canStack && stacked && { grouping: 'stacked' }),
     ...(legend?.visible !== false && {

@@ -2,7 +2,6 @@ import {
   chartKind,
   drawingmlChartLegendPositionToOoxml,
   isStackedChart,
-  newChartMarkup,
   readRenderChart,
   type RenderAxis,
   type RenderChart,
@@ -13,8 +12,8 @@ import { parseXmlElement } from '@/ooxml'
 import {
   type ChartData,
   type ChartRecord,
+  newSheetChart,
   OFFICE_THEME,
-  sheetChart,
   sheetSeries,
   type WorkbookTheme,
 } from '../../../session'
@@ -44,7 +43,7 @@ export function sheetChartDrawing(
 
 /** A chart that was made here is drawn as it will be read from its file. */
 function newDrawing(chart: ChartRecord, data: ChartData['series'], theme: WorkbookTheme): RenderChart {
-  const markup = parseXmlElement(newChartMarkup(sheetChart(chart, data)))
+  const markup = parseXmlElement(newSheetChart(chart, data).markup)
   const accent = (name: string) => accentsOf(theme)[Number(/^accent(\d)$/.exec(name)?.[1]) - 1]?.slice(1)
   return withThemeFonts(readRenderChart(markup, accent, true), { major: theme.majorFont, minor: theme.minorFont })
 }
