@@ -756,7 +756,7 @@ test.each([
   expect(workbook.introduce().model.worksheets[0]!.cells.B1!.style?.numberFormat).toBe(numberFormat)
 })
 
-test('sums over a column of a table look like it', () => {
+test('what is read through a table or a name looks like it', () => {
   const workbook = workbookOf({ A1: 'Day', A2: { value: 46_000, style: { numberFormat: 'yyyy-mm-dd' } } })
   change(workbook, { type: 'table.create', sheet, range: 'A1:A2', options: { name: 'Days' } })
   change(workbook, {
@@ -766,7 +766,10 @@ test('sums over a column of a table look like it', () => {
     cell: { formula: '=MAX(Days[Day])' },
     validateInput: true,
   })
-  expect(workbook.introduce().model.worksheets[0]!.cells.C1!.style?.numberFormat).toBe('yyyy-mm-dd')
+  change(workbook, { type: 'name.define', name: 'Start', formula: '=Sheet1!$A$2' })
+  change(workbook, { type: 'cell.set', sheet, address: 'C2', cell: { formula: '=Start+1' }, validateInput: true })
+  const { C1, C2 } = workbook.introduce().model.worksheets[0]!.cells
+  expect([C1, C2].map((cell) => cell!.style?.numberFormat)).toEqual(['yyyy-mm-dd', 'yyyy-mm-dd'])
 })
 
 test('replacing turns texts into numbers only where they lose what made them texts', () => {

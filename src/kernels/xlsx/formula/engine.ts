@@ -1,4 +1,4 @@
-import type { SheetTable, Workbook } from '../store'
+import type { Area, SheetTable, Workbook } from '../store'
 import { intersection, type Scalar, type SheetArea } from '../store'
 import {
   type AdjustedFormula,
@@ -20,8 +20,8 @@ import { WorkbookNames } from './compile/names'
 import { resolveArea, resolveTablePart } from './compile/resolve'
 import { FUNCTIONS } from './functions'
 import { settled } from './functions/definition'
-import { resultFormatOf } from './result-format'
-import { type Expression, type ExpressionOf, walkExpression } from './syntax/expression'
+import { type CellsExpression, resultFormatOf } from './result-format'
+import { type Expression, walkExpression } from './syntax/expression'
 import { parseFormula, plainFunctionName } from './syntax/parse'
 import { formulaForFile, formulaForPeople, translateFormula, turnFormula } from './syntax/rewrite'
 import { scanFormula, SyntaxFault } from './syntax/token'
@@ -411,7 +411,12 @@ export class Engine implements FormulaEngine {
       const style = this.workbook.sheet(sheet)?.cells.style(top, left) ?? 0
       return this.workbook.styles.get(style ? style - 1 : 0).numberFormat
     }
-    const formatAt = (one: ExpressionOf<'area' | 'table'>) => {
+    const formatAt = (one: CellsExpression): string | undefined => {
+      if (one.type === 'name') {
+        const named = this.names.name(one.name, place.sheet)
+        const meant = named && this.shapes.of(named.source, 0, 0, false)?.expression
+        return meant?.type === 'area' ? formatAt(meant) : undefined
+      }
       if (one.type === 'table') {
         const { part } = one
         const table = part.table

@@ -14,6 +14,10 @@ const FORMATS: Readonly<Record<string, string>> = {
   TIME: 'h:mm AM/PM',
   TIMEVALUE: 'h:mm AM/PM',
 }
+/** What stands for cells of a sheet. */
+export type CellsExpression = ExpressionOf<'area' | 'table' | 'name'>
+const isCells = (one: Expression): one is CellsExpression => ['area', 'table', 'name'].includes(one.type)
+
 /** What they give of money is money. */
 const OF_MONEY = new Set(['SUM', 'SUMIF', 'SUMIFS', 'SUBTOTAL', 'AVERAGE', 'AVERAGEIF', 'MIN', 'MAX', 'MEDIAN'])
 
@@ -28,7 +32,7 @@ const LOOKUPS: Readonly<Record<string, number>> = { XLOOKUP: 2, LOOKUP: 2, INDEX
  */
 export function resultFormatOf(
   expression: Expression,
-  formatAt: (cells: ExpressionOf<'area' | 'table'>) => string | undefined,
+  formatAt: (cells: CellsExpression) => string | undefined,
 ): string | undefined {
   const of = (one: Expression) => resultFormatOf(one, formatAt)
   switch (expression.type) {
@@ -38,7 +42,7 @@ export function resultFormatOf(
       const [isOfMoney, isOfDates] = [OF_MONEY.has(name) || found !== all, OF_DATES.has(name) || found !== all]
       if (isOfMoney || isOfDates) {
         return found
-          .map((one) => (one.type === 'area' || one.type === 'table' ? formatAt(one) : of(one)))
+          .map((one) => (isCells(one) ? formatAt(one) : of(one)))
           .find((format) => (isOfMoney && isMoneyFormat(format)) || (isOfDates && isDateFormat(format)))
       }
       return Object.hasOwn(FORMATS, expression.name) ? FORMATS[expression.name] : undefined
@@ -47,8 +51,10 @@ export function resultFormatOf(
       const format = top === bottom && left === right ? formatAt(expression) : undefined
       return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
     }
+    case 'name':
     case 'table': {
-      const format = expression.part.rows.includes('thisRow') ? formatAt(expression) : undefined
+      const isOne = expression.type === 'name' || expression.part.rows.includes('thisRow')
+      const format = isOne ? formatAt(expression) : undefined
       return isDateFormat(format) || isMoneyFormat(format) ? format : undefined
     }
     case 'plus':
