@@ -5,7 +5,11 @@ import type { MetafileCanvasRenderer } from './renderer'
 
 const GREEK = 'ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖαβχδεφγηιϕκλμνοπθρστυϖωξψζ'
 const LATIN = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz'
-const symbolGreekMap = new Map([...LATIN].map((letter, index) => [letter, GREEK[index]!]))
+/** What letters stand for in fonts that have signs in their places. The second one is that of old equation editors. */
+const SIGNS: Readonly<Record<string, ReadonlyMap<string, string>>> = {
+  symbol: new Map([...LATIN].map((letter, index) => [letter, GREEK[index]!])),
+  'mt extra': new Map(Object.entries({ '&': '˙', K: '…', L: '⋯', M: '⋮', O: '⋱', h: 'ℏ', l: 'ℓ' })),
+}
 
 interface FontRequest {
   readonly family: string
@@ -37,8 +41,8 @@ function alignmentOf({ state }: MetafileCanvasRenderer): Alignment {
 }
 
 function drawnCharacters({ state }: MetafileCanvasRenderer, text: string): string {
-  const isSymbol = state.font.faceName.trim().toLowerCase() === 'symbol'
-  const shown = isSymbol ? Array.from(text, (letter) => symbolGreekMap.get(letter) ?? letter).join('') : text
+  const signs = SIGNS[state.font.faceName.trim().toLowerCase()]
+  const shown = signs ? Array.from(text, (letter) => signs.get(letter) ?? letter).join('') : text
   return shown.replaceAll('\u0088', 'ˆ')
 }
 

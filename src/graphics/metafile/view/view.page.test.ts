@@ -118,3 +118,15 @@ test('makes PNG pictures of a size that fits, and of nothing else', async () => 
   expect(await renderMetafileBlobToPng(new Blob(['GIF89a']))).toBeNull()
   expect(() => pixelsOf(large, { width: 32_768, height: 32_768 })).toThrow('Output dimensions exceed configured limits')
 })
+
+test('old equations have dots above their letters', () => {
+  const name = [...'MT Extra\0\0'].map((letter) => letter.charCodeAt(0))
+  const font: WmfRecord = [0x2fb, [...shorts(-60, 0, 0, 0, 400), 0, 0, 0, 2, 0, 0, 0, 0, ...name]]
+  const dot: WmfRecord = [0x521, [...shorts(1), 0x26, 0, ...shorts(10, 10)]]
+  const at = pixelsOf(wmf([font, [0x12d, shorts(0)], dot], [0, 0, 100, 100, 96]))
+  const isDrawn = (from: number, to: number) =>
+    Array.from({ length: 100 * (to - from) }, (_, index) => at(index % 100, from + Math.floor(index / 100))).some(
+      ([red]) => red! < 128,
+    )
+  expect([isDrawn(0, 45), isDrawn(45, 100)]).toEqual([true, false])
+})
