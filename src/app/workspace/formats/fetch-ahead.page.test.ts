@@ -14,18 +14,20 @@ function setUp(...recent: readonly string[]) {
     if (asked.filter((one) => one === name).length === 1) throw new TypeError('Failed to fetch')
     return []
   }
-  const workspace = createWorkspace({ loaders: { docx: loader('docx'), text: loader('text'), epub: loader('epub') } })
+  const workspace = createWorkspace({
+    loaders: { docx: loader('docx'), xlsx: loader('xlsx'), text: loader('text'), epub: loader('epub') },
+  })
   workspace.state.records = recent.map((format, savedAt) => ({ format, savedAt }) as DraftRecord)
   return { workspace, asked }
 }
 
-test('the latest kinds come first, Word last, and opening tries again what failed', async () => {
+test('the latest kinds come first, then the usual ones, and opening tries again what failed', async () => {
   const { workspace, asked } = setUp('epub', 'text', 'epub', 'text')
   await fetchEditorsAhead(workspace)
-  expect(asked).toEqual(['text', 'epub', 'docx'])
+  expect(asked).toEqual(['text', 'epub', 'docx', 'xlsx'])
   expect(workspace.state.message).toBeUndefined()
   await loadFormatContributions(workspace, 'text')
-  expect(asked).toEqual(['text', 'epub', 'docx', 'text'])
+  expect(asked).toEqual(['text', 'epub', 'docx', 'xlsx', 'text'])
 })
 
 test('nothing is fetched ahead while a document is being opened, or where data is saved', async () => {

@@ -20,9 +20,12 @@ function kernel(name: KernelAssetName) {
   return () => loadKernel(name)
 }
 
+/** What people open most, whatever the recent list says. */
+const USUAL: readonly LoaderKey[] = ['docx', 'xlsx', 'pptx', 'vsdx']
+
 /**
  * Fetches editors while the start page has nothing to do, so that the first document needn't wait for them: those of the
- * recent list, the latest first, then Word's. It ends when a document is opened. What can't be fetched is left to
+ * recent list, the latest first, then the usual ones. It ends when a document is opened. What can't be fetched is left to
  * opening, which tries again and says what is wrong.
  */
 export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
@@ -30,7 +33,7 @@ export async function fetchEditorsAhead(workspace: Workspace): Promise<void> {
   // There, documents open in windows of their own, and each fetches its editor.
   if (platform.session || savesData()) return
   const latest = state.records.toSorted((a, b) => b.savedAt - a.savedAt)
-  const keys = new Set([...latest.map(({ format }) => loaderKeyOf(format as AppFormat)), 'docx' as const])
+  const keys = new Set([...latest.map(({ format }) => loaderKeyOf(format as AppFormat)), ...USUAL])
   for (const key of keys) {
     await idle()
     if (state.opening || state.activeId !== HOME) return

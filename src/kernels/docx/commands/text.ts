@@ -238,6 +238,7 @@ export const textCommands = {
       )
       if (matches.length === 0) continue
       const isLocked = edit.lockTest(paragraph)
+      const places: { from: number; to: number; text: string }[] = []
       for (const { 0: found, index } of matches.toReversed()) {
         const end = index + found.length
         if (isLocked(index, end)) {
@@ -247,13 +248,12 @@ export const textCommands = {
           }
           continue
         }
-        isReplaced = true
         // A pattern's replacement may refer to what it has found.
-        const next = options?.useRegExp ? found.replace(single, replacement) : replacement
-        // Each place is accepted or rejected by itself.
-        edit.beginChange()
-        edit.replaceText(paragraph.id, index, end, next)
+        const text = options?.useRegExp ? found.replace(single, replacement) : replacement
+        places.push({ from: index, to: end, text })
       }
+      if (places.length > 0) edit.replaceTexts(paragraph.id, places)
+      isReplaced ||= places.length > 0
     }
     // Locked places are left out; where there are no others, that is said.
     if (locked && !isReplaced) edit.checkRange(locked)

@@ -369,22 +369,49 @@ export class DocumentEdit {
     })
   }
 
+  /** Other texts in places of a paragraph, the last one first. Each is a tracked change of its own. */
+  replaceTexts(blockId: string, places: readonly { from: number; to: number; text: string }[]): void {
+    const paragraph = this.paragraph(blockId)
+    const spans = this.isTracked ? [] : collectTextSpans(paragraph.children, 0, [], true)
+    const texts = new Map<string, string>()
+    for (const { from, to, text } of places) {
+      const span = spans.find(({ start, end }) => start <= from && to <= end && from < end)
+      if (!span) {
+        for (const one of places) {
+          this.beginChange()
+          this.replaceText(blockId, one.from, one.to, one.text)
+        }
+        return
+      }
+      const now = texts.get(span.id) ?? span.text
+      texts.set(span.id, now.slice(0, from - span.start) + text + now.slice(to - span.start))
+    }
+    this.setTexts(paragraph, texts)
+    const last = places.at(-1)
+    if (last) this.select(blockId, last.from + last.text.length)
+  }
+
+  /** Gives text nodes of a paragraph, by their ids, other texts. */
+  private setTexts(paragraph: ParagraphBlock, texts: ReadonlyMap<string, string>): void {
+    const change = (nodes: readonly InlineNode[]): InlineNode[] =>
+      nodes.map((node) => {
+        const text = node.type === 'text' ? texts.get(node.id) : undefined
+        if (text !== undefined) return { ...node, text } as InlineNode
+        const children = childrenOf(node)
+        return children ? ({ ...node, children: change(children) } as InlineNode) : node
+      })
+    for (const id of texts.keys()) this.affected.add(id)
+    this.setContent(paragraph, withoutEmptyTexts(change(paragraph.children)))
+  }
+
   /** Other text in the place of a range; it takes the first replaced letter's format. */
   replaceText(blockId: string, from: number, to: number, text: string): void {
     const paragraph = this.paragraph(blockId)
     const span = collectTextSpans(paragraph.children, 0, [], true).find((one) => one.end > from && one.start < to)
     const isWithin = span !== undefined && span.start <= from && to <= span.end
     if (isWithin && !this.isTracked) {
-      const change = (nodes: readonly InlineNode[]): InlineNode[] =>
-        nodes.map((node) => {
-          if (node.id === span.id && node.type === 'text') {
-            return { ...node, text: node.text.slice(0, from - span.start) + text + node.text.slice(to - span.start) }
-          }
-          const children = childrenOf(node)
-          return children ? ({ ...node, children: change(children) } as InlineNode) : node
-        })
-      this.affected.add(span.id)
-      this.setContent(paragraph, withoutEmptyTexts(change(paragraph.children)))
+      const changed = span.text.slice(0, from - span.start) + text + span.text.slice(to - span.start)
+      this.setTexts(paragraph, new Map([[span.id, changed]]))
     } else {
       const nodes = this.textNodes(text, span?.format ?? {})
       this.changed = blockId
