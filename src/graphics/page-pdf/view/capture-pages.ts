@@ -9,7 +9,7 @@ import { boxShadow, effectsOf, lightened, shadowsOf, textShadowFilters, withEffe
 import { compareLayers, type ElementFacts, factsOf, type Layer, pageFacts } from './element-facts'
 import { captureFormulaPart, captureGrownSign, fractionLines } from './formulas'
 import { PageSpace } from './page-space'
-import { createPictureReader, type PictureReader } from './pictures'
+import { createPictureReader, type PictureReader, type RedrawPicture } from './pictures'
 import { boxOfText, rangeOf, releaseRange } from './ranges'
 import { rememberedStyle } from './remembered-style'
 import { isDrawn, shapeItem, svgMatrix } from './svg'
@@ -53,6 +53,7 @@ export interface CaptureOptions {
   readonly copiesIn?: (element: Element) => readonly (readonly TextCopy[])[] | undefined
   /** For what else is to be read of a page while it is drawn. */
   readonly readPage?: (page: HTMLElement, index: number) => void
+  readonly redrawPicture?: RedrawPicture
   /** The last word on a page before the next one is read. */
   readonly finishPage?: (page: PlanPage) => Promise<PlanPage>
 }
@@ -567,11 +568,11 @@ export async function capturePages(
   pages: readonly HTMLElement[] | PageSource,
   options: CaptureOptions = {},
 ): Promise<PagePlan> {
-  const { signal, title, onPage, readPage, finishPage } = options
+  const { signal, title, onPage, readPage, finishPage, redrawPicture } = options
   const source: PageSource =
     'draw' in pages ? pages : { count: pages.length, atOnce: pages.length, draw: async () => pages }
   if (source.count === 0) throw new Error('No rendered pages were found for PDF export.')
-  const pictures = createPictureReader(signal)
+  const pictures = createPictureReader(signal, redrawPicture)
   const plan: PlanPage[] = []
   const models = new Map<string, Model>()
   forgetFonts()

@@ -10,7 +10,7 @@ const BETWEEN_TELLING_MS = 250
 
 export interface PagesExportOptions
   extends
-    Omit<CaptureOptions, 'onPage' | 'finishPage'>,
+    Omit<CaptureOptions, 'onPage' | 'finishPage' | 'redrawPicture'>,
     Omit<PdfExportOptions, 'onPage' | 'drawText' | 'readPixels' | 'bookmarks'> {
   /** How many pages are done, as far as that can be said while each is read before the first is written. */
   readonly onPage?: (done: number, all: number) => void
@@ -34,7 +34,12 @@ export async function exportPages(
   const packer = createPicturePacker()
   try {
     const finishPage = (page: PlanPage) => packPictures(page, packer)
-    const captured = await capturePages(pages, { ...options, onPage: tell(0, READING), finishPage })
+    const captured = await capturePages(pages, {
+      ...options,
+      onPage: tell(0, READING),
+      redrawPicture: packer.redraw,
+      finishPage,
+    })
     const { plan = captured, bookmarks = [] } = finish?.(captured) ?? {}
     return await renderPagesToPdf(plan, {
       ...options,

@@ -1,10 +1,12 @@
 import type { PackedPixels, PageItem, PlanPage } from '../plan'
-import { packPixels, pixelsOf } from '../write/pixels'
-import type { PictureAnswer, PictureRequest } from './picture-worker'
+import { packPixels, pixelsOf, type Redrawing, redrawn } from '../write/pixels'
+import type { PictureAnswer, PictureRequest, PictureWork } from './picture-worker'
 
-/** Brings pictures into the form of a file, which takes some tenths of a second each, beside the page's own thread. */
+/** Does beside the page's own thread what takes some tenths of a second for each picture. */
 export interface PicturePacker {
+  /** Brings a picture into the form of a file. */
   pack(picture: Blob | ImageBitmap): Promise<PackedPixels>
+  redraw(picture: Blob, redrawing: Redrawing): Promise<Blob>
   dispose(): void
 }
 
@@ -17,7 +19,7 @@ export function createPicturePacker(): PicturePacker {
   let worker: Worker | undefined
   let canStart = typeof Worker === 'function' && typeof OffscreenCanvas === 'function'
   let last = 0
-  function ask(picture: Blob | ImageBitmap): Promise<PictureAnswer | undefined> {
+  function ask(request: PictureWork): Promise<PictureAnswer | undefined> {
     if (!worker) {
       worker = startWorker()
       worker.onmessage = ({ data }: MessageEvent<PictureAnswer>) => {
@@ -33,17 +35,22 @@ export function createPicturePacker(): PicturePacker {
     }
     return new Promise((resolve) => {
       waiting.set(++last, resolve)
-      worker!.postMessage({ id: last, picture } satisfies PictureRequest)
+      worker!.postMessage({ ...request, id: last } satisfies PictureRequest)
     })
+  }
+  async function done<Result>(request: PictureWork, onPage: () => Promise<Result>): Promise<Result> {
+    const answer = canStart ? await ask(request) : undefined
+    if (!answer) return onPage()
+    if ('failure' in answer) throw new Error(answer.failure)
+    return answer.result as Result
   }
   return {
     async pack(picture) {
-      const answer = canStart ? await ask(picture) : undefined
-      if (!answer) return pixelsOf(picture)
-      if (picture instanceof ImageBitmap) picture.close()
-      if ('failure' in answer) throw new Error(answer.failure)
-      return answer.packed
+      const result = await done({ picture }, () => pixelsOf(picture))
+      if (!(picture instanceof Blob)) picture.close()
+      return result
     },
+    redraw: (picture, redrawing) => done({ picture, redrawing }, () => redrawn(picture, redrawing)),
     dispose() {
       worker?.terminate()
       for (const tell of waiting.values()) tell()

@@ -1,4 +1,5 @@
 import type { ImageItem } from '../plan'
+import type { Redrawing } from '../write/pixels'
 import { isPlainPicture } from './picture-file'
 
 export type PictureData = Pick<ImageItem, 'bytes' | 'mimeType'>
@@ -41,6 +42,9 @@ export interface LoadedPicture {
   readonly height: number
 }
 
+/** Draws a picture anew elsewhere than in the page's own thread. */
+export type RedrawPicture = (picture: Blob, redrawing: Redrawing) => Promise<Blob>
+
 export interface PictureReader {
   /** Nothing for a place without a picture. `place`: how large it is on paper, in points. */
   read(element: HTMLImageElement | HTMLCanvasElement, place?: Size): Promise<PictureData> | undefined
@@ -49,7 +53,7 @@ export interface PictureReader {
 }
 
 /** The data of pictures, each read once for all pages. PNG and JPEG stay as they are, unless they are far too fine. */
-export function createPictureReader(signal?: AbortSignal): PictureReader {
+export function createPictureReader(signal?: AbortSignal, redraw?: RedrawPicture): PictureReader {
   const known = new Map<string, Promise<PictureData>>()
   const loaded = new Map<string, Promise<LoadedPicture>>()
   async function fetchData(image: HTMLImageElement, source: string, share: number): Promise<PictureData> {
@@ -59,7 +63,9 @@ export function createPictureReader(signal?: AbortSignal): PictureReader {
     const { type } = blob
     if (type !== 'image/png' && type !== 'image/jpeg') return drawn(image, 'image/png', share)
     const bytes = new Uint8Array(await blob.arrayBuffer())
-    return share === 1 && isPlainPicture(bytes, type) ? { bytes, mimeType: type } : drawn(image, type, share)
+    if (share === 1 && isPlainPicture(bytes, type)) return { bytes, mimeType: type }
+    if (!redraw) return drawn(image, type, share)
+    return { bytes: new Uint8Array(await (await redraw(blob, { type, share })).arrayBuffer()), mimeType: type }
   }
   /** How much smaller the picture can be without anybody noticing, in steps that its places share. */
   function shareOf({ naturalWidth, naturalHeight }: HTMLImageElement, place: Size | undefined): number {

@@ -61,3 +61,21 @@ export async function pixelsOf(picture: Blob | ImageBitmap): Promise<PackedPixel
   bitmap.close()
   return packPixels(context)
 }
+
+export interface Redrawing {
+  readonly type: 'image/png' | 'image/jpeg'
+  /** How much smaller each side becomes. */
+  readonly share: number
+}
+
+/** A picture as every reader of files shows it, and no finer than needed. */
+export async function redrawn(picture: ImageBitmapSource, { type, share }: Redrawing): Promise<Blob> {
+  const bitmap = await createImageBitmap(picture)
+  const side = (length: number) => Math.max(1, Math.round(length * share))
+  const canvas = new OffscreenCanvas(side(bitmap.width), side(bitmap.height))
+  const context = canvas.getContext('2d')!
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+  bitmap.close()
+  return canvas.convertToBlob({ type, quality: 0.93 })
+}

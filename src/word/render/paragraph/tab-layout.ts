@@ -19,7 +19,7 @@ const TAB = '.qrn-kit-docx-word-inline--tab'
 const LINE_BOX = '.qrn-kit-docx-word-inline-paragraph-run'
 
 const waiting = new Map<HTMLElement, TabRequest>()
-const observed = new WeakMap<HTMLElement, { request: TabRequest; width: number }>()
+const observed = new WeakMap<HTMLElement, { request: TabRequest; width?: number }>()
 let sizes: ResizeObserver | undefined
 
 /** Lays the tabs out before the page is next painted, together with those of all other paragraphs that wait. */
@@ -28,7 +28,7 @@ export function scheduleTabs(paragraph: HTMLElement, request: TabRequest): void 
   if (waiting.size === 0) queueMicrotask(layoutWaiting)
   waiting.set(paragraph, request)
   if (!observed.has(paragraph)) observer().observe(paragraph)
-  observed.set(paragraph, { request, width: observed.get(paragraph)?.width ?? paragraph.offsetWidth })
+  observed.set(paragraph, { ...observed.get(paragraph), request })
 }
 
 export function forgetTabs(paragraph: HTMLElement): void {
@@ -51,6 +51,11 @@ const observer = (): ResizeObserver =>
 function layoutWaiting(): void {
   const entries = [...waiting].filter(([paragraph]) => paragraph.isConnected)
   waiting.clear()
+  // Measured here for all of them: each paragraph that comes later would have the page laid out anew.
+  for (const [paragraph] of entries) {
+    const known = observed.get(paragraph)
+    if (known) known.width ??= paragraph.offsetWidth
+  }
   layoutTabs(entries)
 }
 
