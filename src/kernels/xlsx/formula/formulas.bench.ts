@@ -13,6 +13,10 @@ function edit(cells: Cells, address: string): () => unknown {
 }
 
 export const benchmarks: Benchmarks = {
+  'read 100,000 formulas that come as records': () => {
+    const cells = column('B', 100_000, (row) => `=IF(A${row}>5,SUM(A$1:A$3),ROUND(A${row}/3,2))`)
+    return () => workbookOf(cells)
+  },
   'calculate a chain of 100,000 formulas': () =>
     edit(
       column('A', 100_000, (row) => (row === 1 ? 1 : `=A${row - 1}+1`)),
