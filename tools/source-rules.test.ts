@@ -37,6 +37,10 @@ test('what people read stands in texts, in both languages, not in components', (
   expect(spoken).toEqual([])
 })
 
+test('members of classes are private by the word, not by a sign', () => {
+  expect(files.filter((file) => /\bthis\.#\w/.test(read(file)))).toEqual([])
+})
+
 /** Elements that hold a whole page or document: the browser asks them anew for every element that comes or goes. */
 const wholePage =
   /(?:^|[\s,(>+~}])(?:\*|:root|(?:html|body|[.#][\w-]+-(?:app|editor|canvas|document|viewer|workspace))(?![\w-])[^\s,{>]*):has\(/m

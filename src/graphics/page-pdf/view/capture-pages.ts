@@ -168,12 +168,12 @@ const LONGEST_SLICE_MS = 40
 
 class PageCapture {
   readonly space: PageSpace
-  readonly #links: LinkArea[] = []
-  readonly #places: NamedPlace[] = []
-  readonly #scopes: Scope[] = []
-  readonly #mixed = new Map<Element, boolean>()
-  readonly #fractionLines: ReadonlyMap<Element, number>
-  readonly #looks = new Map<string, CSSStyleDeclaration>()
+  private readonly links: LinkArea[] = []
+  private readonly places: NamedPlace[] = []
+  private readonly scopes: Scope[] = []
+  private readonly mixed = new Map<Element, boolean>()
+  private readonly fractionLines: ReadonlyMap<Element, number>
+  private readonly looks = new Map<string, CSSStyleDeclaration>()
 
   constructor(
     private readonly page: HTMLElement,
@@ -183,12 +183,12 @@ class PageCapture {
     private readonly models: Map<string, Model>,
   ) {
     this.space = new PageSpace(page)
-    this.#fractionLines = fractionLines(page)
+    this.fractionLines = fractionLines(page)
   }
 
-  #add(items: Items, rect: Edges, { clip, layer }: ElementFacts, phase: Phase) {
+  private add(items: Items, rect: Edges, { clip, layer }: ElementFacts, phase: Phase) {
     if ('length' in items && items.length === 0) return
-    const scope = this.#scopes.at(-1)!
+    const scope = this.scopes.at(-1)!
     if (!clip || isInside(rect, clip)) {
       scope.bounds = around(rect, scope.bounds)
       scope.placed.push({ items, layer, phase })
@@ -204,7 +204,7 @@ class PageCapture {
   }
 
   /** One picture that can't be read doesn't keep the page back. */
-  async #orNothing<Result>(work: Promise<Result> | undefined): Promise<Result | undefined> {
+  private async orNothing<Result>(work: Promise<Result> | undefined): Promise<Result | undefined> {
     try {
       return await work
     } catch (error) {
@@ -213,24 +213,24 @@ class PageCapture {
     }
   }
 
-  readonly #readCanvas = async (canvas: HTMLCanvasElement) => (await this.pictures.read(canvas))!
+  private readonly readCanvas = async (canvas: HTMLCanvasElement) => (await this.pictures.read(canvas))!
 
-  #svg(element: SVGGraphicsElement, facts: ElementFacts): Items {
+  private svg(element: SVGGraphicsElement, facts: ElementFacts): Items {
     const { pictures, space } = this
     if (!isDrawn(element)) return []
     const one = (found: PageItem | undefined) => (found ? [found] : [])
     if (element instanceof SVGImageElement) {
-      return this.#orNothing(captureSvgImage(element, facts, space, pictures.load)).then(one)
+      return this.orNothing(captureSvgImage(element, facts, space, pictures.load)).then(one)
     }
     const transform = svgMatrix(element, space)
     const shape = transform && shapeItem(element, facts, transform, space)
     const shapes = [...one(shape), ...(transform ? captureMarkers(element, facts, transform, space) : [])]
     if (!(element instanceof SVGGeometryElement) || !isPaintedAsPicture(element, facts)) return shapes
-    const picture = captureShapeAsPicture(element, facts, space, this.#readCanvas)
-    return this.#orNothing(picture).then((found) => (found ? [found] : shapes))
+    const picture = captureShapeAsPicture(element, facts, space, this.readCanvas)
+    return this.orNothing(picture).then((found) => (found ? [found] : shapes))
   }
 
-  async #picture(
+  private async picture(
     element: HTMLImageElement | HTMLCanvasElement,
     facts: ElementFacts,
     rect: DOMRect,
@@ -239,7 +239,7 @@ class PageCapture {
     const box = uprightBox(element, facts, rect)
     const place = pictureBox(element, facts, box)
     const radius = radiusOf(facts.style, box, facts.zoom)
-    const data = await this.#orNothing(this.pictures.read(element, space.rectangle(place)))
+    const data = await this.orNothing(this.pictures.read(element, space.rectangle(place)))
     if (!data || !(place.width > 0 && place.height > 0)) return []
     const image: ImageItem = { kind: 'image', ...space.rectangle(place), ...data, opacity: facts.opacity }
     const room = space.rectangle(box)
@@ -249,11 +249,11 @@ class PageCapture {
     return turnedBack(outline ? [{ kind: 'group', ...outline, items: [image] }] : [image], facts, rect, space)
   }
 
-  async #background(element: Element, facts: ElementFacts, rect: DOMRect): Promise<readonly PageItem[]> {
+  private async background(element: Element, facts: ElementFacts, rect: DOMRect): Promise<readonly PageItem[]> {
     const { space } = this
     const box = uprightBox(element, facts, rect)
     const only = onlyBackgroundPicture(box, facts)
-    const own = only && (await this.#orNothing(this.pictures.load(only.address, space.rectangle(only.place))))
+    const own = only && (await this.orNothing(this.pictures.load(only.address, space.rectangle(only.place))))
     if (own) {
       const image: ImageItem = { kind: 'image', ...space.rectangle(only.place), ...own.data, opacity: facts.opacity }
       return turnedBack([{ kind: 'group', clip: space.rectangle(box), items: [image] }], facts, rect, space)
@@ -265,9 +265,9 @@ class PageCapture {
     return turnedBack([{ kind: 'image', ...space.rectangle(box), ...data, opacity: facts.opacity }], facts, rect, space)
   }
 
-  #link(element: Element, rect: DOMRect) {
+  private link(element: Element, rect: DOMRect) {
     const { space } = this
-    if (element.id) this.#places.push({ name: element.id, x: space.x(rect.left), top: space.y(rect.top) })
+    if (element.id) this.places.push({ name: element.id, x: space.x(rect.left), top: space.y(rect.top) })
     const target = (this.options.linkTarget ?? hrefOf)(element)
     if (!target) return
     // One area for each line, as wide as all that stands on it.
@@ -279,12 +279,12 @@ class PageCapture {
       else Object.assign(line, around({ left, top, right, bottom }, line))
     }
     for (const { left, top, right, bottom } of lines) {
-      this.#links.push({ ...space.rectangle({ left, top, width: right - left, height: bottom - top }), target })
+      this.links.push({ ...space.rectangle({ left, top, width: right - left, height: bottom - top }), target })
     }
   }
 
   /** Collects what an element holds, if something happens to it as a whole. */
-  #openScope(element: Element, facts: ElementFacts, rect: DOMRect) {
+  private openScope(element: Element, facts: ElementFacts, rect: DOMRect) {
     const { space } = this
     const isShape = element instanceof SVGGeometryElement && isPaintedAsPicture(element, facts)
     const effects = isShape ? undefined : effectsOf(facts.style)
@@ -301,8 +301,8 @@ class PageCapture {
       right: rect.right + spareX,
       bottom: rect.bottom + spareY,
     }
-    const seen = cut ? near : this.#scopes.at(-1)!.seen
-    this.#scopes.push({
+    const seen = cut ? near : this.scopes.at(-1)!.seen
+    this.scopes.push({
       element,
       facts,
       placed: [],
@@ -320,14 +320,14 @@ class PageCapture {
     })
   }
 
-  #closeScope(element: Element, { first }: Parent) {
-    const scope = this.#scopes.at(-1)!
+  private closeScope(element: Element, { first }: Parent) {
+    const scope = this.scopes.at(-1)!
     if (scope.element !== element) return
-    this.#scopes.pop()
+    this.scopes.pop()
     if (!scope.bounds) return
     const { left, top, right, bottom } = seenOf(scope.bounds, scope.seen)
     const bounds = this.space.rectangle({ left, top, width: right - left, height: bottom - top })
-    const outer = this.#scopes.at(-1)!
+    const outer = this.scopes.at(-1)!
     outer.bounds = around(scope.bounds, outer.bounds)
     const before = outer.placed.slice(first)
     const items = inOrder(scope.placed).then((inside) => scope.finish(inside, bounds, () => inOrder(before)))
@@ -336,28 +336,28 @@ class PageCapture {
     outer.placed.push({ items, layer: scope.facts.layer, phase: 2 })
   }
 
-  #styleOf(element: Element): CSSStyleDeclaration {
+  private styleOf(element: Element): CSSStyleDeclaration {
     const look = this.options.lookOf?.(element)
     if (look === undefined) return getComputedStyle(element)
-    let style = this.#looks.get(look)
-    if (!style) this.#looks.set(look, (style = rememberedStyle(getComputedStyle(element))))
+    let style = this.looks.get(look)
+    if (!style) this.looks.set(look, (style = rememberedStyle(getComputedStyle(element))))
     return style
   }
 
   /** Nothing for elements whose content isn't seen. */
-  #element(element: Element, parent: ElementFacts, order: number): ElementFacts | undefined {
+  private element(element: Element, parent: ElementFacts, order: number): ElementFacts | undefined {
     const { leaveOut, textAbove, textBehind } = this.options
     if (leaveOut && element.matches(leaveOut)) return undefined
-    const style = this.#styleOf(element)
+    const style = this.styleOf(element)
     if (style.display === 'none') return undefined
-    const scope = this.#scopes.at(-1)!
+    const scope = this.scopes.at(-1)!
     const first = scope.placed.length
     const rect = element.getBoundingClientRect()
     const facts = factsOf(element, style, rect, parent, order)
     if (facts.opacity === 0) return undefined
-    this.#openScope(element, facts, rect)
+    this.openScope(element, facts, rect)
     if (style.visibility !== 'visible') return facts
-    this.#link(element, rect)
+    this.link(element, rect)
     if (element instanceof SVGGraphicsElement && !(element instanceof SVGSVGElement)) {
       const line = style.stroke === 'none' ? 0 : parseFloat(style.strokeWidth) * facts.zoom || 0
       const edges = {
@@ -366,31 +366,31 @@ class PageCapture {
         right: rect.right + line,
         bottom: rect.bottom + line,
       }
-      this.#add(this.#svg(element, facts), edges, facts, 2)
+      this.add(this.svg(element, facts), edges, facts, 2)
       return facts
     }
-    this.#box(element, facts, rect)
+    this.box(element, facts, rect)
     if (element instanceof HTMLImageElement || element instanceof HTMLCanvasElement) {
-      this.#add(this.#picture(element, facts, rect), rect, facts, 2)
+      this.add(this.picture(element, facts, rect), rect, facts, 2)
     }
     if (element instanceof MathMLElement) {
-      this.#add(captureFormulaPart(element, facts, rect, this.space, this.#fractionLines), rect, facts, 2)
+      this.add(captureFormulaPart(element, facts, rect, this.space, this.fractionLines), rect, facts, 2)
     }
     if (style.display === 'inline-block' && !element.firstChild) {
       const lines = captureSpaceLines(rect, facts, this.space)
       const foot = { left: rect.left, right: rect.right, top: rect.top - rect.width, bottom: rect.bottom + rect.width }
-      if (lines.length > 0) this.#add(lines, foot, facts, 2)
+      if (lines.length > 0) this.add(lines, foot, facts, 2)
     }
     const behind = textBehind && element.getAttribute(textBehind)
-    if (behind) this.#add(captureTextBehind(element, behind, facts, this.space), rect, facts, 2)
+    if (behind) this.add(captureTextBehind(element, behind, facts, this.space), rect, facts, 2)
     const above = textAbove && element.getAttribute(textAbove)
-    if (above) this.#add(captureTextAbove(element, above, facts, this.space), rect, facts, 2)
+    if (above) this.add(captureTextAbove(element, above, facts, this.space), rect, facts, 2)
     const copies = this.options.copiesIn?.(element)
-    if (copies) this.#copy(copies, facts)
+    if (copies) this.copy(copies, facts)
     const name = this.options.modelName?.(element)
     if (name === undefined) return facts
     const text = [...element.childNodes].find((node) => node instanceof Text && node.data.trim() !== '')
-    if (text instanceof Text) this.#text(text, facts)
+    if (text instanceof Text) this.text(text, facts)
     this.models.set(
       name,
       modelOf(scope.placed.slice(first), style, facts.zoom * this.space.scale, this.space.rectangle(rect)),
@@ -398,7 +398,7 @@ class PageCapture {
     return undefined
   }
 
-  #copy(lines: readonly (readonly TextCopy[])[], { layer, context }: ElementFacts) {
+  private copy(lines: readonly (readonly TextCopy[])[], { layer, context }: ElementFacts) {
     const items: PageItem[] = []
     for (const line of lines) {
       const texts: PageItem[] = []
@@ -418,10 +418,10 @@ class PageCapture {
       }
       items.push(...texts)
     }
-    this.#scopes.at(-1)!.placed.push({ items, layer: [...context, [0, layer.at(-1)?.[1] ?? 0]], phase: 0 })
+    this.scopes.at(-1)!.placed.push({ items, layer: [...context, [0, layer.at(-1)?.[1] ?? 0]], phase: 0 })
   }
 
-  #box(element: Element, facts: ElementFacts, rect: DOMRect) {
+  private box(element: Element, facts: ElementFacts, rect: DOMRect) {
     const { style, layer, context, isInline } = facts
     const { fills, borders, isShared } = captureBox(element, facts, rect, this.space)
     // The box itself lies behind what its content puts behind the text.
@@ -430,36 +430,36 @@ class PageCapture {
     if (style.boxShadow.includes('px') && !style.boxShadow.endsWith('inset')) {
       const box = this.space.rectangle(rect)
       const shadow = boxShadow(style.boxShadow, box, facts.zoom * this.space.scale)
-      this.#add(
-        this.#orNothing(shadow).then((found) => found ?? []),
+      this.add(
+        this.orNothing(shadow).then((found) => found ?? []),
         rect,
         own,
         phase,
       )
     }
-    this.#add(fills, rect, own, phase)
+    this.add(fills, rect, own, phase)
     if (style.backgroundImage.includes('url(') && style.backgroundClip !== 'text') {
-      this.#add(this.#background(element, facts, rect), rect, own, phase)
+      this.add(this.background(element, facts, rect), rect, own, phase)
     }
-    if (!isShared || isInline) return this.#add(borders, rect, own, phase)
+    if (!isShared || isInline) return this.add(borders, rect, own, phase)
     // They belong to the table, and lie above cells that are layers of their own.
     const shared = style.position === 'static' ? own : { ...own, layer: [...context, ABOVE_CELLS] }
     for (const line of borders) {
       const width = line.kind === 'line' ? line.thickness : 0
-      this.#add([line], rect, shared, 1 + Math.min(0.9, width / 100))
+      this.add([line], rect, shared, 1 + Math.min(0.9, width / 100))
     }
   }
 
-  #text(node: Text, facts: ElementFacts) {
+  private text(node: Text, facts: ElementFacts) {
     if (facts.style.visibility !== 'visible' || !node.data) return
     const { space } = this
     const parent = node.parentElement!
     const grown = captureGrownSign(node, facts, space)
-    if (grown) return this.#add([grown], parent.getBoundingClientRect(), facts, 2)
+    if (grown) return this.add([grown], parent.getBoundingClientRect(), facts, 2)
     const matrix = parent instanceof SVGGraphicsElement ? parent.getScreenCTM() : undefined
     const svg = matrix ? new DOMMatrix([matrix.a, matrix.b, matrix.c, matrix.d, 0, 0]) : undefined
-    let isMixed = this.#mixed.get(facts.block)
-    if (isMixed === undefined) this.#mixed.set(facts.block, (isMixed = mixesDirections(facts.block)))
+    let isMixed = this.mixed.get(facts.block)
+    if (isMixed === undefined) this.mixed.set(facts.block, (isMixed = mixesDirections(facts.block)))
     const captured = captureText(node, facts, space, { svg, mixesDirections: isMixed })
     const texts = captured.map(turnedText)
     const lines = svg ? [] : captureTextLines(node, facts, space)
@@ -469,14 +469,14 @@ class PageCapture {
     if (textShadow !== 'none' && texts.length > 0) {
       const filters = textShadowFilters(textShadow)
       const shadow = shadowsOf(texts, space.rectangle(rect), filters, facts.zoom * space.scale)
-      this.#add(
-        this.#orNothing(shadow).then((found) => (found ? [found] : [])),
+      this.add(
+        this.orNothing(shadow).then((found) => (found ? [found] : [])),
         rect,
         facts,
         2,
       )
     }
-    this.#add([...lines, ...texts], rect, facts, 2)
+    this.add([...lines, ...texts], rect, facts, 2)
   }
 
   async run(): Promise<PlanPage> {
@@ -484,23 +484,23 @@ class PageCapture {
     const whole = pageFacts(page)
     const background = readColor(whole.style.backgroundColor)?.hex
     const root: Scope = { element: page, facts: whole, placed: [], finish: (items) => items }
-    this.#scopes.push(root)
+    this.scopes.push(root)
     const parents: Parent[] = [{ facts: whole, first: 0 }]
     let node: Node | null = page.firstChild
     let end = performance.now() + LONGEST_SLICE_MS
     for (let order = 1; node; order++) {
       const parent = parents.at(-1)!
-      if (node instanceof Text) this.#text(node, parent.facts)
-      const facts = node instanceof Element ? this.#element(node, parent.facts, order) : undefined
+      if (node instanceof Text) this.text(node, parent.facts)
+      const facts = node instanceof Element ? this.element(node, parent.facts, order) : undefined
       if (facts && node.firstChild) {
-        parents.push({ facts, first: this.#scopes.at(-1)!.placed.length })
+        parents.push({ facts, first: this.scopes.at(-1)!.placed.length })
         node = node.firstChild
       } else {
-        if (facts) this.#closeScope(node as Element, parent)
+        if (facts) this.closeScope(node as Element, parent)
         while (!node.nextSibling && node.parentNode !== page) {
           node = node.parentNode!
           parents.pop()
-          this.#closeScope(node as Element, parents.at(-1)!)
+          this.closeScope(node as Element, parents.at(-1)!)
         }
         node = node.nextSibling
       }
@@ -515,8 +515,8 @@ class PageCapture {
       height,
       ...(background && { background }),
       items: await inOrder(root.placed),
-      ...(this.#links.length > 0 && { links: this.#links }),
-      ...(this.#places.length > 0 && { places: this.#places }),
+      ...(this.links.length > 0 && { links: this.links }),
+      ...(this.places.length > 0 && { places: this.places }),
     }
   }
 }

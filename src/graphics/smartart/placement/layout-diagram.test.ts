@@ -166,13 +166,19 @@ test('shapes and the lines between them are named as the points that present the
     '<dgm:layoutNode name="line"><dgm:alg type="conn"><dgm:param type="dim" val="1D"/></dgm:alg><dgm:shape type="conn"/>' +
     '<dgm:presOf axis="self"/></dgm:layoutNode></dgm:forEach></dgm:forEach></dgm:layoutNode></dgm:layoutDef>'
   const presents = (presentationName: string, presentationAssociationId: string, customRotation = 0) => ({
-    ...{ id: `${presentationName} of ${presentationAssociationId}`, type: 'pres' },
-    ...{ presentationName, presentationAssociationId, customRotation },
+    id: `${presentationName} of ${presentationAssociationId}`,
+    type: 'pres',
+    presentationName,
+    presentationAssociationId,
+    customRotation,
   })
   const nodes = [
-    ...[{ id: 'one', text: 'One' }, presents('box', 'one', 30)],
-    ...[{ id: 'two', text: 'Two' }, presents('box', 'two')],
-    ...[{ id: 'after one', type: 'sibTrans', connectionId: 'to one' }, presents('line', 'after one')],
+    { id: 'one', text: 'One' },
+    presents('box', 'one', 30),
+    { id: 'two', text: 'Two' },
+    presents('box', 'two'),
+    { id: 'after one', type: 'sibTrans', connectionId: 'to one' },
+    presents('line', 'after one'),
   ]
   const connections = ['one', 'two'].map((targetId) => ({ id: `to ${targetId}`, sourceId: 'doc', targetId }))
   const scene = layoutDrawingmlDiagram({ points: [], nodes, connections }, { source }, 300, 100)
