@@ -94,7 +94,7 @@ export function suggestPivotTable(cells: SheetCells, rangeAddress: string): Pivo
       isCalculated: formula !== undefined,
       isCode: numbers.length
         ? !isMoneyFormat(style?.numberFormat) && areCodes(numbers)
-        : new Set(filled).size === filled.length && filled.every((value) => /\d/.test(String(value))),
+        : new Set(filled).size > 0.9 * filled.length && filled.every((value) => /\d/.test(String(value))),
     }
   })
 

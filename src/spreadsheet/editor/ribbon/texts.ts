@@ -357,6 +357,7 @@ export const ribbonTexts = /* @__PURE__ */ defineTexts({
   'xlsx.status.ready': ['Ready', '就绪'],
   'xlsx.status.sum': ['Sum: {value}', '求和: {value}'],
   'xlsx.tableTab.headerRow': ['Header row', '标题行'],
+  'xlsx.tableTab.cells': ['Cells', '单元格'],
   'xlsx.tableTab.name': ['Name', '表格名称'],
   'xlsx.tableTab.options': ['Options', '表格样式选项'],
   'xlsx.tableTab.properties': ['Table', '属性'],

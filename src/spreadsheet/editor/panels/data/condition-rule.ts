@@ -1,3 +1,4 @@
+import { isEqual } from '@/schema'
 import type { LocaleSettings } from '@/text/numbers'
 import type {
   CellStyle,
@@ -6,6 +7,7 @@ import type {
   ScalePoint,
   SpreadsheetActionOf,
 } from '../../../session'
+import { neutralFormula, regionalFormula } from '../../formula/regional-formula'
 import { operandSource, operandText } from './rule-operand'
 
 /** What the panel offers. The kinds of text, blank and error rules that files know are chosen by their own lists. */
@@ -142,7 +144,7 @@ function conditionOf(fields: RuleFields, locale: Partial<LocaleSettings> | undef
     case 'blanksErrors':
       return { type: fields.contentRule }
     case 'expression':
-      return { type: 'expression', formula: fields.formula.trim().replace(/^=?/, '=') }
+      return { type: 'expression', formula: neutralFormula(fields.formula.trim().replace(/^=?/, '='), locale) }
     case 'colorScale': {
       const [low, middle, high] = fields.colors
       const stops: ScalePoint[] = [
@@ -178,6 +180,48 @@ export function ruleOf(fields: RuleFields, locale?: Partial<LocaleSettings>): Ru
     ...(Object.keys(font).length ? { font } : {}),
   }
   return { ...condition, style }
+}
+
+const isOneOf = <Value extends string>(values: readonly Value[], value: string): value is Value =>
+  (values as readonly string[]).includes(value)
+
+/** What a rule says, without its place and what follows from it. */
+function contentOf(rule: Rule | ConditionalFormat) {
+  const left = ['id', 'ranges', 'priority', 'formulas']
+  const parts = Object.entries(rule).filter(([name, value]) => value !== undefined && !left.includes(name))
+  const plain = (value: unknown) => (typeof value === 'string' ? value.replace(/^=/, '') : value)
+  return Object.fromEntries(parts.map(([name, value]) => [name, plain(value)]))
+}
+
+/** The fields that make an existing rule; nothing when it holds more than they can say. */
+export function fieldsOfRule(rule: ConditionalFormat, locale?: Partial<LocaleSettings>): RuleFields | undefined {
+  const { type, style, stops = [] } = rule
+  const fields = createRuleFields()
+  if (isOneOf(TEXT_RULES, type)) Object.assign(fields, { kind: 'text', textRule: type, text: rule.text ?? '' })
+  else if (isOneOf(REPEATED_RULES, type)) Object.assign(fields, { kind: 'repeated', repeatedRule: type })
+  else if (isOneOf(CONTENT_RULES, type)) Object.assign(fields, { kind: 'blanksErrors', contentRule: type })
+  else if (isOneOf(RULE_KINDS, type)) fields.kind = type
+  else return undefined
+  Object.assign(fields, {
+    operator: rule.operator ?? fields.operator,
+    first: operandText(rule.formula1, '', locale),
+    second: operandText(rule.formula2, '', locale),
+    period: rule.period ?? fields.period,
+    rank: rule.rank ?? fields.rank,
+    isPercent: rule.percent === true,
+    isBottom: rule.bottom === true,
+    isBelow: rule.below === true,
+    formula: regionalFormula((rule.formula ?? '').replace(/^=?/, '='), locale),
+    colors: stops.length < 3 ? [stops[0]?.color, 'none', stops[1]?.color] : stops.map(({ color }) => color),
+    barColor: rule.color ?? fields.barColor,
+    iconSet: rule.name ?? fields.iconSet,
+    isReversed: rule.reverse === true,
+    hidesValue: rule.showValue === false,
+    fill: style?.fill ?? 'none',
+    fontColor: style?.font?.color ?? 'none',
+    isBold: style?.font?.bold === true,
+  })
+  return isEqual(contentOf(ruleOf(fields, locale)), contentOf(rule)) ? fields : undefined
 }
 
 type Translate = (key: string, parameters?: Readonly<Record<string, unknown>>) => string

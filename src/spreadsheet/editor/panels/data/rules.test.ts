@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { createRuleFields, describeRule, ruleOf } from './condition-rule'
+import { sessionOf } from '../../../session/session.fixture'
+import { createRuleFields, describeRule, fieldsOfRule, type RuleFields, ruleOf } from './condition-rule'
 import { operandSource, operandText } from './rule-operand'
 
 test.each([
@@ -47,4 +48,25 @@ test('rules say in words what they do', () => {
     formula2: '5',
   }
   expect(describeRule(rule as never, (key) => key)).toBe('comparison.between 1 – 5')
+})
+
+test('existing rules are changed in the fields that made them', () => {
+  const german = { locale: 'de-DE' }
+  const made: Partial<RuleFields>[] = [
+    { kind: 'cellIs', operator: 'between', first: '0,5', second: '=B1' },
+    { kind: 'text', textRule: 'endsWith', text: 'x' },
+    { kind: 'top10', rank: 3, isBottom: true, isBold: true },
+    { kind: 'expression', formula: '=A1>0,5', fill: 'none' },
+    { kind: 'colorScale', colors: ['#FF0000', 'none', '#00FF00'] },
+    { kind: 'dataBar' },
+    { kind: 'iconSet', iconSet: '4Arrows', isReversed: true },
+  ]
+  const session = sessionOf({ A1: 1 })
+  const rules = made.map((fields) => ruleOf({ ...createRuleFields(), ...fields }, german))
+  for (const rule of rules) {
+    session.apply({ actions: [{ type: 'conditionalFormatting.add', sheet: 'sheet-1', ranges: ['A1:A3'], rule }] })
+  }
+  const [sheet] = session.getSnapshot().workbook.worksheets
+  const kept = sheet!.conditionalFormatting.toSorted((one, other) => other.priority - one.priority)
+  expect(kept.map((rule) => fieldsOfRule(rule, german))).toMatchObject(made)
 })

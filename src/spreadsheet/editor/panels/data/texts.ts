@@ -85,6 +85,7 @@ export const dataPanelTexts = /* @__PURE__ */ defineTexts({
   'xlsx.rule.percent': ['Percent of the cells', '按百分比'],
   'xlsx.rule.period': ['When the date is', '当日期为'],
   'xlsx.rule.rank': ['How many', '数量'],
+  'xlsx.rule.change': ['Change rule', '更改规则'],
   'xlsx.rule.remove': ['Remove rule', '删除规则'],
   'xlsx.rule.removeAll': ['Remove all', '全部删除'],
   'xlsx.rule.reverse': ['Reverse order', '反转图标次序'],
