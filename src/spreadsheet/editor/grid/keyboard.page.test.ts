@@ -146,6 +146,20 @@ test.each<[string, () => unknown, unknown]>([
   await expect.poll(() => page.getByRole('dialog').query(), { timeout: 5000 }).toBeNull()
 })
 
+test('one entry fills all selected cells, and stays open when they refuse it', async () => {
+  const formulas = () => ['H1', 'H2', 'H3'].map(content)
+  await begin('H1:H3')
+  await userEvent.keyboard('=B2*2{Control>}{Enter}{/Control}')
+  await expect.poll(formulas, { timeout: 5000 }).toEqual(['=B2*2', '=B3*2', '=B4*2'])
+  await begin('H1:H3')
+  await userEvent.keyboard('=1+{Control>}{Enter}{/Control}')
+  await expect
+    .poll(() => wrapper.find<HTMLTextAreaElement>('.qrn-kit-xlsx-cell-editor textarea').element.value)
+    .toBe('=1+')
+  expect(formulas()).toEqual([null, null, null])
+  await userEvent.keyboard('{Escape}')
+})
+
 test('who comes to a chart by Tab moves and deletes it, not the cells behind it', async () => {
   await begin('B2')
   const [id, anchor] = [sheet().id, { row: 6, column: 1, width: 200, height: 100 }]
