@@ -19,8 +19,8 @@ const writers: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
   txt: (page) => page.keyboard.type('S'),
   vornpad: async (page) => {
     await page.mouse.move(400, 500)
-    await page.mouse.down()
-    await page.mouse.move(600, 560, { steps: 8 })
+    // At once: a pen that rests where it went down opens the quick tools instead.
+    await Promise.all([page.mouse.down(), page.mouse.move(600, 560, { steps: 4 })])
     await page.mouse.up()
   },
 }
