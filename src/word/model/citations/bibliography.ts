@@ -5,6 +5,7 @@ import {
   type CitationSource,
   citationYear,
   isEmptyCitationItem,
+  NO_DATE,
   normalizeCitationSource,
 } from './source'
 
@@ -73,7 +74,10 @@ const monthDay = (date: CitationDay) => joined(' ', monthOf(date), dayText(date)
 const longDate = (date: CitationDay) => joined(', ', monthDay(date), yearText(date))
 const dayFirst = (date: CitationDay) => joined(' ', dayText(date), monthOf(date), yearText(date))
 
-const endStop = (text: string) => (text.endsWith('.') ? text : `${text}.`)
+/** Nothing stays nothing. */
+const endStop = (text: string) => (text === '' || text.endsWith('.') ? text : `${text}.`)
+/** A text with what belongs around it; nothing where there is none. */
+const around = (before: string, text: string, behind = '') => (text === '' ? '' : before + text + behind)
 const place = ({ city, publisher }: CitationEntryView, separator = ': ') => joined(separator, city, publisher)
 const quoted = (text: string) => `"${text}"`
 
@@ -83,8 +87,8 @@ function apa(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, issued, accessed } = entry
   const names = persons.map(invertedInitials)
   const authors = ampersand(names, ', ')
-  const year = citationYear(entry)
-  const head = `${authors} (${year}). `
+  const year = citationYear(entry) || NO_DATE
+  const head = joined(' ', authors, `(${year}). `)
   const at = place(entry)
   switch (kind) {
     case 'journal':
@@ -101,10 +105,10 @@ function apa(entry: CitationEntryView): readonly Piece[] {
       return [`${head}${title}. `, i(container), pages && ` (pp. ${pages})`, '. ', at && `${at}.`]
     case 'web':
       return [
-        `${authors} (${joined(', ', year, issued.month !== undefined && monthDay(issued))}). `,
+        joined(' ', authors, `(${joined(', ', year, issued.month !== undefined && monthDay(issued))}). `),
         i(title),
         '. ',
-        `Retrieved ${longDate(accessed)}, from ${container && `${container}: `}${url}`,
+        `Retrieved ${joined(', ', longDate(accessed), `from ${container && `${container}: `}${url}`)}`,
       ]
     default:
       return [head, i(`${title}.`), at && ` ${at}.`]
@@ -113,7 +117,8 @@ function apa(entry: CitationEntryView): readonly Piece[] {
 
 function chicago(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, issued, accessed } = entry
-  const head = `${endStop(list(firstInverted(persons), true, ', '))} ${citationYear(entry)}. `
+  const year = endStop(citationYear(entry) || NO_DATE)
+  const head = `${joined(' ', endStop(list(firstInverted(persons), true, ', ')), year)} `
   const at = place(entry)
   switch (kind) {
     case 'journal':
@@ -130,7 +135,13 @@ function chicago(entry: CitationEntryView): readonly Piece[] {
     case 'conference':
       return [`${head}${quoted(`${title}.`)} `, i(`${container}.`), at && ` ${at}.`, pages && ` ${pages}.`]
     case 'web':
-      return [head, i(`${title}.`), ` ${monthDay(issued)}.`, ` Accessed ${longDate(accessed)}.`, url && ` ${url}.`]
+      return [
+        head,
+        i(`${title}.`),
+        around(' ', monthDay(issued), '.'),
+        around(' Accessed ', longDate(accessed), '.'),
+        url && ` ${url}.`,
+      ]
     default:
       return [head, i(`${title}.`), at && ` ${at}.`]
   }
@@ -140,7 +151,7 @@ function gb7714(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, issued, accessed } = entry
   const authors = others(persons, inverted, () => list(persons.map(inverted), false))
   const year = citationYear(entry)
-  const head = `${endStop(authors)} ${year}. `
+  const head = around('', joined(' ', endStop(authors), endStop(year)), ' ')
   const at = joined(', ', place(entry, '\u00A0: '), year)
   switch (kind) {
     case 'journal':
@@ -151,17 +162,17 @@ function gb7714(entry: CitationEntryView): readonly Piece[] {
         '.',
       ]
     case 'conference':
-      return [i(`${title}. `), head, `${at}. `, `${container}.`, pages && ` pp. ${pages}.`]
+      return [i(`${title}. `), head, at && `${at}. `, `${container}.`, pages && ` pp. ${pages}.`]
     case 'web':
       return [
         `${head}${title}. `,
         i(`${container}. `),
-        `[Online] ${longDate(issued)}. [Cited: ${longDate(accessed)}.] ${url}.`,
+        joined(' ', '[Online]', endStop(longDate(issued)), around('[Cited: ', longDate(accessed), '.]'), endStop(url)),
       ]
     case 'section':
-      return [`${head}${title}. `, i(`${container}. `), at, pages && `, pp. ${pages}`, '.']
+      return [`${head}${title}. `, i(`${container}. `), endStop(joined(', ', at, pages && `pp. ${pages}`))]
     default:
-      return [head, i(`${title}. `), `${at}.`]
+      return [head, i(`${title}. `), endStop(at)]
   }
 }
 
@@ -169,7 +180,7 @@ function harvard(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, accessed } = entry
   const names = persons.map(invertedInitials)
   const authors = names.length > 3 ? `${names[0]} et al.` : ampersand(names, ' ')
-  const head = `${authors}, ${citationYear(entry)}. `
+  const head = `${endStop(joined(', ', authors, citationYear(entry) || NO_DATE))} `
   const at = place(entry)
   switch (kind) {
     case 'journal':
@@ -181,15 +192,20 @@ function harvard(entry: CitationEntryView): readonly Piece[] {
         '.',
       ]
     case 'section':
-      return [`${head}${title}. In: `, i(`${container}. `), at, pages && `, pp. ${pages}`, '.']
+      return [`${head}${title}. In: `, i(`${container}. `), endStop(joined(', ', at, pages && `pp. ${pages}`))]
     case 'conference':
-      return [head, i(`${title}. `), place(entry, ', '), pages && `, pp. ${pages}`, '.']
+      return [head, i(`${title}. `), endStop(joined(', ', place(entry, ', '), pages && `pp. ${pages}`))]
     case 'web':
-      return [head, i(`${title}. `), `[Online] \nAvailable at: ${url}\n`, `[Accessed ${dayFirst(accessed)}].`]
+      return [
+        head,
+        i(`${title}. `),
+        `[Online] \nAvailable at: ${url}`,
+        around('\n[Accessed ', dayFirst(accessed), '].'),
+      ]
     case 'report':
-      return [head, i(`${title}, `), at, '.']
+      return [head, i(at ? `${title}, ` : `${title}.`), endStop(at)]
     default:
-      return [head, i(`${title}. `), at, '.']
+      return [head, i(`${title}. `), endStop(at)]
   }
 }
 
@@ -197,7 +213,7 @@ function ieee(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, city, publisher, issued, accessed } = entry
   const authors = list(persons.map(initialsFirst), false)
   const year = citationYear(entry)
-  const start = `${authors}, ${quoted(`${title},`)} `
+  const start = `${joined(', ', authors, quoted(`${title},`))} `
   switch (kind) {
     case 'journal':
       return [
@@ -207,23 +223,37 @@ function ieee(entry: CitationEntryView): readonly Piece[] {
         '. ',
       ]
     case 'section':
-      return [`${start}in `, i(container), `, ${joined(', ', city, publisher, year, pages && `pp. ${pages}`)}.`]
+      return [
+        `${start}in `,
+        i(container),
+        around(', ', joined(', ', city, publisher, year, pages && `pp. ${pages}`)),
+        '.',
+      ]
     case 'conference':
-      return [`${start}in `, i(container), `, ${joined(', ', city, year)}. `]
+      return [`${start}in `, i(container), around(', ', joined(', ', city, year)), '. ']
     case 'web':
-      return [`${start}${dayFirst(issued)}. [Online]. Available: ${url}. [Accessed ${dayFirst(accessed)}].`]
+      return [
+        start,
+        joined(
+          ' ',
+          endStop(dayFirst(issued)),
+          '[Online].',
+          url && `Available: ${url}.`,
+          around('[Accessed ', dayFirst(accessed), '].'),
+        ),
+      ]
     case 'report':
-      return [`${start}${joined(', ', publisher, city, year)}.`]
+      return [start, endStop(joined(', ', publisher, city, year))]
     default:
-      return [`${authors}, ${title}, ${joined(', ', place(entry), year)}. `]
+      return [`${joined(', ', authors, title, place(entry), year)}. `]
   }
 }
 
 function mla(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, issued, accessed } = entry
-  const head = `${endStop(others(persons, inverted, () => list(firstInverted(persons), false)))} `
-  const year = citationYear(entry)
-  const at = joined(', ', place(entry), year)
+  const head = around('', endStop(others(persons, inverted, () => list(firstInverted(persons), false))), ' ')
+  const year = citationYear(entry) || NO_DATE
+  const at = endStop(joined(', ', place(entry), year))
   switch (kind) {
     case 'journal':
       return [
@@ -236,19 +266,24 @@ function mla(entry: CitationEntryView): readonly Piece[] {
       ]
     case 'section':
     case 'conference':
-      return [`${head}${quoted(`${title}.`)} `, i(container), `. ${at}.`, pages && ` ${pages}.`]
+      return [`${head}${quoted(`${title}.`)} `, i(container), `. ${at}`, pages && ` ${pages}.`]
     case 'web':
-      return [head, i(title), `. ${dayFirst(issued)}. ${dayFirst(accessed)}.`, url && ` <${url}>.`]
+      return [
+        head,
+        i(title),
+        `. ${joined(' ', endStop(dayFirst(issued) || NO_DATE), endStop(dayFirst(accessed)))}`,
+        url && ` <${url}>.`,
+      ]
     default:
-      return [head, i(title), `. ${at}.`]
+      return [head, i(title), `. ${at}`]
   }
 }
 
 function turabian(entry: CitationEntryView): readonly Piece[] {
   const { kind, persons, title, container, volume, issue, pages, url, issued, accessed } = entry
-  const head = `${endStop(others(persons, inverted, () => list(firstInverted(persons), true, ', ')))} `
-  const year = citationYear(entry)
-  const at = joined(', ', place(entry), year)
+  const head = around('', endStop(others(persons, inverted, () => list(firstInverted(persons), true, ', '))), ' ')
+  const year = citationYear(entry) || NO_DATE
+  const at = endStop(joined(', ', place(entry), year))
   switch (kind) {
     case 'journal':
       return [
@@ -261,13 +296,19 @@ function turabian(entry: CitationEntryView): readonly Piece[] {
         '.',
       ]
     case 'section':
-      return [`${head}${quoted(`${title}.`)} In `, i(container), pages && `, ${pages}`, `. ${at}.`]
+      return [`${head}${quoted(`${title}.`)} In `, i(container), pages && `, ${pages}`, `. ${at}`]
     case 'conference':
-      return [`${head}${quoted(`${title}.`)} `, i(`${container}.`), ` ${at}.`, pages && ` ${pages}.`]
+      return [`${head}${quoted(`${title}.`)} `, i(`${container}.`), ` ${at}`, pages && ` ${pages}.`]
     case 'web':
-      return [head, i(`${title}.`), ` ${longDate(issued)}.`, url && ` ${url}`, ` (accessed ${longDate(accessed)}).`]
+      return [
+        head,
+        i(`${title}.`),
+        ` ${endStop(longDate(issued) || NO_DATE)}`,
+        url && ` ${url}`,
+        around(' (accessed ', longDate(accessed), ').'),
+      ]
     default:
-      return [head, i(`${title}.`), ` ${at}.`]
+      return [head, i(`${title}.`), ` ${at}`]
   }
 }
 

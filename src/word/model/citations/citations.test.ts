@@ -23,14 +23,24 @@ const page = {
   accessed: { 'date-parts': [[2021, 2, 3]] },
 }
 
+const bare = { id: 'b', type: 'book', author: names('Miller Ada'), title: 'Bark' }
+
 test.each([
   ['apa', article, 'Smith, J., Lee, K., & Cho, A. (2020). Roots. *Trees, 12*(3), 45-67.'],
   ['chicago', article, 'Smith, John, Kim Lee, and Ann Cho. 2020. "Roots." *Trees* 12 (3): 45-67.'],
   ['gb7714', article, '*Roots. *Smith, John, Lee, Kim and Cho, Ann. 2020. 3, 2020, Trees, Vol. 12, pp. 45-67.'],
-  ['harvard', page, 'Lee, K., . *Leaves. *[Online] \nAvailable at: https://a.example\n[Accessed 3 February 2021].'],
+  ['harvard', page, 'Lee, K., n.d. *Leaves. *[Online] \nAvailable at: https://a.example\n[Accessed 3 February 2021].'],
   ['ieee', article, 'J. Smith, K. Lee and A. Cho, "Roots," *Trees, *vol. 12, no. 3, pp. 45-67, 2020. '],
-  ['mla', page, 'Lee, Kim. *Leaves*. . 3 February 2021. <https://a.example>.'],
+  ['mla', page, 'Lee, Kim. *Leaves*. n.d. 3 February 2021. <https://a.example>.'],
   ['turabian', { id: 'x' }, 'n.d.'],
+  ['apa', bare, 'Miller, A. (n.d.). *Bark.*'],
+  ['chicago', bare, 'Miller, Ada. n.d. *Bark.*'],
+  ['gb7714', bare, 'Miller, Ada. *Bark. *'],
+  ['harvard', bare, 'Miller, A., n.d. *Bark. *'],
+  ['ieee', bare, 'A. Miller, Bark. '],
+  ['mla', bare, 'Miller, Ada. *Bark*. n.d.'],
+  ['turabian', bare, 'Miller, Ada. *Bark.* n.d.'],
+  ['chicago', { ...bare, type: 'webpage', URL: 'https://a.example' }, 'Miller, Ada. n.d. *Bark.* https://a.example.'],
 ])('lists a source in the style %s', (style, source, expected) => {
   const text = formatBibliographyEntry(style, source).map((one) => (one.italic ? `*${one.text}*` : one.text))
   expect(text.join('')).toBe(expected)
@@ -44,6 +54,14 @@ test.each([
 ])('cites a source in the style %s', (style, count, expected) => {
   const source = { ...article, author: article.author.slice(0, count) }
   expect(formatCitationCluster(style, [{ source, number: 7, pages: '4' }])).toBe(expected)
+})
+
+test.each([
+  ['apa', '(Miller, n.d.)'],
+  ['chicago', '(Miller n.d.)'],
+  ['mla', '(Miller)'],
+])('cites a source without a year in the style %s', (style, expected) => {
+  expect(formatCitationCluster(style, [{ source: bare, number: 1 }])).toBe(expected)
 })
 
 test('citations come back from their fields', () => {

@@ -106,6 +106,9 @@ export function normalizeCitationSource(source: CitationSource): CitationEntryVi
   }
 }
 
+/** What stands for the year of a source without one. */
+export const NO_DATE = 'n.d.'
+
 export const citationYear = ({ issued }: CitationEntryView): string =>
   issued.year === undefined ? (issued.literal ?? '') : String(issued.year)
 

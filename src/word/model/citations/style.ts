@@ -4,6 +4,7 @@ import {
   type CitationSource,
   citationYear,
   isEmptyCitationItem,
+  NO_DATE,
   normalizeCitationSource,
 } from './source'
 
@@ -106,7 +107,7 @@ function itemText(styleId: string, item: CitedItem): string {
   const entry = normalizeCitationSource(source)
   const isLeftOut = styleId === 'harvard' || styleId === 'gb7714'
   const author = suppressAuthor ? (isLeftOut ? '' : entry.title) : authorPart(styleId, entry)
-  const year = suppressYear ? '' : citationYear(entry)
+  const year = suppressYear ? '' : citationYear(entry) || (styleId === 'gb7714' ? '' : NO_DATE)
   switch (styleId) {
     case 'ieee':
       return joined(', ', String(number), place)
