@@ -1,4 +1,5 @@
-export { splitGraphemes } from './graphemes'
+export { directedStretches, firstLetter, RIGHT_TO_LEFT } from './direction'
+export { JOINER, splitGraphemes } from './graphemes'
 export { type FontSlots, type ScriptRun, splitScriptRuns } from './runs'
 export {
   type ChineseScript,

@@ -12,6 +12,7 @@ import {
   BrowserFontRegistration,
   createOfficeFontResolver,
   createOpenFontResolver,
+  installOpenFonts,
   measureFontLineHeight,
 } from '@/text/fonts/view'
 import { type FontLineMetrics, forgetMeasurements } from '@/word/layout'
@@ -70,6 +71,8 @@ export function useDocxFonts({ document, resolver, documentId, embeddedFonts, on
   let collecting: Promise<unknown> | undefined
   /** What was loaded last, to tell whether anything is new. */
   let loaded = ''
+  // They stand behind every font that lacks letters of other scripts.
+  void installOpenFonts()
 
   function retire() {
     abort.abort()

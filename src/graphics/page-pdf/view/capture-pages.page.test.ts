@@ -240,3 +240,16 @@ it('keeps digits of Arabic and Persian in their order, and apart from words that
   expect(year.x).toBeGreaterThan(after.x + after.width)
   expect(texts.map(({ text }) => text)).toContain('45')
 })
+
+it('joins Arabic letters with the rest of their word, wherever it stands', async () => {
+  const textsOf = async (content: string) =>
+    (await itemsOf(`<div dir="rtl">${content}</div>`)).flatMap((item) => (item.kind === 'text' ? [item.text] : []))
+  const joiner = '\u200d'
+  expect(await textsOf('مكتب<b>تنا</b>')).toEqual([`مكتب${joiner}`, `${joiner}تنا`])
+  expect(await textsOf('دار<b>نا</b>')).toEqual(['دار', 'نا'])
+  expect(await textsOf('مكتب<br><b>تنا</b>')).toEqual(['مكتب', 'تنا'])
+  const broken = await textsOf('<p style="width:40px;overflow-wrap:anywhere;font-size:30px">سسسسس</p>')
+  expect(broken.length).toBeGreaterThan(1)
+  expect(broken[0]).toMatch(/^س+\u200d$/)
+  expect(broken.at(-1)).toMatch(/^\u200dس+$/)
+})

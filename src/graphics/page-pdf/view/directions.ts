@@ -1,3 +1,5 @@
+import type { ElementFacts } from './element-facts'
+import { joinedLetters } from './joined-letters'
 import { boxOfText } from './ranges'
 
 /** Letters that run from right to left, and the marks on them. Digits run the other way among them. */
@@ -28,7 +30,12 @@ const CLOSE = 0.6
 const isBeside = (one: Place, other: Place) => Math.abs(one.top - other.top) < one.height / 2
 
 /** Cuts a word into what stands on one line, in one direction and without anything between. */
-export function directedParts(node: Text, start: number, end: number, style: CSSStyleDeclaration): DirectedPart[] {
+export function directedParts(
+  node: Text,
+  start: number,
+  end: number,
+  { style, block }: Pick<ElementFacts, 'style' | 'block'>,
+): DirectedPart[] {
   const parts: { text: string; isLeftward: boolean; first: Place; last: Place; isBracket: boolean; at: number }[] = []
   for (const { segment, index } of graphemes.segment(node.data.slice(start, end))) {
     const at = start + index
@@ -47,10 +54,10 @@ export function directedParts(node: Text, start: number, end: number, style: CSS
       part.last = place
     } else parts.push({ text: segment, isLeftward, first: place, last: place, isBracket, at })
   }
-  return parts.map(({ text, first, last, isBracket, at }) => {
+  return parts.map(({ text, first, last, isLeftward, isBracket, at }) => {
     const left = Math.min(first.left, last.left)
     const width = Math.max(first.right, last.right) - left
-    const shown = isBracket ? drawnBracket(node, at, style) : text
+    const shown = isBracket ? drawnBracket(node, at, style) : isLeftward ? joinedLetters(text, node, at, block) : text
     return { text: shown, left, top: first.top, width, height: first.height }
   })
 }

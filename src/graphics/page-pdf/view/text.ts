@@ -284,7 +284,7 @@ export function captureText(
       const pieces = stretched
         ? [stretched]
         : mixesDirections && !isVertical
-          ? directedParts(node, start, end, style)
+          ? directedParts(node, start, end, facts)
           : piecesOf(node, start, end, hyphen)
       for (const piece of pieces) texts.push(placed(piece, facts, isSmall ? small : face, space, svg))
     }

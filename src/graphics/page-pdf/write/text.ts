@@ -268,6 +268,8 @@ function placedGlyphs(
   })
 }
 
+/** Joiners that stand for the rest of a word. */
+const AT_THE_ENDS = /^\u200d|\u200d$/g
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 /**
@@ -275,7 +277,7 @@ const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
  * so that readers couldn't tell them. Nothing for glyphs of several letters, which say so themselves.
  */
 function lettersOf(text: string, places: readonly GlyphPlace[]): readonly (string | undefined)[] | undefined {
-  const all = Array.from(graphemes.segment(text), ({ segment }) => segment)
+  const all = Array.from(graphemes.segment(text.replace(AT_THE_ENDS, '')), ({ segment }) => segment)
   const found: (string | undefined)[] = []
   let next = 0
   for (let index = places.length - 1; index >= 0; index--) {

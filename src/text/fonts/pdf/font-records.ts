@@ -1,4 +1,5 @@
 import type { PDFFont } from '@cantoo/pdf-lib'
+import { JOINER } from '@/text/scripts'
 import type { CodePointRange } from '../unicode-range'
 
 export interface SimulatedEmphasis {
@@ -40,13 +41,15 @@ export function embeddedSymbolTextOf(font: PDFFont): string | undefined {
   return records.get(font)?.symbolText
 }
 
-/** Whether the font draws every code point of a text. */
+/** Whether the font draws every code point of a text. Joiners have no look. */
 export function hasCharacters(font: PDFFont, text: string): boolean {
   let characters = characterSets.get(font)
   if (!characters) {
     characters = new Set(font.getCharacterSet())
     characterSets.set(font, characters)
   }
-  for (const character of text) if (!characters.has(character.codePointAt(0)!)) return false
+  for (const character of text) {
+    if (character !== JOINER && !characters.has(character.codePointAt(0)!)) return false
+  }
   return true
 }

@@ -1,7 +1,9 @@
 import type { PDFFont } from '@cantoo/pdf-lib'
 
+/** Letters that share their shapes, and differ by dots. */
+const JOINED = /\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
 /** Scripts in which letters have parts or marks whose place only the font knows. */
-const MARKED = /\p{Mark}|\p{Script=Arabic}|\p{Script=Syriac}|\p{Script=Nko}/u
+const MARKED = /\p{Mark}/u
 
 /** Where a glyph stands and how far the next one is, in font sizes. */
 export interface GlyphPlace {
@@ -40,13 +42,14 @@ export function kerningOf(font: PDFFont, text: string): readonly number[] | unde
 
 /**
  * The places of a text's glyphs, in the order in which the font encodes them. Nothing where they simply follow one
- * another.
+ * another and tell by themselves what letters they are.
  */
 export function glyphPlaces(font: PDFFont, text: string): readonly GlyphPlace[] | undefined {
   const program = programOf(font)
-  if (!MARKED.test(text) || !program) return undefined
+  const isJoined = JOINED.test(text)
+  if (!program || !(isJoined || MARKED.test(text))) return undefined
   const { glyphs, positions } = program.layout(text)
-  if (!positions.some(({ xOffset, yOffset }) => xOffset || yOffset)) return undefined
+  if (!isJoined && !positions.some(({ xOffset, yOffset }) => xOffset || yOffset)) return undefined
   const em = program.unitsPerEm
   return positions.map(({ xAdvance, xOffset, yOffset }, index) => ({
     x: xOffset / em,

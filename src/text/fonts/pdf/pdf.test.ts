@@ -177,6 +177,10 @@ describe('exported fonts', () => {
     expect(places).toHaveLength(font.encodeText('في').asString().length / 4)
     expect(places.some(({ x, y, advance }) => x && y && !advance)).toBe(true)
     expect(glyphPlaces(font, '123')).toBeUndefined()
+    // A part of a word looks as it does there.
+    const [alone, within] = ['ن', '\u200dن\u200d'].map((text) => font.encodeText(text).asString())
+    expect(within).toHaveLength(alone!.length)
+    expect(within).not.toBe(alone)
   })
 })
 

@@ -1,4 +1,5 @@
 import type { PDFFont, PDFHexString } from '@cantoo/pdf-lib'
+import { JOINER } from '@/text/scripts'
 
 type Layout = (text: string, features?: unknown, script?: string, language?: string, direction?: string) => unknown
 
@@ -11,6 +12,12 @@ const NUMBER = /^[\d.,:%]+$/
 interface GlyphRun {
   readonly glyphs: readonly unknown[]
   readonly positions: readonly unknown[]
+}
+
+/** Joiners at the ends of a text have shaped its letters, and are left out then. Glyphs stand from left to right. */
+function withoutJoiners(text: string, { glyphs, positions }: GlyphRun): GlyphRun {
+  const [from, to] = [text.endsWith(JOINER) ? 1 : 0, glyphs.length - (text.startsWith(JOINER) ? 1 : 0)]
+  return { glyphs: glyphs.slice(from, to), positions: positions.slice(from, to) }
 }
 
 /** Long texts seldom come twice. */
@@ -45,8 +52,12 @@ export function layOutOnce(font: PDFFont): void {
   }
   program.layout = (text, features, script, language, direction) => {
     const isNumber = direction === undefined && DIGIT.test(text) && !RIGHT_TO_LEFT.test(text)
-    const made = () =>
-      NUMBER.test(text) ? numberRun(text) : layOut(text, features, script, language, isNumber ? 'ltr' : direction)
+    const made = () => {
+      if (NUMBER.test(text)) return numberRun(text)
+      const run = layOut(text, features, script, language, isNumber ? 'ltr' : direction)
+      const isPart = RIGHT_TO_LEFT.test(text) && (text.startsWith(JOINER) || text.endsWith(JOINER))
+      return isPart ? withoutJoiners(text, run as GlyphRun) : run
+    }
     return features === undefined && script === undefined ? remembered(laidOut, text, made) : made()
   }
   const encoded = new Map<string, PDFHexString>()

@@ -1,5 +1,5 @@
 import type { PDFFont } from '@cantoo/pdf-lib'
-import { splitGraphemes } from '@/text/scripts'
+import { JOINER, splitGraphemes } from '@/text/scripts'
 import { isInRanges } from '../unicode-range'
 import { type ExportTextRun, OriginalPdfFontError } from './export-fonts'
 import { fallbackFontsOf, hasCharacters } from './font-records'
@@ -28,7 +28,10 @@ export function encodeTextRuns(
 ): PdfTextPiece[] {
   if (drawsAll(font, text)) return [{ font, text }]
   const pieces: PdfTextPiece[] = []
-  for (const character of splitGraphemes(text)) {
+  const characters = splitGraphemes(text)
+  // A joiner at the start belongs to the letter behind it.
+  if (characters[0] === JOINER) characters.splice(0, 2, characters.slice(0, 2).join(''))
+  for (const character of characters) {
     const hyphen = !hasCharacters(font, character) && hyphenFor(font, character)
     if (hyphen) {
       pieces.push({ font, text: hyphen, actualText: character })

@@ -65,6 +65,8 @@ async function installFurtherLetters(fontSet: FontFaceSet): Promise<void> {
     for (const slice of openFontSlices)
       if (slice.family !== 'Noto Naskh Arabic') fontSet.add(faceOf(slice, FURTHER_LETTERS))
   }
+  // Texts with serifs name an Arabic font of their own.
+  await installFiles(fontSet, FURTHER_FILES.arabic!)
 }
 
 function installFiles(fontSet: FontFaceSet, files: FontFiles): Promise<void> {
